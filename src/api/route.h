@@ -1,0 +1,101 @@
+// One row for each route of the API. The router, the scope checks and openapi.json are made of these rows.
+//
+//   Answer createGroup(const Services& panel, web::Request& request) {
+//     const auto body = TRY(ReadBody<GroupName>(request));
+//     TRY(panel.Groups.CreateGroup(body.Name));
+//     return body;
+//   }
+//
+//   constexpr Route routes[] = {
+//       {.Method = "POST", .Pattern = "/clients/groups/create", .Handler = createGroup,
+//        .Summary = "Create a client group", .Body = Shape<GroupName>(), .Reply = Shape<GroupName>()},
+//   };
+#pragma once
+
+#include <source_location>
+
+#include "api/services.h"
+#include "base/fields.h"
+#include "web/http.h"
+
+namespace api {
+
+// Which API tokens may call a route. Admin tokens and logged-in users may call every one.
+enum Scope : unsigned { Admin = 1, Monitor = 2, NodeSync = 4, NodeAdmin = 8 };
+
+// An answer without an object.
+struct Nothing {};
+
+// What the caller gets: an object, or an error with the line that returned it, for the log.
+struct Answer {
+  template <class T>
+  Answer(T&& value, std::source_location where = std::source_location::current())
+      : Value(toJson(std::forward<T>(value))), Where(where) {}
+
+  // In place of the usual envelope: a file, a redirect, another form.
+  Answer(web::Response response) : Value(RawJson()), Whole(std::move(response)) {}
+
+  Result<RawJson> Value;
+  std::source_location Where;
+  std::string Message;  // id of a text that replaces the route's own
+  std::optional<web::Response> Whole;
+
+ private:
+  static Result<RawJson> toJson(Result<RawJson> value) { return value; }
+  static Result<RawJson> toJson(Nothing) { return RawJson(); }
+  static Result<RawJson> toJson(Error error) { return tl::unexpected(std::move(error)); }
+  static Result<RawJson> toJson(tl::unexpected<Error> error) { return error; }
+  static Result<RawJson> toJson(const json::value& value) { return RawJson{CompactJson(value)}; }
+  template <class Record>
+    requires requires { Record::Fields(); }
+  static Result<RawJson> toJson(const Record& record) {
+    return ToJson(record);
+  }
+  template <class Record>
+    requires requires { Record::Fields(); }
+  static Result<RawJson> toJson(const std::vector<Record>& records) {
+    return ToJson(records);
+  }
+};
+
+// What a body or an answer looks like, for openapi.json.
+struct JsonShape {
+  std::span<const Field> (*Fields)() = nullptr;  // null: told by the example alone
+  bool IsList = false;
+  const char* Example = nullptr;
+};
+template <class Record>
+constexpr JsonShape Shape() {
+  return {.Fields = &Record::Fields};
+}
+template <class Record>
+constexpr JsonShape ListShape() {
+  return {.Fields = &Record::Fields, .IsList = true};
+}
+
+struct Route {
+  const char* Method;
+  const char* Pattern;  // below /panel/api
+  unsigned Scopes = Admin;  // Monitor | NodeSync
+  Answer (*Handler)(const Services& panel, web::Request& request);
+  const char* Succeeded = "";  // message ids; the error's text follows the second
+  const char* Failed = "";
+  const char* Summary = "";
+  JsonShape Body = {};
+  JsonShape Reply = {};
+  const char* Query = "";  // names, separated by blanks
+};
+
+inline constexpr ErrorKind InvalidBody;  // the frame answers with the list of issues
+
+// JSON or a form, by the content type; the record's rules are checked.
+Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record);
+
+template <class Record>
+Result<Record> ReadBody(web::Request& request) {
+  Record record;
+  TRY(ReadBodyInto(request, Record::Fields(), &record));
+  return record;
+}
+
+}  // namespace api

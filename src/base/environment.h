@@ -1,0 +1,41 @@
+// What the operator sets from outside: environment variables, the .env file, and the folders they name.
+//
+// The variables are copied once, before the first thread starts. Later writes stay in the copy, which child
+// processes inherit; the process's own environment is never touched. Any thread may use it.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "base/result.h"
+
+class Environment {
+ public:
+  Environment() = default;
+  explicit Environment(std::map<std::string, std::string> variables) : variables_(std::move(variables)) {}
+
+  static Environment OfProcess();
+
+  // Lines NAME=VALUE. Variables that are set already win; a missing file is no fault, a bad line a warning.
+  void LoadFile(const std::string& path);
+
+  std::string Get(const std::string& name) const;  // "" when unset
+  std::optional<std::string> Find(const std::string& name) const;
+  void Set(const std::string& name, std::string value);
+  std::map<std::string, std::string> All() const;
+
+  bool IsPostgres() const;
+  std::string GetDBDSN() const;
+  std::string GetDBFolderPath() const;
+  std::string GetDBPath() const;  // the SQLite file in it
+  std::string GetBinFolderPath() const;
+  std::string GetLogFolder() const;
+
+ private:
+  mutable std::mutex mutex_;
+  std::map<std::string, std::string> variables_;
+};
+
+std::string GetPanelVersion();

@@ -1,0 +1,343 @@
+#include "base/json.h"
+
+#include <cmath>
+
+#include <boost/container/small_vector.hpp>
+#include <boost/json/basic_parser_impl.hpp>
+
+namespace {
+
+constexpr int deepest = 500;  // the library's 32 would refuse real documents
+
+// How much of a text one UTF-8 sequence takes, 0 when it is none.
+std::size_t sequenceLength(std::string_view text) {
+  const auto byte = [&](std::size_t i) { return i < text.size() ? static_cast<unsigned char>(text[i]) : 0; };
+  const auto follows = [&](std::size_t i) { return (byte(i) & 0xC0) == 0x80; };
+  const unsigned lead = byte(0);
+  if (lead < 0x80) return 1;
+  if (lead >= 0xC2 && lead < 0xE0) return follows(1) ? 2 : 0;
+  if (lead >= 0xE0 && lead < 0xF0) {
+    const bool shortest = lead != 0xE0 || byte(1) >= 0xA0;
+    const bool surrogate = lead == 0xED && byte(1) >= 0xA0;
+    return follows(1) && follows(2) && shortest && !surrogate ? 3 : 0;
+  }
+  if (lead >= 0xF0 && lead < 0xF5) {
+    const bool inRange = (lead != 0xF0 || byte(1) >= 0x90) && (lead != 0xF4 || byte(1) < 0x90);
+    return follows(1) && follows(2) && follows(3) && inRange ? 4 : 0;
+  }
+  return 0;
+}
+
+bool isPlain(char c) {
+  return c >= ' ' && c != '"' && c != '\\' && c != '<' && c != '>' && c != '&' && c != 0x7F;
+}
+
+void escape(std::string& text, std::string_view rest, std::size_t& taken) {
+  const char c = rest[0];
+  taken = 1;
+  switch (c) {
+    case '"': text += "\\\""; return;
+    case '\\': text += "\\\\"; return;
+    case '\n': text += "\\n"; return;
+    case '\r': text += "\\r"; return;
+    case '\t': text += "\\t"; return;
+    case '\b': text += "\\b"; return;
+    case '\f': text += "\\f"; return;
+    case 0x7F: text += c; return;
+    default: break;
+  }
+  if (static_cast<unsigned char>(c) < 0x80) {
+    text += fmt::format("\\u{:04x}", c);
+    return;
+  }
+  const std::size_t length = sequenceLength(rest);
+  if (!length) {
+    text += "\xEF\xBF\xBD";
+    return;
+  }
+  taken = length;
+  const std::string_view sequence = rest.substr(0, length);
+  if (sequence == "\xE2\x80\xA8") text += "\\u2028";
+  else if (sequence == "\xE2\x80\xA9") text += "\\u2029";
+  else text += sequence;
+}
+
+void appendNumber(std::string& text, double number) {
+  if (!std::isfinite(number)) text += "null";
+  else if (number == std::trunc(number) && std::abs(number) < 1e18)
+    text += std::to_string(static_cast<std::int64_t>(number));
+  else fmt::format_to(std::back_inserter(text), "{}", number);
+}
+
+// One writer for both forms: `indent` is the depth of the written form, or -1 for compact text.
+void append(std::string& text, const json::value& value, int indent);
+
+void breakLine(std::string& text, int indent) {
+  if (indent < 0) return;
+  text += '\n';
+  text.append(2 * static_cast<std::size_t>(indent), ' ');
+}
+
+void appendMember(std::string& text, const json::key_value_pair& member, int indent) {
+  AppendJsonString(text, member.key());
+  text += indent < 0 ? ":" : ": ";
+  append(text, member.value(), indent);
+}
+
+void appendObject(std::string& text, const json::object& object, int indent) {
+  if (object.empty()) {
+    text += "{}";
+    return;
+  }
+  const int inner = indent < 0 ? -1 : indent + 1;
+  text += '{';
+  const std::size_t start = text.size();
+  const auto next = [&](const json::key_value_pair& member) {
+    if (text.size() > start) text += ',';
+    breakLine(text, inner);
+    appendMember(text, member, inner);
+  };
+  if (indent < 0) {
+    for (const auto& member : object) next(member);
+  } else {
+    boost::container::small_vector<const json::key_value_pair*, 40> sorted;
+    for (const auto& member : object) sorted.push_back(&member);
+    const auto key = [](const json::key_value_pair* member) { return std::string_view(member->key()); };
+    if (!std::ranges::is_sorted(sorted, {}, key)) std::ranges::sort(sorted, {}, key);
+    for (const auto* member : sorted) next(*member);
+  }
+  breakLine(text, indent);
+  text += '}';
+}
+
+void appendArray(std::string& text, const json::array& array, int indent) {
+  if (array.empty()) {
+    text += "[]";
+    return;
+  }
+  const int inner = indent < 0 ? -1 : indent + 1;
+  text += '[';
+  bool first = true;
+  for (const json::value& element : array) {
+    if (!std::exchange(first, false)) text += ',';
+    breakLine(text, inner);
+    append(text, element, inner);
+  }
+  breakLine(text, indent);
+  text += ']';
+}
+
+void append(std::string& text, const json::value& value, int indent) {
+  switch (value.kind()) {
+    case json::kind::object: return appendObject(text, value.get_object(), indent);
+    case json::kind::array: return appendArray(text, value.get_array(), indent);
+    case json::kind::string: return AppendJsonString(text, value.get_string());
+    case json::kind::int64: text += std::to_string(value.get_int64()); return;
+    case json::kind::uint64: text += std::to_string(value.get_uint64()); return;
+    case json::kind::double_: return appendNumber(text, value.get_double());
+    case json::kind::bool_: text += value.get_bool() ? "true" : "false"; return;
+    case json::kind::null: text += "null"; return;
+  }
+}
+
+json::parse_options options() {
+  json::parse_options options;
+  options.max_depth = deepest;
+  options.allow_invalid_utf8 = true;  // stored texts may hold it; writing replaces it
+  return options;
+}
+
+// Takes in everything and keeps nothing.
+struct Ignore {
+  static constexpr std::size_t max_object_size = -1;
+  static constexpr std::size_t max_array_size = -1;
+  static constexpr std::size_t max_key_size = -1;
+  static constexpr std::size_t max_string_size = -1;
+  using Code = boost::system::error_code;
+
+  bool on_document_begin(Code&) { return true; }
+  bool on_document_end(Code&) { return true; }
+  bool on_object_begin(Code&) { return true; }
+  bool on_object_end(std::size_t, Code&) { return true; }
+  bool on_array_begin(Code&) { return true; }
+  bool on_array_end(std::size_t, Code&) { return true; }
+  bool on_key_part(json::string_view, std::size_t, Code&) { return true; }
+  bool on_key(json::string_view, std::size_t, Code&) { return true; }
+  bool on_string_part(json::string_view, std::size_t, Code&) { return true; }
+  bool on_string(json::string_view, std::size_t, Code&) { return true; }
+  bool on_number_part(json::string_view, Code&) { return true; }
+  bool on_int64(std::int64_t, json::string_view, Code&) { return true; }
+  bool on_uint64(std::uint64_t, json::string_view, Code&) { return true; }
+  bool on_double(double, json::string_view, Code&) { return true; }
+  bool on_bool(bool, Code&) { return true; }
+  bool on_null(Code&) { return true; }
+  bool on_comment_part(json::string_view, Code&) { return true; }
+  bool on_comment(json::string_view, Code&) { return true; }
+};
+
+// Walks through a text that is known to be JSON.
+class Walk {
+ public:
+  explicit Walk(std::string_view text) : text_(text) {}
+
+  char Next() {
+    while (at_ < text_.size() && (text_[at_] == ' ' || text_[at_] == '\n' || text_[at_] == '\t' ||
+                                  text_[at_] == '\r' || text_[at_] == ',' || text_[at_] == ':'))
+      ++at_;
+    return at_ < text_.size() ? text_[at_] : '\0';
+  }
+  void Step() { ++at_; }
+
+  std::string_view Value() {
+    Next();
+    const std::size_t start = at_;
+    int depth = 0;
+    do {
+      const char c = text_[at_];
+      if (c == '"') {
+        skipString();
+      } else if (c == '{' || c == '[') {
+        ++depth, ++at_;
+      } else if (c == '}' || c == ']') {
+        --depth, ++at_;
+      } else if (depth) {
+        ++at_;
+      } else {
+        while (at_ < text_.size() && std::string_view(",]} \n\r\t").find(text_[at_]) == std::string_view::npos)
+          ++at_;
+      }
+    } while (depth);
+    return text_.substr(start, at_ - start);
+  }
+
+ private:
+  void skipString() {
+    for (++at_; text_[at_] != '"'; ++at_)
+      if (text_[at_] == '\\') ++at_;
+    ++at_;
+  }
+
+  std::string_view text_;
+  std::size_t at_ = 0;
+};
+
+std::string keyOf(std::string_view quoted) {
+  const std::string_view inner = quoted.substr(1, quoted.size() - 2);
+  if (inner.find('\\') == inner.npos) return std::string(inner);
+  return std::string(json::parse(quoted, {}, options()).get_string());
+}
+
+double numberOf(const json::value& value) {
+  return value.is_double() ? value.get_double() : value.is_int64() ? static_cast<double>(value.get_int64())
+                                                                   : static_cast<double>(value.get_uint64());
+}
+
+}  // namespace
+
+Result<json::value> ParseJson(std::string_view text) {
+  boost::system::error_code error;
+  json::value value = json::parse(text, error, {}, options());
+  if (error) return Fail("{}", error.message());
+  return value;
+}
+
+Result<json::object> ParseJsonObject(std::string_view text) {
+  json::value value = TRY(ParseJson(text));
+  if (!value.is_object()) return Fail("not a JSON object");
+  return std::move(value.get_object());
+}
+
+Result<void> CheckJson(std::string_view text) {
+  json::basic_parser<Ignore> parser(options());
+  boost::system::error_code error;
+  const std::size_t read = parser.write_some(false, text.data(), text.size(), error);
+  if (error) return Fail("{}", error.message());
+  if (text.find_first_not_of(" \t\r\n", read) != text.npos) return Fail("extra data after the JSON value");
+  return {};
+}
+
+void AppendJsonString(std::string& text, std::string_view value) {
+  text += '"';
+  while (!value.empty()) {
+    std::size_t plain = 0;
+    while (plain < value.size() && isPlain(value[plain])) ++plain;
+    text += value.substr(0, plain);
+    value.remove_prefix(plain);
+    if (value.empty()) break;
+    std::size_t taken = 0;
+    escape(text, value, taken);
+    value.remove_prefix(taken);
+  }
+  text += '"';
+}
+
+void AppendJson(std::string& text, const json::value& value) { append(text, value, -1); }
+
+std::string CompactJson(const json::value& value) {
+  std::string text;
+  append(text, value, -1);
+  return text;
+}
+
+std::string WrittenJson(const json::value& value) {
+  std::string text;
+  append(text, value, 0);
+  return text;
+}
+
+Result<std::vector<RawMember>> SplitJsonObject(std::string_view text) {
+  TRY(CheckJson(text));
+  Walk walk(text);
+  if (walk.Next() != '{') return Fail("not a JSON object");
+  std::vector<RawMember> members;
+  for (walk.Step(); walk.Next() != '}';) {
+    std::string key = keyOf(walk.Value());
+    members.push_back({std::move(key), walk.Value()});
+  }
+  return members;
+}
+
+Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text) {
+  TRY(CheckJson(text));
+  Walk walk(text);
+  if (walk.Next() != '[') return Fail("not a JSON array");
+  std::vector<std::string_view> elements;
+  for (walk.Step(); walk.Next() != ']';) elements.push_back(walk.Value());
+  return elements;
+}
+
+const json::value* FindMember(const json::value& value, std::string_view key) {
+  const json::object* object = value.if_object();
+  return object ? object->if_contains(key) : nullptr;
+}
+
+const json::object* FindObject(const json::value& value, std::string_view key) {
+  const json::value* member = FindMember(value, key);
+  return member ? member->if_object() : nullptr;
+}
+
+const json::array* FindArray(const json::value& value, std::string_view key) {
+  const json::value* member = FindMember(value, key);
+  return member ? member->if_array() : nullptr;
+}
+
+std::string_view FindText(const json::value& value, std::string_view key) {
+  const json::value* member = FindMember(value, key);
+  const json::string* text = member ? member->if_string() : nullptr;
+  return text ? std::string_view(*text) : std::string_view();
+}
+
+bool EqualJson(const json::value& a, const json::value& b) {
+  if (a.is_number() && b.is_number())
+    return a.is_double() || b.is_double() ? numberOf(a) == numberOf(b) : a == b;
+  if (a.kind() != b.kind()) return false;
+  if (const auto* object = a.if_object()) {
+    const auto& other = b.get_object();
+    return object->size() == other.size() && std::ranges::all_of(*object, [&](const auto& member) {
+             const json::value* same = other.if_contains(member.key());
+             return same && EqualJson(member.value(), *same);
+           });
+  }
+  if (const auto* array = a.if_array()) return std::ranges::equal(*array, b.get_array(), EqualJson);
+  return a == b;
+}

@@ -1,0 +1,53 @@
+// JSON, parsed and written. Values are boost::json's, under the short name json.
+//
+// A document is parsed once, handed on as a json::value and written once. What only passes through stays
+// text (RawJson) and keeps its bytes.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <boost/json.hpp>
+
+#include "base/result.h"
+
+namespace json = boost::json;
+
+// One JSON value as text. The empty text stands for null.
+struct RawJson {
+  std::string Text;
+
+  bool operator==(const RawJson&) const = default;
+};
+
+Result<json::value> ParseJson(std::string_view text);
+Result<json::object> ParseJsonObject(std::string_view text);  // anything but an object fails
+
+Result<void> CheckJson(std::string_view text);  // fails unless it is one JSON value
+
+// Compact, members in their order, whole numbers plain, invalid UTF-8 replaced.
+std::string CompactJson(const json::value& value);
+void AppendJson(std::string& text, const json::value& value);
+void AppendJsonString(std::string& text, std::string_view value);
+
+// The form of every stored document that the panel rewrites: members sorted by key in byte order, two blanks
+// for each level, "<", ">" and "&" escaped, no line break at the end.
+std::string WrittenJson(const json::value& value);
+
+// The members of an object as slices of the text, without parsing their values.
+struct RawMember {
+  std::string Key;
+  std::string_view Value;
+};
+Result<std::vector<RawMember>> SplitJsonObject(std::string_view text);
+Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text);
+
+// Look-ups in values whose shape nobody promised: null or "" when the member is missing or of another type.
+const json::value* FindMember(const json::value& value, std::string_view key);
+const json::object* FindObject(const json::value& value, std::string_view key);
+const json::array* FindArray(const json::value& value, std::string_view key);
+std::string_view FindText(const json::value& value, std::string_view key);
+
+// Equal by value: 5 and 5.0 are, the order of members does not count.
+bool EqualJson(const json::value& a, const json::value& b);

@@ -1,0 +1,12 @@
+// Small operations on texts.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+std::string Trim(std::string_view text);  // without the white space at both ends
+bool EqualIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters only
+std::string LowerAscii(std::string_view text);
+std::vector<std::string> Split(std::string_view text, char separator);  // "" gives one empty part
+std::string Join(const std::vector<std::string>& parts, std::string_view separator);

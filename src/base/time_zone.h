@@ -1,0 +1,42 @@
+// A time zone of the system's own data, as a value.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "base/time.h"
+
+// A moment as a wall clock of the zone shows it.
+struct CivilTime {
+  int Year = 1970;
+  int Month = 1;  // 1 to 12
+  int Day = 1;
+  int Hour = 0;
+  int Minute = 0;
+  int Second = 0;
+  int Weekday = 4;  // 0 is Sunday; not read when a moment is made of it
+};
+
+class TimeZone {
+ public:
+  TimeZone();  // the machine's own
+
+  // "Local" is the machine's zone, "" is UTC.
+  static Result<TimeZone> Load(std::string_view name);
+
+  CivilTime At(UnixMs moment) const;
+
+  // Values beyond their range carry over (month 13, day 0). A time that the clocks skip moves forward by the
+  // gap; of one that comes twice the first is taken.
+  UnixMs Moment(const CivilTime& time) const;
+
+  std::string Name() const;
+
+ private:
+  explicit TimeZone(const void* zone) : zone_(zone) {}
+  const void* zone_;  // lives as long as the process
+};
+
+// "2026-01-31 14:05:09"
+std::string FormatTime(UnixMs moment, const TimeZone& zone);

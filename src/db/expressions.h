@@ -1,0 +1,31 @@
+// Where the two engines say the same thing differently. Everything else is one SQL text.
+#pragma once
+
+#include <string>
+
+#include "db/handle.h"
+
+namespace db {
+
+// Adds one bound value to a counter, never beyond the largest that a counter may have.
+std::string ClampedAddExpr(const Handle& handle, const std::string& column);
+std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b);
+
+// A member of a JSON expression as text.
+std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member);
+
+// "FROM inbounds, ..." with a row `client` for each client object in their settings. Settings that don't read
+// as JSON count as empty.
+std::string JSONClientsFromInbound(const Handle& handle);
+
+// "column IN ?" with one bound list, however long:
+//   handle.Execute("DELETE FROM clients WHERE " + db::In(handle, "email"), db::List(emails))
+std::string In(const Handle& handle, const std::string& column);
+std::string InNumbers(const Handle& handle, const std::string& column);
+std::string List(const std::vector<std::string>& values);
+std::string List(const std::vector<std::int64_t>& values);
+
+// A part of a transaction that may fail without ending the whole of it.
+Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work);
+
+}  // namespace db

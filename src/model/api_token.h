@@ -1,0 +1,18 @@
+// A key to the API. The token itself is shown once and never stored.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct ApiToken {
+  std::int64_t Id = 0;
+  std::string Name;
+  std::string Token;  // SHA-256
+  bool Enabled = true;
+  UnixMs CreatedAt = 0;
+  std::string Scope;  // "admin", "monitor", "node-sync", "node-admin"
+  UnixMs ExpiresAt = 0;  // 0 for never
+
+  static constexpr const char* Table = "api_tokens";
+  static std::span<const Field> Fields();
+};

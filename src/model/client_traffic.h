@@ -1,0 +1,33 @@
+// The counters of one client, by email, with its quota, expiry and renewal.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct ClientTraffic {
+  std::int64_t Id = 0;
+  std::int64_t InboundId = 0;  // 0 for a client without inbound
+  bool Enable = false;
+  std::string Email;
+  std::string UUID;  // these two are filled for answers only
+  std::string SubId;
+  std::int64_t Up = 0;  // bytes
+  std::int64_t Down = 0;
+  UnixMs ExpiryTime = 0;  // negative: a duration that begins with the first use
+  std::int64_t Total = 0;  // 0 is unlimited
+  std::int64_t Reset = 0;
+  std::int64_t ResetDay = 0;
+  std::int64_t ResetWeekday = 0;
+  std::int64_t ResetMax = 0;
+  std::int64_t ResetCount = 0;
+  UnixMs LastOnline = 0;
+  UnixMs LastSubFetch = 0;
+
+  // Which TUIC account a delta belongs to; neither stored nor in JSON.
+  std::int64_t TuicTrafficID = 0;
+  std::string TuicUUID;
+  std::int64_t TuicInboundId = 0;
+
+  static constexpr const char* Table = "client_traffics";
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,59 @@
+// Another panel that this one manages.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct Node {
+  std::int64_t Id = 0;
+  std::string Name;
+  std::string Remark;
+  std::string Scheme;  // "http", "https"
+  std::string Address;
+  std::int64_t Port = 0;
+  std::string BasePath;
+  std::string ApiToken;  // as stored: plain or sealed
+  bool Enable = true;
+  bool AllowPrivateAddress = false;
+  std::string TlsVerifyMode = "verify";  // "verify", "skip", "pin", "mtls"
+  std::string PinnedCertSha256;
+  std::string InboundSyncMode = "all";  // "all", "selected"
+  std::vector<std::string> InboundTags;
+  std::string OutboundTag;
+  std::string Guid;
+
+  std::string Status = "unknown";  // "unknown", "online", "offline"
+  std::int64_t LastHeartbeat = 0;  // seconds
+  std::int64_t LatencyMs = 0;
+  std::string XrayVersion;
+  std::string PanelVersion;
+  double CpuPct = 0;
+  double MemPct = 0;
+  std::int64_t UptimeSecs = 0;
+  std::vector<std::string> UnavailableMetrics;
+  std::int64_t NetUp = 0;
+  std::int64_t NetDown = 0;
+  std::string LastError;
+  std::string XrayState;
+  std::string XrayError;
+
+  bool ConfigDirty = false;  // it lacks changes of its inbounds
+  UnixMs ConfigDirtyAt = 0;
+  std::int64_t InboundsAdoptedAt = 0;  // seconds
+  bool DownNotified = false;
+
+  // Counted on request, not stored.
+  std::int64_t InboundCount = 0;
+  std::int64_t ClientCount = 0;
+  std::int64_t OnlineCount = 0;
+  std::int64_t ActiveCount = 0;
+  std::int64_t DisabledCount = 0;
+  std::int64_t DepletedCount = 0;
+  std::string ParentGuid;
+  bool Transitive = false;
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "nodes";
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,29 @@
+// A remote list of outbounds.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct OutboundSubscription {
+  std::int64_t Id = 0;
+  std::string Remark;
+  std::string Url;
+  bool Enabled = true;
+  bool AllowPrivate = false;
+  bool AllowInsecure = false;
+  std::string UserAgent;
+  std::string TagPrefix;
+  std::int64_t UpdateInterval = 600;  // seconds
+  std::int64_t Priority = 0;
+  bool Prepend = false;
+  std::int64_t LastUpdated = 0;  // seconds
+  std::string LastError;
+  std::string LastFetchedOutbounds;
+  std::string LinkIdentities;
+  std::int64_t OutboundCount = 0;  // not stored
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "outbound_subscriptions";
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,37 @@
+// Directories: whose password is right, and which users carry a flag.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+
+namespace net {
+
+struct LdapServer {
+  std::string Host;
+  std::int64_t Port = 389;
+  bool UseTLS = false;
+  bool InsecureSkipVerify = false;
+  std::string BindDN;  // "" for no bind
+  std::string Password;
+  std::string BaseDN;
+  std::string UserFilter = "(objectClass=person)";
+  std::string UserAttr = "mail";
+};
+
+struct LdapFlags {
+  std::string Attribute = "vless_enabled";
+  std::vector<std::string> TruthyValues;
+  bool Invert = false;
+};
+
+Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
+                                                    const LdapFlags& flags);
+
+// Whether exactly one entry has that name and takes the password. An empty password never does.
+Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
+                        const std::string& password);
+
+}  // namespace net

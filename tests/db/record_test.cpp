@@ -1,0 +1,70 @@
+#include "db/record.h"
+
+#include "support/database_test.h"
+
+namespace {
+
+struct Sample {
+  std::int64_t Id = 0;
+  std::string Name;
+  std::int64_t TotalBytes = 5;
+  bool Enable = true;
+  double Share = 0;
+  std::optional<std::int64_t> NodeId;
+
+  static constexpr const char* Table = "samples";
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Column<&Sample::Id>("id", "id"),
+        Column<&Sample::Name>("name", "name").Unique(),
+        Column<&Sample::TotalBytes>("total_bytes", "totalBytes"),
+        Column<&Sample::Enable>("enable", "enable"),
+        Column<&Sample::Share>("share", "share"),
+        Column<&Sample::NodeId>("node_id", "nodeId"),
+    };
+    return fields;
+  }
+};
+
+class RecordTest : public test::DatabaseTest {};
+
+TEST_P(RecordTest, SurvivesJsonAndTheTable) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(db::CreateTable(database, db::TableOf<Sample>()));
+  for (
+      const char* text : {
+          R"({"id":1,"name":"a'b?","totalBytes":9007199254740993,"enable":false,"share":0.1,"nodeId":null})",
+          R"({"id":2,"name":"","totalBytes":-1,"enable":true,"share":0,"nodeId":7})",
+      }) {
+    const auto sent = FromJson<Sample>(text);
+    ASSERT_TRUE(sent) << sent.error().Text;
+    ASSERT_TRUE(db::Insert(database, *sent));
+    const auto found = db::Find<Sample>(database, "WHERE name = ?", sent->Name);
+    ASSERT_TRUE(found) << found.error().Text;
+    EXPECT_EQ(ToJson(found->at(0)).Text, text);
+  }
+  ASSERT_TRUE(database.Execute("INSERT INTO samples(name) VALUES('defaults')"));
+  EXPECT_EQ(db::Find<Sample>(database, "WHERE name = 'defaults'")->at(0).TotalBytes, 5);
+
+  const auto again = db::Insert(database, Sample{.Name = "defaults"});
+  EXPECT_TRUE(!again && again.error().Is(db::UniqueViolation));
+}
+
+TEST(FieldsTest, ReadsJsonLeniently) {
+  const struct {
+    const char* text;
+    std::string answer;  // the total, or the error
+  } cases[] = {
+      {R"({"TOTALbytes":7,"unknown":1,"name":null})", "7"},
+      {R"({"totalBytes":1.5})", "totalBytes has a value of the wrong type"},
+      {R"({"enable":1})", "enable has a value of the wrong type"},
+  };
+  for (const auto& [text, answer] : cases) {
+    const auto read = FromJson<Sample>(text);
+    EXPECT_EQ(read ? std::to_string(read->TotalBytes) : read.error().Text, answer) << text;
+  }
+}
+
+TEST_ON_BOTH_ENGINES(RecordTest);
+
+}  // namespace

@@ -1,0 +1,81 @@
+#include "support/database_test.h"
+
+#include <filesystem>
+
+#include <unistd.h>
+
+#include "db/record.h"
+#include "store/schema.h"
+
+namespace test {
+namespace {
+
+class FaultyHandle final : public db::Handle {
+ public:
+  FaultyHandle(std::unique_ptr<db::Handle> handle, std::atomic<int>& countdown)
+      : handle_(std::move(handle)), countdown_(countdown) {}
+
+  bool IsPostgres() const override { return handle_->IsPostgres(); }
+  Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
+                           const EachRow& each) override {
+    if (countdown_ >= 0 && countdown_-- == 0) return Fail("injected failure");
+    return handle_->Run(sql, values, each);
+  }
+
+ private:
+  std::unique_ptr<db::Handle> handle_;
+  std::atomic<int>& countdown_;
+};
+
+std::string postgresDsn() {
+  const char* dsn = std::getenv("TEST_POSTGRES_DSN");
+  return dsn ? dsn : "";
+}
+
+}  // namespace
+
+void DatabaseTest::SetUp() {
+  if (GetParam() == Engine::Postgres && postgresDsn().empty()) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
+  folder_ = testing::TempDir() + "panel-XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder_.data()));
+}
+
+void DatabaseTest::TearDown() {
+  if (!folder_.empty()) std::filesystem::remove_all(folder_);
+  for (const std::string& schema : schemas_)
+    EXPECT_TRUE(db::Database(db::Postgres(postgresDsn())).Execute("DROP SCHEMA " + schema + " CASCADE"));
+}
+
+db::Source DatabaseTest::Fresh() {
+  static int count = 0;
+  const std::string name = fmt::format("test_{}_{}", getpid(), ++count);
+  db::Source source = db::Sqlite(folder_ + "/" + name);
+  if (GetParam() == Engine::Postgres) {
+    EXPECT_TRUE(db::Database(db::Postgres(postgresDsn())).Execute("CREATE SCHEMA " + name));
+    schemas_.push_back(name);
+    source = db::Postgres(postgresDsn() + " options=-csearch_path=" + name);
+  }
+  source.Open = [this, open = source.Open]() -> Result<std::unique_ptr<db::Handle>> {
+    return std::make_unique<FaultyHandle>(TRY(open()), countdown_);
+  };
+  return source;
+}
+
+std::vector<std::string> Dump(db::Database& database) {
+  std::vector<std::string> rows;
+  for (const db::Table& table : store::Tables()) {
+    const auto print = [&](const db::Row& row) {
+      std::string& text = rows.emplace_back(table.Name);
+      int column = 0;
+      for (const Field& field : table.Fields) {
+        if (!field.Column) continue;
+        text += fmt::format("|{}", row.IsNull(column) ? "NULL" : row.Text(column));
+        ++column;
+      }
+    };
+    EXPECT_TRUE(database.Run(db::SelectSql(table) + "ORDER BY 1, 2", {}, print));
+  }
+  return rows;
+}
+
+}  // namespace test
