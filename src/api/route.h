@@ -47,15 +47,11 @@ struct Answer {
   static Result<RawJson> toJson(tl::unexpected<Error> error) { return error; }
   static Result<RawJson> toJson(const json::value& value) { return RawJson{CompactJson(value)}; }
   template <class Record>
-    requires requires { Record::Fields(); }
-  static Result<RawJson> toJson(const Record& record) {
-    return ToJson(record);
-  }
+  requires requires { Record::Fields(); }
+  static Result<RawJson> toJson(const Record& record) { return ToJson(record); }
   template <class Record>
-    requires requires { Record::Fields(); }
-  static Result<RawJson> toJson(const std::vector<Record>& records) {
-    return ToJson(records);
-  }
+  requires requires { Record::Fields(); }
+  static Result<RawJson> toJson(const std::vector<Record>& records) { return ToJson(records); }
 };
 
 // What a body or an answer looks like, for openapi.json.

@@ -9,7 +9,8 @@ namespace {
 std::string_view strip(std::string_view text) {
   constexpr std::string_view blanks = " \t\r\n";
   const auto first = text.find_first_not_of(blanks);
-  return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) - first + 1);
+  return first == text.npos ? std::string_view()
+                            : text.substr(first, text.find_last_not_of(blanks) - first + 1);
 }
 
 template <class Number>
@@ -251,7 +252,8 @@ std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record)
       }
       const std::string parameter = equals < rule.size() ? rule.substr(equals + 1) : "";
       const std::string fault = breach(name, parameter, member);
-      if (!fault.empty()) issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
+      if (!fault.empty())
+        issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
     }
   }
   return issues;

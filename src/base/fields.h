@@ -23,10 +23,9 @@
 
 // The types that a member can have. An empty list and an absent one are both null in JSON and in its column;
 // an optional list keeps the empty one apart.
-using Member =
-    std::variant<std::int64_t*, std::string*, bool*, double*, std::optional<std::int64_t>*, RawJson*,
-                 std::vector<std::string>*, std::vector<std::int64_t>*,
-                 std::optional<std::vector<std::int64_t>>*, std::map<std::int64_t, double>*>;
+using Member = std::variant<std::int64_t*, std::string*, bool*, double*, std::optional<std::int64_t>*,
+                            RawJson*, std::vector<std::string>*, std::vector<std::int64_t>*,
+                            std::optional<std::vector<std::int64_t>>*, std::map<std::int64_t, double>*>;
 
 enum class Index { None, Plain, Unique };
 
@@ -42,15 +41,23 @@ struct Field {
   void (*Write)(std::string& text, const void* record) = nullptr;
   Result<void> (*Read)(std::string_view text, void* record) = nullptr;
 
-  constexpr Field Unique() const { return with([](Field& field) { field.Indexed = Index::Unique; }); }
-  constexpr Field Indexes() const { return with([](Field& field) { field.Indexed = Index::Plain; }); }
+  constexpr Field Unique() const {
+    return with([](Field& field) { field.Indexed = Index::Unique; });
+  }
+  constexpr Field Indexes() const {
+    return with([](Field& field) { field.Indexed = Index::Plain; });
+  }
 
   // Left out of JSON when empty, absent, zero or false.
-  constexpr Field OmitEmpty() const { return with([](Field& field) { field.OmitsEmpty = true; }); }
+  constexpr Field OmitEmpty() const {
+    return with([](Field& field) { field.OmitsEmpty = true; });
+  }
 
   // Checked on request bodies: "required", "min=1,max=65535", "oneof=node listen custom". After "omitempty" a
   // missing or zero value passes.
-  constexpr Field Must(const char* rule) const { return with([=](Field& field) { field.Rule = rule; }); }
+  constexpr Field Must(const char* rule) const {
+    return with([=](Field& field) { field.Rule = rule; });
+  }
 
  private:
   constexpr Field with(auto change) const {
@@ -149,7 +156,8 @@ constexpr Field Nested(const char* json) {
   field.Read = [](std::string_view text, void* record) -> Result<void> {
     T& value = M::Reach(record);
     if constexpr (requires { value.has_value(); }) value = TRY(FromJson<typename T::value_type>(text));
-    else if constexpr (requires { value.push_back({}); }) value = TRY(ListFromJson<typename T::value_type>(text));
+    else if constexpr (requires { value.push_back({}); })
+      value = TRY(ListFromJson<typename T::value_type>(text));
     else TRY(ReadJson(T::Fields(), text, &value));
     return {};
   };

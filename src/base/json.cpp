@@ -203,7 +203,8 @@ class Walk {
       } else if (depth) {
         ++at_;
       } else {
-        while (at_ < text_.size() && std::string_view(",]} \n\r\t").find(text_[at_]) == std::string_view::npos)
+        while (at_ < text_.size() &&
+               std::string_view(",]} \n\r\t").find(text_[at_]) == std::string_view::npos)
           ++at_;
       }
     } while (depth);
@@ -228,8 +229,9 @@ std::string keyOf(std::string_view quoted) {
 }
 
 double numberOf(const json::value& value) {
-  return value.is_double() ? value.get_double() : value.is_int64() ? static_cast<double>(value.get_int64())
-                                                                   : static_cast<double>(value.get_uint64());
+  return value.is_double()  ? value.get_double()
+         : value.is_int64() ? static_cast<double>(value.get_int64())
+                            : static_cast<double>(value.get_uint64());
 }
 
 }  // namespace

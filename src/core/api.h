@@ -60,7 +60,8 @@ class CoreApi {
   virtual Result<void> ApplyRoutingConfig(const Built& routing) = 0;
 
   // The user is an account in the core's form: email, id, password, flow ... by protocol.
-  virtual Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user) = 0;
+  virtual Result<void> AddUser(const std::string& protocol, const std::string& tag,
+                               const json::object& user) = 0;
   virtual Result<void> RemoveUser(const std::string& tag, const std::string& email) = 0;
 
   virtual Result<std::vector<Counter>> QueryStats() = 0;

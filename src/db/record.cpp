@@ -5,9 +5,9 @@ namespace {
 
 // Lists and maps are stored as JSON texts; null stands for an absent one.
 template <class T>
-constexpr bool isPlain = std::is_same_v<T, std::int64_t> || std::is_same_v<T, std::string> ||
-                         std::is_same_v<T, bool> || std::is_same_v<T, double> ||
-                         std::is_same_v<T, std::optional<std::int64_t>>;
+constexpr bool isPlain =
+    std::is_same_v<T, std::int64_t> || std::is_same_v<T, std::string> || std::is_same_v<T, bool> ||
+    std::is_same_v<T, double> || std::is_same_v<T, std::optional<std::int64_t>>;
 
 template <class T>
 Value storedForm(const T& value) {
@@ -92,7 +92,7 @@ std::string marks(std::size_t count) {
 
 Result<void> CreateTable(Handle& handle, const Table& table) {
   const std::vector<Field> columns = columnsOf(table);
-  std::string sql = table.GivenKey       ? ""
+  std::string sql = table.GivenKey        ? ""
                     : handle.IsPostgres() ? "id BIGSERIAL PRIMARY KEY"
                                           : "id INTEGER PRIMARY KEY AUTOINCREMENT";
   for (const Field& field : std::span(columns).subspan(table.GivenKey ? 0 : 1))
@@ -117,8 +117,7 @@ std::string SelectSql(const Table& table) {
 void Read(const Table& table, const Row& row, void* record) {
   int column = 0;
   for (const Field& field : table.Fields)
-    if (field.Column)
-      std::visit([&](auto* member) { readStored(row, column++, *member); }, field.Of(record));
+    if (field.Column) std::visit([&](auto* member) { readStored(row, column++, *member); }, field.Of(record));
 }
 
 Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record) {

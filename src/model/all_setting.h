@@ -13,7 +13,7 @@ struct AllSetting {
   std::string WebBasePath = "/";
   std::int64_t SessionMaxAge = 1440;
   std::string TrustedProxyCIDRs = "127.0.0.1/32,::1/128";
-  std::string RealityScanCandidates = 
+  std::string RealityScanCandidates =
       "www.microsoft.com:443,www.apple.com:443,www.amazon.com:443,www.nvidia.com:443,www.amd.com:443,"
       "www.intel.com:443,www.cisco.com:443,www.oracle.com:443,www.mozilla.org:443,www.samsung.com:443";
   std::string IpLimitAllowlist;
@@ -29,7 +29,8 @@ struct AllSetting {
   std::string SubHostSortMode = "inbound-first";
   bool SubCalendarExpireInclusive = false;
   std::string SubExpiredTemplate = "⛔ {{EMAIL}} | Expired: {{EXPIRE_DATE}}";
-  std::string SubTrafficDepletedTemplate = "🚫 {{EMAIL}} | Traffic Depleted | {{TRAFFIC_USED}}/{{TRAFFIC_TOTAL}}";
+  std::string SubTrafficDepletedTemplate =
+      "🚫 {{EMAIL}} | Traffic Depleted | {{TRAFFIC_USED}}/{{TRAFFIC_TOTAL}}";
   std::string Datepicker = "gregorian";
 
   // Telegram bot

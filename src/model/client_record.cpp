@@ -57,3 +57,18 @@ std::span<const Field> ClientRecord::Fields() {
   };
   return fields;
 }
+
+KeepAliveValue ClientRecord::KeepAlive() const {
+  if (!KeepAliveRange.empty()) return {KeepAliveRange};
+  return {KeepAliveWhole ? std::to_string(KeepAliveWhole) : ""};
+}
+
+// "0" that somebody asked for is kept apart from nothing.
+Result<void> ClientRecord::SetKeepAlive(const KeepAliveValue& value) {
+  TRY(KeepAliveToJson(value));
+  const bool whole =
+      value.Text != "0" && !value.Text.substr(std::min<std::size_t>(value.Text.size(), 1)).contains('-');
+  KeepAliveWhole = whole ? value.Seconds() : 0;
+  KeepAliveRange = whole ? "" : value.Text;
+  return {};
+}

@@ -1,4 +1,5 @@
-// How often a tunnel client says that it is still there: whole seconds, or a range "min-max" (AmneziaWG only).
+// How often a tunnel client says that it is still there: whole seconds, or a range "min-max" (AmneziaWG
+// only).
 #pragma once
 
 #include "base/fields.h"

@@ -23,13 +23,15 @@ class Runtime {
 
   // One user of a served inbound. The map is the account in the core's form.
   virtual Result<void> AddUser(const Context& context, const Inbound& inbound, const json::object& user) = 0;
-  virtual Result<void> RemoveUser(const Context& context, const Inbound& inbound, const std::string& email) = 0;
+  virtual Result<void> RemoveUser(const Context& context, const Inbound& inbound,
+                                  const std::string& email) = 0;
 
   // One client of an inbound, whoever serves it. Deleting one that is not there succeeds.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
   virtual Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                                   const Client& client) = 0;
-  virtual Result<void> DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) = 0;
+  virtual Result<void> DeleteUser(const Context& context, const Inbound& inbound,
+                                  const std::string& email) = 0;
   virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;  // on all inbounds
 
   virtual Result<void> ResetClientTraffic(const Context& context, const Inbound& inbound,

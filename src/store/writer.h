@@ -32,8 +32,8 @@ class Write final : public db::Handle {
     return transaction_->Run(sql, values, each);
   }
 
-  // Runs once the change is stored and before the next write begins, for calls whose order must be that of the
-  // commits. Never after a failure.
+  // Runs once the change is stored and before the next write begins, for calls whose order must be that of
+  // the commits. Never after a failure.
   void OnCommit(std::function<void()> step) { onCommit_.push_back(std::move(step)); }
 
   // Runs on the caller's thread once the change is stored and the next write may begin; never after a
@@ -65,8 +65,8 @@ class Writer {
     return result;
   }
 
-  // Several transactions that no other write comes between. Each commits by itself; the first failure ends the
-  // row and is answered.
+  // Several transactions that no other write comes between. Each commits by itself; the first failure ends
+  // the row and is answered.
   Result<void> RunInTurn(std::span<const std::function<Result<void>(Write&)>> bodies);
 
  private:

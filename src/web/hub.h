@@ -21,7 +21,8 @@ class Hub {
   bool HasClients() const;  // ask before making a costly payload
 
   void Broadcast(std::string_view type, const RawJson& payload);
-  void BroadcastInvalidate(std::string_view kind);  // the pages fetch "inbounds", "clients" or "outbounds" again
+  void BroadcastInvalidate(
+      std::string_view kind);  // the pages fetch "inbounds", "clients" or "outbounds" again
   void BroadcastXrayState(std::string_view state, std::string_view errorMsg);
   void BroadcastNotification(std::string_view title, std::string_view message, std::string_view level);
 

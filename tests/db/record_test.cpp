@@ -31,11 +31,10 @@ class RecordTest : public test::DatabaseTest {};
 TEST_P(RecordTest, SurvivesJsonAndTheTable) {
   db::Database database(Fresh());
   ASSERT_TRUE(db::CreateTable(database, db::TableOf<Sample>()));
-  for (
-      const char* text : {
-          R"({"id":1,"name":"a'b?","totalBytes":9007199254740993,"enable":false,"share":0.1,"nodeId":null})",
-          R"({"id":2,"name":"","totalBytes":-1,"enable":true,"share":0,"nodeId":7})",
-      }) {
+  for (const char* text : {
+           R"({"id":1,"name":"a'b?","totalBytes":9007199254740993,"enable":false,"share":0.1,"nodeId":null})",
+           R"({"id":2,"name":"","totalBytes":-1,"enable":true,"share":0,"nodeId":7})",
+       }) {
     const auto sent = FromJson<Sample>(text);
     ASSERT_TRUE(sent) << sent.error().Text;
     ASSERT_TRUE(db::Insert(database, *sent));

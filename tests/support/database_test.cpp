@@ -73,8 +73,9 @@ std::vector<std::string> Dump(db::Database& database) {
         ++column;
       }
     };
-    EXPECT_TRUE(database.Run(db::SelectSql(table) + "ORDER BY 1, 2", {}, print));
+    EXPECT_TRUE(database.Run(db::SelectSql(table), {}, print));
   }
+  std::ranges::sort(rows);
   return rows;
 }
 
