@@ -175,6 +175,13 @@ struct Ignore {
   bool on_comment(json::string_view, Code&) { return true; }
 };
 
+Error faultAt(std::string_view text, std::size_t place, const boost::system::error_code& error) {
+  const std::string_view before = text.substr(0, place);
+  const auto line = 1 + std::ranges::count(before, '\n');
+  const std::size_t column = place - (before.rfind('\n') + 1) + 1;
+  return {fmt::format("line {}, column {}: {}", line, column, error.message()), {}};
+}
+
 // Walks through a text that is known to be JSON.
 class Walk {
  public:
@@ -239,8 +246,9 @@ double numberOf(const json::value& value) {
 Result<json::value> ParseJson(std::string_view text) {
   boost::system::error_code error;
   json::value value = json::parse(text, error, {}, options());
-  if (error) return Fail("{}", error.message());
-  return value;
+  if (!error) return value;
+  TRY(CheckJson(text));  // knows the place
+  return Fail("{}", error.message());
 }
 
 Result<json::object> ParseJsonObject(std::string_view text) {
@@ -253,8 +261,8 @@ Result<void> CheckJson(std::string_view text) {
   json::basic_parser<Ignore> parser(options());
   boost::system::error_code error;
   const std::size_t read = parser.write_some(false, text.data(), text.size(), error);
-  if (error) return Fail("{}", error.message());
-  if (text.find_first_not_of(" \t\r\n", read) != text.npos) return Fail("extra data after the JSON value");
+  if (!error && text.find_first_not_of(" \t\r\n", read) != text.npos) error = json::error::extra_data;
+  if (error) return tl::unexpected(faultAt(text, read, error));
   return {};
 }
 
@@ -306,27 +314,6 @@ Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text) {
   std::vector<std::string_view> elements;
   for (walk.Step(); walk.Next() != ']';) elements.push_back(walk.Value());
   return elements;
-}
-
-const json::value* FindMember(const json::value& value, std::string_view key) {
-  const json::object* object = value.if_object();
-  return object ? object->if_contains(key) : nullptr;
-}
-
-const json::object* FindObject(const json::value& value, std::string_view key) {
-  const json::value* member = FindMember(value, key);
-  return member ? member->if_object() : nullptr;
-}
-
-const json::array* FindArray(const json::value& value, std::string_view key) {
-  const json::value* member = FindMember(value, key);
-  return member ? member->if_array() : nullptr;
-}
-
-std::string_view FindText(const json::value& value, std::string_view key) {
-  const json::value* member = FindMember(value, key);
-  const json::string* text = member ? member->if_string() : nullptr;
-  return text ? std::string_view(*text) : std::string_view();
 }
 
 bool EqualJson(const json::value& a, const json::value& b) {

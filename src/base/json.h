@@ -21,6 +21,7 @@ struct RawJson {
   bool operator==(const RawJson&) const = default;
 };
 
+// Texts that don't read fail with their place: "line 3, column 7: syntax error".
 Result<json::value> ParseJson(std::string_view text);
 Result<json::object> ParseJsonObject(std::string_view text);  // anything but an object fails
 
@@ -44,10 +45,28 @@ Result<std::vector<RawMember>> SplitJsonObject(std::string_view text);
 Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text);
 
 // Look-ups in values whose shape nobody promised: null or "" when the member is missing or of another type.
-const json::value* FindMember(const json::value& value, std::string_view key);
-const json::object* FindObject(const json::value& value, std::string_view key);
-const json::array* FindArray(const json::value& value, std::string_view key);
-std::string_view FindText(const json::value& value, std::string_view key);
+// Of a value that may be changed they answer a member that may be changed.
+template <class Json>
+auto FindMember(Json& json, std::string_view key) -> decltype(&json.at(key)) {
+  if constexpr (requires { json.if_contains(key); }) return json.if_contains(key);
+  else return json.is_object() ? json.get_object().if_contains(key) : nullptr;
+}
+template <class Json>
+auto FindObject(Json& json, std::string_view key) {
+  auto* member = FindMember(json, key);
+  return member ? member->if_object() : nullptr;
+}
+template <class Json>
+auto FindArray(Json& json, std::string_view key) {
+  auto* member = FindMember(json, key);
+  return member ? member->if_array() : nullptr;
+}
+template <class Json>
+std::string_view FindText(const Json& json, std::string_view key) {
+  const json::value* member = FindMember(json, key);
+  const json::string* text = member ? member->if_string() : nullptr;
+  return text ? std::string_view(*text) : std::string_view();
+}
 
 // Equal by value: 5 and 5.0 are, the order of members does not count.
 bool EqualJson(const json::value& a, const json::value& b);
