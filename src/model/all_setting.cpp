@@ -1,5 +1,7 @@
 #include "model/all_setting.h"
 
+#include <charconv>
+
 std::span<const Field> AllSetting::Fields() {
   static constexpr Field fields[] = {
       Key<&AllSetting::WebListen>("webListen"),
@@ -184,4 +186,40 @@ std::span<const Field> AllSetting::Fields() {
       Key<&AllSetting::WarpUpdateInterval>("warpUpdateInterval").Must("min=0"),
   };
   return fields;
+}
+
+bool ReadText(const std::string& text, bool& value) {
+  constexpr std::string_view yes[] = {"1", "t", "T", "true", "TRUE", "True"};
+  constexpr std::string_view no[] = {"0", "f", "F", "false", "FALSE", "False"};
+  const bool isYes = std::ranges::find(yes, text) != std::end(yes);
+  if (!isYes && std::ranges::find(no, text) == std::end(no)) return false;
+  value = isYes;
+  return true;
+}
+
+bool ReadText(const std::string& text, std::int64_t& value) {
+  std::int64_t read = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
+  if (error != std::errc() || end != text.data() + text.size()) return false;
+  value = read;
+  return true;
+}
+
+bool ReadText(const std::string& text, std::string& value) {
+  value = text;
+  return true;
+}
+
+std::string GetText(const AllSetting& settings, const Field& field) {
+  const Member member = field.Of(&settings);
+  if (const auto* number = std::get_if<std::int64_t*>(&member)) return std::to_string(**number);
+  if (const auto* flag = std::get_if<bool*>(&member)) return **flag ? "true" : "false";
+  return *std::get<std::string*>(member);
+}
+
+bool SetText(AllSetting& settings, const Field& field, const std::string& text) {
+  const Member member = field.Of(&settings);
+  if (const auto* number = std::get_if<std::int64_t*>(&member)) return ReadText(text, **number);
+  if (const auto* flag = std::get_if<bool*>(&member)) return ReadText(text, **flag);
+  return ReadText(text, *std::get<std::string*>(member));
 }

@@ -211,3 +211,12 @@ struct AllSetting {
 
   static std::span<const Field> Fields();
 };
+
+// A member as the text of its row. SetText leaves it as it is and answers false when the text doesn't fit.
+std::string GetText(const AllSetting& settings, const Field& field);
+bool SetText(AllSetting& settings, const Field& field, const std::string& text);
+
+// How flags and numbers are stored: "true" and "false" in their usual spellings, decimal digits.
+bool ReadText(const std::string& text, bool& value);
+bool ReadText(const std::string& text, std::int64_t& value);
+bool ReadText(const std::string& text, std::string& value);
