@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 namespace {
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
@@ -42,4 +44,17 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
     result += parts[i];
   }
   return result;
+}
+
+std::string Quoted(std::string_view text) {
+  constexpr std::string_view escaped = "\a\b\f\n\r\t\v\"\\";
+  constexpr std::string_view letters = "abfnrtv\"\\";
+  std::string result = "\"";
+  for (const char c : text) {
+    const std::size_t at = escaped.find(c);
+    if (at != escaped.npos) (result += '\\') += letters[at];
+    else if (static_cast<unsigned char>(c) < ' ' || c == 0x7F) result += fmt::format("\\x{:02x}", c);
+    else result += c;
+  }
+  return result += '"';
 }

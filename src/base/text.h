@@ -10,3 +10,6 @@ bool EqualIgnoringCase(std::string_view a, std::string_view b);  // ASCII letter
 std::string LowerAscii(std::string_view text);
 std::vector<std::string> Split(std::string_view text, char separator);  // "" gives one empty part
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
+
+// In double quotes, as messages name what somebody typed: quotes, backslashes and control characters escaped.
+std::string Quoted(std::string_view text);

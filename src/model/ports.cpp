@@ -1,0 +1,89 @@
+#include "model/ports.h"
+
+#include <arpa/inet.h>
+
+#include "base/text.h"
+
+namespace {
+
+enum Families : unsigned { IPv4 = 1, IPv6 = 2 };
+
+unsigned masqueTransports(const json::value& stream) {
+  const json::object* tls = FindObject(stream, "tlsSettings");
+  const json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
+  const auto offers = [&](std::string_view name) {
+    return alpn && std::ranges::find(*alpn, json::value(name)) != alpn->end();
+  };
+  if (!offers("h2")) return Udp;
+  return offers("h3") ? Tcp | Udp : Tcp;
+}
+
+unsigned listedTransports(std::string_view list) {
+  unsigned transports = 0;
+  for (const std::string& item : Split(list, ',')) {
+    if (Trim(item) == "tcp") transports |= Tcp;
+    if (Trim(item) == "udp") transports |= Udp;
+  }
+  return transports ? transports : Tcp;
+}
+
+// 0 for what is no address.
+unsigned familiesOf(const Bind& bind) {
+  if (IsAnyListen(bind.Listen)) return bind.V6Only ? IPv6 : IPv4 | IPv6;
+  in6_addr address{};
+  if (inet_pton(AF_INET, bind.Listen.c_str(), &address) == 1) return IPv4;
+  if (inet_pton(AF_INET6, bind.Listen.c_str(), &address) != 1) return 0;
+  return IN6_IS_ADDR_V4MAPPED(&address) ? IPv4 : IPv6;
+}
+
+}  // namespace
+
+unsigned InboundTransports(std::string_view protocol, const json::value& stream,
+                           const json::value& settings) {
+  if (protocol == "tuic" || protocol == "hysteria" || protocol == "amneziawg" || protocol == "wireguard")
+    return Udp;
+  if (protocol == "mtproto") return Tcp;
+  if (protocol == "masque") return masqueTransports(stream);
+
+  const std::string_view network = FindText(stream, "network");
+  const unsigned transports = network == "kcp" || network == "quic" ? Udp : Tcp;
+  if (protocol == "mixed") {
+    const json::value* udp = FindMember(settings, "udp");
+    return udp && *udp == true ? transports | Udp : transports;
+  }
+  const std::string_view list = protocol == "shadowsocks" ? FindText(settings, "network")
+                                : protocol == "tunnel"    ? FindText(settings, "allowedNetwork")
+                                                          : "";
+  return list.empty() ? transports : listedTransports(list);
+}
+
+std::string TransportTagSuffix(unsigned transports) {
+  constexpr const char* names[] = {"any", "tcp", "udp", "tcpudp"};
+  return transports < std::size(names) ? names[transports] : "any";
+}
+
+bool StreamV6Only(const json::value& stream) {
+  const json::object* socket = FindObject(stream, "sockopt");
+  const json::value* v6Only = socket ? socket->if_contains("v6only") : nullptr;
+  return v6Only && *v6Only == true;
+}
+
+bool IsAnyListen(std::string_view listen) {
+  return listen.empty() || listen == "0.0.0.0" || listen == "::" || listen == "::0";
+}
+
+bool ListenOverlaps(const Bind& a, const Bind& b) {
+  if (a.Listen == b.Listen) return true;
+  const bool anyA = IsAnyListen(a.Listen);
+  const bool anyB = IsAnyListen(b.Listen);
+  const unsigned familiesA = familiesOf(a);
+  const unsigned familiesB = familiesOf(b);
+  if (!familiesA || !familiesB) return anyA || anyB;
+  return (anyA || anyB) && (familiesA & familiesB);
+}
+
+std::int64_t TuicRelayPort(std::int64_t inboundId) {
+  return inboundId < 1 ? 64001 : 64001 + (inboundId - 1) % 1000;
+}
+
+std::int64_t AmneziaWGRelayPort(std::int64_t inboundId) { return 65101 + (inboundId - 1) % 435; }
