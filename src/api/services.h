@@ -11,6 +11,7 @@ class Writer;
 namespace web {
 class Hub;
 class Languages;
+class Sessions;
 }  // namespace web
 
 namespace api {
@@ -20,6 +21,7 @@ struct Services {
   store::Writer& Writer;
   store::Settings& Settings;
   const web::Languages& Languages;
+  const web::Sessions& Sessions;
   web::Hub& Hub;
 };
 

@@ -4,12 +4,13 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/context.h"
-#include "base/text.h"
+#include "base/fields.h"
 
 namespace web {
 
@@ -18,52 +19,84 @@ struct Header {
   std::string Value;
 };
 
-// The body as it comes in. Nothing is read before a handler asks for it.
+// A body as it comes in.
 class BodyReader {
  public:
   virtual ~BodyReader() = default;
-  virtual Result<std::string> ReadAll(std::size_t limit) = 0;  // TooLong beyond it
-  virtual Result<void> ReadToFile(const std::string& path) = 0;
+  virtual Result<std::string> ReadSome() = 0;  // waits for the next piece; "" at the end
 };
 inline constexpr ErrorKind TooLong;
 
+// What a browser's cookie says about its user; see web/sessions.h.
+struct Session {
+  std::int64_t UserId = 0;  // 0: nobody is logged in
+  std::int64_t LoginEpoch = 0;
+  std::string CsrfToken;
+
+  bool operator==(const Session&) const = default;
+};
+
 struct Request {
+  static constexpr std::size_t LongestBody = 10 << 20;
+
   std::string Method;
   std::string Target;  // as sent: path and query
   std::vector<Header> Headers;
-  std::string RemoteAddress;
+  std::string RemoteAddress;  // the other end of the connection, which may be a proxy
   bool OverTls = false;
   bool VerifiedClient = false;  // showed a certificate that the listener's authority vouches for
 
-  std::string Pattern;  // of the route that matched, such as "/clients/:email"
+  std::string BasePath = "/";  // begins and ends with "/"
+  std::string Pattern;  // of the route that matched, below the base path, such as "/clients/:email"
   std::map<std::string, std::string, std::less<>> Parameters;  // of the pattern, decoded
 
-  std::string Body;  // once a step has read it
-  std::shared_ptr<BodyReader> Incoming;
-  Context Caller;  // ends when the caller goes away or the server stops
+  std::string Body;  // once ReadBody was called
+  std::shared_ptr<BodyReader> Incoming;  // what is still to be read, if anything
+  Context Caller;  // ends when the caller goes away or the server gives up on the request
+
+  std::vector<Issue> Issues;  // that a handler found in the body
+  std::string Nonce;  // lets a script element pass the content security policy of this answer
+  std::optional<Session> Login;  // use both through web::Sessions
+  bool LoginChanged = false;
+  bool ByToken = false;  // the caller is a program that showed a token or certificate
 
   std::string_view Path() const { return std::string_view(Target).substr(0, Target.find('?')); }
   std::string Query(std::string_view name) const;  // decoded, "" when absent
   std::string_view GetHeader(std::string_view name) const;  // "" when absent
-  std::string Cookie(std::string_view name) const;  // "" when absent
+  std::string JoinedHeader(std::string_view name) const;  // all headers of that name as one list
+  std::string_view Cookie(std::string_view name) const;  // "" when absent
+
+  // Nothing of a body is read before one of these is called. The first keeps what it read in Body, and fails
+  // with TooLong when there is more; the second takes a body of any length.
+  Result<void> ReadBody(std::size_t limit = LongestBody);
+  Result<void> SaveBody(const std::string& path);
 };
 
-// A connection that became a websocket. Send any time from any thread; nothing happens once it is closed.
+// "a=1&b=x%20y" as decoded pairs.
+Form ParseForm(std::string_view text);
+
+// A text for websockets, made once and sent to many.
+struct WebSocketText;
+std::shared_ptr<const WebSocketText> MakeWebSocketText(std::string_view text);
+
+// A connection that became a websocket. Any thread may use it; nothing happens once it is closed.
 class WebSocket {
  public:
   virtual ~WebSocket() = default;
-  virtual void Send(std::shared_ptr<const std::string> text) = 0;
+  virtual void Send(std::shared_ptr<const WebSocketText> text) = 0;
+  virtual void Ping() = 0;
   virtual void Close(int code) = 0;
   virtual bool Open() const = 0;
 };
 
 struct Response {
   int Status = 200;
-  std::string ContentType = "application/json";
+  std::string ContentType = "application/json";  // no header when empty
   std::string Body;
   std::vector<Header> Headers;
 
-  std::string File;  // sent in place of the body
+  std::string_view Lasting;  // sent in place of the body; lives as long as the process
+  std::string File;  // the same for a file
   bool DeleteFile = false;  // once it was sent
   std::function<void()> AfterSending;  // on a worker, whether or not the caller got everything
 
@@ -71,10 +104,17 @@ struct Response {
   std::function<void(std::shared_ptr<WebSocket>)> Upgraded;
 };
 
+// An answer without a body.
+Response Bare(int status);
+Response Redirect(std::string location);  // 307, never cached
+
 // Plain blocking code, called on a worker thread.
 using Handler = std::function<Response(Request&)>;
 
 // A step around a handler: answers itself or calls the next.
 using Middleware = std::function<Response(Request&, const Handler& next)>;
+
+// The steps in their order around the handler.
+Handler Around(std::vector<Middleware> steps, Handler handler);
 
 }  // namespace web

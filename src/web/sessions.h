@@ -1,35 +1,36 @@
 // Who is logged in, kept in a signed cookie. The server stores nothing.
+//
+// A handler reads and changes the session of its request; the step around it sends the changed cookie.
 #pragma once
 
-#include <optional>
+#include <chrono>
 
 #include "base/time.h"
 #include "web/http.h"
 
 namespace web {
 
-struct Session {
-  std::int64_t UserId = 0;  // 0: nobody
-  std::int64_t LoginEpoch = 0;
-  std::string CsrfToken;
-};
-
-struct CookieScope {
-  std::string BasePath = "/";
-  bool Secure = false;
-};
-
 class Sessions {
  public:
+  // The secret must not be empty.
   Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
       : secret_(std::move(secret)), maxAge_(maxAge), clock_(std::move(clock)) {}
 
   // An empty session when the cookie is missing, changed or too old.
-  Session Read(const Request& request) const;
-  void Write(Response& response, const Session& session, const CookieScope& scope) const;
-  void Clear(Response& response, const CookieScope& scope) const;
+  const Session& Read(Request& request) const;
+  void Write(Request& request, Session session) const;
+  void Clear(Request& request) const { Write(request, {}); }
+
+  // The session's CSRF token, drawn at the first call.
+  std::string EnsureCsrfToken(Request& request) const;
+
+  // Goes around every handler that changes sessions. Must outlive it.
+  Response Step(Request& request, const Handler& next) const;
 
  private:
+  std::string sign(std::string_view payload) const;
+  Session parse(std::string_view cookie) const;
+
   std::string secret_;
   std::chrono::seconds maxAge_;
   Clock clock_;

@@ -1,0 +1,7 @@
+#include "api/tables.h"
+
+namespace api {
+
+std::vector<std::span<const Route>> AllTables() { return {}; }
+
+}  // namespace api

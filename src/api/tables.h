@@ -1,0 +1,10 @@
+// The tables of routes, one for each file of handlers. A new one is declared here and listed in tables.cpp.
+#pragma once
+
+#include "api/route.h"
+
+namespace api {
+
+std::vector<std::span<const Route>> AllTables();
+
+}  // namespace api

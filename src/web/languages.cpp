@@ -1,0 +1,103 @@
+#include "web/languages.h"
+
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "web/files.h"
+#include "web/http.h"
+
+namespace web {
+namespace {
+
+constexpr std::string_view standard = "en-US";
+
+// Values are never searched for placeholders themselves.
+std::string fill(std::string_view text, Languages::Parameters parameters) {
+  std::string filled;
+  while (true) {
+    const auto begin = text.find("{{");
+    const auto end = text.find("}}", begin);
+    filled += text.substr(0, end == text.npos ? text.npos : begin);
+    if (end == text.npos) return filled;
+    const std::string name = Trim(text.substr(begin + 2, end - begin - 2));
+    for (const auto& [parameter, value] : parameters)
+      if (name.starts_with('.') && name.substr(1) == parameter) filled += value;
+    text.remove_prefix(end + 2);
+  }
+}
+
+struct Wish {
+  std::string Language;
+  double Weight = 1;
+};
+
+std::vector<Wish> parseWishes(std::string_view accepted) {
+  std::vector<Wish> wishes;
+  for (const std::string& entry : Split(accepted, ',')) {
+    const auto parts = Split(entry, ';');
+    Wish wish{Trim(parts.front())};
+    for (const std::string& part : parts)
+      if (const std::string weight = Trim(part); weight.starts_with("q="))
+        wish.Weight = std::strtod(weight.c_str() + 2, nullptr);
+    if (!wish.Language.empty() && wish.Weight > 0) wishes.push_back(std::move(wish));
+  }
+  std::ranges::stable_sort(wishes, std::greater(), &Wish::Weight);
+  return wishes;
+}
+
+}  // namespace
+
+Result<Languages> Languages::Load() {
+  Languages languages;
+  for (const auto& [path, file] : Catalogues()) {
+    Catalogue& catalogue = languages.catalogues_[std::string(path.substr(0, path.find('.')))];
+    for (const auto& [id, text] : TRY(ParseJsonObject(file.Bytes))) {
+      if (text.is_string()) catalogue[id] = text.as_string();
+    }
+  }
+  return languages;
+}
+
+std::string_view Languages::Choose(std::string_view accepted) const {
+  for (const Wish& wish : parseWishes(accepted))
+    if (const std::string_view language = closest(wish.Language); !language.empty()) return language;
+  return standard;
+}
+
+std::string_view Languages::Of(const Request& request) const {
+  const std::string_view chosen = request.Cookie("lang");
+  return Choose(chosen.empty() ? request.GetHeader("Accept-Language") : chosen);
+}
+
+std::string_view Languages::closest(std::string_view wanted) const {
+  std::string_view kin;
+  for (const auto& [language, catalogue] : catalogues_) {
+    if (EqualIgnoringCase(language, wanted)) return language;
+    if (kin.empty() && EqualIgnoringCase(Split(language, '-').front(), Split(wanted, '-').front()))
+      kin = language;
+  }
+  return kin;
+}
+
+std::string Languages::Text(std::string_view language, std::string_view id, Parameters parameters) const {
+  if (const std::string* text = find(language, id)) return fill(*text, parameters);
+  logger::Error("Failed to localize message: {}", id);
+  return {};
+}
+
+std::string Languages::TextOrId(std::string_view language, std::string_view id, Parameters parameters) const {
+  const std::string* text = find(language, id);
+  return text ? fill(*text, parameters) : std::string(id);
+}
+
+const std::string* Languages::find(std::string_view language, std::string_view id) const {
+  for (const std::string_view candidate : {language, standard}) {
+    const auto catalogue = catalogues_.find(candidate);
+    if (catalogue == catalogues_.end()) continue;
+    if (const auto found = catalogue->second.find(id); found != catalogue->second.end())
+      return &found->second;
+  }
+  return nullptr;
+}
+
+}  // namespace web

@@ -1,0 +1,74 @@
+#include "web/sessions.h"
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace web {
+namespace {
+
+constexpr std::string_view cookieName = "tolvi_session";
+
+std::string attributes(const Request& request, std::string_view path, std::int64_t maxAge) {
+  return fmt::format("; Path={}; Max-Age={}; HttpOnly; SameSite=Lax{}", path, maxAge,
+                     request.OverTls ? "; Secure" : "");
+}
+
+}  // namespace
+
+const Session& Sessions::Read(Request& request) const {
+  if (!request.Login) request.Login = parse(request.Cookie(cookieName));
+  return *request.Login;
+}
+
+void Sessions::Write(Request& request, Session session) const {
+  request.Login = std::move(session);
+  request.LoginChanged = true;
+}
+
+std::string Sessions::EnsureCsrfToken(Request& request) const {
+  Session session = Read(request);
+  if (session.CsrfToken.empty()) {
+    session.CsrfToken = Base64Encode(RandomBytes(32), Base64::UrlUnpadded);
+    Write(request, session);
+  }
+  return session.CsrfToken;
+}
+
+Response Sessions::Step(Request& request, const Handler& next) const {
+  Response response = next(request);
+  if (!request.LoginChanged) return response;
+  const Session& session = *request.Login;
+  const auto add = [&](std::string_view value, std::string_view path, std::int64_t maxAge) {
+    response.Headers.push_back(
+        {"Set-Cookie", fmt::format("{}={}{}", cookieName, value, attributes(request, path, maxAge))});
+  };
+  if (session != Session()) {
+    const std::string payload =
+        fmt::format("{}.{}.{}.{}", clock_() / 1000, session.UserId, session.LoginEpoch, session.CsrfToken);
+    add(payload + "." + sign(payload), request.BasePath, maxAge_.count());
+    return response;
+  }
+  add("", request.BasePath, 0);
+  if (request.BasePath != "/") add("", "/", 0);
+  return response;
+}
+
+std::string Sessions::sign(std::string_view payload) const {
+  return Base64Encode(HmacSha256(secret_, payload), Base64::UrlUnpadded);
+}
+
+Session Sessions::parse(std::string_view cookie) const {
+  const auto dot = cookie.rfind('.');
+  if (dot == cookie.npos || !EqualInConstantTime(sign(cookie.substr(0, dot)), cookie.substr(dot + 1)))
+    return {};
+  const std::vector<std::string> parts = Split(cookie.substr(0, dot), '.');
+  if (parts.size() != 4) return {};
+  const auto number = [&](int part) { return std::strtoll(parts[part].c_str(), nullptr, 10); };
+  const std::int64_t age = clock_() / 1000 - number(0);
+  if (age >= maxAge_.count()) return {};
+  return {.UserId = number(1), .LoginEpoch = number(2), .CsrfToken = parts[3]};
+}
+
+}  // namespace web
