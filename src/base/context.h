@@ -31,12 +31,15 @@ class Context {
   // Answers false when the context ended first.
   bool Sleep(std::chrono::milliseconds time) const;
 
-  // Without a deadline the largest value.
+  // Without a deadline the largest value, 0 once it ended.
   std::chrono::milliseconds Remaining() const;
 
-  // Calls the function once when the context ends, at once if it has. Destroying the handle takes it back and
-  // waits for a call that runs.
-  class Watch;
+  // Calls the function once when the context ends, at once if it has, on any thread. Destroying the handle
+  // takes it back and waits for a call that runs. The function must not throw.
+  class Watch {
+   public:
+    virtual ~Watch() = default;
+  };
   [[nodiscard]] std::unique_ptr<Watch> OnEnd(std::function<void()> function) const;
 
  private:

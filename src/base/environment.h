@@ -1,7 +1,7 @@
 // What the operator sets from outside: environment variables, the .env file, and the folders they name.
 //
-// The variables are copied once, before the first thread starts. Later writes stay in the copy, which child
-// processes inherit; the process's own environment is never touched. Any thread may use it.
+// The variables are copied once, before the first thread starts. Later writes stay in the copy and the
+// process's own environment is never touched, so hand All() to child processes. Any thread may use it.
 #pragma once
 
 #include <map>
@@ -28,7 +28,7 @@ class Environment {
 
   bool IsPostgres() const;
   std::string GetDBDSN() const;
-  std::string GetDBFolderPath() const;
+  std::string GetDBFolderPath() const;  // the folder of the executable unless set
   std::string GetDBPath() const;  // the SQLite file in it
   std::string GetBinFolderPath() const;
   std::string GetLogFolder() const;
@@ -38,4 +38,4 @@ class Environment {
   std::map<std::string, std::string> variables_;
 };
 
-std::string GetPanelVersion();
+std::string GetPanelVersion();  // "3.9.1", or "dev+" and the commit of a development build

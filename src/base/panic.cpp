@@ -1,0 +1,54 @@
+#include "base/panic.h"
+
+#include <array>
+
+#define BOOST_STACKTRACE_LINK
+#include <boost/stacktrace.hpp>
+#include <dlfcn.h>
+
+namespace {
+
+// When an exception is caught, the stack that it was thrown on is gone. So it is noted at the throw, on
+// threads that somebody watches.
+thread_local int watched = 0;
+thread_local std::array<void*, 64> thrownAt;
+
+struct Watched {
+  Watched() { ++watched; }
+  ~Watched() { --watched; }
+};
+
+// From the throw down to CatchPanic, without the standard library's own calls.
+std::string stack() {
+  std::string text;
+  for (const auto& frame : boost::stacktrace::stacktrace::from_dump(thrownAt.data(), sizeof thrownAt)) {
+    const std::string line = boost::stacktrace::to_string(frame);
+    if (line.starts_with("CatchPanic(")) break;
+    if (!line.contains(" at /usr/include/")) text += "  " + line + "\n";
+  }
+  return text;
+}
+
+}  // namespace
+
+// Stands in front of the C++ runtime's own function of this name, which every throw calls.
+extern "C" [[noreturn]] void __cxa_throw(void* exception, void* type, void (*destroy)(void*)) {
+  using Throw = void (*)(void*, void*, void (*)(void*));
+  static const Throw original = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
+  if (watched) boost::stacktrace::safe_dump_to(1, thrownAt.data(), sizeof thrownAt);
+  original(exception, type, destroy);
+  __builtin_unreachable();
+}
+
+std::optional<Panic> CatchPanic(const std::function<void()>& function) {
+  const Watched guard;
+  thrownAt[0] = nullptr;
+  try {
+    function();
+    return {};
+  } catch (const std::exception& exception) {
+    return Panic{exception.what(), stack()};
+  } catch (...) {
+    return Panic{"unknown exception", stack()};
+  }
+}
