@@ -69,35 +69,41 @@ void appendNumber(std::string& text, double number) {
   else fmt::format_to(std::back_inserter(text), "{}", number);
 }
 
-// One writer for both forms: `indent` is the depth of the written form, or -1 for compact text.
-void append(std::string& text, const json::value& value, int indent);
+// One writer for all forms.
+struct Form {
+  bool Sorted = false;
+  int Indent = -1;  // the depth, or -1 for one line
 
-void breakLine(std::string& text, int indent) {
-  if (indent < 0) return;
+  Form Inner() const { return {Sorted, Indent < 0 ? -1 : Indent + 1}; }
+};
+
+void append(std::string& text, const json::value& value, Form form);
+
+void breakLine(std::string& text, Form form) {
+  if (form.Indent < 0) return;
   text += '\n';
-  text.append(2 * static_cast<std::size_t>(indent), ' ');
+  text.append(2 * static_cast<std::size_t>(form.Indent), ' ');
 }
 
-void appendMember(std::string& text, const json::key_value_pair& member, int indent) {
+void appendMember(std::string& text, const json::key_value_pair& member, Form form) {
   AppendJsonString(text, member.key());
-  text += indent < 0 ? ":" : ": ";
-  append(text, member.value(), indent);
+  text += form.Indent < 0 ? ":" : ": ";
+  append(text, member.value(), form);
 }
 
-void appendObject(std::string& text, const json::object& object, int indent) {
+void appendObject(std::string& text, const json::object& object, Form form) {
   if (object.empty()) {
     text += "{}";
     return;
   }
-  const int inner = indent < 0 ? -1 : indent + 1;
   text += '{';
   const std::size_t start = text.size();
   const auto next = [&](const json::key_value_pair& member) {
     if (text.size() > start) text += ',';
-    breakLine(text, inner);
-    appendMember(text, member, inner);
+    breakLine(text, form.Inner());
+    appendMember(text, member, form.Inner());
   };
-  if (indent < 0) {
+  if (!form.Sorted) {
     for (const auto& member : object) next(member);
   } else {
     boost::container::small_vector<const json::key_value_pair*, 40> sorted;
@@ -106,31 +112,30 @@ void appendObject(std::string& text, const json::object& object, int indent) {
     if (!std::ranges::is_sorted(sorted, {}, key)) std::ranges::sort(sorted, {}, key);
     for (const auto* member : sorted) next(*member);
   }
-  breakLine(text, indent);
+  breakLine(text, form);
   text += '}';
 }
 
-void appendArray(std::string& text, const json::array& array, int indent) {
+void appendArray(std::string& text, const json::array& array, Form form) {
   if (array.empty()) {
     text += "[]";
     return;
   }
-  const int inner = indent < 0 ? -1 : indent + 1;
   text += '[';
   bool first = true;
   for (const json::value& element : array) {
     if (!std::exchange(first, false)) text += ',';
-    breakLine(text, inner);
-    append(text, element, inner);
+    breakLine(text, form.Inner());
+    append(text, element, form.Inner());
   }
-  breakLine(text, indent);
+  breakLine(text, form);
   text += ']';
 }
 
-void append(std::string& text, const json::value& value, int indent) {
+void append(std::string& text, const json::value& value, Form form) {
   switch (value.kind()) {
-    case json::kind::object: return appendObject(text, value.get_object(), indent);
-    case json::kind::array: return appendArray(text, value.get_array(), indent);
+    case json::kind::object: return appendObject(text, value.get_object(), form);
+    case json::kind::array: return appendArray(text, value.get_array(), form);
     case json::kind::string: return AppendJsonString(text, value.get_string());
     case json::kind::int64: text += std::to_string(value.get_int64()); return;
     case json::kind::uint64: text += std::to_string(value.get_uint64()); return;
@@ -281,17 +286,23 @@ void AppendJsonString(std::string& text, std::string_view value) {
   text += '"';
 }
 
-void AppendJson(std::string& text, const json::value& value) { append(text, value, -1); }
+void AppendJson(std::string& text, const json::value& value) { append(text, value, {}); }
 
 std::string CompactJson(const json::value& value) {
   std::string text;
-  append(text, value, -1);
+  append(text, value, {});
+  return text;
+}
+
+std::string SortedJson(const json::value& value) {
+  std::string text;
+  append(text, value, {.Sorted = true});
   return text;
 }
 
 std::string WrittenJson(const json::value& value) {
   std::string text;
-  append(text, value, 0);
+  append(text, value, {.Sorted = true, .Indent = 0});
   return text;
 }
 

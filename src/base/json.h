@@ -29,6 +29,7 @@ Result<void> CheckJson(std::string_view text);  // fails unless it is one JSON v
 
 // Compact, members in their order, whole numbers plain, invalid UTF-8 replaced.
 std::string CompactJson(const json::value& value);
+std::string SortedJson(const json::value& value);  // the same with the members sorted by key
 void AppendJson(std::string& text, const json::value& value);
 void AppendJsonString(std::string& text, std::string_view value);
 
