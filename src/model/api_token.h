@@ -16,3 +16,16 @@ struct ApiToken {
   static constexpr const char* Table = "api_tokens";
   static std::span<const Field> Fields();
 };
+
+// What the panel shows of a token.
+struct ApiTokenView {
+  std::int64_t Id = 0;
+  std::string Name;
+  std::string Token;  // only right after it was made
+  bool Enabled = true;
+  std::int64_t CreatedAt = 0;  // in seconds
+  std::string Scope;
+  UnixMs ExpiresAt = 0;
+
+  static std::span<const Field> Fields();
+};
