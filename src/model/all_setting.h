@@ -212,6 +212,23 @@ struct AllSetting {
   static std::span<const Field> Fields();
 };
 
+// What the settings page reads: the secrets are empty, and flags tell which of them are set.
+struct AllSettingView : AllSetting {
+  bool HasTgBotToken = false;
+  bool HasTwoFactorToken = false;
+  bool HasLdapPassword = false;
+  bool HasApiToken = false;
+  bool HasWarpSecret = false;
+  bool HasNordSecret = false;
+  bool HasSmtpPassword = false;
+  bool HasDiscordBotToken = false;
+
+  static std::span<const Field> Fields();
+};
+
+// The fields of all settings followed by others, for records that extend AllSetting.
+std::vector<Field> WithAllSettings(std::initializer_list<Field> others);
+
 // A member as the text of its row. SetText leaves it as it is and answers false when the text doesn't fit.
 std::string GetText(const AllSetting& settings, const Field& field);
 bool SetText(AllSetting& settings, const Field& field, const std::string& text);

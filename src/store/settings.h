@@ -68,6 +68,7 @@ class Settings {
   // What needs more than its row.
   Result<std::string> GetBasePath() const;  // begins and ends with "/"
   Result<std::int64_t> GetWebPort() const;  // TOLVI_PORT wins
+  std::int64_t PanelPort(const AllSetting& settings) const { return port_ ? port_ : settings.WebPort; }
   Result<std::string> GetPanelGuid();  // drawn and stored at the first call
   Result<std::string> GetSecret();  // signs the login cookie; drawn and stored at the first call
   std::string ExternalSubscriptionHwid();  // the same; "" when it can't be stored
