@@ -306,6 +306,36 @@ std::string WrittenJson(const json::value& value) {
   return text;
 }
 
+std::string IndentJson(std::string_view text) {
+  std::string lines;
+  lines.reserve(text.size() * 3 / 2);
+  Form form{.Indent = 0};
+  const auto isBlank = [](char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; };
+  const auto isOpen = [&] { return !lines.empty() && (lines.back() == '{' || lines.back() == '['); };
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    const char c = text[at];
+    if (isBlank(c)) continue;
+    if (c == '}' || c == ']') {
+      --form.Indent;
+      if (!isOpen()) breakLine(lines, form);
+    } else if (isOpen()) {
+      breakLine(lines, form);
+    }
+    if (c == '{' || c == '[') ++form.Indent;
+    if (c == '"') {
+      const std::size_t start = at;
+      for (++at; text[at] != '"'; ++at)
+        if (text[at] == '\\') ++at;
+      lines += text.substr(start, at + 1 - start);
+      continue;
+    }
+    lines += c;
+    if (c == ',') breakLine(lines, form);
+    if (c == ':') lines += ' ';
+  }
+  return lines;
+}
+
 Result<std::vector<RawMember>> SplitJsonObject(std::string_view text) {
   TRY(CheckJson(text));
   Walk walk(text);

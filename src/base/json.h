@@ -37,6 +37,9 @@ void AppendJsonString(std::string& text, std::string_view value);
 // for each level, "<", ">" and "&" escaped, no line break at the end.
 std::string WrittenJson(const json::value& value);
 
+// Lays a text that is known to be JSON out in lines, two blanks for each level. Its values keep their bytes.
+std::string IndentJson(std::string_view text);
+
 // The members of an object as slices of the text, without parsing their values.
 struct RawMember {
   std::string Key;
