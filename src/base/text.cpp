@@ -58,3 +58,11 @@ std::string Quoted(std::string_view text) {
   }
   return result += '"';
 }
+
+std::string FormatTraffic(std::int64_t bytes) {
+  constexpr const char* units[] = {"B", "KB", "MB", "GB", "TB", "PB"};
+  auto amount = static_cast<double>(bytes);
+  std::size_t unit = 0;
+  for (; amount >= 1024 && unit < 5; ++unit) amount /= 1024;
+  return fmt::format("{:.2f}{}", amount, units[unit]);
+}

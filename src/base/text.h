@@ -13,3 +13,5 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
 
 // In double quotes, as messages name what somebody typed: quotes, backslashes and control characters escaped.
 std::string Quoted(std::string_view text);
+
+std::string FormatTraffic(std::int64_t bytes);  // "1.50KB"

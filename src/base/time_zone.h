@@ -20,8 +20,9 @@ struct CivilTime {
 
 class TimeZone {
  public:
-  TimeZone();  // the machine's own
+  TimeZone();  // the machine's own, or UTC when that is unknown
 
+  static TimeZone Utc();
   // "Local" is the machine's zone, "" is UTC.
   static Result<TimeZone> Load(std::string_view name);
 
@@ -35,7 +36,7 @@ class TimeZone {
 
  private:
   explicit TimeZone(const void* zone) : zone_(zone) {}
-  const void* zone_;  // lives as long as the process
+  const void* zone_;  // lives as long as the process, null for UTC
 };
 
 // "2026-01-31 14:05:09"

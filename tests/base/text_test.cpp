@@ -1,0 +1,23 @@
+#include "base/text.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(TextTest, FormatsTraffic) {
+  const struct {
+    std::int64_t bytes;
+    const char* text;
+  } cases[] = {
+      {0, "0.00B"}, {1023, "1023.00B"}, {1536, "1.50KB"}, {-2048, "-2048.00B"}, {INT64_MAX, "8192.00PB"}};
+  for (const auto& [bytes, text] : cases) EXPECT_EQ(FormatTraffic(bytes), text);
+}
+
+TEST(TextTest, Quotes) { EXPECT_EQ(Quoted("a\"b\\\n\x01ü"), R"("a\"b\\\n\x01ü")"); }
+
+TEST(TextTest, SplitsAndJoins) {
+  for (const char* text : {"", "a", "a,b", ",", "a,,"}) EXPECT_EQ(Join(Split(text, ','), ","), text);
+  EXPECT_EQ(Split("", ',').size(), 1u);
+}
+
+}  // namespace
