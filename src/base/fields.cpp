@@ -71,7 +71,8 @@ void write(std::string& text, const std::map<std::int64_t, double>& map) {
 
 template <class T>
 bool isEmpty(const T& value) {
-  if constexpr (requires { value.has_value(); }) return !value;
+  if constexpr (requires { value->empty(); }) return !value || value->empty();
+  else if constexpr (requires { value.has_value(); }) return !value;
   else if constexpr (requires { value.empty(); }) return value.empty();
   else if constexpr (std::is_same_v<T, RawJson>) return value.Text.empty();
   else return value == T();

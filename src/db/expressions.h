@@ -14,8 +14,9 @@ std::string GreatestExpr(const Handle& handle, const std::string& a, const std::
 // A member of a JSON expression as text.
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member);
 
-// "FROM inbounds, ..." with a row `client` for each client object in their settings. Settings that don't read
-// as JSON count as empty.
+// "FROM inbounds, ..." with a row `client` for each client object in their settings; its JSON is
+// `client.value`. Settings without a list of clients count as empty. (On PostgreSQL a text that isn't JSON at
+// all still fails the query.)
 std::string JSONClientsFromInbound(const Handle& handle);
 
 // "column IN ?" with one bound list, however long:
@@ -25,7 +26,12 @@ std::string InNumbers(const Handle& handle, const std::string& column);
 std::string List(const std::vector<std::string>& values);
 std::string List(const std::vector<std::int64_t>& values);
 
-// A part of a transaction that may fail without ending the whole of it.
+// Ends a query whose rows nobody else may change until the transaction ends. SQLite's transactions give that
+// for all rows.
+std::string ForUpdate(const Handle& handle);
+
+// A part of a transaction that may fail without ending the whole of it. Every failure that is only logged
+// goes through it: on PostgreSQL nothing after a failed statement would be stored.
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work);
 
 }  // namespace db

@@ -1,5 +1,5 @@
-// Tables and SQL made of a record's fields (base/fields.h). The first field is the key "id", which the
-// database gives, unless the record has a GivenKey: the number of leading columns that are its key then.
+// SQL made of a record's fields (base/fields.h). The first field is the key "id", which the database gives,
+// unless the record has a GivenKey: the number of leading columns that are its key then.
 //
 // CreatedAt and UpdatedAt are ordinary columns: whoever writes a row sets them.
 #pragma once
@@ -9,39 +9,54 @@
 
 namespace db {
 
+// What is the same for all records of a type, made once.
 struct Table {
-  const char* Name;
-  std::span<const Field> Fields;  // those without a column are passed over
+  Table(const char* name, std::span<const Field> fields, const void* blank, int givenKey = 0);
+
+  std::string Name;
+  std::vector<Field> Columns;  // the fields that are stored
   const void* Blank;  // a new record: its values are the columns' defaults
-  int GivenKey = 0;
+  int GivenKey;
+
+  std::string Select;  // "SELECT id, email FROM clients "
+  std::string Insert;  // "clients(email) VALUES"
+  std::string Update;  // "UPDATE clients SET email = ? WHERE id = ?"
 };
 
 template <class Record>
-Table TableOf() {
+const Table& TableOf() {
   static const Record blank;
-  if constexpr (requires { Record::GivenKey; })
-    return {Record::Table, Record::Fields(), &blank, Record::GivenKey};
-  return {Record::Table, Record::Fields(), &blank};
+  static const Table table = [] {
+    if constexpr (requires { Record::GivenKey; })
+      return Table(Record::Table, Record::Fields(), &blank, Record::GivenKey);
+    else return Table(Record::Table, Record::Fields(), &blank);
+  }();
+  return table;
 }
 
 inline constexpr ErrorKind NotFound;  // "record not found"
 
-// Creates the table and its indexes where they are missing.
-Result<void> CreateTable(Handle& handle, const Table& table);
+// How a column holds a member; borrows its text.
+Value StoredForm(const Field& field, const void* record);
 
 // The same as the templates below, for any record.
-std::string SelectSql(const Table& table);
 void Read(const Table& table, const Row& row, void* record);
-Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record);
-Result<void> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records);
+Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record,
+                            const std::string& conflict);
+Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records,
+                               const std::string& conflict);
 Result<std::int64_t> Save(Handle& handle, const Table& table, const void* record);
+
+// Rows of so many columns each, with few statements: into is "clients(email, enable) VALUES".
+Result<std::int64_t> InsertRows(Handle& handle, const std::string& into, std::size_t columns,
+                                std::span<const Value> values, const std::string& conflict);
 
 // Find<ClientRecord>(handle, "WHERE group_name = ? ORDER BY email", name)
 template <class Record, class... Args>
 Result<std::vector<Record>> Find(Handle& handle, const std::string& rest, const Args&... args) {
-  const Table table = TableOf<Record>();
+  const Table& table = TableOf<Record>();
   std::vector<Record> records;
-  TRY(handle.Run(SelectSql(table) + rest, std::array<Value, sizeof...(args)>{ToValue(args)...},
+  TRY(handle.Run(table.Select + rest, std::array<Value, sizeof...(args)>{ToValue(args)...},
                  [&](const Row& row) { Read(table, row, &records.emplace_back()); }));
   return records;
 }
@@ -54,18 +69,24 @@ Result<Record> First(Handle& handle, const std::string& rest, const Args&... arg
   return std::move(records.front());
 }
 
-// Answers the new row's id.
+// Answers the new row's id, or 0 when a conflict clause kept the row out.
 template <class Record>
-Result<std::int64_t> Insert(Handle& handle, const Record& record) {
-  return Insert(handle, TableOf<Record>(), &record);
+Result<std::int64_t> Insert(Handle& handle, const Record& record, const std::string& conflict = "") {
+  return Insert(handle, TableOf<Record>(), &record, conflict);
 }
 
-// Many rows with few statements.
+// Many rows with few statements; answers how many were written. A conflict clause tells what happens to rows
+// that exist already:
+//   InsertAll(write, receipts, "ON CONFLICT DO NOTHING")
+//   InsertAll(write, links, "ON CONFLICT(client_id, inbound_id) DO UPDATE SET "
+//                           "flow_override = excluded.flow_override")  // no key twice among the records
 template <class Record>
-Result<void> InsertAll(Handle& handle, const std::vector<Record>& records) {
+Result<std::int64_t> InsertAll(Handle& handle, const std::vector<Record>& records,
+                               const std::string& conflict = "") {
   std::vector<const void*> pointers;
+  pointers.reserve(records.size());
   for (const Record& record : records) pointers.push_back(&record);
-  return InsertAll(handle, TableOf<Record>(), pointers);
+  return InsertAll(handle, TableOf<Record>(), pointers, conflict);
 }
 
 // Writes every column of the row with the record's key; answers the number of changed rows.

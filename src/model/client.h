@@ -42,3 +42,10 @@ struct Client {
 
   static std::span<const Field> Fields();
 };
+
+std::int64_t KeepAliveSeconds(const Client& client);  // 0 when absent or a range
+std::string KeepAliveText(const Client& client);  // "" when absent
+
+// Earlier versions stored some numbers as texts: turns those of a client object into numbers and drops what
+// is none. Answers whether it changed anything.
+bool NormalizeLegacyClientFields(json::object& client);

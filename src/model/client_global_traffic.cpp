@@ -4,7 +4,7 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientGlobalTraffic::Id>("id", "id"),
       Column<&ClientGlobalTraffic::MasterGuid>("master_guid", "masterGuid"),
-      Column<&ClientGlobalTraffic::Email>("email", "email").Indexes(),
+      Column<&ClientGlobalTraffic::Email>("email", "email"),
       Column<&ClientGlobalTraffic::Up>("up", "up"),
       Column<&ClientGlobalTraffic::Down>("down", "down"),
       Column<&ClientGlobalTraffic::UpdatedAt>("updated_at", "updatedAt"),

@@ -1,5 +1,7 @@
 #include "model/client_record.h"
 
+#include "base/text.h"
+
 namespace {
 
 constexpr Field keepAlive = {
@@ -71,4 +73,99 @@ Result<void> ClientRecord::SetKeepAlive(const KeepAliveValue& value) {
   KeepAliveWhole = whole ? value.Seconds() : 0;
   KeepAliveRange = whole ? "" : value.Text;
   return {};
+}
+
+ClientRecord ToRecord(const Client& client) {
+  ClientRecord record{
+      .Email = client.Email,
+      .SubID = client.SubID,
+      .UUID = client.ID,
+      .Password = client.Password,
+      .Auth = client.Auth,
+      .Flow = client.Flow,
+      .Security = client.Security,
+      .ClientHostRuleIds = client.ClientHostRuleIds,
+      .PrivateKey = client.PrivateKey,
+      .PublicKey = client.PublicKey,
+      .AllowedIPs = Join(client.AllowedIPs, ","),
+      .PreSharedKey = client.PreSharedKey,
+      .ForwardedPorts = client.ForwardedPorts.value_or(""),
+      .Secret = client.Secret,
+      .AdTag = client.AdTag,
+      .LimitIP = client.LimitIP,
+      .TotalGB = client.TotalGB,
+      .ExpiryTime = client.ExpiryTime,
+      .Enable = client.Enable,
+      .TgID = client.TgID,
+      .Group = client.Group,
+      .Comment = client.Comment,
+      .Reset = client.Reset,
+      .ResetDay = client.ResetDay,
+      .ResetWeekday = client.ResetWeekday,
+      .ResetMax = client.ResetMax,
+      .TrafficReset = client.TrafficReset,
+      .TrafficResetDay = client.TrafficResetDay,
+      .CreatedAt = client.CreatedAt,
+      .UpdatedAt = client.UpdatedAt,
+  };
+  if (client.ReverseTag) record.Reverse.Text = CompactJson(json::object{{"tag", *client.ReverseTag}});
+  // A value that came from JSON always fits.
+  if (client.KeepAlive) (void)record.SetKeepAlive(*client.KeepAlive);
+  return record;
+}
+
+Client ToClient(const ClientRecord& record) {
+  Client client{
+      .ID = record.UUID,
+      .Security = record.Security,
+      .Password = record.Password,
+      .Flow = record.Flow,
+      .Auth = record.Auth,
+      .PrivateKey = record.PrivateKey,
+      .PublicKey = record.PublicKey,
+      .ClientHostRuleIds = record.ClientHostRuleIds,
+      .PreSharedKey = record.PreSharedKey,
+      .Secret = record.Secret,
+      .AdTag = record.AdTag,
+      .Email = record.Email,
+      .LimitIP = record.LimitIP,
+      .TotalGB = record.TotalGB,
+      .ExpiryTime = record.ExpiryTime,
+      .Enable = record.Enable,
+      .TgID = record.TgID,
+      .SubID = record.SubID,
+      .Group = record.Group,
+      .Comment = record.Comment,
+      .Reset = record.Reset,
+      .ResetDay = record.ResetDay,
+      .ResetWeekday = record.ResetWeekday,
+      .ResetMax = record.ResetMax,
+      .TrafficReset = record.TrafficReset,
+      .TrafficResetDay = record.TrafficResetDay,
+      .CreatedAt = record.CreatedAt,
+      .UpdatedAt = record.UpdatedAt,
+  };
+  if (!record.AllowedIPs.empty()) client.AllowedIPs = Split(record.AllowedIPs, ',');
+  if (!record.ForwardedPorts.empty()) client.ForwardedPorts = record.ForwardedPorts;
+  if (const KeepAliveValue keepAlive = record.KeepAlive(); !keepAlive.Text.empty())
+    client.KeepAlive = keepAlive;
+  if (const auto reverse = ParseJsonObject(record.Reverse.Text))
+    client.ReverseTag = FindText(*reverse, "tag");
+  return client;
+}
+
+HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids) {
+  if (!ids) return {};
+  std::vector<std::int64_t> kept;
+  for (const std::int64_t id : *ids)
+    if (id > 0 && std::ranges::find(kept, id) == kept.end()) kept.push_back(id);
+  return kept;
+}
+
+HostRuleIds EffectiveClientHostRuleIds(const Client& client) {
+  return NormalizeClientHostRuleIds(client.ClientHostRuleIds);
+}
+
+std::string EncodeClientHostRuleIds(const HostRuleIds& ids) {
+  return ids ? CompactJson(json::value_from(*ids)) : "null";
 }

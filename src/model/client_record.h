@@ -3,7 +3,7 @@
 
 #include "base/fields.h"
 #include "base/time.h"
-#include "model/keep_alive.h"
+#include "model/client.h"
 
 struct ClientRecord {
   std::int64_t Id = 0;
@@ -49,3 +49,14 @@ struct ClientRecord {
 
   static std::span<const Field> Fields();
 };
+
+// The client of an inbound's settings as a row, and back. The row's device limit is not part of a client.
+ClientRecord ToRecord(const Client& client);
+Client ToClient(const ClientRecord& record);
+
+// The hosts that a client is bound to: ids above 0, each once, in their order. An absent list stays absent, a
+// present one stays present when it becomes empty.
+using HostRuleIds = std::optional<std::vector<std::int64_t>>;
+HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids);
+HostRuleIds EffectiveClientHostRuleIds(const Client& client);
+std::string EncodeClientHostRuleIds(const HostRuleIds& ids);  // as the column holds them

@@ -3,7 +3,7 @@
 std::span<const Field> ClientTraffic::Fields() {
   static constexpr Field fields[] = {
       Column<&ClientTraffic::Id>("id", "id"),
-      Column<&ClientTraffic::InboundId>("inbound_id", "inboundId").Indexes(),
+      Column<&ClientTraffic::InboundId>("inbound_id", "inboundId"),
       Column<&ClientTraffic::Enable>("enable", "enable"),
       Column<&ClientTraffic::Email>("email", "email").Unique(),
       Key<&ClientTraffic::UUID>("uuid"),

@@ -1,5 +1,6 @@
 #include "store/schema.h"
 
+#include "db/schema.h"
 #include "model/api_token.h"
 #include "model/client_external_link.h"
 #include "model/client_global_traffic.h"
@@ -28,14 +29,27 @@
 namespace store {
 namespace {
 
+constexpr db::TableIndex indexes[] = {
+    {"idx_client_traffics_inbound", "client_traffics", "inbound_id"},
+    {"idx_client_traffics_renew", "client_traffics", "expiry_time, reset"},
+    {"idx_clients_email_lower", "clients", "LOWER(email)"},
+    {"idx_client_hwids_sub_hash", "client_hwids", "sub_id, hwid_hash", Index::Unique},
+    {"idx_node_email", "node_client_traffics", "node_id, email", Index::Unique},
+    {"idx_nodeip_guid_email", "node_client_ips", "node_guid, email", Index::Unique},
+    {"idx_client_global_email", "client_global_traffics", "email"},
+    {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
+    {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
+};
+
 template <class... Records>
-std::vector<db::Table> tablesOf() {
-  return {db::TableOf<Records>()...};
+std::span<const db::Table* const> tablesOf() {
+  static const db::Table* const tables[] = {&db::TableOf<Records>()...};
+  return tables;
 }
 
 }  // namespace
 
-std::vector<db::Table> Tables() {
+std::span<const db::Table* const> Tables() {
   return tablesOf<User, Setting, Inbound, ClientRecord, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
@@ -44,10 +58,10 @@ std::vector<db::Table> Tables() {
 
 Result<void> PrepareSchema(db::Database& database) {
   return database.Transaction([](db::Handle& transaction) -> Result<void> {
-    for (const db::Table& table : Tables())
-      if (auto created = db::CreateTable(transaction, table); !created)
-        return Wrap(std::move(created).error(), "table {}", table.Name);
-    return {};
+    // Panels that start at the same time take turns; SQLite's transactions do that by themselves.
+    if (transaction.IsPostgres())
+      TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext('panel schema'))"));
+    return db::PrepareTables(transaction, Tables(), indexes);
   });
 }
 

@@ -1,5 +1,6 @@
 #include "db/record.h"
 
+#include "db/schema.h"
 #include "support/database_test.h"
 
 namespace {
@@ -30,7 +31,8 @@ class RecordTest : public test::DatabaseTest {};
 
 TEST_P(RecordTest, SurvivesJsonAndTheTable) {
   db::Database database(Fresh());
-  ASSERT_TRUE(db::CreateTable(database, db::TableOf<Sample>()));
+  const db::Table* const tables[] = {&db::TableOf<Sample>()};
+  ASSERT_TRUE(db::PrepareTables(database, tables));
   for (const char* text : {
            R"({"id":1,"name":"a'b?","totalBytes":9007199254740993,"enable":false,"share":0.1,"nodeId":null})",
            R"({"id":2,"name":"","totalBytes":-1,"enable":true,"share":0,"nodeId":7})",

@@ -63,17 +63,13 @@ db::Source DatabaseTest::Fresh() {
 
 std::vector<std::string> Dump(db::Database& database) {
   std::vector<std::string> rows;
-  for (const db::Table& table : store::Tables()) {
+  for (const db::Table* table : store::Tables()) {
     const auto print = [&](const db::Row& row) {
-      std::string& text = rows.emplace_back(table.Name);
-      int column = 0;
-      for (const Field& field : table.Fields) {
-        if (!field.Column) continue;
+      std::string& text = rows.emplace_back(table->Name);
+      for (int column = 0; column < static_cast<int>(table->Columns.size()); ++column)
         text += fmt::format("|{}", row.IsNull(column) ? "NULL" : row.Text(column));
-        ++column;
-      }
     };
-    EXPECT_TRUE(database.Run(db::SelectSql(table), {}, print));
+    EXPECT_TRUE(database.Run(table->Select, {}, print));
   }
   std::ranges::sort(rows);
   return rows;

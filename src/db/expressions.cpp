@@ -1,0 +1,72 @@
+#include "db/expressions.h"
+
+#include "base/json.h"
+
+namespace db {
+namespace {
+
+constexpr std::int64_t largestCounter = 9'000'000'000'000'000'000;
+
+template <class T>
+std::string listOf(const std::vector<T>& values) {
+  std::string text = "[";
+  for (const T& value : values) {
+    if (text.size() > 1) text += ',';
+    if constexpr (std::is_integral_v<T>) text += std::to_string(value);
+    else AppendJsonString(text, value);
+  }
+  return text + "]";
+}
+
+}  // namespace
+
+std::string ClampedAddExpr(const Handle& handle, const std::string& column) {
+  return fmt::format("{}({} + ?, {})", handle.IsPostgres() ? "LEAST" : "MIN", column, largestCounter);
+}
+
+std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b) {
+  if (handle.IsPostgres()) return fmt::format("GREATEST({}::bigint, {}::bigint)", a, b);
+  return fmt::format("MAX({}, {})", a, b);
+}
+
+std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member) {
+  if (handle.IsPostgres()) return fmt::format("({} ->> '{}')", expression, member);
+  return fmt::format("JSON_EXTRACT({}, '$.{}')", expression, member);
+}
+
+std::string JSONClientsFromInbound(const Handle& handle) {
+  if (handle.IsPostgres())
+    return "FROM inbounds CROSS JOIN LATERAL jsonb_array_elements("
+           "CASE WHEN jsonb_typeof(NULLIF(inbounds.settings, '')::jsonb -> 'clients') = 'array' "
+           "THEN inbounds.settings::jsonb -> 'clients' ELSE '[]'::jsonb END) AS client(value)";
+  return "FROM inbounds JOIN JSON_EACH("
+         "CASE WHEN JSON_VALID(inbounds.settings) THEN "
+         "CASE WHEN JSON_TYPE(inbounds.settings, '$.clients') = 'array' "
+         "THEN JSON_EXTRACT(inbounds.settings, '$.clients') ELSE '[]' END "
+         "ELSE '[]' END) AS client ON client.type = 'object'";
+}
+
+std::string In(const Handle& handle, const std::string& column) {
+  return column + (handle.IsPostgres() ? " IN (SELECT json_array_elements_text(?::json))"
+                                       : " IN (SELECT value FROM json_each(?))");
+}
+
+std::string InNumbers(const Handle& handle, const std::string& column) {
+  return column + (handle.IsPostgres() ? " IN (SELECT json_array_elements_text(?::json)::bigint)"
+                                       : " IN (SELECT value FROM json_each(?))");
+}
+
+std::string List(const std::vector<std::string>& values) { return listOf(values); }
+std::string List(const std::vector<std::int64_t>& values) { return listOf(values); }
+
+std::string ForUpdate(const Handle& handle) { return handle.IsPostgres() ? " FOR UPDATE" : ""; }
+
+Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work) {
+  TRY(transaction.Execute("SAVEPOINT tolerated"));
+  Result<void> done = work();
+  if (!done) TRY(transaction.Execute("ROLLBACK TO SAVEPOINT tolerated"));
+  TRY(transaction.Execute("RELEASE SAVEPOINT tolerated"));
+  return done;
+}
+
+}  // namespace db

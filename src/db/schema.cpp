@@ -1,0 +1,132 @@
+#include "db/schema.h"
+
+namespace db {
+namespace {
+
+struct StoredColumn {
+  std::string Name;
+  bool Nullable = false;
+};
+using StoredTables = std::map<std::string, std::vector<StoredColumn>, std::less<>>;
+
+Result<StoredTables> storedTables(Handle& handle) {
+  const char* sql =
+      handle.IsPostgres()
+          ? "SELECT table_name, column_name, is_nullable = 'YES' FROM information_schema.columns "
+            "WHERE table_schema = current_schema()"
+          : "SELECT t.name, c.name, c.\"notnull\" = 0 FROM sqlite_schema AS t "
+            "JOIN pragma_table_info(t.name) AS c WHERE t.type = 'table'";
+  StoredTables tables;
+  for (auto& [table, column, nullable] : TRY((handle.Query<std::string, std::string, bool>(sql))))
+    tables[table].push_back({std::move(column), nullable});
+  return tables;
+}
+
+std::string quoted(std::string text) {
+  for (std::size_t at = 0; (at = text.find('\'', at)) != text.npos; at += 2) text.insert(at, 1, '\'');
+  return "'" + text + "'";
+}
+
+// The column's type and default, as both engines read them.
+std::string declare(const Field& field, const void* blank) {
+  constexpr const char* types[] = {"BIGINT", "TEXT", "BOOLEAN", "DOUBLE PRECISION", "BIGINT"};
+  const Member member = field.Of(blank);
+  if (std::holds_alternative<std::optional<std::int64_t>*>(member)) return "BIGINT";
+  const std::string type = member.index() < std::size(types) ? types[member.index()] : "TEXT";
+  const Value value = StoredForm(field, blank);
+  std::string text;
+  if (auto* number = std::get_if<std::int64_t>(&value)) text = std::to_string(*number);
+  else if (auto* real = std::get_if<double>(&value)) text = fmt::format("{}", *real);
+  else text = *TextOf(value);
+  return fmt::format("{} NOT NULL DEFAULT {}", type, quoted(std::move(text)));
+}
+
+Result<void> create(Handle& handle, const Table& table) {
+  const std::span columns(table.Columns);
+  std::string sql = table.GivenKey        ? ""
+                    : handle.IsPostgres() ? "id BIGSERIAL PRIMARY KEY"
+                                          : "id INTEGER PRIMARY KEY AUTOINCREMENT";
+  for (const Field& field : columns.subspan(table.GivenKey ? 0 : 1))
+    sql += fmt::format("{}{} {}", sql.empty() ? "" : ", ", field.Column, declare(field, table.Blank));
+  std::string keys;
+  for (const Field& field : columns.first(static_cast<std::size_t>(table.GivenKey)))
+    keys += fmt::format("{}{}", keys.empty() ? "" : ", ", field.Column);
+  if (!keys.empty()) sql += fmt::format(", PRIMARY KEY({})", keys);
+  TRY(handle.Execute(fmt::format("CREATE TABLE {}({})", table.Name, sql)));
+  return {};
+}
+
+// An addition to a counter that is null stays null, or jumps to the largest value.
+Result<void> complete(Handle& handle, const Table& table, const std::vector<StoredColumn>& stored) {
+  std::string changes;
+  std::string condition;
+  for (const Field& field : table.Columns) {
+    const auto found = std::ranges::find(stored, field.Column, &StoredColumn::Name);
+    if (found == stored.end()) {
+      TRY(handle.Execute(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table.Name, field.Column,
+                                     declare(field, table.Blank))));
+      continue;
+    }
+    const Member member = field.Of(table.Blank);
+    const bool isNumber =
+        std::holds_alternative<std::int64_t*>(member) || std::holds_alternative<double*>(member);
+    if (!found->Nullable || !isNumber || &field == &table.Columns.front()) continue;
+    changes += fmt::format("{}{} = COALESCE({}, 0)", changes.empty() ? "" : ", ", field.Column, field.Column);
+    condition += fmt::format("{}{} IS NULL", condition.empty() ? "" : " OR ", field.Column);
+  }
+  if (changes.empty()) return {};
+  TRY(handle.Execute(fmt::format("UPDATE {} SET {} WHERE {}", table.Name, changes, condition)));
+  return {};
+}
+
+Result<void> createIndex(Handle& handle, const TableIndex& index) {
+  TRY(handle.Execute(fmt::format("CREATE {} INDEX IF NOT EXISTS {} ON {}({})",
+                                 index.Kind == Index::Unique ? "UNIQUE" : "", index.Name, index.Table,
+                                 index.Columns)));
+  return {};
+}
+
+Result<void> prepare(Handle& handle, const Table& table, const StoredTables& stored,
+                     std::span<const TableIndex> indexes) {
+  if (auto found = stored.find(table.Name); found != stored.end())
+    TRY(complete(handle, table, found->second));
+  else TRY(create(handle, table));
+  for (const Field& field : table.Columns) {
+    if (field.Indexed == Index::None) continue;
+    const std::string name = fmt::format("idx_{}_{}", table.Name, field.Column);
+    TRY(createIndex(handle, {name.c_str(), table.Name.c_str(), field.Column, field.Indexed}));
+  }
+  for (const TableIndex& index : indexes)
+    if (table.Name == index.Table) TRY(createIndex(handle, index));
+  return {};
+}
+
+}  // namespace
+
+Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
+                           std::span<const TableIndex> indexes) {
+  const StoredTables stored = TRY(storedTables(transaction));
+  for (const Table* table : tables)
+    if (auto prepared = prepare(transaction, *table, stored, indexes); !prepared)
+      return Wrap(std::move(prepared).error(), "table {}", table->Name);
+  return {};
+}
+
+Result<bool> HasTable(Handle& handle, const std::string& table) {
+  return TRY(storedTables(handle)).contains(table);
+}
+
+Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column) {
+  const StoredTables tables = TRY(storedTables(handle));
+  const auto found = tables.find(table);
+  return found != tables.end() &&
+         std::ranges::find(found->second, column, &StoredColumn::Name) != found->second.end();
+}
+
+Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column) {
+  if (TRY(HasColumn(handle, table, column)))
+    TRY(handle.Execute(fmt::format("ALTER TABLE {} DROP COLUMN {}", table, column)));
+  return {};
+}
+
+}  // namespace db

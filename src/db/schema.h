@@ -1,0 +1,24 @@
+// Brings the tables in a database to what the records say, also those that an older version made.
+#pragma once
+
+#include "db/record.h"
+
+namespace db {
+
+struct TableIndex {
+  const char* Name;
+  const char* Table;
+  const char* Columns;  // "node_id, email", or an expression
+  Index Kind = Index::Plain;
+};
+
+// Creates missing tables, columns and indexes, and turns stored nulls of numbers into 0. Drops, renames and
+// retypes nothing. Columns that a record indexes by itself get the index idx_TABLE_COLUMN.
+Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
+                           std::span<const TableIndex> indexes = {});
+
+Result<bool> HasTable(Handle& handle, const std::string& table);
+Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column);
+Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);  // if it exists
+
+}  // namespace db

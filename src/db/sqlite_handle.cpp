@@ -1,0 +1,40 @@
+#include "db/sqlite_handle.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <sys/stat.h>
+
+namespace db {
+
+Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
+  sqlite3* opened = nullptr;
+  const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
+  const int code = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
+  SqliteHandle handle(opened);
+  if (code != SQLITE_OK) return Fail("open {}: {}", path, sqlite3_errstr(code));
+  sqlite3_busy_timeout(opened, 10'000);
+  // Even the own file may once have been somebody's upload.
+  sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+  if (origin == SqliteOrigin::Foreign) {
+    sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
+    sqlite3_limit(opened, SQLITE_LIMIT_ATTACHED, 0);
+  }
+  return handle;
+}
+
+// Without a descriptor, see the header.
+Result<bool> CreateSqliteFile(const std::string& path) {
+  if (mknod(path.c_str(), S_IFREG | 0600, 0) == 0) return true;
+  if (errno == EEXIST) return false;
+  return Fail("create {}: {}", path, std::strerror(errno));
+}
+
+Result<SqliteStatement> PrepareSqlite(sqlite3* handle, std::string_view sql) {
+  sqlite3_stmt* statement = nullptr;
+  if (sqlite3_prepare_v2(handle, sql.data(), static_cast<int>(sql.size()), &statement, nullptr) != SQLITE_OK)
+    return Fail("{}", sqlite3_errmsg(handle));
+  return SqliteStatement(statement);
+}
+
+}  // namespace db
