@@ -1,7 +1,7 @@
 // Hands events from whoever notices something to whoever tells people about it.
 //
-// Publishing never waits: an event that finds a full queue is dropped with a warning. Each subscriber has one
-// worker, which gets the events in order.
+// Publishing never waits. Each subscriber has a queue of 64 events and one worker, which gets them in order;
+// an event that finds the queue full is dropped with a warning. Any thread may use it.
 #pragma once
 
 #include <any>
@@ -29,9 +29,11 @@ class EventBus {
 
   // Replaces an earlier subscriber of that id.
   void Subscribe(const std::string& id, Handler handler);
+
+  // Drops what is queued. A handler that runs is not waited for, so let it own what it uses.
   void Unsubscribe(const std::string& id);
 
-  // Waits at most 5 s for running handlers.
+  // No handler begins afterwards. Waits at most 5 s for running ones.
   void Stop();
 
  private:

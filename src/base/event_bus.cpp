@@ -1,0 +1,100 @@
+#include "base/event_bus.h"
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "base/logger.h"
+#include "base/panic.h"
+
+namespace {
+
+constexpr std::size_t longestQueue = 64;
+
+struct Subscriber {
+  EventBus::Handler handler;
+  std::deque<Event> queue;
+  bool ended = false;
+  std::condition_variable changed;
+};
+
+void handle(const Subscriber& subscriber, const Event& event) {
+  if (const auto panic = CatchPanic([&] { subscriber.handler(event); }))
+    logger::Error("eventbus: subscriber panicked on {}: {}\n{}", event.Type, panic->Text, panic->Stack);
+}
+
+}  // namespace
+
+struct EventBus::State {
+  Clock clock;
+  std::mutex mutex;
+  bool stopped = false;
+  std::map<std::string, std::shared_ptr<Subscriber>> subscribers;
+  int workers = 0;
+  std::condition_variable idle;
+
+  void work(Subscriber& subscriber) {
+    std::unique_lock lock(mutex);
+    for (;;) {
+      subscriber.changed.wait(lock, [&] { return subscriber.ended || !subscriber.queue.empty(); });
+      if (subscriber.ended) break;
+      const Event event = std::move(subscriber.queue.front());
+      subscriber.queue.pop_front();
+      lock.unlock();
+      handle(subscriber, event);
+      lock.lock();
+    }
+    if (--workers == 0) idle.notify_all();
+  }
+
+  void end(const std::string& id) {
+    const auto found = subscribers.find(id);
+    if (found == subscribers.end()) return;
+    found->second->ended = true;
+    found->second->changed.notify_one();
+    subscribers.erase(found);
+  }
+};
+
+EventBus::EventBus(Clock clock) : state_(std::make_shared<State>()) { state_->clock = std::move(clock); }
+
+EventBus::~EventBus() { Stop(); }
+
+void EventBus::Publish(Event event) {
+  if (!event.Timestamp) event.Timestamp = state_->clock();
+  const std::lock_guard lock(state_->mutex);
+  for (const auto& [id, subscriber] : state_->subscribers) {
+    if (subscriber->queue.size() >= longestQueue) {
+      logger::Warning("eventbus: subscriber {} queue full, dropping {}", id, event.Type);
+      continue;
+    }
+    subscriber->queue.push_back(event);
+    subscriber->changed.notify_one();
+  }
+}
+
+void EventBus::Subscribe(const std::string& id, Handler handler) {
+  const std::lock_guard lock(state_->mutex);
+  state_->end(id);
+  if (state_->stopped) return;
+  auto subscriber = std::make_shared<Subscriber>();
+  subscriber->handler = std::move(handler);
+  // A handler may outlast the bus, so the worker is nobody's to join and shares what it uses.
+  std::thread([state = state_, subscriber] { state->work(*subscriber); }).detach();
+  ++state_->workers;
+  state_->subscribers.emplace(id, std::move(subscriber));
+}
+
+void EventBus::Unsubscribe(const std::string& id) {
+  const std::lock_guard lock(state_->mutex);
+  state_->end(id);
+}
+
+void EventBus::Stop() {
+  std::unique_lock lock(state_->mutex);
+  state_->stopped = true;
+  while (!state_->subscribers.empty()) state_->end(std::string(state_->subscribers.begin()->first));
+  state_->idle.wait_for(lock, std::chrono::seconds(5), [&] { return state_->workers == 0; });
+}

@@ -1,0 +1,26 @@
+// Lets the same notice pass only once in a while. Any thread may use it.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "base/time.h"
+
+class RateLimiter {
+ public:
+  RateLimiter(std::chrono::milliseconds cooldown, Clock clock)
+      : cooldown_(cooldown.count()), clock_(std::move(clock)) {}
+
+  // False when the type was allowed for this source less than a cooldown ago.
+  bool Allow(const std::string& type, const std::string& source);
+
+ private:
+  void prune(UnixMs now);
+
+  const UnixMs cooldown_;
+  const Clock clock_;
+  std::mutex mutex_;
+  std::map<std::string, UnixMs> allowed_;
+  UnixMs pruned_ = 0;
+};
