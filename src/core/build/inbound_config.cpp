@@ -1,0 +1,126 @@
+#include "core/build/inbound_config.h"
+
+#include "base/text.h"
+#include "model/keep_alive.h"
+
+namespace core {
+namespace {
+
+constexpr int hysteriaVersion = 2;
+
+void renameMember(json::object& object, std::string_view from, std::string_view to) {
+  const json::value* old = object.if_contains(from);
+  if (!old) return;
+  object.insert_or_assign(to, json::value(*old));
+  object.erase(from);
+}
+
+template <class Change>
+void forEachClient(json::object& settings, Change change) {
+  if (json::array* clients = FindArray(settings, "clients"))
+    for (json::value& client : *clients)
+      if (json::object* object = client.if_object()) change(*object);
+}
+
+std::int64_t keepAliveSeconds(const json::object& client) {
+  const json::value* value = client.if_contains("keepAlive");
+  if (value && value->is_int64()) return value->get_int64();
+  return KeepAliveValue{std::string(FindText(client, "keepAlive"))}.Seconds();
+}
+
+json::object wireguardPeer(const json::object& client) {
+  json::object peer{{"email", FindText(client, "email")}, {"level", 0}};
+  for (const std::string_view key : {"publicKey", "preSharedKey"})
+    if (const std::string_view text = FindText(client, key); !text.empty()) peer[key] = text;
+  if (const json::array* ips = FindArray(client, "allowedIPs"); ips && !ips->empty())
+    peer["allowedIPs"] = *ips;
+  if (const std::int64_t seconds = keepAliveSeconds(client); seconds > 0) peer["keepAlive"] = seconds;
+  return peer;
+}
+
+void clientsToPeers(json::object& settings) {
+  if (!settings.contains("clients")) return;
+  json::array peers;
+  forEachClient(settings, [&](const json::object& client) {
+    const json::value* enable = client.if_contains("enable");
+    if (!enable || *enable != false) peers.push_back(wireguardPeer(client));
+  });
+  settings["peers"] = std::move(peers);
+  settings.erase("clients");
+}
+
+// Only clients read these, but the core's loader refuses some of their values all the same.
+void dropClientSideXhttp(json::object& stream) {
+  json::object* xhttp = FindObject(stream, "xhttpSettings");
+  if (!xhttp) return;
+  for (json::object* object : {FindObject(*xhttp, "extra"), xhttp})
+    for (const std::string_view key :
+         {"headers", "xmux", "downloadSettings", "scMinPostsIntervalMs", "uplinkChunkSize", "noGRPCHeader"})
+      if (object) object->erase(key);
+}
+
+// Blank texts stand for an empty object.
+Result<json::object> readDocument(const RawJson& document) {
+  if (Trim(document.Text).empty()) return json::object();
+  return ParseJsonObject(document.Text);
+}
+
+std::string quoted(std::string_view text) {
+  std::string json;
+  AppendJsonString(json, text);
+  return json;
+}
+
+}  // namespace
+
+bool HealShadowsocksClientMethods(json::object& settings) {
+  const std::string stored(FindText(settings, "method"));
+  const std::string method = stored == "none" || stored == "plain" ? "chacha20-ietf-poly1305" : stored;
+  if (method.empty()) return false;
+  bool changed = method != stored;
+  settings["method"] = method;
+  const bool clientsHaveNone = method.starts_with("2022-blake3-");
+  forEachClient(settings, [&](json::object& client) {
+    if (clientsHaveNone) {
+      changed |= client.erase("method") > 0;
+    } else if (FindText(client, "method") != method) {
+      client["method"] = method;
+      changed = true;
+    }
+  });
+  return changed;
+}
+
+void ToCoreForm(std::string_view protocol, json::object& settings, json::object& stream) {
+  if (protocol == "vless") settings.erase("encryption");
+  if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
+  if (protocol == "masque")
+    forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
+  if (protocol == "wireguard") clientsToPeers(settings);
+  if (protocol == "shadowsocks") HealShadowsocksClientMethods(settings);
+  if (protocol == "hysteria") {
+    settings["version"] = hysteriaVersion;
+    if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
+      (*hysteria)["version"] = hysteriaVersion;
+  }
+  dropClientSideXhttp(stream);
+}
+
+InboundConfig GenXrayInboundConfig(const Inbound& inbound) {
+  InboundConfig config{.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},
+                       .Port = inbound.Port,
+                       .Protocol = inbound.Protocol,
+                       .Tag = inbound.Tag};
+  if (CheckJson(inbound.Sniffing.Text)) config.Sniffing = inbound.Sniffing;
+
+  Result<json::object> settings = readDocument(inbound.Settings);
+  Result<json::object> stream = readDocument(inbound.StreamSettings);
+  json::object none;
+  ToCoreForm(inbound.Protocol, settings ? *settings : none, stream ? *stream : none);
+  config.Settings.Text = settings ? SortedJson(*std::move(settings)) : quoted(inbound.Settings.Text);
+  if (!stream) config.StreamSettings.Text = quoted(inbound.StreamSettings.Text);
+  else if (!stream->empty()) config.StreamSettings.Text = SortedJson(*std::move(stream));
+  return config;
+}
+
+}  // namespace core
