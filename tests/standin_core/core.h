@@ -1,0 +1,82 @@
+// A core while it runs: its inbounds, outbounds, users, counters and connections.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "standin_core/control.h"
+#include "standin_core/routing.h"
+#include "standin_core/socks.h"
+
+namespace standin {
+
+class Core {
+ public:
+  Core(json::object document, Control& control);
+
+  // Fails on a port that is taken. `apiPort` is where the API really listens; the inbound that is routed to
+  // it leads there.
+  Result<void> Start(std::int64_t apiPort);
+
+  Result<void> AddInbound(const json::object& inbound);
+  Result<void> RemoveInbound(const std::string& tag);
+  Result<void> AddOutbound(const json::object& outbound);
+  void RemoveOutbound(const std::string& tag);
+
+  // The account's type is its message's full name.
+  Result<void> AddUser(const std::string& tag, const std::string& email, const std::string& accountType);
+  Result<void> RemoveUser(const std::string& tag, const std::string& email);
+
+  Result<void> LoadRules(const json::object& routing, bool append);
+  Result<Way> TestRoute(const Flow& flow) const;
+  struct Balancer {
+    std::string Override;
+    std::vector<std::string> Selected;
+  };
+  Result<Balancer> GetBalancer(const std::string& tag) const;
+  Result<void> OverrideBalancer(const std::string& tag, const std::string& target);
+
+  std::vector<std::pair<std::string, std::int64_t>> Counters();
+  std::map<std::string, std::map<std::string, std::int64_t>> Online() const;  // email to address to second
+  bool ServesApi(const std::string& service) const;
+  void DropApiConnections();
+
+ private:
+  struct Inbound {
+    json::object Settings;
+    std::string Protocol;
+    std::multiset<std::string> Users;
+    std::shared_ptr<Socket> Listener;
+  };
+
+  Result<void> listen(const std::string& tag, const json::object& config, Inbound& inbound);
+  void accept(const std::string& tag, const std::shared_ptr<Socket>& listener);
+  void serve(const std::string& tag, const Socket& client);
+  void serveSocks(const Inbound& inbound, Flow flow, const Socket& client);
+  void carry(const Flow& flow, const Socket& client, const std::function<void(bool)>& answer);
+  void carryToApi(const Socket& client);
+  Socket dial(const Way& way, const Flow& flow) const;
+  Result<Inbound*> findUsers(const std::string& tag);
+
+  Way route(const Flow& flow) const;
+  std::vector<std::string> outboundTags() const;
+  Count counter(std::string kind, const std::string& name, std::string direction, const Flow& flow);
+  bool counts(const std::string& kind, const std::string& what, const std::string& level) const;
+  void logAccess(const Flow& flow, const Way& way, const Socket& client) const;
+
+  const json::object document_;
+  Control& control_;
+  std::int64_t apiPort_ = 0;
+
+  mutable std::mutex mutex_;
+  std::map<std::string, Inbound> inbounds_;
+  std::vector<json::object> outbounds_;
+  Routing routing_;
+  std::map<std::string, std::int64_t> counters_;
+  std::map<std::string, std::multiset<std::string>> online_;  // email to addresses
+  std::set<int> apiConnections_;
+};
+
+}  // namespace standin

@@ -1,0 +1,101 @@
+#include "standin_core/routing.h"
+
+#include <arpa/inet.h>
+
+#include "base/text.h"
+
+namespace standin {
+namespace {
+
+std::string addressBytes(const std::string& text) {
+  char bytes[16];
+  if (inet_pton(AF_INET, text.c_str(), bytes) == 1) return {bytes, 4};
+  if (inet_pton(AF_INET6, text.c_str(), bytes) == 1) return {bytes, 16};
+  return "";
+}
+
+bool inRange(const std::string& host, const std::string& range) {
+  const std::size_t slash = range.find('/');
+  const std::string address = addressBytes(host);
+  const std::string network = addressBytes(range.substr(0, slash));
+  if (address.empty() || address.size() != network.size()) return false;
+  const int bits =
+      slash == range.npos ? 8 * static_cast<int>(network.size()) : std::stoi(range.substr(slash + 1));
+  for (int bit = 0; bit < bits; ++bit)
+    if ((address[bit / 8] ^ network[bit / 8]) & (0x80 >> bit % 8)) return false;
+  return true;
+}
+
+bool isDomain(const std::string& host, std::string_view pattern) {
+  if (pattern.starts_with("full:")) return host == pattern.substr(5);
+  if (!pattern.starts_with("domain:")) return pattern.find(':') == pattern.npos && host.contains(pattern);
+  pattern.remove_prefix(7);
+  return host == pattern || host.ends_with("." + std::string(pattern));
+}
+
+bool hasPort(std::int64_t port, const std::string& list) {
+  for (const std::string& part : Split(list, ',')) {
+    const std::vector<std::string> ends = Split(part, '-');
+    if (std::stoll(ends.front()) <= port && port <= std::stoll(ends.back())) return true;
+  }
+  return false;
+}
+
+template <class Test>
+bool holds(const json::object& rule, std::string_view key, Test test) {
+  return !rule.contains(key) || std::ranges::any_of(Texts(rule, key), test);
+}
+
+bool matches(const json::object& rule, const Flow& flow) {
+  const auto is = [](const std::string& value) {
+    return [&value](const auto& text) { return text == value; };
+  };
+  const auto network = [&](const std::string& text) { return text.contains(flow.Network); };
+  const auto domain = [&](const std::string& text) { return isDomain(flow.Host, text); };
+  const auto range = [&](const std::string& text) { return inRange(flow.Host, text); };
+  const json::value* port = rule.if_contains("port");
+  const std::string ports = !port               ? ""
+                            : port->is_string() ? std::string(port->get_string())
+                                                : CompactJson(*port);
+  return holds(rule, "inboundTag", is(flow.InboundTag)) && holds(rule, "user", is(flow.User)) &&
+         holds(rule, "protocol", is(flow.Protocol)) && holds(rule, "network", network) &&
+         holds(rule, "domain", domain) && holds(rule, "ip", range) &&
+         (ports.empty() || hasPort(flow.Port, ports));
+}
+
+}  // namespace
+
+void Routing::Load(const json::object& section) {
+  rules_.clear();
+  balancers_.clear();
+  Overrides.clear();
+  for (const json::object* rule : Objects(section, "rules")) rules_.push_back(*rule);
+  for (const json::object* balancer : Objects(section, "balancers"))
+    balancers_[std::string(FindText(*balancer, "tag"))] = Texts(*balancer, "selector");
+}
+
+std::vector<std::string> Routing::Selected(const std::string& balancer,
+                                           const std::vector<std::string>& outboundTags) const {
+  std::vector<std::string> selected;
+  const auto found = balancers_.find(balancer);
+  if (found == balancers_.end()) return selected;
+  for (const std::string& tag : outboundTags)
+    if (std::ranges::any_of(found->second, [&](const auto& start) { return tag.starts_with(start); }))
+      selected.push_back(tag);
+  return selected;
+}
+
+std::optional<Way> Routing::Find(const Flow& flow, const std::vector<std::string>& outboundTags) const {
+  for (const json::value& rule : rules_) {
+    if (!matches(rule.get_object(), flow)) continue;
+    const std::string balancer(FindText(rule, "balancerTag"));
+    if (balancer.empty()) return Way{std::string(FindText(rule, "outboundTag")), {}};
+    if (const auto forced = Overrides.find(balancer); forced != Overrides.end())
+      return Way{forced->second, {balancer}};
+    const std::vector<std::string> selected = Selected(balancer, outboundTags);
+    if (!selected.empty()) return Way{selected.front(), {balancer}};
+  }
+  return std::nullopt;
+}
+
+}  // namespace standin
