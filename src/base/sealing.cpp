@@ -1,11 +1,9 @@
 #include "base/sealing.h"
 
-#include <fstream>
-#include <sstream>
-
 #include <openssl/evp.h>
 
 #include "base/encoding.h"
+#include "base/files.h"
 #include "base/json.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -72,11 +70,7 @@ Result<std::string> readKey(std::string_view id, std::string_view text) {
 
 // {"active": "2026", "keys": {"2025": "...", "2026": "..."}}
 Result<Codec> readKeyFile(const std::string& path) {
-  std::ifstream file(path);
-  if (!file) return Fail("can't read the key file {}", path);
-  std::ostringstream text;
-  text << file.rdbuf();
-  const json::value document = TRY(ParseJson(text.str()));
+  const json::value document = TRY(ParseJson(TRY(ReadFile(path))));
   std::string active(FindText(document, "active"));
   std::map<std::string, std::string> keys;
   if (const json::object* members = FindObject(document, "keys")) {

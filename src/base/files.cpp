@@ -1,0 +1,85 @@
+#include "base/files.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/random.h"
+
+namespace {
+
+class File {
+ public:
+  File(const std::string& path, int flags, unsigned mode = 0)
+      : descriptor_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
+  ~File() {
+    if (descriptor_ >= 0) ::close(descriptor_);
+  }
+  File(const File&) = delete;
+
+  int Descriptor() const { return descriptor_; }
+
+ private:
+  int descriptor_;
+};
+
+tl::unexpected<Error> failure(std::string_view action, const std::string& path) {
+  const std::string text = fmt::format("{} {}: {}", action, path, std::strerror(errno));
+  return errno == ENOENT ? FailAs(FileMissing, "{}", text) : Fail("{}", text);
+}
+
+bool writeAll(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = ::write(file, bytes.data(), bytes.size());
+    if (written < 0 && errno != EINTR) return false;
+    if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return ::fsync(file) == 0;
+}
+
+}  // namespace
+
+Result<std::string> ReadFile(const std::string& path) {
+  const File file(path, O_RDONLY);
+  if (file.Descriptor() < 0) return failure("open", path);
+  struct stat status {};
+  ::fstat(file.Descriptor(), &status);
+  std::string bytes;
+  bytes.resize(std::max(static_cast<std::size_t>(status.st_size) + 1, std::size_t{4096}));  // /proc says 0
+  for (std::size_t size = 0;;) {
+    const ssize_t got = ::read(file.Descriptor(), bytes.data() + size, bytes.size() - size);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) return failure("read", path);
+    size += static_cast<std::size_t>(got);
+    if (got == 0) {
+      bytes.resize(size);
+      return bytes;
+    }
+    if (size == bytes.size()) bytes.resize(2 * size);
+  }
+}
+
+Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode) {
+  const std::string fresh = path + "." + RandomLowerText(8) + ".tmp";
+  const File file(fresh, O_WRONLY | O_CREAT | O_EXCL, mode);
+  if (file.Descriptor() < 0) return failure("create", fresh);
+  if (writeAll(file.Descriptor(), bytes) && ::rename(fresh.c_str(), path.c_str()) == 0) return {};
+  auto error = failure("write", path);
+  ::unlink(fresh.c_str());
+  return error;
+}
+
+Result<void> MakeFolder(const std::string& path) {
+  for (std::size_t end = 0; end != path.npos;) {
+    end = path.find('/', end + 1);
+    const std::string folder = path.substr(0, end);
+    if (::mkdir(folder.c_str(), 0770) != 0 && errno != EEXIST) return failure("create", folder);
+  }
+  struct stat status {};
+  if (::stat(path.c_str(), &status) == 0 && !S_ISDIR(status.st_mode))
+    return Fail("create {}: a file of that name exists", path);
+  return {};
+}

@@ -1,0 +1,17 @@
+// Whole files, read and written at once.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+inline constexpr ErrorKind FileMissing;
+
+Result<std::string> ReadFile(const std::string& path);
+
+// The file has its old content or the new one, never a part, also after a crash.
+Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode = 0644);
+
+// With its parents; those that are missing get the rights 0770.
+Result<void> MakeFolder(const std::string& path);

@@ -1,0 +1,100 @@
+#include "base/log_file.h"
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+#include <fcntl.h>
+#include <fmt/chrono.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/compression.h"
+#include "base/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void compress(const fs::path& backup) {
+  const auto bytes = ReadFile(backup);
+  if (bytes && WriteFile(backup.string() + ".gz", GzipCompress(*bytes), 0640)) fs::remove(backup);
+}
+
+// Compresses what isn't yet, also of an earlier run, and removes what is too old or too much.
+void tidy(const std::string& folder, const std::string& name, const LogFile::Limits& limits) {
+  std::vector<fs::path> backups;
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    const std::string file = entry.path().filename();
+    if (!file.starts_with(name + "-")) continue;
+    if (file.ends_with(".log")) compress(entry.path());
+    if (file.ends_with(".log")) backups.push_back(entry.path().string() + ".gz");
+    else if (file.ends_with(".log.gz")) backups.push_back(entry.path());
+  }
+  std::ranges::sort(backups, std::greater());  // the names tell the time
+  const auto oldest = fs::file_time_type::clock::now() - limits.Age;
+  std::error_code ignored;
+  for (std::size_t i = 0; i < backups.size(); ++i)
+    if (i >= limits.Backups || fs::last_write_time(backups[i], ignored) < oldest)
+      fs::remove(backups[i], ignored);
+}
+
+}  // namespace
+
+LogFile::LogFile(std::string folder, std::string name, const Limits& limits)
+    : folder_(std::move(folder)), name_(std::move(name)), limits_(limits) {}
+
+LogFile::~LogFile() {
+  if (file_ >= 0) ::close(file_);
+}
+
+Result<std::unique_ptr<LogFile>> LogFile::Open(const std::string& folder, const std::string& name,
+                                               const Limits& limits) {
+  TRY(MakeFolder(folder));
+  std::unique_ptr<LogFile> file(new LogFile(folder, name, limits));
+  TRY(file->open());
+  return file;
+}
+
+std::string LogFile::path() const { return fs::path(folder_) / (name_ + ".log"); }
+
+Result<void> LogFile::open() {
+  file_ = ::open(path().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
+  if (file_ < 0) return Fail("open {}: {}", path(), std::strerror(errno));
+  struct stat status {};
+  ::fstat(file_, &status);
+  size_ = static_cast<std::size_t>(status.st_size);
+  return {};
+}
+
+void LogFile::Write(std::string_view line) {
+  if (size_ + line.size() > limits_.Size && size_ > 0) rotate();
+  while (file_ >= 0 && !line.empty()) {
+    const ssize_t written = ::write(file_, line.data(), line.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return;  // the disk is full; there is nobody to tell
+    size_ += static_cast<std::size_t>(written);
+    line.remove_prefix(static_cast<std::size_t>(written));
+  }
+}
+
+void LogFile::rotate() {
+  using namespace std::chrono;
+  if (file_ >= 0) ::close(file_);
+  const auto now = time_point_cast<microseconds>(system_clock::now());
+  const auto backup = fmt::format("{}-{:%Y-%m-%dT%H-%M-%S}.{:06}.log", name_, fmt::gmtime(now),
+                                  now.time_since_epoch().count() % 1'000'000);
+  std::error_code error;
+  fs::rename(path(), fs::path(folder_) / backup, error);
+  if (!open()) return;
+  if (error) {
+    size_ = 0;  // tries again when as much has been added
+    return;
+  }
+  tidying_ = std::jthread([folder = folder_, name = name_, limits = limits_] {
+    try {
+      tidy(folder, name, limits);
+    } catch (const fs::filesystem_error&) {  // the next turn tries again
+    }
+  });
+}

@@ -1,0 +1,98 @@
+#include "base/logger.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/log_file.h"
+#include "base/text.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+// The message and its level, without the time.
+std::string withoutTime(const std::string& line) { return line.substr(20); }
+
+std::vector<std::string> filesIn(const std::string& folder) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    names.push_back(entry.path().filename());
+  std::ranges::sort(names);
+  return names;
+}
+
+TEST(LoggerTest, KeepsEveryLevelAndAnswersTheNewestFirst) {
+  logger::Error("first: {}", 1);
+  logger::Debug("second\r\n\n");
+  logger::Notice("third");
+  const auto logs = logger::GetLogs(3, "debug");
+  ASSERT_EQ(logs.size(), 3u);
+  EXPECT_EQ(withoutTime(logs[0]), "NOTICE - third");
+  EXPECT_EQ(withoutTime(logs[1]), "DEBUG - second");
+  EXPECT_EQ(logs[0].substr(4, 1) + logs[0].substr(10, 1) + logs[0].substr(13, 1), "/ :");
+  for (const char* level : {"ERROR", "error", "unknown", ""})
+    EXPECT_EQ(withoutTime(logger::GetLogs(1, level).at(0)), "ERROR - first: 1") << level;
+}
+
+TEST(LoggerTest, ForgetsTheOldestLines) {
+  for (int i = 0; i < 10'250; ++i) logger::Debug("{}", i);
+  const auto logs = logger::GetLogs(20'000, "DEBUG");
+  ASSERT_EQ(logs.size(), 10'240u);
+  EXPECT_TRUE(logs.back().ends_with(" - 10"));
+}
+
+TEST(LoggerTest, FileBeginsWithTheRing) {
+  const test::TemporaryFolder folder;
+  logger::Debug("before");
+  logger::OpenFile(folder / "a/b");
+  logger::Debug("after");
+  logger::CloseFile();
+  logger::Debug("too late");
+  const auto lines = Split(*ReadFile(folder / "a/b/korvo.log"), '\n');
+  ASSERT_GE(lines.size(), 3u);
+  EXPECT_EQ(withoutTime(lines[lines.size() - 3]), "DEBUG - before");
+  EXPECT_EQ(withoutTime(lines[lines.size() - 2]), "DEBUG - after");
+
+  logger::OpenFile("/proc/nowhere");
+  logger::Debug("goes on");
+}
+
+TEST(LogFileTest, MovesAsideWhenFull) {
+  const test::TemporaryFolder folder;
+  const LogFile::Limits limits{.Size = 100, .Backups = 2};
+  const std::string line(59, 'x');
+  for (int i = 0; i < 3; ++i) {  // opened again, as after a restart
+    const auto file = LogFile::Open(folder.Path(), "test", limits);
+    ASSERT_TRUE(file) << file.error().Text;
+    (*file)->Write(line + "\n");
+    (*file)->Write(line + "\n");
+  }
+  const auto names = filesIn(folder.Path());
+  ASSERT_EQ(names.size(), 3u);
+  EXPECT_TRUE(names[0].starts_with("test-20") && names[0].ends_with(".log.gz")) << names[0];
+  EXPECT_EQ(names[2], "test.log");
+  EXPECT_EQ(*ReadFile(folder / "test.log"), line + "\n");
+  EXPECT_TRUE(ReadFile(folder / names[1])->starts_with("\x1f\x8b"));
+}
+
+TEST(LogFileTest, RemovesOldBackupsAndCompressesForgottenOnes) {
+  namespace fs = std::filesystem;
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(WriteFile(folder / "test-2001.log.gz", "old"));
+  ASSERT_TRUE(WriteFile(folder / "test-2002.log", "forgotten"));
+  ASSERT_TRUE(WriteFile(folder / "other-2001.log.gz", "not ours"));
+  fs::last_write_time(folder / "test-2001.log.gz",
+                      fs::file_time_type::clock::now() - std::chrono::hours(169));
+  {
+    const auto file = LogFile::Open(folder.Path(), "test", {.Size = 1});
+    (*file)->Write("1\n");
+    (*file)->Write("2\n");
+  }
+  const auto names = filesIn(folder.Path());
+  ASSERT_EQ(names.size(), 4u);
+  EXPECT_EQ(names[0], "other-2001.log.gz");
+  EXPECT_EQ(names[1], "test-2002.log.gz");
+}
+
+}  // namespace
