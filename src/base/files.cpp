@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -82,4 +83,15 @@ Result<void> MakeFolder(const std::string& path) {
   if (::stat(path.c_str(), &status) == 0 && !S_ISDIR(status.st_mode))
     return Fail("create {}: a file of that name exists", path);
   return {};
+}
+
+Result<PrivateFolder> PrivateFolder::Create() {
+  std::string path = (std::filesystem::temp_directory_path() / "tolvi-XXXXXX").string();
+  if (!::mkdtemp(path.data())) return failure("create", path);
+  return PrivateFolder(path);
+}
+
+PrivateFolder::~PrivateFolder() {
+  std::error_code ignored;
+  if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
 }

@@ -15,3 +15,18 @@ Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned
 
 // With its parents; those that are missing get the rights 0770.
 Result<void> MakeFolder(const std::string& path);
+
+// A new folder under the system's temporary one, which nobody else can enter. It goes with the object.
+class PrivateFolder {
+ public:
+  static Result<PrivateFolder> Create();
+  PrivateFolder(PrivateFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+  ~PrivateFolder();
+
+  const std::string& Path() const { return path_; }
+
+ private:
+  explicit PrivateFolder(std::string path) : path_(std::move(path)) {}
+
+  std::string path_;
+};

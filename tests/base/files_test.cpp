@@ -39,4 +39,17 @@ TEST(FilesTest, MakesFoldersWithTheirParents) {
   EXPECT_FALSE(MakeFolder(folder / "file/a"));
 }
 
+TEST(PrivateFolder, IsClosedToOthersAndGoesWithItsFiles) {
+  std::string path;
+  {
+    const PrivateFolder folder = *PrivateFolder::Create();
+    path = folder.Path();
+    struct stat about {};
+    ASSERT_EQ(stat(path.c_str(), &about), 0);
+    EXPECT_EQ(about.st_mode & 0777, 0700);
+    ASSERT_TRUE(WriteFile(path + "/file", "text"));
+  }
+  EXPECT_NE(access(path.c_str(), F_OK), 0);
+}
+
 }  // namespace
