@@ -2,6 +2,6 @@
 
 namespace api {
 
-std::vector<std::span<const Route>> AllTables() { return {}; }
+std::vector<std::span<const Route>> AllTables() { return {SettingRoutes()}; }
 
 }  // namespace api

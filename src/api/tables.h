@@ -7,4 +7,6 @@ namespace api {
 
 std::vector<std::span<const Route>> AllTables();
 
+std::span<const Route> SettingRoutes();
+
 }  // namespace api
