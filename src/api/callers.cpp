@@ -1,10 +1,9 @@
 #include "api/callers.h"
 
-#include "base/hash.h"
 #include "base/logger.h"
 #include "db/database.h"
 #include "db/record.h"
-#include "model/api_token.h"
+#include "store/api_tokens.h"
 #include "web/sessions.h"
 
 namespace api {
@@ -23,11 +22,10 @@ std::optional<Scope> scopeNamed(std::string_view name) {
 std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& request) {
   const std::string_view header = request.GetHeader("Authorization");
   if (!header.starts_with(bearer) || header.size() == bearer.size()) return {};
-  const auto token = db::First<ApiToken>(panel.Database, "WHERE token = ? AND enabled = ?",
-                                         Sha256Hex(header.substr(bearer.size())), true);
-  if (!token) return {};
-  if (token->ExpiresAt != 0 && token->ExpiresAt <= SystemClock()) return {};
-  return scopeNamed(token->Scope);
+  const auto token = panel.ApiTokens.MatchToken(std::string(header.substr(bearer.size())));
+  if (!token) logger::Warning("API token: {}", token.error().Text);
+  if (!token || !*token) return {};
+  return scopeNamed((*token)->Scope);
 }
 
 }  // namespace
