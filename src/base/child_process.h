@@ -29,10 +29,11 @@ struct Finished {
 // when it writes more than the limit.
 Result<Finished> RunCommand(const Context& context, const Command& command, std::size_t limit = 64 << 20);
 
-// A child that runs beside the panel.
+// A child that runs beside the panel. Any thread may use it.
 class ChildProcess {
  public:
-  // Output and errors come line by line, on one thread; `ended` comes last, once.
+  // Output and errors come line by line, on one thread; `Ended` comes last, once, with the status alone. The
+  // listener must not destroy the child.
   struct Listener {
     std::function<void(std::string_view line)> Line;
     std::function<void(const Finished& finished)> Ended;

@@ -6,26 +6,15 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
+#include "base/descriptor.h"
 #include "base/random.h"
 
 namespace {
 
-class File {
- public:
-  File(const std::string& path, int flags, unsigned mode = 0)
-      : descriptor_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
-  ~File() {
-    if (descriptor_ >= 0) ::close(descriptor_);
-  }
-  File(const File&) = delete;
-
-  int Descriptor() const { return descriptor_; }
-
- private:
-  int descriptor_;
-};
+Descriptor openFile(const std::string& path, int flags, unsigned mode = 0) {
+  return Descriptor(::open(path.c_str(), flags | O_CLOEXEC, mode));
+}
 
 tl::unexpected<Error> failure(std::string_view action, const std::string& path) {
   const std::string text = fmt::format("{} {}: {}", action, path, std::strerror(errno));
@@ -44,14 +33,14 @@ bool writeAll(int file, std::string_view bytes) {
 }  // namespace
 
 Result<std::string> ReadFile(const std::string& path) {
-  const File file(path, O_RDONLY);
-  if (file.Descriptor() < 0) return failure("open", path);
+  const Descriptor file = openFile(path, O_RDONLY);
+  if (!file) return failure("open", path);
   struct stat status {};
-  ::fstat(file.Descriptor(), &status);
+  ::fstat(file.Get(), &status);
   std::string bytes;
   bytes.resize(std::max(static_cast<std::size_t>(status.st_size) + 1, std::size_t{4096}));  // /proc says 0
   for (std::size_t size = 0;;) {
-    const ssize_t got = ::read(file.Descriptor(), bytes.data() + size, bytes.size() - size);
+    const ssize_t got = ::read(file.Get(), bytes.data() + size, bytes.size() - size);
     if (got < 0 && errno == EINTR) continue;
     if (got < 0) return failure("read", path);
     size += static_cast<std::size_t>(got);
@@ -65,9 +54,9 @@ Result<std::string> ReadFile(const std::string& path) {
 
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode) {
   const std::string fresh = path + "." + RandomLowerText(8) + ".tmp";
-  const File file(fresh, O_WRONLY | O_CREAT | O_EXCL, mode);
-  if (file.Descriptor() < 0) return failure("create", fresh);
-  if (writeAll(file.Descriptor(), bytes) && ::rename(fresh.c_str(), path.c_str()) == 0) return {};
+  const Descriptor file = openFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode);
+  if (!file) return failure("create", fresh);
+  if (writeAll(file.Get(), bytes) && ::rename(fresh.c_str(), path.c_str()) == 0) return {};
   auto error = failure("write", path);
   ::unlink(fresh.c_str());
   return error;

@@ -7,7 +7,6 @@
 #include <fcntl.h>
 #include <fmt/chrono.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "base/compression.h"
 #include "base/files.h"
@@ -44,10 +43,6 @@ void tidy(const std::string& folder, const std::string& name, const LogFile::Lim
 LogFile::LogFile(std::string folder, std::string name, const Limits& limits)
     : folder_(std::move(folder)), name_(std::move(name)), limits_(limits) {}
 
-LogFile::~LogFile() {
-  if (file_ >= 0) ::close(file_);
-}
-
 Result<std::unique_ptr<LogFile>> LogFile::Open(const std::string& folder, const std::string& name,
                                                const Limits& limits) {
   TRY(MakeFolder(folder));
@@ -59,18 +54,18 @@ Result<std::unique_ptr<LogFile>> LogFile::Open(const std::string& folder, const 
 std::string LogFile::path() const { return fs::path(folder_) / (name_ + ".log"); }
 
 Result<void> LogFile::open() {
-  file_ = ::open(path().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
-  if (file_ < 0) return Fail("open {}: {}", path(), std::strerror(errno));
+  file_ = Descriptor(::open(path().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640));
+  if (!file_) return Fail("open {}: {}", path(), std::strerror(errno));
   struct stat status {};
-  ::fstat(file_, &status);
+  ::fstat(file_.Get(), &status);
   size_ = static_cast<std::size_t>(status.st_size);
   return {};
 }
 
 void LogFile::Write(std::string_view line) {
   if (size_ + line.size() > limits_.Size && size_ > 0) rotate();
-  while (file_ >= 0 && !line.empty()) {
-    const ssize_t written = ::write(file_, line.data(), line.size());
+  while (file_ && !line.empty()) {
+    const ssize_t written = ::write(file_.Get(), line.data(), line.size());
     if (written < 0 && errno == EINTR) continue;
     if (written <= 0) return;  // the disk is full; there is nobody to tell
     size_ += static_cast<std::size_t>(written);
@@ -80,7 +75,7 @@ void LogFile::Write(std::string_view line) {
 
 void LogFile::rotate() {
   using namespace std::chrono;
-  if (file_ >= 0) ::close(file_);
+  file_.Close();
   const auto now = time_point_cast<microseconds>(system_clock::now());
   const auto backup = fmt::format("{}-{:%Y-%m-%dT%H-%M-%S}.{:06}.log", name_, fmt::gmtime(now),
                                   now.time_since_epoch().count() % 1'000'000);
@@ -91,6 +86,7 @@ void LogFile::rotate() {
     size_ = 0;  // tries again when as much has been added
     return;
   }
+  if (tidying_.joinable()) tidying_.join();
   tidying_ = std::jthread([folder = folder_, name = name_, limits = limits_] {
     try {
       tidy(folder, name, limits);

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <thread>
 
+#include "base/descriptor.h"
 #include "base/result.h"
 
 class LogFile {
@@ -25,7 +26,6 @@ class LogFile {
   static Result<std::unique_ptr<LogFile>> Open(const std::string& folder, const std::string& name) {
     return Open(folder, name, Limits());
   }
-  ~LogFile();
 
   void Write(std::string_view line);
 
@@ -39,7 +39,7 @@ class LogFile {
   const std::string folder_;
   const std::string name_;
   const Limits limits_;
-  int file_ = -1;
+  Descriptor file_;
   std::size_t size_ = 0;
   std::jthread tidying_;
 };
