@@ -31,7 +31,8 @@ std::string GreatestExpr(const Handle& handle, const std::string& a, const std::
 
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member) {
   if (handle.IsPostgres()) return fmt::format("({} ->> '{}')", expression, member);
-  return fmt::format("JSON_EXTRACT({}, '$.{}')", expression, member);
+  // A text among the clients is no JSON, and SQLite may look at it before it leaves it out.
+  return fmt::format("CASE WHEN JSON_VALID({0}) THEN JSON_EXTRACT({0}, '$.{1}') END", expression, member);
 }
 
 std::string JSONClientsFromInbound(const Handle& handle) {

@@ -25,3 +25,5 @@ std::span<const Field> ApiTokenView::Fields() {
   };
   return fields;
 }
+
+bool IsNodeSyncApiScope(std::string_view scope) { return scope == "node-sync" || scope == "node-admin"; }

@@ -17,6 +17,8 @@ struct ApiToken {
   static std::span<const Field> Fields();
 };
 
+bool IsNodeSyncApiScope(std::string_view scope);
+
 // What the panel shows of a token.
 struct ApiTokenView {
   std::int64_t Id = 0;

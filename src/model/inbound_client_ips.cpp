@@ -16,3 +16,14 @@ std::span<const Field> ClientIpEntry::Fields() {
   };
   return fields;
 }
+
+void SortClientIpEntries(std::vector<ClientIpEntry>& entries) {
+  std::ranges::sort(entries, {}, [](const ClientIpEntry& entry) {
+    return std::pair<std::int64_t, const std::string&>(entry.Timestamp, entry.IP);
+  });
+}
+
+std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries) {
+  SortClientIpEntries(entries);
+  return ToJson(entries).Text;
+}

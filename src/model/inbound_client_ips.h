@@ -19,3 +19,6 @@ struct InboundClientIps {
   static constexpr const char* Table = "inbound_client_ips";
   static std::span<const Field> Fields();
 };
+
+void SortClientIpEntries(std::vector<ClientIpEntry>& entries);  // by time, then by address
+std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries);  // sorts them

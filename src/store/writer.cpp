@@ -8,51 +8,57 @@ namespace {
 constexpr std::uint64_t longestQueue = 256;
 constexpr std::chrono::seconds patience(5);
 
-}  // namespace
-
-Result<void> Writer::run(const Work& work) {
-  if (writing_ == std::this_thread::get_id()) return Fail("a write must not submit another write");
-  TRY(waitForTurn());
-  Write write(clock_());
-  const Result<void> done = transact(write, work);
-  if (done)
-    for (const auto& step : write.onCommit_) step();
-  endTurn();
-  TRY(done);
-  for (const auto& step : write.afterCommit_) step();
-  return {};
+// Answers what was thrown, or "" when nothing was.
+std::string panicOf(const std::function<void()>& call) {
+  std::string panic;
+  try {
+    call();
+    return "";
+  } catch (const std::exception& exception) {
+    panic = fmt::format("traffic writer panic: {}", exception.what());
+  } catch (...) {
+    panic = "traffic writer panic: unknown exception";
+  }
+  logger::Error("{}", panic);
+  return panic;
 }
 
-Result<void> Writer::RunInTurn(std::span<const std::function<Result<void>(Write&)>> bodies) {
+}  // namespace
+
+Result<void> Writer::run(const Work& work) { return RunInTurn(std::span(&work, 1)); }
+
+Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
   if (writing_ == std::this_thread::get_id()) return Fail("a write must not submit another write");
   TRY(waitForTurn());
   std::vector<std::function<void()>> afterwards;
   Result<void> done;
-  for (const auto& body : bodies) {
+  for (const Work& body : bodies) {
     Write write(clock_());
     if (done = transact(write, body); !done) break;
-    for (const auto& step : write.onCommit_) step();
-    afterwards.insert(afterwards.end(), write.afterCommit_.begin(), write.afterCommit_.end());
+    // It is stored, so whatever a step throws is no failure of the write.
+    for (const auto& step : write.onCommit_) panicOf(step);
+    std::ranges::move(write.afterCommit_, std::back_inserter(afterwards));
   }
   endTurn();
-  for (const auto& step : afterwards) step();
+  for (const auto& step : afterwards) panicOf(step);
   return done;
 }
 
 Result<void> Writer::transact(Write& write, const Work& work) {
-  try {
-    return database_.Transaction([&](db::Handle& transaction) {
+  Result<void> done;
+  const std::string panic = panicOf([&] {
+    done = database_.Transaction([&](db::Handle& transaction) {
       write.transaction_ = &transaction;
       return work(write);
     });
-  } catch (const std::exception& exception) {
-    logger::Error("traffic writer panic: {}", exception.what());
-    return Fail("traffic writer panic: {}", exception.what());
-  }
+  });
+  if (!panic.empty()) return Fail("{}", panic);
+  return done;
 }
 
 Result<void> Writer::waitForTurn() {
   std::unique_lock lock(mutex_);
+  // One runs, the others wait.
   if (!moved_.wait_for(lock, patience, [&] { return arrived_ - served_ <= longestQueue; }))
     return Fail("traffic writer queue full");
   const std::uint64_t ticket = arrived_++;

@@ -6,6 +6,9 @@
 //     return {};
 //   });
 //
+// A write that fails because 256 others have been waiting for 5 s never ran. An exception in a write is a
+// failure like any other.
+//
 // Run works on the caller's thread and returns when the write is over. Take locks of your own before it:
 // inside a write take no lock, submit no other write, start no process and wait for no network.
 #pragma once
@@ -65,13 +68,13 @@ class Writer {
     return result;
   }
 
-  // Several transactions that no other write comes between. Each commits by itself; the first failure ends
-  // the row and is answered.
-  Result<void> RunInTurn(std::span<const std::function<Result<void>(Write&)>> bodies);
-
- private:
   using Work = std::function<Result<void>(Write&)>;
 
+  // Several transactions that no other write comes between. Each commits by itself; the first failure ends
+  // the row and is answered.
+  Result<void> RunInTurn(std::span<const Work> bodies);
+
+ private:
   Result<void> run(const Work& work);
   Result<void> transact(Write& write, const Work& work);
   Result<void> waitForTurn();

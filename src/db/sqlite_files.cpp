@@ -1,0 +1,125 @@
+#include "db/sqlite_files.h"
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include <unistd.h>
+
+#include "db/sqlite_handle.h"
+
+namespace db {
+namespace {
+
+constexpr std::chrono::minutes longestBackup(2);
+constexpr int pagesAtOnce = 4096;
+constexpr const char* companions[] = {"-wal", "-shm", "-journal"};
+
+Result<void> run(sqlite3* handle, const char* sql) {
+  if (sqlite3_exec(handle, sql, nullptr, nullptr, nullptr) == SQLITE_OK) return {};
+  return Fail("{}", sqlite3_errmsg(handle));
+}
+
+struct FinishBackup {
+  void operator()(sqlite3_backup* backup) const { sqlite3_backup_finish(backup); }
+};
+
+Result<void> copyPages(const std::string& from, const std::string& to) {
+  const SqliteHandle source = TRY(OpenSqlite(from, SqliteOrigin::Own));
+  const SqliteHandle target = TRY(OpenSqlite(to, SqliteOrigin::Own));
+  // Without a read transaction the copy would start over whenever somebody writes.
+  TRY(run(source.get(), "BEGIN; SELECT 1 FROM sqlite_schema"));
+  std::unique_ptr<sqlite3_backup, FinishBackup> backup(
+      sqlite3_backup_init(target.get(), "main", source.get(), "main"));
+  if (!backup) return Fail("{}", sqlite3_errmsg(target.get()));
+  const auto end = std::chrono::steady_clock::now() + longestBackup;
+  int step;
+  while ((step = sqlite3_backup_step(backup.get(), pagesAtOnce)) == SQLITE_OK)
+    if (std::chrono::steady_clock::now() > end) return Fail("sqlite backup took too long");
+  if (step != SQLITE_DONE) return Fail("{}", sqlite3_errstr(step));
+  return {};
+}
+
+// A dump needs none, and some reach beyond its database.
+int ignorePragmas(void*, int action, const char*, const char*, const char*, const char*) {
+  return action == SQLITE_PRAGMA ? SQLITE_IGNORE : SQLITE_OK;
+}
+
+Result<void> replay(const std::string& sql, const std::string& destination) {
+  if (sql.find('\0') != sql.npos) return Fail("the dump holds a zero byte");
+  const SqliteHandle handle = TRY(OpenSqlite(destination, SqliteOrigin::Foreign));
+  sqlite3_set_authorizer(handle.get(), ignorePragmas, nullptr);
+  TRY(run(handle.get(), sql.c_str()));
+  if (!sqlite3_get_autocommit(handle.get())) return Fail("the dump has no end");
+  return {};
+}
+
+Result<std::string> readFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) return Fail("open {}: {}", path, std::strerror(errno));
+  std::string text((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
+  if (file.bad()) return Fail("read {}: {}", path, std::strerror(errno));
+  return text;
+}
+
+}  // namespace
+
+Result<void> ValidateSQLiteDB(const std::string& path) {
+  if (access(path.c_str(), F_OK) != 0) return Fail("stat {}: {}", path, std::strerror(errno));
+  const SqliteHandle handle = TRY(OpenSqlite(path, SqliteOrigin::Foreign));
+  const SqliteStatement check = TRY(PrepareSqlite(handle.get(), "PRAGMA integrity_check;"));
+  if (sqlite3_step(check.get()) != SQLITE_ROW) return Fail("{}", sqlite3_errmsg(handle.get()));
+  const std::string answer = reinterpret_cast<const char*>(sqlite3_column_text(check.get(), 0));
+  if (answer != "ok") return Fail("sqlite integrity check failed: {}", answer);
+  return {};
+}
+
+Result<void> BackupSQLite(Database& database, const std::string& destination) {
+  if (database.IsPostgres()) return Fail("sqlite backup is unavailable for PostgreSQL");
+  // Holding a connection keeps the database from being closed meanwhile.
+  bool open = false;
+  const Result<void> done = database.Snapshot([&](Handle&) -> Result<void> {
+    open = true;
+    if (!TRY(CreateSqliteFile(destination)))
+      return Fail("sqlite backup destination already exists: {}", destination);
+    Result<void> copied = copyPages(database.Path(), destination);
+    if (!copied) (void)RemoveSQLite(destination);
+    return copied;
+  });
+  if (!open) return Fail("database is not initialized");
+  return done;
+}
+
+Result<void> RestoreSQLite(const std::string& dump, const std::string& destination) {
+  const std::string sql = TRY(readFile(dump));
+  if (!TRY(CreateSqliteFile(destination))) return Fail("destination already exists: {}", destination);
+  if (auto replayed = replay(sql, destination); !replayed) {
+    (void)RemoveSQLite(destination);
+    return Wrap(std::move(replayed).error(), "restore failed");
+  }
+  return {};
+}
+
+Result<void> MoveSQLite(const std::string& from, const std::string& to) {
+  std::error_code error;
+  for (const char* companion : companions) {
+    std::filesystem::remove(to + companion, error);
+    if (error) return Fail("remove {}{}: {}", to, companion, error.message());
+    if (!std::filesystem::exists(from + companion)) continue;
+    std::filesystem::rename(from + companion, to + companion, error);
+    if (error) return Fail("rename {}{}: {}", from, companion, error.message());
+  }
+  std::filesystem::rename(from, to, error);
+  if (error) return Fail("rename {}: {}", from, error.message());
+  return {};
+}
+
+Result<void> RemoveSQLite(const std::string& path) {
+  std::error_code error;
+  for (const char* companion : companions) std::filesystem::remove(path + companion, error);
+  std::filesystem::remove(path, error);
+  if (error) return Fail("remove {}: {}", path, error.message());
+  return {};
+}
+
+}  // namespace db
