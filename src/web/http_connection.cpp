@@ -1,0 +1,321 @@
+#include "web/http_connection.h"
+
+#include <future>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/logger.h"
+#include "web/request_parser.h"
+#include "web/response_head.h"
+#include "web/stream.h"
+#include "web/websocket_connection.h"
+
+namespace web {
+namespace {
+
+constexpr std::chrono::seconds lastChance(1);
+constexpr std::size_t filePiece = 256 << 10;
+
+using Piece = std::promise<Result<std::string>>;  // of a body
+
+// None comes when the connection was cut while a worker had the request.
+using Answer = std::shared_ptr<Response>;
+
+Answer callHandler(const Handler& handler, Request& request) {
+  try {
+    return std::make_shared<Response>(handler(request));
+  } catch (const std::exception& exception) {
+    logger::Error("{} {}: {}", request.Method, request.Path(), exception.what());
+    return std::make_shared<Response>(Bare(500));
+  }
+}
+
+void finish(const Response& response) {
+  if (response.DeleteFile) unlink(response.File.c_str());
+  if (response.AfterSending) response.AfterSending();
+}
+
+std::optional<WebSocketAnswer> agreeOnWebSocket(const Request& request) {
+  if (request.GetHeader("Upgrade").empty()) return {};
+  auto agreed = AcceptWebSocket(request);
+  return agreed ? std::optional(*std::move(agreed)) : std::nullopt;
+}
+
+class OpenFile {
+ public:
+  explicit OpenFile(const std::string& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+    if (file_ >= 0) fstat(file_, &state_);
+  }
+  ~OpenFile() {
+    if (file_ >= 0) close(file_);
+  }
+
+  bool Exists() const { return file_ >= 0; }
+  std::size_t Size() const { return state_.st_size; }
+
+  // 0 at the end, which comes early when somebody cuts the file.
+  std::size_t Read(std::string& piece, std::size_t from) const {
+    return std::max<ssize_t>(pread(file_, piece.data(), piece.size(), from), 0);
+  }
+
+ private:
+  const int file_;
+  struct stat state_ = {};
+};
+
+class HttpConnection final : public Connection, public std::enable_shared_from_this<HttpConnection> {
+ public:
+  HttpConnection(Loop& loop, std::shared_ptr<const Site> site, int socket, std::string remoteAddress)
+      : loop_(loop),
+        site_(std::move(site)),
+        stream_(loop, socket),
+        remoteAddress_(std::move(remoteAddress)) {}
+
+  Task<> Serve();
+  void StartReadingBody(Piece& piece);
+
+  void Look(Moment now) override;
+  void ShutDown() override;
+  void Cut() override;
+
+ private:
+  Task<bool> startTls();
+  Task<> sendToHttps();
+  Task<bool> serveRequest();
+  Task<bool> readHead();
+  Request takeRequest();
+  Task<Answer> runOnWorker(Request request);
+  Task<Result<std::string>> readBody();
+  Task<bool> write(const Response& response, bool withBody, bool keep);
+  Task<bool> writeFile(const Response& response, bool withBody, bool keep);
+  std::string headOf(const Response& response, std::size_t size, bool keep) const;
+  void finishLater(Answer response) const;
+
+  Loop& loop_;
+  const std::shared_ptr<const Site> site_;
+  Stream stream_;
+  const std::string remoteAddress_;
+  std::shared_ptr<Door> door_;
+  RequestParser parser_;
+  bool idle_ = false;  // waits for the next request to begin
+  bool served_ = false;  // has answered one
+  std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
+  Context caller_;  // of that request
+};
+
+// Lets a handler wait on its own thread for what comes in on the loop.
+class Incoming final : public BodyReader {
+ public:
+  Incoming(HttpConnection& connection, std::shared_ptr<Door> door)
+      : connection_(connection), door_(std::move(door)) {}
+
+  Result<std::string> ReadSome() override {
+    Piece piece;
+    if (!door_->Post([&] { connection_.StartReadingBody(piece); })) return Fail("connection closed");
+    return piece.get_future().get();
+  }
+
+ private:
+  HttpConnection& connection_;  // only while the door is open
+  const std::shared_ptr<Door> door_;
+};
+
+Task<> HttpConnection::Serve() {
+  door_ = std::make_shared<Door>(loop_, weak_from_this());
+  const Presence presence(loop_, *this, *door_);
+  if (site_->Options.Tls && !co_await startTls()) co_return;
+  while (co_await serveRequest()) {
+  }
+}
+
+Task<bool> HttpConnection::startTls() {
+  constexpr char handshake = 0x16;
+  stream_.Allow(site_->Options.HeadLimit);
+  if (!co_await stream_.WaitForBytes()) co_return false;
+  if (stream_.Peek() == handshake) {
+    auto context = site_->Options.Tls->Current();
+    co_return co_await stream_.StartTls(std::move(context));
+  }
+  co_await sendToHttps();
+  co_return false;
+}
+
+Task<> HttpConnection::sendToHttps() {
+  if (!co_await readHead()) co_return;
+  const Request request = parser_.TakeRequest();
+  const std::string_view host = request.GetHeader("Host");
+  const Response response =
+      host.empty() ? Bare(400) : Redirect(fmt::format("https://{}{}", host, request.Target));
+  co_await write(response, true, false);
+}
+
+// Answers whether another request may follow.
+Task<bool> HttpConnection::serveRequest() {
+  if (!co_await readHead()) co_return false;
+  Request request = takeRequest();
+  const bool withBody = request.Method != "HEAD";
+  const std::optional<WebSocketAnswer> agreed = agreeOnWebSocket(request);
+
+  Answer response;
+  if (site_->Options.AnsweredAtOnce(request)) response = callHandler(site_->Answer, request);
+  else response = co_await runOnWorker(std::move(request));
+  served_ = true;
+  if (!response) co_return false;
+
+  if (response->Upgraded && agreed) {
+    auto socket = std::make_shared<WebSocketConnection>(loop_, std::move(stream_), agreed->Packs);
+    co_await socket->Serve(agreed->Head, response->Upgraded);
+    co_return false;
+  }
+  if (response->Upgraded) response = std::make_shared<Response>(Bare(400));
+  const bool keep = parser_.Done() && parser_.KeepsAlive() && !loop_.Stopping;
+  const bool sent = co_await write(*response, withBody, keep);
+  finishLater(std::move(response));
+  co_return sent&& keep;
+}
+
+void HttpConnection::finishLater(Answer response) const {
+  if (!response->DeleteFile && !response->AfterSending) return;
+  site_->Workers.Post([response = std::move(response)] { finish(*response); });
+}
+
+Task<bool> HttpConnection::readHead() {
+  parser_.StartAnew();
+  const ServerOptions& options = site_->Options;
+  stream_.Allow(loop_.Stopping ? lastChance : served_ ? options.IdleLimit : options.HeadLimit);
+  idle_ = true;
+  const bool begins = co_await stream_.WaitForBytes();
+  idle_ = false;
+  if (!begins) co_return false;
+
+  stream_.Allow(options.HeadLimit);
+  for (;;) {
+    const auto used = parser_.Feed(stream_.Pending());
+    if (!used) {
+      const Response malformed = Bare(400);
+      co_await write(malformed, true, false);
+      co_return false;
+    }
+    stream_.Use(*used);
+    if (parser_.HasHead()) co_return true;
+    if (!co_await stream_.ReadMore()) co_return false;
+  }
+}
+
+Request HttpConnection::takeRequest() {
+  Request request = parser_.TakeRequest();
+  request.RemoteAddress = remoteAddress_;
+  request.OverTls = stream_.OverTls();
+  request.VerifiedClient = stream_.VerifiedClient();
+  request.Body = parser_.TakeBody();
+  if (!parser_.Done()) request.Incoming = std::make_shared<Incoming>(*this, door_);
+  return request;
+}
+
+Task<Answer> HttpConnection::runOnWorker(Request request) {
+  stream_.AllowAnyTime();
+  caller_ = request.Caller;
+  const auto initiate = [&](auto resume) {
+    answered_ = std::move(resume);
+    site_->Workers.Post([this, site = site_, door = door_, request = std::move(request)]() mutable {
+      const Answer response = callHandler(site->Answer, request);
+      const auto deliver = [this, response] {
+        if (answered_) std::exchange(answered_, nullptr)(response);
+        else finishLater(response);
+      };
+      if (!door->Post(deliver)) finish(*response);
+    });
+  };
+  asio::use_awaitable_t<Executor> token;
+  co_return co_await asio::async_initiate<asio::use_awaitable_t<Executor>, void(Answer)>(initiate, token);
+}
+
+void HttpConnection::StartReadingBody(Piece& piece) {
+  asio::co_spawn(loop_.Context, readBody(),
+                 [self = shared_from_this(), &piece](std::exception_ptr, Result<std::string> body) {
+                   piece.set_value(std::move(body));
+                 });
+}
+
+Task<Result<std::string>> HttpConnection::readBody() {
+  stream_.Allow(site_->Options.StallLimit);
+  if (parser_.TakeExpectation()) co_await stream_.Write("HTTP/1.1 100 Continue\r\n\r\n");
+  std::string body;
+  while (body.empty() && !parser_.Done()) {
+    if (!co_await stream_.ReadMore()) co_return Fail("unexpected EOF");
+    const auto used = parser_.Feed(stream_.Pending());
+    if (!used) co_return tl::unexpected(used.error());
+    stream_.Use(*used);
+    body = parser_.TakeBody();
+  }
+  stream_.AllowAnyTime();
+  co_return body;
+}
+
+Task<bool> HttpConnection::write(const Response& response, bool withBody, bool keep) {
+  stream_.Allow(site_->Options.StallLimit);
+  bool sent = false;
+  if (response.File.empty()) {
+    const std::string_view body =
+        response.Lasting.empty() ? std::string_view(response.Body) : response.Lasting;
+    const std::string head = headOf(response, body.size(), keep);
+    sent = co_await stream_.Write(head, withBody ? body : std::string_view());
+  } else {
+    sent = co_await writeFile(response, withBody, keep);
+  }
+  if (sent && !keep) co_await stream_.Finish();
+  co_return sent;
+}
+
+Task<bool> HttpConnection::writeFile(const Response& response, bool withBody, bool keep) {
+  const OpenFile file(response.File);
+  if (!file.Exists()) {
+    logger::Error("open {}: {}", response.File, std::generic_category().message(errno));
+    const std::string head = headOf(Bare(500), 0, keep);
+    co_return co_await stream_.Write(head);
+  }
+  const std::string head = headOf(response, file.Size(), keep);
+  if (!co_await stream_.Write(head)) co_return false;
+  std::string piece(std::min(file.Size(), filePiece), '\0');
+  for (std::size_t sent = 0; withBody && sent < file.Size();) {
+    const std::size_t count = file.Read(piece, sent);
+    if (count == 0 || !co_await stream_.Write(std::string_view(piece).substr(0, count))) co_return false;
+    sent += count;
+  }
+  co_return true;
+}
+
+std::string HttpConnection::headOf(const Response& response, std::size_t size, bool keep) const {
+  const char* connection = !keep ? "close" : parser_.IsHttp10() ? "keep-alive" : "";
+  return ResponseHead(response, size, loop_.Date, connection);
+}
+
+void HttpConnection::Look(Moment now) {
+  if (stream_.IsLate(now)) Cut();
+  else if (answered_ && stream_.IsGone()) caller_.Cancel();
+}
+
+// A request that has already arrived, or may come on a new connection, is still answered.
+void HttpConnection::ShutDown() {
+  if (idle_ && served_ && !stream_.Peek()) Cut();
+  else if (idle_) stream_.Allow(lastChance);
+}
+
+void HttpConnection::Cut() {
+  stream_.Cut();
+  if (!answered_) return;
+  caller_.Cancel();
+  asio::post(loop_.Context, [self = shared_from_this(),
+                             answered = std::exchange(answered_, nullptr)]() mutable { answered(nullptr); });
+}
+
+}  // namespace
+
+Task<> ServeHttp(Loop& loop, std::shared_ptr<const Site> site, int socket, std::string remoteAddress) {
+  auto connection = std::make_shared<HttpConnection>(loop, std::move(site), socket, std::move(remoteAddress));
+  co_await connection->Serve();
+}
+
+}  // namespace web

@@ -1,0 +1,79 @@
+#include "web/request_parser.h"
+
+#include <boost/beast/http/basic_parser.hpp>
+#include <boost/beast/http/error.hpp>
+
+#include "base/text.h"
+
+namespace web {
+namespace {
+
+namespace http = boost::beast::http;
+using ErrorCode = boost::beast::error_code;
+using Text = boost::beast::string_view;
+
+constexpr std::uint32_t longestHead = 64 << 10;
+
+}  // namespace
+
+class RequestParser::Parser final : public http::basic_parser<true> {
+ public:
+  Parser() {
+    header_limit(longestHead);
+    body_limit(boost::none);
+    eager(true);
+  }
+
+  Request request;
+  std::string body;
+  bool isHttp10 = false;
+  bool expectsContinue = false;
+
+ private:
+  void on_request_impl(http::verb, Text method, Text target, int version, ErrorCode&) override {
+    isHttp10 = version == 10;
+    request.Method = method;
+    request.Target = target;
+    // Proxies send the whole address.
+    if (const auto scheme = request.Target.find("://"); !target.starts_with('/') && scheme != target.npos)
+      request.Target.erase(0, request.Target.find('/', scheme + 3));
+  }
+  void on_field_impl(http::field field, Text name, Text value, ErrorCode&) override {
+    if (field == http::field::expect) expectsContinue = EqualIgnoringCase(value, "100-continue");
+    request.Headers.push_back({std::string(name), std::string(value)});
+  }
+  std::size_t on_body_impl(Text piece, ErrorCode&) override {
+    body.append(piece);
+    return piece.size();
+  }
+  std::size_t on_chunk_body_impl(std::uint64_t, Text piece, ErrorCode& error) override {
+    return on_body_impl(piece, error);
+  }
+
+  void on_response_impl(int, Text, int, ErrorCode&) override {}
+  void on_header_impl(ErrorCode&) override {}
+  void on_body_init_impl(const boost::optional<std::uint64_t>&, ErrorCode&) override {}
+  void on_chunk_header_impl(std::uint64_t, Text, ErrorCode&) override {}
+  void on_finish_impl(ErrorCode&) override {}
+};
+
+RequestParser::RequestParser() : parser_(std::make_unique<Parser>()) {}
+RequestParser::~RequestParser() = default;
+
+Result<std::size_t> RequestParser::Feed(std::string_view bytes) {
+  ErrorCode error;
+  const std::size_t used = parser_->put(boost::asio::const_buffer(bytes.data(), bytes.size()), error);
+  if (error && error != http::error::need_more) return Fail("{}", error.message());
+  return used;
+}
+
+bool RequestParser::HasHead() const { return parser_->is_header_done(); }
+bool RequestParser::Done() const { return parser_->is_done(); }
+Request RequestParser::TakeRequest() { return std::move(parser_->request); }
+std::string RequestParser::TakeBody() { return std::exchange(parser_->body, {}); }
+bool RequestParser::KeepsAlive() const { return parser_->keep_alive(); }
+bool RequestParser::IsHttp10() const { return parser_->isHttp10; }
+bool RequestParser::TakeExpectation() { return std::exchange(parser_->expectsContinue, false); }
+void RequestParser::StartAnew() { parser_ = std::make_unique<Parser>(); }
+
+}  // namespace web

@@ -1,0 +1,143 @@
+#include "web/server_tls.h"
+
+#include <fstream>
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
+#include <sys/stat.h>
+
+#include "base/logger.h"
+
+namespace web {
+namespace {
+
+constexpr UnixMs betweenLooks = 60'000;
+
+template <auto release>
+struct Release {
+  void operator()(auto* object) const { release(object); }
+};
+using Certificate = std::unique_ptr<X509, Release<X509_free>>;
+using Key = std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>>;
+using Source = std::unique_ptr<BIO, Release<BIO_free>>;
+
+Source open(const std::string& pem) {
+  return Source(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
+}
+
+// Without it OpenSSL asks for the password of an encrypted key on the terminal.
+int knowNoPassword(char*, int, int, void*) { return 0; }
+
+tl::unexpected<Error> fail(std::string_view what) {
+  const unsigned long code = ERR_get_error();
+  ERR_clear_error();
+  const char* reason = ERR_reason_error_string(code);
+  return Fail("{}: {}", what, reason ? reason : "unreadable");
+}
+
+Result<std::string> readFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  std::string text(std::istreambuf_iterator<char>(file), {});
+  if (!file) return Fail("open {}: {}", path, std::generic_category().message(errno));
+  return text;
+}
+
+std::vector<Certificate> readCertificates(const std::string& pem) {
+  std::vector<Certificate> certificates;
+  const Source source = open(pem);
+  while (X509* next = PEM_read_bio_X509(source.get(), nullptr, knowNoPassword, nullptr))
+    certificates.emplace_back(next);
+  ERR_clear_error();  // of the end
+  return certificates;
+}
+
+Result<void> useCertificates(SSL_CTX* context, const std::string& pem) {
+  const auto certificates = readCertificates(pem);
+  if (certificates.empty()) return Fail("no certificate found");
+  if (SSL_CTX_use_certificate(context, certificates.front().get()) != 1) return fail("certificate");
+  for (std::size_t i = 1; i < certificates.size(); ++i)
+    if (SSL_CTX_add1_chain_cert(context, certificates[i].get()) != 1) return fail("certificate chain");
+  return {};
+}
+
+Result<void> useKey(SSL_CTX* context, const std::string& pem) {
+  const Source source = open(pem);
+  const Key key(PEM_read_bio_PrivateKey(source.get(), nullptr, knowNoPassword, nullptr));
+  if (!key) return fail("private key");
+  if (SSL_CTX_use_PrivateKey(context, key.get()) != 1) return fail("private key");
+  return {};
+}
+
+Result<void> verifyClients(SSL_CTX* context, const std::string& authorities) {
+  const auto certificates = readCertificates(authorities);
+  if (certificates.empty()) return Fail("no client authority found");
+  for (const Certificate& certificate : certificates) {
+    X509_STORE_add_cert(SSL_CTX_get_cert_store(context), certificate.get());
+    SSL_CTX_add_client_CA(context, certificate.get());
+  }
+  SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
+  return {};
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ServerTls>> ServerTls::Load(Files files, Clock clock) {
+  std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
+  tls->loaded_ = tls->state();
+  tls->current_ = TRY(tls->loadFiles());
+  return tls;
+}
+
+Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock clock) {
+  auto loaded = Load(files, clock);
+  if (loaded) return loaded;
+  logger::Error("Error loading certificates: {}", loaded.error().Text);
+  std::shared_ptr<ServerTls> tls(new ServerTls(std::move(files), std::move(clock)));
+  tls->loaded_ = tls->state();
+  tls->current_ = TRY(tls->makeContext(TRY(net::SelfSigned({"localhost"}))));
+  return tls;
+}
+
+std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
+  std::lock_guard lock(mutex_);
+  const UnixMs now = clock_();
+  if (now < nextLook_) return current_;
+  nextLook_ = now + betweenLooks;
+  if (std::string found = state(); found != loaded_) {
+    loaded_ = std::move(found);
+    if (auto loaded = loadFiles()) current_ = *std::move(loaded);
+    else logger::Warning("changed certificate not used: {}", loaded.error().Text);
+  }
+  return current_;
+}
+
+Result<ServerTls::Context> ServerTls::loadFiles() const {
+  return makeContext({TRY(readFile(files_.Certificate)), TRY(readFile(files_.Key))});
+}
+
+Result<ServerTls::Context> ServerTls::makeContext(const net::KeyPair& pair) const {
+  Context context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+  if (!context) return fail("TLS");
+  SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+  SSL_CTX_set_mode(context.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
+                                      SSL_MODE_RELEASE_BUFFERS);
+  static constexpr unsigned char sessions[] = "panel";
+  SSL_CTX_set_session_id_context(context.get(), sessions, sizeof sessions);
+  TRY(useCertificates(context.get(), pair.CertificatePem));
+  TRY(useKey(context.get(), pair.KeyPem));
+  if (!files_.ClientAuthorities.empty()) TRY(verifyClients(context.get(), files_.ClientAuthorities));
+  return context;
+}
+
+std::string ServerTls::state() const {
+  std::string text;
+  for (const std::string& path : {files_.Certificate, files_.Key}) {
+    struct stat file = {};
+    if (stat(path.c_str(), &file) == 0)
+      text += fmt::format("{}.{} {} ", file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_ino);
+  }
+  return text;
+}
+
+}  // namespace web

@@ -1,0 +1,138 @@
+#include "web/stream.h"
+
+#include <openssl/err.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+namespace web {
+namespace {
+
+constexpr std::size_t pieceSize = 16 << 10;
+constexpr std::chrono::seconds farewell(2);
+
+}  // namespace
+
+Stream::Stream(Loop& loop, int socket) : socket_(loop.Context, socket) {}
+
+void Stream::Allow(std::chrono::milliseconds time) {
+  allowed_ = time;
+  deadline_ = std::chrono::steady_clock::now() + time;
+}
+
+Task<bool> Stream::StartTls(std::shared_ptr<SSL_CTX> context) {
+  tls_.reset(SSL_new(context.get()));
+  if (!tls_) co_return false;
+  SSL_set_fd(tls_.get(), socket_.native_handle());
+  for (;;) {
+    ERR_clear_error();
+    const int result = SSL_accept(tls_.get());
+    if (result == 1) co_return true;
+    const auto want = obstacle(result, Descriptor::wait_read);
+    if (!want || !co_await wait(*want)) co_return false;
+  }
+}
+
+bool Stream::VerifiedClient() const {
+  return tls_ && SSL_get0_peer_certificate(tls_.get()) && SSL_get_verify_result(tls_.get()) == X509_V_OK;
+}
+
+Task<bool> Stream::ReadMore() {
+  std::memmove(bytes_.data(), bytes_.data() + used_, filled_ - used_);
+  filled_ -= std::exchange(used_, 0);
+  if (bytes_.size() < filled_ + pieceSize) bytes_.resize(filled_ + pieceSize);
+  char* const room = bytes_.data() + filled_;
+  for (;;) {
+    ERR_clear_error();
+    const int count = tls_ ? SSL_read(tls_.get(), room, pieceSize)
+                           : recv(socket_.native_handle(), room, pieceSize, MSG_DONTWAIT);
+    if (count > 0) {
+      filled_ += count;
+      co_return true;
+    }
+    const auto want = obstacle(count, Descriptor::wait_read);
+    if (!want || !co_await wait(*want)) co_return false;
+  }
+}
+
+Task<bool> Stream::WaitForBytes() {
+  if (!Pending().empty() || (tls_ && SSL_pending(tls_.get()) > 0)) co_return true;
+  co_return co_await wait(Descriptor::wait_read);
+}
+
+char Stream::Peek() {
+  char byte = 0;
+  recv(socket_.native_handle(), &byte, 1, MSG_PEEK | MSG_DONTWAIT);
+  return byte;
+}
+
+bool Stream::IsGone() {
+  pollfd state{.fd = socket_.native_handle(), .events = POLLRDHUP, .revents = 0};
+  return poll(&state, 1, 0) > 0;
+}
+
+Task<bool> Stream::Write(std::string_view first, std::string_view second) {
+  std::string joined;
+  if (tls_ && !second.empty() && second.size() < pieceSize) {  // saves a record
+    joined.append(first).append(second);
+    first = joined;
+    second = {};
+  }
+  while (!first.empty() || !second.empty()) {
+    const ssize_t count = writeSome(first, second);
+    if (count <= 0) {
+      const auto want = obstacle(count, Descriptor::wait_write);
+      if (!want || !co_await wait(*want)) co_return false;
+      continue;
+    }
+    const std::size_t fromFirst = std::min<std::size_t>(count, first.size());
+    first.remove_prefix(fromFirst);
+    second.remove_prefix(count - fromFirst);
+    if (!first.empty() || !second.empty()) Allow(allowed_);
+  }
+  co_return true;
+}
+
+ssize_t Stream::writeSome(std::string_view first, std::string_view second) {
+  if (tls_) {
+    ERR_clear_error();
+    const std::string_view next = first.empty() ? second : first;
+    return SSL_write(tls_.get(), next.data(), static_cast<int>(std::min(next.size(), pieceSize)));
+  }
+  iovec parts[] = {{const_cast<char*>(first.data()), first.size()},
+                   {const_cast<char*>(second.data()), second.size()}};
+  msghdr message = {};
+  message.msg_iov = parts;
+  message.msg_iovlen = 2;
+  return sendmsg(socket_.native_handle(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+}
+
+void Stream::Cut() { shutdown(socket_.native_handle(), SHUT_RDWR); }
+
+Task<> Stream::Finish() {
+  if (tls_) SSL_shutdown(tls_.get());
+  shutdown(socket_.native_handle(), SHUT_WR);
+  Allow(farewell);
+  // Closing a socket with unread bytes would take the answer away from who still reads it.
+  char ignored[4096];
+  for (ssize_t count = -1; count != 0;) {
+    count = recv(socket_.native_handle(), ignored, sizeof ignored, MSG_DONTWAIT);
+    if (count >= 0) continue;
+    if (errno != EAGAIN || !co_await wait(Descriptor::wait_read)) co_return;
+  }
+}
+
+std::optional<Descriptor::wait_type> Stream::obstacle(int result, Descriptor::wait_type plainly) {
+  if (!tls_) return result < 0 && errno == EAGAIN ? std::optional(plainly) : std::nullopt;
+  const int reason = SSL_get_error(tls_.get(), result);
+  if (reason == SSL_ERROR_WANT_READ) return Descriptor::wait_read;
+  if (reason == SSL_ERROR_WANT_WRITE) return Descriptor::wait_write;
+  return {};
+}
+
+Task<bool> Stream::wait(Descriptor::wait_type want) {
+  auto [error] = co_await socket_.async_wait(want, awaited);
+  co_return !error;
+}
+
+}  // namespace web

@@ -1,0 +1,51 @@
+// A connection that has become a websocket. For the sources of the server.
+#pragma once
+
+#include <deque>
+
+#include "web/stream.h"
+#include "web/websocket_frames.h"
+
+namespace web {
+
+class WebSocketConnection final : public WebSocket,
+                                  public Connection,
+                                  public std::enable_shared_from_this<WebSocketConnection> {
+ public:
+  WebSocketConnection(Loop& loop, Stream stream, bool packs);
+
+  // Writes the head of the answer that ends HTTP, hands itself over and stays until the connection ends.
+  Task<> Serve(std::string_view head, const std::function<void(std::shared_ptr<WebSocket>)>& ready);
+
+  void Send(std::shared_ptr<const WebSocketText> text) override;
+  void Ping() override;
+  void Close(int code) override;
+  bool Open() const override { return open_; }
+
+  void Look(Moment now) override;
+  void ShutDown() override;
+  void Cut() override { stream_.Cut(); }
+
+ private:
+  using Bytes = std::shared_ptr<const std::string>;
+
+  void queue(Bytes frame);
+  void queue(std::string frame) { queue(std::make_shared<const std::string>(std::move(frame))); }
+  void close(int code);
+  Task<> writeQueue();
+  void takeFrames();
+  void take(const Frame& frame);
+
+  Loop& loop_;
+  Stream stream_;
+  const bool packs_;
+  std::shared_ptr<Door> door_;
+  std::atomic<bool> open_ = false;
+  std::deque<Bytes> queue_;
+  bool writing_ = false;
+  bool closing_ = false;  // our last frame is queued or sent
+  bool farewell_ = false;  // the browser's last frame has come
+  Moment answerDue_ = Moment::max();  // to our last ping
+};
+
+}  // namespace web

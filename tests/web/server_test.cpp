@@ -1,0 +1,188 @@
+#include "web/server.h"
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+#include <gtest/gtest.h>
+
+#include "support/http_client.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Line;
+
+class ServerTest : public testing::Test {
+ protected:
+  void start(web::Handler handler, web::ServerOptions options = {}) {
+    if (!listener) listener = web::Listener::Open("", 0).value();
+    server = web::Server::Start(listener, std::move(options), std::move(handler), workers).value();
+  }
+  std::uint16_t port() const { return listener->Port(); }
+
+  std::shared_ptr<const web::Listener> listener;
+  WorkerPool workers{4};
+  std::unique_ptr<web::Server> server;
+};
+
+web::Response repeatBody(web::Request& request) {
+  const auto read = request.ReadBody(100'000);
+  return {.Status = read ? 200 : 413, .Body = read ? request.Body : read.error().Text};
+}
+
+TEST_F(ServerTest, AnswersSeveralRequestsOnOneConnection) {
+  start([](web::Request& request) {
+    return web::Response{.Body = request.Method + " " + request.Target,
+                         .Headers = {{"X-Name", "a\r\nX-Evil: b"}}};
+  });
+  Line line(port());
+  line.Send("GET /a HTTP/1.1\r\n\r\nHEAD /b HTTP/1.1\r\n\r\n");
+  line.Send("GET http://host:1/c?d=1 HTTP/1.0\r\n\r\n");
+  const auto first = line.ReadAnswer();
+  EXPECT_EQ(first.Body, "GET /a");
+  EXPECT_EQ(first.Header("X-Name"), "a  X-Evil: b");
+  EXPECT_EQ(first.Header("X-Evil"), "");
+  const auto second = line.ReadAnswer(false);
+  EXPECT_EQ(second.Header("Content-Length"), "7");
+  const auto third = line.ReadAnswer();
+  EXPECT_EQ(third.Body, "GET /c?d=1");
+  EXPECT_EQ(third.Header("Connection"), "close");
+  EXPECT_EQ(line.ReadToEnd(), "");
+}
+
+TEST_F(ServerTest, ReadsBodiesInEveryForm) {
+  start(repeatBody);
+  const std::string big(90'000, 'x');
+  const struct {
+    const char* what;
+    std::string head;
+    std::string body;
+    std::string answer;
+  } cases[] = {
+      {"with its length", "Content-Length: 3\r\n", "abc", "abc"},
+      {"in chunks", "Transfer-Encoding: chunked\r\n", "3\r\nabc\r\n2;x=1\r\nde\r\n0\r\n\r\n", "abcde"},
+      {"longer than one read", fmt::format("Content-Length: {}\r\n", big.size()), big, big},
+      {"absent", "", "", ""},
+  };
+  Line line(port());
+  for (const auto& [what, head, body, answer] : cases) {
+    line.Send("POST / HTTP/1.1\r\n" + head + "\r\n");
+    line.Send(body);
+    EXPECT_EQ(line.ReadAnswer().Body, answer) << what;
+  }
+  line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n");
+  EXPECT_EQ(line.ReadUntil("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+  line.Send("abc");
+  EXPECT_EQ(line.ReadAnswer().Body, "abc");
+}
+
+TEST_F(ServerTest, RefusesWhatItNeedNotRead) {
+  start([](web::Request& request) {
+    return request.Path() == "/limited" ? repeatBody(request) : web::Bare(401);
+  });
+  Line line(port());
+  line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 100000000\r\n\r\n");
+  EXPECT_EQ(line.ReadAnswer().Status, 401);
+  Line second(port());
+  second.Send("POST /limited HTTP/1.1\r\nContent-Length: 300000\r\n\r\n" + std::string(300'000, 'x'));
+  EXPECT_EQ(second.ReadAnswer().Status, 413);
+  EXPECT_EQ(second.ReadToEnd(), "");
+  for (const char* malformed :
+       {"GET\r\n\r\n", "GET / HTTP/1.1\r\nA b: c\r\n\r\n",
+        "POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n"}) {
+    Line third(port());
+    third.Send(malformed);
+    EXPECT_EQ(third.ReadAnswer().Status, 400) << malformed;
+  }
+}
+
+TEST_F(ServerTest, StreamsFilesBothWays) {
+  const auto folder = std::filesystem::path(testing::TempDir());
+  const std::string path = folder / fmt::format("upload-{}", getpid());
+  std::promise<void> finished;
+  start([&](web::Request& request) {
+    EXPECT_TRUE(request.SaveBody(path));
+    return web::Response{.File = path, .DeleteFile = true, .AfterSending = [&] { finished.set_value(); }};
+  });
+  std::string content(3'000'000, ' ');
+  for (std::size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i * i >> 7);
+  EXPECT_EQ(test::Ask(port(), "POST /", "", content).Body, content);
+  finished.get_future().wait();
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ServerTest, ACallerWhoLeavesEndsHisContext) {
+  std::promise<void> entered;
+  std::promise<bool> ended;
+  start([&](web::Request& request) {
+    entered.set_value();
+    ended.set_value(!request.Caller.Sleep(60s));
+    return web::Response{};
+  });
+  Line line(port());
+  line.Send("GET / HTTP/1.1\r\n\r\n");
+  entered.get_future().wait();
+  line.Close();
+  EXPECT_TRUE(ended.get_future().get());
+}
+
+TEST_F(ServerTest, AFaultInAHandlerAnswers500) {
+  start([](web::Request&) -> web::Response { throw std::runtime_error("broken"); });
+  EXPECT_EQ(test::Ask(port(), "GET /").Status, 500);
+  EXPECT_EQ(test::Ask(port(), "GET /").Status, 500);
+}
+
+TEST_F(ServerTest, CutsWhoeverSendsNothing) {
+  start(repeatBody, {.HeadLimit = 50ms, .IdleLimit = 50ms, .StallLimit = 50ms});
+  for (const char* begun : {"", "GET / HTT", "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc"}) {
+    Line line(port());
+    line.Send(begun);
+    EXPECT_EQ(line.ReadToEnd(), "") << begun;
+  }
+  Line line(port());
+  line.Send("GET / HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(line.ReadAnswer().Status, 200);
+  EXPECT_EQ(line.ReadToEnd(), "");
+}
+
+TEST_F(ServerTest, StopAnswersWhatRunsAndTheNextServerWhoWaits) {
+  std::promise<void> entered;
+  std::promise<void> release;
+  start([&](web::Request&) {
+    entered.set_value();
+    release.get_future().wait();
+    return web::Response{.Body = "old"};
+  });
+  Line idle(port());
+  auto answer = std::async(std::launch::async, [&] { return test::Ask(port(), "GET /"); });
+  entered.get_future().wait();
+  auto stopped = std::async(std::launch::async, [&] { return server->Stop(); });
+  EXPECT_EQ(idle.ReadToEnd(), "");  // the server takes no more connections by now
+  auto next = std::async(std::launch::async, [&] { return test::Ask(port(), "GET /"); });
+  release.set_value();
+  EXPECT_TRUE(stopped.get());
+  EXPECT_EQ(answer.get().Body, "old");
+  start([](web::Request&) { return web::Response{.Body = "new"}; });
+  EXPECT_EQ(next.get().Body, "new");
+}
+
+TEST_F(ServerTest, StopGivesUpOnAHandlerThatOutlastsTheGraceTime) {
+  std::promise<void> entered;
+  std::promise<bool> cancelled;
+  std::promise<void> finished;
+  start([&](web::Request& request) {
+    entered.set_value();
+    cancelled.set_value(!request.Caller.Sleep(60s));
+    return web::Response{.AfterSending = [&] { finished.set_value(); }};
+  });
+  auto answer = std::async(std::launch::async, [&] { return test::Ask(port(), "GET /"); });
+  entered.get_future().wait();
+  EXPECT_FALSE(server->Stop(1ms));
+  server.reset();
+  EXPECT_TRUE(cancelled.get_future().get());
+  EXPECT_EQ(answer.get().Status, 0);
+  finished.get_future().wait();
+}
+
+}  // namespace
