@@ -5,28 +5,11 @@
 #include <boost/container/small_vector.hpp>
 #include <boost/json/basic_parser_impl.hpp>
 
+#include "base/unicode.h"
+
 namespace {
 
 constexpr int deepest = 500;  // the library's 32 would refuse real documents
-
-// How much of a text one UTF-8 sequence takes, 0 when it is none.
-std::size_t sequenceLength(std::string_view text) {
-  const auto byte = [&](std::size_t i) { return i < text.size() ? static_cast<unsigned char>(text[i]) : 0; };
-  const auto follows = [&](std::size_t i) { return (byte(i) & 0xC0) == 0x80; };
-  const unsigned lead = byte(0);
-  if (lead < 0x80) return 1;
-  if (lead >= 0xC2 && lead < 0xE0) return follows(1) ? 2 : 0;
-  if (lead >= 0xE0 && lead < 0xF0) {
-    const bool shortest = lead != 0xE0 || byte(1) >= 0xA0;
-    const bool surrogate = lead == 0xED && byte(1) >= 0xA0;
-    return follows(1) && follows(2) && shortest && !surrogate ? 3 : 0;
-  }
-  if (lead >= 0xF0 && lead < 0xF5) {
-    const bool inRange = (lead != 0xF0 || byte(1) >= 0x90) && (lead != 0xF4 || byte(1) < 0x90);
-    return follows(1) && follows(2) && follows(3) && inRange ? 4 : 0;
-  }
-  return 0;
-}
 
 bool isPlain(char c) {
   return c >= ' ' && c != '"' && c != '\\' && c != '<' && c != '>' && c != '&' && c != 0x7F;
@@ -50,7 +33,7 @@ void escape(std::string& text, std::string_view rest, std::size_t& taken) {
     text += fmt::format("\\u{:04x}", c);
     return;
   }
-  const std::size_t length = sequenceLength(rest);
+  const std::size_t length = CharacterSize(rest);
   if (!length) {
     text += "\xEF\xBF\xBD";
     return;

@@ -6,15 +6,27 @@
 
 namespace {
 
+constexpr std::string_view blanks = " \t\r\n\v\f";
+
+// U+0085, U+00A0, U+1680, U+2000 to U+200A, U+2028, U+2029, U+202F, U+205F and U+3000
+constexpr std::string_view wideBlanks[] = {"\xC2\x85",     "\xC2\xA0",     "\xE1\x9A\x80", "\xE2\x80\x80",
+                                           "\xE2\x80\x81", "\xE2\x80\x82", "\xE2\x80\x83", "\xE2\x80\x84",
+                                           "\xE2\x80\x85", "\xE2\x80\x86", "\xE2\x80\x87", "\xE2\x80\x88",
+                                           "\xE2\x80\x89", "\xE2\x80\x8A", "\xE2\x80\xA8", "\xE2\x80\xA9",
+                                           "\xE2\x80\xAF", "\xE2\x81\x9F", "\xE3\x80\x80"};
+
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
 
 }  // namespace
 
 std::string Trim(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n\v\f";
-  const auto first = text.find_first_not_of(blanks);
-  if (first == text.npos) return {};
-  return std::string(text.substr(first, text.find_last_not_of(blanks) - first + 1));
+  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+  text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
+  for (const std::string_view blank : wideBlanks) {
+    if (text.starts_with(blank)) return Trim(text.substr(blank.size()));
+    if (text.ends_with(blank)) return Trim(text.substr(0, text.size() - blank.size()));
+  }
+  return std::string(text);
 }
 
 bool EqualIgnoringCase(std::string_view a, std::string_view b) {

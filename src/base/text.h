@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-std::string Trim(std::string_view text);  // without the white space at both ends
+std::string Trim(std::string_view text);  // without the white space at both ends, also that of Unicode
 bool EqualIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters only
 std::string LowerAscii(std::string_view text);
 std::vector<std::string> Split(std::string_view text, char separator);  // "" gives one empty part

@@ -1,0 +1,20 @@
+#include "base/parallel.h"
+
+#include <atomic>
+#include <system_error>
+#include <thread>
+
+void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step) {
+  std::atomic<std::size_t> next = 0;
+  const auto work = [&] {
+    for (std::size_t i; (i = next++) < count;) step(i);
+  };
+  std::vector<std::jthread> helpers;
+  try {
+    while (helpers.size() + 1 < std::min(count, static_cast<std::size_t>(std::max(limit, 1))))
+      helpers.emplace_back(work);
+  } catch (const std::system_error& error) {  // the threads that there are do it all
+    logger::Warning("no more threads: {}", error.what());
+  }
+  work();
+}

@@ -1,0 +1,52 @@
+// Runs a step for each of many things, several at the same time:
+//
+//   const auto answers = Parallel(nodes.size(), 32, [&](std::size_t i) { return ask(nodes[i]); },
+//                                 [&](std::size_t i) { return "asking node " + nodes[i].Name; });
+//
+// Answer i belongs to step i. A step's exception becomes its answer, an error of the kind Panicked, and is
+// logged with its stack; the other steps go on.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "base/logger.h"
+#include "base/panic.h"
+#include "base/result.h"
+
+inline constexpr ErrorKind Panicked;  // "panic: ..."
+
+// The steps begin in their order, at most `limit` at once (at least one); one at once runs on the caller's
+// thread. Returns when all have ended.
+void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step);
+
+template <class T>
+struct AnswerOf {
+  using Type = Result<T>;
+};
+template <class T>
+struct AnswerOf<Result<T>> {
+  using Type = Result<T>;
+};
+
+// `action` says what a step does, for the log.
+template <class Step>
+auto Parallel(std::size_t count, int limit, const Step& step,
+              const std::function<std::string(std::size_t)>& action = {}) {
+  using Answer = std::invoke_result_t<const Step&, std::size_t>;
+  std::vector<typename AnswerOf<Answer>::Type> answers(count);
+  RunParallel(count, limit, [&](std::size_t i) {
+    const auto panic = CatchPanic([&] {
+      if constexpr (std::is_void_v<Answer>) step(i);
+      else answers[i] = step(i);
+    });
+    if (!panic) return;
+    logger::Error("panic {}: {}\n{}", action ? action(i) : fmt::format("in step {}", i), panic->Text,
+                  panic->Stack);
+    answers[i] = FailAs(Panicked, "panic: {}", panic->Text);
+  });
+  return answers;
+}
