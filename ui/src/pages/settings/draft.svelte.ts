@@ -1,0 +1,45 @@
+import { api } from '../../lib/api'
+import { oweRestart } from '../../lib/restart.svelte'
+import { faultOf } from '../../parts/form'
+import type { Settings } from './fields/setting'
+import { readSettings, saveSettings } from './store'
+import { allSettings } from './tabs'
+
+/** What the operator typed and did not save yet; it outlives the page, so that nothing is lost by looking elsewhere. */
+class Draft {
+  saved = $state.raw<Settings>()
+  values = $state<Settings>({})
+  defaults = $state.raw<Record<string, string>>({})
+  changed = $derived(allSettings.filter(({ key }) => this.saved && this.values[key] !== this.saved[key]))
+  faulty = $derived(this.changed.filter((setting) => this.fault(setting.key)))
+
+  /** Takes up what the panel has now, and keeps what was typed. */
+  async load() {
+    const typed = Object.fromEntries(this.changed.map(({ key }) => [key, this.values[key]]))
+    this.saved = await readSettings()
+    this.values = { ...this.saved, ...typed }
+    if (!Object.keys(this.defaults).length) this.defaults = await api.post('setting/factoryDefaults')
+  }
+
+  fault(key: string) {
+    const setting = allSettings.find((one) => one.key === key)!
+    const changed = this.values[key] !== this.saved?.[key]
+    return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
+  }
+
+  undo = () => (this.values = { ...this.saved })
+
+  async save() {
+    const changed = this.changed
+    await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, this.values[key]])))
+    if (changed.some((setting) => setting.restart)) oweRestart(true)
+    this.saved = await readSettings()
+    this.values = { ...this.saved }
+  }
+}
+
+export const draft = new Draft()
+
+addEventListener('beforeunload', (event) => {
+  if (draft.changed.length) event.preventDefault()
+})

@@ -1,0 +1,101 @@
+import type { Settings } from './setting'
+
+// The panel's own rules, told before anything is sent. Each gives the key of the fault's text.
+
+const isIPv4 = (text: string) => /^\d{1,3}(\.\d{1,3}){3}$/.test(text) && text.split('.').every((part) => +part < 256)
+const isIPv6 = (text: string) => /^[\da-f:.]+$/i.test(text) && text.includes(':') && URL.canParse(`http://[${text}]`)
+
+function isPrefix(text: string) {
+  const [address = '', length, rest] = text.split('/')
+  const bits = isIPv4(address) ? 32 : isIPv6(address) ? 128 : -1
+  return bits > 0 && rest === undefined && (length === undefined || (/^\d+$/.test(length) && +length <= bits))
+}
+
+const value = (settings: Settings, key: string) => String(settings[key] ?? '').trim()
+
+export const address = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  return !text || isIPv4(text) || isIPv6(text) ? undefined : 'fault.address'
+}
+
+/** A list of addresses and prefixes; `zones` lets "fe80::1%eth0" pass. */
+export const prefixes =
+  (key: string, zones = false) =>
+  (settings: Settings) =>
+    value(settings, key)
+      .split(',')
+      .map((entry) => entry.trim())
+      .filter(Boolean)
+      .every((entry) => isPrefix(zones && !entry.includes('/') ? entry.replace(/%.+$/, '') : entry))
+      ? undefined
+      : 'fault.prefixes'
+
+const isWildcard = (address: string) => ['', '0.0.0.0', '::'].includes(address)
+
+/** Panel and subscriptions can't share one door. */
+export function ports(settings: Settings) {
+  const [web, sub] = [value(settings, 'webListen'), value(settings, 'subListen')]
+  const meet = web === sub || isWildcard(web) || isWildcard(sub)
+  return settings.webPort === settings.subPort && meet ? 'fault.samePort' : undefined
+}
+
+const bare = (path: string) => path.replace(/^\/+|\/+$/g, '')
+const routes = [
+  ['subPath', 'subEnable'],
+  ['subJsonPath', 'subJsonEnable'],
+  ['subClashPath', 'subClashEnable'],
+] as const
+
+export const path = (key: string) => (settings: Settings) => {
+  const text = String(settings[key] ?? '')
+  if (/[\\\x00-\x20\x7f]/.test(text)) return 'fault.path'
+  const others = routes.filter(([other, on]) => other !== key && settings[on])
+  const shared = key !== 'webBasePath' && others.some(([other]) => bare(value(settings, other)) === bare(text))
+  return shared ? 'fault.samePath' : undefined
+}
+
+/** A certificate is of no use without its key, and the other way round. */
+export const pair = (one: string, other: string) => (settings: Settings) =>
+  !value(settings, one) && value(settings, other) ? 'fault.pair' : undefined
+
+/** Five or six fields, or a descriptor; empty is the usual schedule. */
+export const schedule = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  const every = /^@every (\d+(\.\d+)?(h|ms|m|s))+$/
+  const fields = /^([\d*?/,\-a-z]+\s+){4,5}[\d*?/,\-a-z]+$/i
+  const descriptor = /^@(yearly|annually|monthly|weekly|daily|midnight|hourly)$/
+  return !text || every.test(text) || descriptor.test(text) || fields.test(text) ? undefined : 'fault.schedule'
+}
+
+export const zone = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  if (!text || text === 'Local') return undefined
+  try {
+    new Intl.DateTimeFormat('en', { timeZone: text })
+    return undefined
+  } catch {
+    return 'fault.zone'
+  }
+}
+
+/** "anna@example.com" or "Anna <anna@example.com>". */
+export const mail = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  const bare = /<([^<>]+)>$/.exec(text)?.[1] ?? text
+  return !text || /^[^\s@<>,]+@[^\s@<>,]+$/.test(bare) ? undefined : 'fault.mail'
+}
+
+export const url = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  return !text || (/^https?:\/\//i.test(text) && URL.canParse(text)) ? undefined : 'fault.url'
+}
+
+export const json = (key: string) => (settings: Settings) => {
+  const text = value(settings, key)
+  try {
+    if (text) JSON.parse(text)
+    return undefined
+  } catch {
+    return 'fault.json'
+  }
+}

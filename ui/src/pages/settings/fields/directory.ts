@@ -1,0 +1,48 @@
+import { api } from '../../../lib/api'
+import { schedule } from './checks'
+import { section, under } from './setting'
+
+const inbounds = async () =>
+  (await api.get<{ tag: string; remark: string }[] | null>('inbounds/options'))?.map(({ tag, remark }) => ({
+    value: tag,
+    label: remark ? `${remark} (${tag})` : tag,
+  })) ?? []
+
+export const directory = [
+  section('settings.ldap', [
+    { key: 'ldapEnable', type: 'switch' },
+    ...under('ldapEnable', [
+      { key: 'ldapHost', type: 'code', example: 'ldap.example.com' },
+      { key: 'ldapPort', type: 'number', min: 0, max: 65535 },
+      { key: 'ldapUseTLS', type: 'switch' },
+      ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
+      { key: 'ldapBindDN', type: 'code', example: 'cn=panel,dc=example,dc=com' },
+      { key: 'ldapPassword', type: 'secret', isSet: (values) => values.hasLdapPassword },
+      { key: 'ldapBaseDN', type: 'code', example: 'ou=people,dc=example,dc=com' },
+      { key: 'ldapUserFilter', type: 'code' },
+      { key: 'ldapUserAttr', type: 'code' },
+    ]),
+  ]),
+  section(
+    'settings.ldapSync',
+    under('ldapEnable', [
+      { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron'), restart: true },
+      { key: 'ldapInboundTags', type: 'choices', options: inbounds, joined: true },
+      { key: 'ldapAutoCreate', type: 'switch' },
+      ...under('ldapAutoCreate', [
+        { key: 'ldapDefaultTotalGB', type: 'number', min: 0, unit: 'unit.gb' },
+        { key: 'ldapDefaultExpiryDays', type: 'number', min: 0, unit: 'unit.days' },
+        { key: 'ldapDefaultLimitIP', type: 'number', min: 0 },
+      ]),
+      { key: 'ldapAutoDelete', type: 'switch' },
+    ]),
+    {
+      rare: under('ldapEnable', [
+        { key: 'ldapFlagField', type: 'code' },
+        { key: 'ldapVlessField', type: 'code' },
+        { key: 'ldapTruthyValues', type: 'lines' },
+        { key: 'ldapInvertFlag', type: 'switch' },
+      ]),
+    },
+  ),
+]

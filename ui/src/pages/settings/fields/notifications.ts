@@ -1,0 +1,91 @@
+import { mail, schedule, url } from './checks'
+import { allLanguages, section, texts, under, type Settings } from './setting'
+
+const events = texts([
+  ['login.attempt', 'event.login'],
+  ['cpu.high', 'event.cpu'],
+  ['memory.high', 'event.memory'],
+  ['xray.crash', 'event.crash'],
+  ['outbound.down', 'event.outboundDown'],
+  ['outbound.up', 'event.outboundUp'],
+  ['node.down', 'event.nodeDown'],
+  ['node.up', 'event.nodeUp'],
+])
+const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
+
+/** What every channel is told about, and from which load on. */
+const alarms = (list: string, cpu: string, memory: string) => [
+  { key: list, type: 'choices', options: events, joined: true } as const,
+  { key: cpu, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'cpu.high') } as const,
+  { key: memory, type: 'number', min: 0, max: 100, unit: 'unit.percent', when: tells(list, 'memory.high') } as const,
+]
+
+export const notifications = [
+  section(
+    'settings.telegram',
+    [
+      { key: 'tgBotEnable', type: 'switch' },
+      ...under('tgBotEnable', [
+        { key: 'tgBotToken', type: 'secret', isSet: (values) => values.hasTgBotToken },
+        { key: 'tgBotChatId', type: 'lines' },
+        ...alarms('tgEnabledEvents', 'tgCpu', 'tgMemory'),
+        { key: 'tgRunTime', type: 'schedule', check: schedule('tgRunTime') },
+        { key: 'tgBotBackup', type: 'switch' },
+      ]),
+    ],
+    {
+      test: 'telegram',
+      rare: under('tgBotEnable', [
+        { key: 'tgBotProxy', type: 'code', example: 'socks5://127.0.0.1:1080' },
+        { key: 'tgBotAPIServer', type: 'code', example: 'https://example.com', check: url('tgBotAPIServer') },
+      ]),
+    },
+  ),
+  section(
+    'settings.discord',
+    [
+      { key: 'discordBotEnable', type: 'switch' },
+      ...under('discordBotEnable', [
+        { key: 'discordBotToken', type: 'secret', isSet: (values) => values.hasDiscordBotToken },
+        { key: 'discordChannelId', type: 'code' },
+        { key: 'discordAdminIds', type: 'lines' },
+        ...alarms('discordEnabledEvents', 'discordCpu', 'discordMemory'),
+        { key: 'discordRunTime', type: 'schedule', check: schedule('discordRunTime') },
+        { key: 'discordBotBackup', type: 'switch' },
+        { key: 'discordLang', type: 'choice', options: allLanguages },
+      ]),
+    ],
+    { test: 'discord' },
+  ),
+  section(
+    'settings.mail',
+    [
+      { key: 'smtpEnable', type: 'switch' },
+      ...under('smtpEnable', [
+        { key: 'smtpHost', type: 'code', example: 'mail.example.com' },
+        { key: 'smtpPort', type: 'number', min: 1, max: 65535 },
+        {
+          key: 'smtpEncryptionType',
+          type: 'choice',
+          options: texts([
+            ['starttls', 'mail.starttls'],
+            ['tls', 'mail.tls'],
+            ['none', 'mail.none'],
+          ]),
+        },
+        { key: 'smtpUsername', type: 'code' },
+        { key: 'smtpPassword', type: 'secret', isSet: (values) => values.hasSmtpPassword },
+        { key: 'smtpFrom', type: 'code', example: 'panel@example.com', check: mail('smtpFrom') },
+        { key: 'smtpFromName', type: 'text' },
+        { key: 'smtpTo', type: 'lines' },
+        ...alarms('smtpEnabledEvents', 'smtpCpu', 'smtpMemory'),
+      ]),
+    ],
+    { test: 'mail' },
+  ),
+  section('settings.channels', [
+    { key: 'tgLang', type: 'choice', options: allLanguages },
+    { key: 'outboundDownThreshold', type: 'number', min: 1, max: 100 },
+    { key: 'nodeDownThreshold', type: 'number', min: 1, max: 100 },
+  ]),
+]

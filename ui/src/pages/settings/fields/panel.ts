@@ -1,0 +1,69 @@
+import { api } from '../../../lib/api'
+import { address, pair, path, ports, prefixes, url, zone } from './checks'
+import { atRestart, section, texts, under } from './setting'
+
+interface Template {
+  xraySetting: { outbounds?: { tag?: string }[]; routing?: { balancers?: { tag?: string }[] } }
+  subscriptionOutboundTags?: string[]
+}
+
+async function outbounds() {
+  const { xraySetting, subscriptionOutboundTags } = JSON.parse(await api.postForm<string>('xray/')) as Template
+  const own = [...(xraySetting.outbounds ?? []), ...(xraySetting.routing?.balancers ?? [])].map((one) => one.tag)
+  const tags = new Set([...own, ...(subscriptionOutboundTags ?? [])].filter((tag) => tag !== undefined))
+  return ['', ...tags].map((value) => ({ value, label: value || '–' }))
+}
+
+export const panel = [
+  section(
+    'settings.address',
+    atRestart([
+      { key: 'webPort', type: 'number', min: 1, max: 65535, check: ports },
+      { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },
+      { key: 'webDomain', type: 'code', example: 'panel.example.com' },
+      { key: 'webCertFile', type: 'code', example: '/etc/ssl/panel.crt', check: pair('webCertFile', 'webKeyFile') },
+      { key: 'webKeyFile', type: 'code', example: '/etc/ssl/panel.key', check: pair('webKeyFile', 'webCertFile') },
+    ]),
+    {
+      rare: [
+        { key: 'webListen', type: 'code', example: '127.0.0.1', check: address('webListen'), restart: true },
+        { key: 'trustedProxyCIDRs', type: 'lines', check: prefixes('trustedProxyCIDRs') },
+        { key: 'sessionMaxAge', type: 'number', min: 1, max: 525600, unit: 'unit.minutes', restart: true },
+      ],
+    },
+  ),
+  section('settings.display', [
+    { key: 'timeLocation', type: 'zone', check: zone('timeLocation'), restart: true },
+    {
+      key: 'datepicker',
+      type: 'choice',
+      options: texts([
+        ['gregorian', 'calendar.gregorian'],
+        ['jalali', 'calendar.jalali'],
+      ]),
+    },
+    { key: 'pageSize', type: 'number', min: 0, max: 1000 },
+    { key: 'expireDiff', type: 'number', min: 0, unit: 'unit.days' },
+    { key: 'trafficDiff', type: 'number', min: 0, max: 100, unit: 'unit.gb' },
+  ]),
+  section('settings.clients', [
+    { key: 'ipLimitAllowlist', type: 'lines', check: prefixes('ipLimitAllowlist', true) },
+    { key: 'restartXrayOnClientDisable', type: 'switch' },
+    { key: 'externalTrafficInformEnable', type: 'switch' },
+    ...under('externalTrafficInformEnable', [
+      {
+        key: 'externalTrafficInformURI',
+        type: 'code',
+        example: 'https://example.com/traffic',
+        check: url('externalTrafficInformURI'),
+      },
+    ]),
+  ]),
+  section('settings.outgoing', [{ key: 'panelOutbound', type: 'choice', options: outbounds }], {
+    rare: [
+      { key: 'warpUpdateInterval', type: 'number', min: 0, unit: 'unit.days' },
+      { key: 'externalSubUserAgent', type: 'code', example: 'v2rayNG/1.8.5' },
+      { key: 'realityScanCandidates', type: 'lines' },
+    ],
+  }),
+]

@@ -1,0 +1,28 @@
+import { api } from '../../lib/api'
+import type { Settings } from './fields/setting'
+
+export const readSettings = () => api.post<Settings>('setting/all')
+
+/** A secret is kept while it comes empty; these members clear it. */
+const clears: Record<string, string> = {
+  tgBotToken: 'clearTgBotToken',
+  ldapPassword: 'clearLdapPassword',
+  smtpPassword: 'clearSmtpPassword',
+  discordBotToken: 'clearDiscordBotToken',
+}
+
+/** Saves these members and keeps all others as the panel has them now, whoever changed them meanwhile. */
+export async function saveSettings(changes: Settings) {
+  const all = { ...(await readSettings()), ...changes }
+  const body = Object.entries(all)
+    .filter(([key]) => !key.startsWith('has'))
+    .flatMap(([key, value]) =>
+      value === null && clears[key]
+        ? [
+            [key, ''],
+            [clears[key], true],
+          ]
+        : [[key, value]],
+    )
+  await api.post('setting/update', Object.fromEntries(body))
+}
