@@ -59,10 +59,20 @@ void dropClientSideXhttp(json::object& stream) {
       if (object) object->erase(key);
 }
 
-// Blank texts stand for an empty object.
-Result<json::object> readDocument(const RawJson& document) {
-  if (Trim(document.Text).empty()) return json::object();
-  return ParseJsonObject(document.Text);
+void rewriteSettings(std::string_view protocol, json::object& settings) {
+  if (protocol == "vless") settings.erase("encryption");
+  if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
+  if (protocol == "masque")
+    forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
+  if (protocol == "wireguard") clientsToPeers(settings);
+  if (protocol == "shadowsocks") HealShadowsocksClientMethods(settings);
+  if (protocol == "hysteria") settings["version"] = hysteriaVersion;
+}
+
+void rewriteStream(json::object& stream) {
+  dropClientSideXhttp(stream);
+  if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
+    (*hysteria)["version"] = hysteriaVersion;
 }
 
 std::string quoted(std::string_view text) {
@@ -91,36 +101,29 @@ bool HealShadowsocksClientMethods(json::object& settings) {
   return changed;
 }
 
-void ToCoreForm(std::string_view protocol, json::object& settings, json::object& stream) {
-  if (protocol == "vless") settings.erase("encryption");
-  if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
-  if (protocol == "masque")
-    forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
-  if (protocol == "wireguard") clientsToPeers(settings);
-  if (protocol == "shadowsocks") HealShadowsocksClientMethods(settings);
-  if (protocol == "hysteria") {
-    settings["version"] = hysteriaVersion;
-    if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
-      (*hysteria)["version"] = hysteriaVersion;
-  }
-  dropClientSideXhttp(stream);
+Result<json::value> ReadDocument(const RawJson& document) {
+  if (Trim(document.Text).empty()) return json::object();
+  return TRY(ParseJsonObject(document.Text));
+}
+
+InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
+  if (json::object* object = settings.if_object()) rewriteSettings(inbound.Protocol, *object);
+  if (json::object* object = stream.if_object()) rewriteStream(*object);
+  const bool hasStream = stream != json::object();
+  return {.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},
+          .Port = inbound.Port,
+          .Protocol = inbound.Protocol,
+          .Settings = {SortedJson(settings)},
+          .StreamSettings = {hasStream ? SortedJson(stream) : ""},
+          .Tag = inbound.Tag,
+          .Sniffing = {CheckJson(inbound.Sniffing.Text) ? inbound.Sniffing.Text : ""}};
 }
 
 InboundConfig GenXrayInboundConfig(const Inbound& inbound) {
-  InboundConfig config{.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},
-                       .Port = inbound.Port,
-                       .Protocol = inbound.Protocol,
-                       .Tag = inbound.Tag};
-  if (CheckJson(inbound.Sniffing.Text)) config.Sniffing = inbound.Sniffing;
-
-  Result<json::object> settings = readDocument(inbound.Settings);
-  Result<json::object> stream = readDocument(inbound.StreamSettings);
-  json::object none;
-  ToCoreForm(inbound.Protocol, settings ? *settings : none, stream ? *stream : none);
-  config.Settings.Text = settings ? SortedJson(*std::move(settings)) : quoted(inbound.Settings.Text);
-  if (!stream) config.StreamSettings.Text = quoted(inbound.StreamSettings.Text);
-  else if (!stream->empty()) config.StreamSettings.Text = SortedJson(*std::move(stream));
-  return config;
+  const auto read = [](const RawJson& document) {
+    return ReadDocument(document).value_or(json::value(document.Text));
+  };
+  return ToCoreForm(inbound, read(inbound.Settings), read(inbound.StreamSettings));
 }
 
 }  // namespace core

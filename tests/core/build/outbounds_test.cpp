@@ -30,8 +30,7 @@ struct Refusing final : core::Loader {
     std::vector<Result<void>> verdicts;
     for (const RawJson& outbound : outbounds) {
       ++Asked;
-      if (outbound.Text.contains("\"bad\""))
-        verdicts.push_back(Fail("bad storage"));
+      if (outbound.Text.contains("\"bad\"")) verdicts.push_back(Fail("bad storage"));
       else verdicts.emplace_back();
     }
     return verdicts;

@@ -1,0 +1,23 @@
+// The ways through the core for traffic that is not its clients': a SOCKS inbound on loopback for each, and a
+// rule in front of the others that leads to the outbound or balancer that the operator chose.
+//
+// A bridge that can't be made is left out with a warning; its traffic leaves directly then.
+#pragma once
+
+#include "core/build/draft.h"
+#include "store/core_data.h"
+
+namespace core {
+
+inline constexpr const char* PanelEgressTag = "panel-egress";
+std::string NodeEgressInboundTag(std::int64_t nodeId);
+
+void InjectPanelEgress(Draft& draft, const std::string& target);  // "" for none
+void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
+void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);  // enabled ones of this panel
+
+// Leads what comes in by a tag to an outbound or balancer.
+json::object EgressRule(const json::value& routing, const std::string& inboundTag, const std::string& target);
+bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target);
+
+}  // namespace core
