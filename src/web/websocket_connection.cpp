@@ -58,14 +58,16 @@ void WebSocketConnection::ShutDown() { close(goingAway); }
 void WebSocketConnection::queue(Bytes frame) {
   if (closing_) return;
   if (queue_.size() >= longestQueue) return Cut();  // it reads too slowly
-  queue_.push_back(std::move(frame));
-  if (!std::exchange(writing_, true)) asio::co_spawn(loop_.Context, writeQueue(), asio::detached);
+  write(std::move(frame));
 }
 
 void WebSocketConnection::close(int code) {
-  queue(CloseFrame(code));
-  closing_ = true;
-  stream_.Allow(closeLimit);
+  if (!std::exchange(closing_, true)) write(std::make_shared<const std::string>(CloseFrame(code)));
+}
+
+void WebSocketConnection::write(Bytes frame) {
+  queue_.push_back(std::move(frame));
+  if (!std::exchange(writing_, true)) asio::co_spawn(loop_.Context, writeQueue(), asio::detached);
 }
 
 Task<> WebSocketConnection::writeQueue() {

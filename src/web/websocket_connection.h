@@ -32,6 +32,7 @@ class WebSocketConnection final : public WebSocket,
   void queue(Bytes frame);
   void queue(std::string frame) { queue(std::make_shared<const std::string>(std::move(frame))); }
   void close(int code);
+  void write(Bytes frame);
   Task<> writeQueue();
   void takeFrames();
   void take(const Frame& frame);
