@@ -23,7 +23,6 @@ std::optional<std::string> unquote(std::string_view text) {
   for (std::size_t i = 1; i + 1 < text.size(); ++i) {
     if (text[i] == '"') return std::nullopt;
     if (text[i] == '\\' && ++i + 1 >= text.size()) return std::nullopt;
-    if (static_cast<unsigned char>(text[i]) < 0x20 || text[i] == 0x7f) return std::nullopt;
     plain += text[i];
   }
   return plain;
@@ -42,6 +41,8 @@ bool isAddress(std::string_view text) {
 }  // namespace
 
 Result<MailAddress> MailAddress::Parse(std::string_view text) {
+  const bool breaksHeaders = std::ranges::any_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+  if (breaksHeaders) return Fail("no mail address: \"{}\"", text);
   const std::string trimmed = Trim(text);
   const std::size_t bracket = trimmed.rfind('<');
   if (bracket == trimmed.npos) {
