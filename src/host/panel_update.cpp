@@ -1,0 +1,105 @@
+#include "host/panel_update.h"
+
+#include <filesystem>
+
+#include "base/child_process.h"
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/version.h"
+
+namespace host {
+namespace {
+
+constexpr std::string_view developmentBuild = "dev+";
+
+const char* channelName(bool development) { return development ? "dev" : "stable"; }
+
+bool isNewer(const UpdateInfo& info) {
+  if (info.Channel == "dev")
+    return !info.LatestCommit.empty() &&
+           (info.CurrentCommit.empty() || !info.LatestCommit.starts_with(info.CurrentCommit));
+  if (!info.CurrentCommit.empty()) return !info.LatestVersion.empty();  // back to a release
+  return version::Compare(info.LatestVersion, info.CurrentVersion).value_or(0) > 0;
+}
+
+}  // namespace
+
+std::span<const Field> UpdateInfo::Fields() {
+  static constexpr Field fields[] = {
+      Key<&UpdateInfo::Channel>("channel"),
+      Key<&UpdateInfo::CurrentVersion>("currentVersion"),
+      Key<&UpdateInfo::LatestVersion>("latestVersion"),
+      Key<&UpdateInfo::CurrentCommit>("currentCommit"),
+      Key<&UpdateInfo::LatestCommit>("latestCommit"),
+      Key<&UpdateInfo::UpdateAvailable>("updateAvailable"),
+  };
+  return fields;
+}
+
+std::span<const Field> UpdateStatus::Fields() {
+  static constexpr Field fields[] = {
+      Key<&UpdateStatus::RunId>("runId"),
+      Key<&UpdateStatus::State>("state"),
+      Key<&UpdateStatus::ExitCode>("exitCode"),
+      Key<&UpdateStatus::FinishedAt>("finishedAt"),
+  };
+  return fields;
+}
+
+Result<UpdateInfo> PanelUpdate::GetUpdateInfo() {
+  if (options_.Releases.empty()) return Fail("no source of releases");
+  UpdateInfo info{.Channel = channelName(TRY(settings_.GetBool("devChannelEnable"))),
+                  .CurrentVersion = options_.Version};
+  if (info.CurrentVersion.starts_with(developmentBuild))
+    info.CurrentCommit = info.CurrentVersion.substr(developmentBuild.size());
+  const json::value releases = TRY(ParseJson(TRY(documents_.Fetch(options_.Releases))));
+  const json::value* latest = FindMember(releases, info.Channel);
+  if (!latest) return Fail("the source of releases knows no channel {}", info.Channel);
+  info.LatestVersion = FindText(*latest, "version");
+  info.LatestCommit = FindText(*latest, "commit");
+  info.UpdateAvailable = isNewer(info);
+  return info;
+}
+
+UpdateStatus PanelUpdate::GetUpdateStatus() const {
+  const auto text = ReadFile(options_.StatusFile);
+  if (!text) return {};
+  const auto status = FromJson<UpdateStatus>(*text);
+  const bool finished = status && (status->State == "success" || status->State == "failed");
+  return finished ? *status : UpdateStatus();
+}
+
+Result<std::string> PanelUpdate::StartUpdate() {
+  return StartUpdateChannel(TRY(settings_.GetBool("devChannelEnable")));
+}
+
+Result<std::string> PanelUpdate::StartUpdateChannel(bool development) {
+  if (options_.Updater.empty()) return Fail("no updater installed");
+  if (updating_.exchange(true)) return Fail("a panel update is already in progress");
+  std::error_code missing;
+  std::filesystem::remove(options_.StatusFile, missing);
+  const std::string runId = std::to_string(clock_());
+  tasks_.Start("panel update", [=, this](const Context& context) {
+    run(context, runId, channelName(development));
+    updating_ = false;
+  });
+  return runId;
+}
+
+void PanelUpdate::run(const Context& context, const std::string& runId, const std::string& channel) {
+  const auto finished = RunCommand(context, {.Program = options_.Updater, .Arguments = {channel}});
+  const bool updated = finished && finished->Status == 0;
+  if (!finished) logger::Error("panel update: {}", finished.error().Text);
+  else if (!updated) logger::Error("panel update: {}: {}", finished->Describe(), Trim(finished->Errors));
+
+  const UpdateStatus status{.RunId = runId,
+                            .State = updated ? "success" : "failed",
+                            .ExitCode = finished ? finished->Status : -1,
+                            .FinishedAt = clock_()};
+  if (const auto written = WriteFile(options_.StatusFile, ToJson(status).Text); !written)
+    logger::Error("panel update: {}", written.error().Text);
+  if (updated && options_.Updated) options_.Updated();
+}
+
+}  // namespace host

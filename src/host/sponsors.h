@@ -1,0 +1,52 @@
+// Who sponsors the panel, for the login page.
+//
+// The source is a JSON document with the members "contact" and "sponsors". A sponsor's "logo" is a path such
+// as "/sponsors/logo/NAME", below the source's own host.
+#pragma once
+
+#include "base/fields.h"
+#include "host/remote_documents.h"
+
+namespace host {
+
+struct Sponsor {
+  std::string Name;
+  std::string Url;
+  std::string Text;
+  std::string Logo;
+  UnixMs StartsAt = 0;
+  UnixMs EndsAt = 0;  // 0 for never
+
+  static std::span<const Field> Fields();
+};
+
+struct SponsorList {
+  std::string Contact;
+  std::vector<Sponsor> Sponsors;
+
+  static std::span<const Field> Fields();
+};
+
+struct Logo {
+  std::string Image;
+  std::string ContentType;
+};
+
+class Sponsors {
+ public:
+  // Without a source everything fails.
+  Sponsors(std::string source, RemoteDocuments& documents, Clock clock)
+      : source_(std::move(source)), documents_(documents), clock_(std::move(clock)) {}
+
+  Result<SponsorList> GetSponsors();  // those who are active now
+
+  // The name is the last part of an active sponsor's logo.
+  Result<Logo> GetSponsorLogo(const std::string& name);
+
+ private:
+  const std::string source_;
+  RemoteDocuments& documents_;
+  const Clock clock_;
+};
+
+}  // namespace host
