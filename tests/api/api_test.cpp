@@ -1,0 +1,61 @@
+#include "api/api_test.h"
+
+#include "api/frame.h"
+#include "base/hash.h"
+#include "db/record.h"
+
+namespace test {
+namespace {
+
+const Codec plain;
+
+const web::Languages& languages() {
+  static const web::Languages loaded = web::Languages::Load().value();
+  return loaded;
+}
+
+}  // namespace
+
+ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& clock)
+    : Settings(database, writer, plain, Environment()),
+      SettingsPage(database, writer, Settings, {}),
+      Users(database, writer, Settings, clock, nullptr),
+      ApiTokens(database, writer, clock),
+      Sessions("secret", std::chrono::hours(1), clock),
+      Hub(clock),
+      Services{database, writer, Settings, SettingsPage, Users, ApiTokens, languages(), Sessions, Hub} {
+  api::Mount(Router, Services);
+}
+
+void ApiTest::SetUp() {
+  StoreTest::SetUp();
+  if (IsSkipped()) return;
+  parts_.emplace(Database(), Writer(), TestClock());
+  ASSERT_TRUE(db::Insert(Database(), User{.Username = "ann", .Password = HashPassword("right").value()}));
+  token_ = parts_->ApiTokens.Create("test", "admin", 0)->Token;
+}
+
+void ApiTest::TearDown() {
+  parts_.reset();
+  StoreTest::TearDown();
+}
+
+web::Response ApiTest::Send(web::Request request) { return parts_->Router.Handle(request); }
+
+json::object ApiTest::Post(const std::string& path, const json::value& body) {
+  return call("POST", path, CompactJson(body));
+}
+
+json::object ApiTest::Get(const std::string& path) { return call("GET", path, ""); }
+
+json::object ApiTest::call(const char* method, const std::string& path, std::string body) {
+  const web::Response response =
+      Send({.Method = method,
+            .Target = "/panel/api" + path,
+            .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", "application/json"}},
+            .Body = std::move(body)});
+  EXPECT_EQ(response.Status, 200) << path;
+  return ParseJsonObject(response.Body).value_or(json::object());
+}
+
+}  // namespace test

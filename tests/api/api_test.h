@@ -1,0 +1,55 @@
+// Calls of the API without a network:
+//
+//   class SettingsApiTest : public test::ApiTest {};
+//   TEST_P(SettingsApiTest, ...) { EXPECT_EQ(Post("/setting/restartPanel")["success"], true); }
+#pragma once
+
+#include "api/services.h"
+#include "store/api_tokens.h"
+#include "store/settings_page.h"
+#include "store/users.h"
+#include "support/store_test.h"
+#include "web/hub.h"
+#include "web/languages.h"
+#include "web/router.h"
+#include "web/sessions.h"
+
+namespace test {
+
+// All that the API needs, without the parts that work behind it.
+struct ApiParts {
+  ApiParts(db::Database& database, store::Writer& writer, const Clock& clock);
+
+  store::Settings Settings;
+  store::SettingsPage SettingsPage;
+  store::Users Users;
+  store::ApiTokens ApiTokens;
+  web::Sessions Sessions;
+  web::Hub Hub;
+  api::Services Services;
+  web::Router Router;
+};
+
+class ApiTest : public StoreTest {
+ protected:
+  void SetUp() override;
+  void TearDown() override;
+
+  // As the panel's user "ann" with the password "right", who shows an admin token. Answers the envelope.
+  json::object Post(const std::string& path, const json::value& body = json::object());
+  json::object Get(const std::string& path);
+
+  // Any request, with nothing but what it holds.
+  web::Response Send(web::Request request);
+
+  api::Services& Panel() { return parts_->Services; }
+  store::Settings& Settings() { return parts_->Settings; }
+
+ private:
+  json::object call(const char* method, const std::string& path, std::string body);
+
+  std::optional<ApiParts> parts_;
+  std::string token_;
+};
+
+}  // namespace test
