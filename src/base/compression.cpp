@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr int gzipFormat = 15 + 16;  // as zlib wants it
+
 constexpr std::size_t mostMemory = 16 << 20;
 constexpr int windowLog = 24;  // the same, as the power of two that zstd wants
 
@@ -45,10 +47,9 @@ Result<std::string> Decompress(std::string_view frame, std::size_t limit) {
   return bytes;
 }
 
-std::string GzipCompress(std::string_view bytes) {
-  constexpr int gzipFormat = 15 + 16;
+std::string GzipCompress(std::string_view bytes, Effort effort) {
   z_stream stream{};
-  deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY);
+  deflateInit2(&stream, effort == Effort::Quick ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY);
   std::string result(deflateBound(&stream, bytes.size()), '\0');
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
   stream.avail_in = static_cast<uInt>(bytes.size());
@@ -57,5 +58,22 @@ std::string GzipCompress(std::string_view bytes) {
   deflate(&stream, Z_FINISH);
   result.resize(stream.total_out);
   deflateEnd(&stream);
+  return result;
+}
+
+std::string GzipDecompress(std::string_view bytes) {
+  z_stream stream{};
+  inflateInit2(&stream, gzipFormat);
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+  stream.avail_in = static_cast<uInt>(bytes.size());
+  std::string result;
+  char part[16 << 10];
+  for (int state = Z_OK; state == Z_OK;) {
+    stream.next_out = reinterpret_cast<Bytef*>(part);
+    stream.avail_out = sizeof part;
+    state = inflate(&stream, Z_NO_FLUSH);
+    result.append(part, sizeof part - stream.avail_out);
+  }
+  inflateEnd(&stream);
   return result;
 }

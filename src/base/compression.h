@@ -10,4 +10,6 @@
 std::string Compress(std::string_view bytes);
 Result<std::string> Decompress(std::string_view frame, std::size_t limit);
 
-std::string GzipCompress(std::string_view bytes);
+enum class Effort { Quick, Thorough };
+std::string GzipCompress(std::string_view bytes, Effort effort = Effort::Thorough);
+std::string GzipDecompress(std::string_view bytes);  // of our own making

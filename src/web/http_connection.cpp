@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/descriptor.h"
 #include "base/logger.h"
 #include "web/request_parser.h"
 #include "web/response_head.h"
@@ -42,28 +43,6 @@ std::optional<WebSocketAnswer> agreeOnWebSocket(const Request& request) {
   auto agreed = AcceptWebSocket(request);
   return agreed ? std::optional(*std::move(agreed)) : std::nullopt;
 }
-
-class OpenFile {
- public:
-  explicit OpenFile(const std::string& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
-    if (file_ >= 0) fstat(file_, &state_);
-  }
-  ~OpenFile() {
-    if (file_ >= 0) close(file_);
-  }
-
-  bool Exists() const { return file_ >= 0; }
-  std::size_t Size() const { return state_.st_size; }
-
-  // 0 at the end, which comes early when somebody cuts the file.
-  std::size_t Read(std::string& piece, std::size_t from) const {
-    return std::max<ssize_t>(pread(file_, piece.data(), piece.size(), from), 0);
-  }
-
- private:
-  const int file_;
-  struct stat state_ = {};
-};
 
 class HttpConnection final : public Connection, public std::enable_shared_from_this<HttpConnection> {
  public:
@@ -270,18 +249,21 @@ Task<bool> HttpConnection::write(const Response& response, bool withBody, bool k
 }
 
 Task<bool> HttpConnection::writeFile(const Response& response, bool withBody, bool keep) {
-  const OpenFile file(response.File);
-  if (!file.Exists()) {
+  const Descriptor file(open(response.File.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat state = {};
+  if (!file || fstat(file.Get(), &state) != 0) {
     logger::Error("open {}: {}", response.File, std::generic_category().message(errno));
     const std::string head = headOf(Bare(500), 0, keep);
     co_return co_await stream_.Write(head);
   }
-  const std::string head = headOf(response, file.Size(), keep);
+  const std::size_t size = state.st_size;
+  const std::string head = headOf(response, size, keep);
   if (!co_await stream_.Write(head)) co_return false;
-  std::string piece(std::min(file.Size(), filePiece), '\0');
-  for (std::size_t sent = 0; withBody && sent < file.Size();) {
-    const std::size_t count = file.Read(piece, sent);
-    if (count == 0 || !co_await stream_.Write(std::string_view(piece).substr(0, count))) co_return false;
+  std::string piece(std::min(size, filePiece), '\0');
+  for (std::size_t sent = 0; withBody && sent < size;) {
+    const ssize_t count = pread(file.Get(), piece.data(), piece.size(), sent);
+    if (count <= 0) co_return false;  // somebody has cut the file
+    if (!co_await stream_.Write(std::string_view(piece).substr(0, count))) co_return false;
     sent += count;
   }
   co_return true;

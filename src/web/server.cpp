@@ -119,7 +119,7 @@ class SocketServer final : public Server {
         Loop& loop = *loops_[next_++ % loops_.size()];
         asio::co_spawn(loop.Context, ServeHttp(loop, site_, socket, textOf(address, size)), logFault);
       } else if (errno == EAGAIN) {
-        co_await arrivals_->async_wait(Descriptor::wait_read, awaited);
+        co_await arrivals_->async_wait(AsyncDescriptor::wait_read, awaited);
       } else if (errno != ECONNABORTED && errno != EINTR) {  // out of descriptors: some will be freed
         Timer pause(loops_.front()->Context, pauseWithoutDescriptors);
         co_await pause.async_wait(awaited);
@@ -130,7 +130,7 @@ class SocketServer final : public Server {
   const std::shared_ptr<const Listener> listener_;
   const std::shared_ptr<const Site> site_;
   std::vector<std::unique_ptr<Loop>> loops_;
-  std::optional<Descriptor> arrivals_;
+  std::optional<AsyncDescriptor> arrivals_;
   std::size_t next_ = 0;  // the loop for the next connection
   std::vector<std::future<void>> ended_;
   std::vector<std::jthread> threads_;

@@ -1,12 +1,11 @@
 #include "web/server_tls.h"
 
-#include <fstream>
-
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <sys/stat.h>
 
+#include "base/files.h"
 #include "base/logger.h"
 
 namespace web {
@@ -34,13 +33,6 @@ tl::unexpected<Error> fail(std::string_view what) {
   ERR_clear_error();
   const char* reason = ERR_reason_error_string(code);
   return Fail("{}: {}", what, reason ? reason : "unreadable");
-}
-
-Result<std::string> readFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  std::string text(std::istreambuf_iterator<char>(file), {});
-  if (!file) return Fail("open {}: {}", path, std::generic_category().message(errno));
-  return text;
 }
 
 std::vector<Certificate> readCertificates(const std::string& pem) {
@@ -113,7 +105,7 @@ std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
 }
 
 Result<ServerTls::Context> ServerTls::loadFiles() const {
-  return makeContext({TRY(readFile(files_.Certificate)), TRY(readFile(files_.Key))});
+  return makeContext({TRY(ReadFile(files_.Certificate)), TRY(ReadFile(files_.Key))});
 }
 
 Result<ServerTls::Context> ServerTls::makeContext(const net::KeyPair& pair) const {

@@ -28,7 +28,7 @@ Task<bool> Stream::StartTls(std::shared_ptr<SSL_CTX> context) {
     ERR_clear_error();
     const int result = SSL_accept(tls_.get());
     if (result == 1) co_return true;
-    const auto want = obstacle(result, Descriptor::wait_read);
+    const auto want = obstacle(result, AsyncDescriptor::wait_read);
     if (!want || !co_await wait(*want)) co_return false;
   }
 }
@@ -50,14 +50,14 @@ Task<bool> Stream::ReadMore() {
       filled_ += count;
       co_return true;
     }
-    const auto want = obstacle(count, Descriptor::wait_read);
+    const auto want = obstacle(count, AsyncDescriptor::wait_read);
     if (!want || !co_await wait(*want)) co_return false;
   }
 }
 
 Task<bool> Stream::WaitForBytes() {
   if (!Pending().empty() || (tls_ && SSL_pending(tls_.get()) > 0)) co_return true;
-  co_return co_await wait(Descriptor::wait_read);
+  co_return co_await wait(AsyncDescriptor::wait_read);
 }
 
 char Stream::Peek() {
@@ -81,7 +81,7 @@ Task<bool> Stream::Write(std::string_view first, std::string_view second) {
   while (!first.empty() || !second.empty()) {
     const ssize_t count = writeSome(first, second);
     if (count <= 0) {
-      const auto want = obstacle(count, Descriptor::wait_write);
+      const auto want = obstacle(count, AsyncDescriptor::wait_write);
       if (!want || !co_await wait(*want)) co_return false;
       continue;
     }
@@ -118,19 +118,19 @@ Task<> Stream::Finish() {
   for (ssize_t count = -1; count != 0;) {
     count = recv(socket_.native_handle(), ignored, sizeof ignored, MSG_DONTWAIT);
     if (count >= 0) continue;
-    if (errno != EAGAIN || !co_await wait(Descriptor::wait_read)) co_return;
+    if (errno != EAGAIN || !co_await wait(AsyncDescriptor::wait_read)) co_return;
   }
 }
 
-std::optional<Descriptor::wait_type> Stream::obstacle(int result, Descriptor::wait_type plainly) {
+std::optional<AsyncDescriptor::wait_type> Stream::obstacle(int result, AsyncDescriptor::wait_type plainly) {
   if (!tls_) return result < 0 && errno == EAGAIN ? std::optional(plainly) : std::nullopt;
   const int reason = SSL_get_error(tls_.get(), result);
-  if (reason == SSL_ERROR_WANT_READ) return Descriptor::wait_read;
-  if (reason == SSL_ERROR_WANT_WRITE) return Descriptor::wait_write;
+  if (reason == SSL_ERROR_WANT_READ) return AsyncDescriptor::wait_read;
+  if (reason == SSL_ERROR_WANT_WRITE) return AsyncDescriptor::wait_write;
   return {};
 }
 
-Task<bool> Stream::wait(Descriptor::wait_type want) {
+Task<bool> Stream::wait(AsyncDescriptor::wait_type want) {
   auto [error] = co_await socket_.async_wait(want, awaited);
   co_return !error;
 }

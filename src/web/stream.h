@@ -41,10 +41,10 @@ class Stream {
   ssize_t writeSome(std::string_view first, std::string_view second);
 
   // What a call that answered this result waits for; nothing when it has failed.
-  std::optional<Descriptor::wait_type> obstacle(int result, Descriptor::wait_type plainly);
-  Task<bool> wait(Descriptor::wait_type want);
+  std::optional<AsyncDescriptor::wait_type> obstacle(int result, AsyncDescriptor::wait_type plainly);
+  Task<bool> wait(AsyncDescriptor::wait_type want);
 
-  Descriptor socket_;
+  AsyncDescriptor socket_;
   std::unique_ptr<SSL, decltype(&SSL_free)> tls_{nullptr, SSL_free};
   std::chrono::milliseconds allowed_{};
   Moment deadline_ = Moment::max();

@@ -1,0 +1,62 @@
+#include "web/client_address.h"
+
+#include "base/text.h"
+#include "net/address_guard.h"
+
+namespace web {
+namespace {
+
+// An address in its one form, so that equal ones are equal texts. "" for anything else.
+std::string canonical(std::string_view text) {
+  const std::string_view zone = text.substr(std::min(text.find('%'), text.size()));
+  const auto address = net::Address::Parse(text.substr(0, text.size() - zone.size()));
+  return address ? address->Text() + std::string(zone) : "";
+}
+
+// With or without a port, "[::1]:80" and "10.0.0.1:80" too.
+std::string extractAddress(std::string_view entry) {
+  const std::string text = Trim(entry);
+  if (std::string address = canonical(text); !address.empty()) return address;
+  std::string_view host = std::string_view(text).substr(0, text.rfind(':'));
+  if (host.size() == text.size()) return {};
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  else if (host.contains(':')) return {};
+  return canonical(host);
+}
+
+// The first from the right that is no trusted proxy. What can't be read ends the search.
+std::string forwardedFor(const std::string& header, std::string_view trusted) {
+  std::string client;
+  const std::vector<std::string> hops = Split(header, ',');
+  for (auto hop = hops.rbegin(); hop != hops.rend(); ++hop) {
+    std::string address = extractAddress(*hop);
+    if (address.empty()) break;
+    client = std::move(address);
+    if (!IsTrustedProxy(client, trusted)) break;
+  }
+  return client;
+}
+
+}  // namespace
+
+bool IsTrustedProxy(std::string_view address, std::string_view trusted) {
+  const auto parsed = net::Address::Parse(address.substr(0, address.find('%')));
+  if (!parsed) return false;
+  return std::ranges::any_of(Split(trusted, ','), [&](const std::string& entry) {
+    const auto prefix = net::Prefix::Parse(Trim(entry));
+    return prefix && prefix->Contains(*parsed);
+  });
+}
+
+std::string ClientAddress(const Request& request, std::string_view trusted) {
+  const std::string peer = extractAddress(request.RemoteAddress);
+  if (peer.empty()) return "unknown";
+  if (!IsTrustedProxy(peer, trusted)) return peer;
+  const std::string real = extractAddress(request.GetHeader("X-Real-IP"));
+  const std::string forwarded = forwardedFor(request.JoinedHeader("X-Forwarded-For"), trusted);
+  if (!real.empty() && !forwarded.empty() && real != forwarded) return peer;
+  if (!forwarded.empty()) return forwarded;
+  return real.empty() ? peer : real;
+}
+
+}  // namespace web

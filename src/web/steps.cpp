@@ -1,0 +1,112 @@
+#include "web/steps.h"
+
+#include "base/compression.h"
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace web {
+namespace {
+
+constexpr std::size_t worthPacking = 1 << 10;
+constexpr std::size_t longestUnpacked = 8 << 20;
+
+// "[::1]:443" and "example.com:443" without the port.
+std::string_view hostOf(std::string_view host) {
+  const auto colon = host.rfind(':');
+  if (colon == host.npos || host.find(']', colon) != host.npos) return host;
+  return host.substr(0, colon);
+}
+
+bool isText(std::string_view type) {
+  type = type.substr(0, type.find(';'));
+  return type.starts_with("text/") || type.ends_with("json") || type.ends_with("javascript") ||
+         type.ends_with("xml") || type.ends_with("yaml");
+}
+
+bool isDownload(const Response& response) {
+  return std::ranges::any_of(response.Headers, [](const Header& header) {
+    return EqualIgnoringCase(header.Name, "Content-Disposition") ||
+           EqualIgnoringCase(header.Name, "Content-Encoding");
+  });
+}
+
+// Answers the status of the refusal, or 0.
+int unpack(Request& request) {
+  const std::string encoding = Trim(request.GetHeader("Content-Encoding"));
+  const std::string digest = Trim(request.GetHeader("X-Config-Sha256"));
+  if (digest.empty() && encoding != "zstd") return 0;
+  if (!encoding.empty() && encoding != "zstd") return 415;
+  if (!request.ReadBody()) return 400;
+  if (encoding == "zstd") {
+    auto body = Decompress(request.Body, longestUnpacked);
+    if (!body) return 400;
+    request.Body = *std::move(body);
+    std::erase_if(request.Headers, [](const Header& header) {
+      return EqualIgnoringCase(header.Name, "Content-Encoding") ||
+             EqualIgnoringCase(header.Name, "Content-Length");
+    });
+  }
+  return digest.empty() || EqualInConstantTime(digest, Sha256Hex(request.Body)) ? 0 : 400;
+}
+
+}  // namespace
+
+Middleware SecurityHeaders(bool onlyTls) {
+  return [onlyTls](Request& request, const Handler& next) {
+    request.Nonce = Base64Encode(RandomBytes(16), Base64::Unpadded);
+    Response response = next(request);
+    response.Headers.push_back({"X-Content-Type-Options", "nosniff"});
+    response.Headers.push_back({"X-Frame-Options", "SAMEORIGIN"});
+    response.Headers.push_back({"Referrer-Policy", "same-origin"});
+    response.Headers.push_back(
+        {"Content-Security-Policy",
+         "default-src 'self'; script-src 'self' 'nonce-" + request.Nonce +
+             "'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; "
+             "connect-src 'self' ws: wss:; worker-src 'self' blob:; object-src 'none'; base-uri 'self'; "
+             "form-action 'self'; frame-ancestors 'self'"});
+    if (onlyTls && request.OverTls)
+      response.Headers.push_back({"Strict-Transport-Security", "max-age=31536000"});
+    return response;
+  };
+}
+
+Middleware CheckDomain(std::string_view domain) {
+  const std::string wanted = Trim(domain);
+  return [wanted, lower = LowerAscii(wanted)](Request& request, const Handler& next) {
+    const std::string_view host = hostOf(request.GetHeader("Host"));
+    return wanted.empty() || host == wanted || host == lower ? next(request) : Bare(403);
+  };
+}
+
+bool TakesGzip(const Request& request) {
+  for (const std::string& wish : Split(request.JoinedHeader("Accept-Encoding"), ',')) {
+    const auto parts = Split(wish, ';');
+    const std::string name = LowerAscii(Trim(parts.front()));
+    if (name != "gzip" && name != "*") continue;
+    const std::string weight = parts.size() > 1 ? Trim(parts[1]) : "";
+    return !weight.starts_with("q=") || std::strtod(weight.c_str() + 2, nullptr) > 0;
+  }
+  return false;
+}
+
+Response CompressAnswers(Request& request, const Handler& next) {
+  Response response = next(request);
+  if (response.Body.size() < worthPacking || !isText(response.ContentType) || isDownload(response))
+    return response;
+  response.Headers.push_back({"Vary", "Accept-Encoding"});
+  if (!TakesGzip(request)) return response;
+  response.Body = GzipCompress(response.Body, Effort::Quick);
+  response.Headers.push_back({"Content-Encoding", "gzip"});
+  return response;
+}
+
+Response UnpackBody(Request& request, const Handler& next) {
+  const int refusal = unpack(request);
+  Response response = refusal ? Bare(refusal) : next(request);
+  response.Headers.push_back({"X-kor-Node-Caps", "zstd,awg-kernel"});
+  return response;
+}
+
+}  // namespace web

@@ -1,0 +1,67 @@
+#include "web/sessions.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class SessionsTest : public testing::Test {
+ protected:
+  // What a browser keeps of the answer, for its next request.
+  web::Request after(web::Request request) {
+    const web::Response response = sessions.Step(request, [](web::Request&) { return web::Response{}; });
+    web::Request next{.BasePath = request.BasePath};
+    for (const web::Header& header : response.Headers) {
+      cookies.push_back(header.Value);
+      if (!header.Value.contains("Max-Age=0"))
+        next.Headers.push_back({"Cookie", "lang=de; " + header.Value.substr(0, header.Value.find(';'))});
+    }
+    return next;
+  }
+
+  UnixMs now = 1'000'000;
+  web::Sessions sessions{"secret", 60min, [this] { return now; }};
+  std::vector<std::string> cookies;
+};
+
+TEST_F(SessionsTest, ASessionLivesInItsCookieUntilItIsTooOld) {
+  web::Request request{.OverTls = true, .BasePath = "/a/"};
+  const std::string token = sessions.EnsureCsrfToken(request);
+  EXPECT_EQ(sessions.EnsureCsrfToken(request), token);
+  const web::Session session{.UserId = 5, .LoginEpoch = 2, .CsrfToken = token};
+  sessions.Write(request, session);
+  web::Request next = after(request);
+  ASSERT_EQ(cookies.size(), 1u);
+  EXPECT_TRUE(cookies[0].ends_with("; Path=/a/; Max-Age=3600; HttpOnly; SameSite=Lax; Secure")) << cookies[0];
+  EXPECT_EQ(sessions.Read(next), session);
+
+  next.Login.reset();
+  now += 3'599'000;
+  EXPECT_EQ(sessions.Read(next), session);
+  next.Login.reset();
+  now += 1'000;
+  EXPECT_EQ(sessions.Read(next), web::Session());
+}
+
+TEST_F(SessionsTest, AChangedCookieIsNoSession) {
+  web::Request request;
+  sessions.Write(request, {.UserId = 5});
+  const web::Request signedOne = after(request);
+  const std::string& cookie = signedOne.Headers[0].Value;
+  for (std::size_t i = cookie.find('=', 8) + 1; i < cookie.size(); ++i) {
+    web::Request changed = signedOne;
+    changed.Headers[0].Value[i] ^= 1;
+    EXPECT_EQ(sessions.Read(changed), web::Session()) << i;
+  }
+}
+
+TEST_F(SessionsTest, ClearingExpiresTheCookieEverywhere) {
+  web::Request request{.BasePath = "/a/"};
+  sessions.Clear(request);
+  EXPECT_TRUE(after(request).Headers.empty());
+  EXPECT_EQ(cookies, (std::vector<std::string>{"tolvi_session=; Path=/a/; Max-Age=0; HttpOnly; SameSite=Lax",
+                                               "tolvi_session=; Path=/; Max-Age=0; HttpOnly; SameSite=Lax"}));
+}
+
+}  // namespace

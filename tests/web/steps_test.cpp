@@ -1,0 +1,112 @@
+#include "web/steps.h"
+
+#include <gtest/gtest.h>
+
+#include "base/compression.h"
+#include "base/hash.h"
+
+namespace {
+
+std::string header(const web::Response& response, std::string_view name) {
+  for (const web::Header& header : response.Headers)
+    if (header.Name == name) return header.Value;
+  return {};
+}
+
+TEST(StepsTest, EveryAnswerHasANonceOfItsOwn) {
+  std::string seen;
+  const web::Handler handler = web::Around({web::SecurityHeaders(true)}, [&](web::Request& request) {
+    seen = request.Nonce;
+    return web::Response{};
+  });
+  web::Request request{.OverTls = true};
+  const web::Response first = handler(request);
+  EXPECT_EQ(seen.size(), 22u);
+  EXPECT_TRUE(header(first, "Content-Security-Policy").contains("script-src 'self' 'nonce-" + seen + "';"));
+  EXPECT_EQ(header(first, "Strict-Transport-Security"), "max-age=31536000");
+  request.OverTls = false;
+  const web::Response second = handler(request);
+  EXPECT_NE(header(first, "Content-Security-Policy"), header(second, "Content-Security-Policy"));
+  EXPECT_EQ(header(second, "Strict-Transport-Security"), "");
+}
+
+TEST(StepsTest, OnlyThePanelsDomainPasses) {
+  const struct {
+    const char* domain;
+    const char* host;
+    int status;
+  } cases[] = {
+      {"", "anything", 200},
+      {"panel.example", "panel.example", 200},
+      {"panel.example", "panel.example:2053", 200},
+      {" Panel.Example ", "panel.example", 200},
+      {"Panel.Example", "Panel.Example:1", 200},
+      {"panel.example", "Panel.example", 403},
+      {"panel.example", "other.example", 403},
+      {"panel.example", "", 403},
+      {"[::1]", "[::1]:443", 200},
+      {"[::1]", "[::1]", 200},
+  };
+  for (const auto& [domain, host, status] : cases) {
+    web::Request request{.Headers = {{"Host", host}}};
+    const auto answer =
+        web::Around({web::CheckDomain(domain)}, [](web::Request&) { return web::Response{}; })(request);
+    EXPECT_EQ(answer.Status, status) << domain << " " << host;
+  }
+}
+
+TEST(StepsTest, LongTextsArePackedForWhoTakesThem) {
+  const std::string text(5000, 'a');
+  const struct {
+    const char* accepted;
+    web::Response answer;
+    bool packed;
+  } cases[] = {
+      {"br, gzip;q=0.5", {.Body = text}, true},
+      {"gzip", {.ContentType = "text/html; charset=utf-8", .Body = text}, true},
+      {"gzip", {.Body = "short"}, false},
+      {"gzip;q=0, *", {.Body = text}, false},
+      {"", {.Body = text}, false},
+      {"gzip", {.ContentType = "image/png", .Body = text}, false},
+      {"gzip", {.Body = text, .Headers = {{"Content-Disposition", "attachment"}}}, false},
+  };
+  for (const auto& [accepted, answer, packed] : cases) {
+    web::Request request{.Headers = {{"Accept-Encoding", accepted}}};
+    const web::Response given = web::CompressAnswers(request, [&](web::Request&) { return answer; });
+    EXPECT_EQ(header(given, "Content-Encoding"), packed ? "gzip" : "") << accepted << answer.ContentType;
+    EXPECT_EQ(packed ? GzipDecompress(given.Body) : given.Body, answer.Body) << accepted;
+  }
+}
+
+TEST(StepsTest, PackedBodiesOfPanelsAreUnpackedAndChecked) {
+  const std::string body = R"({"a":1})";
+  const std::string digest = Sha256Hex(body);
+  const std::string packed = Compress(body);
+  const struct {
+    const char* what;
+    std::string encoding;
+    std::string digest;
+    std::string sent;
+    int status;
+  } cases[] = {
+      {"plain", "", "", body, 200},
+      {"packed", "zstd", "", packed, 200},
+      {"packed and summed", "zstd", digest, packed, 200},
+      {"summed", "", digest, body, 200},
+      {"the sum of something else", "", Sha256Hex("x"), body, 400},
+      {"another packing", "gzip", digest, body, 415},
+      {"not packed at all", "zstd", "", body, 400},
+      {"a bomb", "zstd", "", Compress(std::string(9 << 20, 'x')), 400},
+  };
+  for (const auto& [what, encoding, sum, sent, status] : cases) {
+    web::Request request{.Headers = {{"Content-Encoding", encoding}, {"X-Config-Sha256", sum}}, .Body = sent};
+    const web::Response given = web::UnpackBody(request, [&](web::Request& unpacked) {
+      EXPECT_EQ(unpacked.Body, body) << what;
+      return web::Response{};
+    });
+    EXPECT_EQ(given.Status, status) << what;
+    EXPECT_EQ(header(given, "X-kor-Node-Caps"), "zstd,awg-kernel") << what;
+  }
+}
+
+}  // namespace
