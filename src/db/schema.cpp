@@ -3,25 +3,6 @@
 namespace db {
 namespace {
 
-struct StoredColumn {
-  std::string Name;
-  bool Nullable = false;
-};
-using StoredTables = std::map<std::string, std::vector<StoredColumn>, std::less<>>;
-
-Result<StoredTables> storedTables(Handle& handle) {
-  const char* sql =
-      handle.IsPostgres()
-          ? "SELECT table_name, column_name, is_nullable = 'YES' FROM information_schema.columns "
-            "WHERE table_schema = current_schema()"
-          : "SELECT t.name, c.name, c.\"notnull\" = 0 FROM sqlite_schema AS t "
-            "JOIN pragma_table_info(t.name) AS c WHERE t.type = 'table'";
-  StoredTables tables;
-  for (auto& [table, column, nullable] : TRY((handle.Query<std::string, std::string, bool>(sql))))
-    tables[table].push_back({std::move(column), nullable});
-  return tables;
-}
-
 std::string quoted(std::string text) {
   for (std::size_t at = 0; (at = text.find('\'', at)) != text.npos; at += 2) text.insert(at, 1, '\'');
   return "'" + text + "'";
@@ -86,7 +67,7 @@ Result<void> createIndex(Handle& handle, const TableIndex& index) {
   return {};
 }
 
-Result<void> prepare(Handle& handle, const Table& table, const StoredTables& stored,
+Result<void> prepare(Handle& handle, const Table& table, const ColumnsByTable& stored,
                      std::span<const TableIndex> indexes) {
   if (auto found = stored.find(table.Name); found != stored.end())
     TRY(complete(handle, table, found->second));
@@ -105,19 +86,32 @@ Result<void> prepare(Handle& handle, const Table& table, const StoredTables& sto
 
 Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
                            std::span<const TableIndex> indexes) {
-  const StoredTables stored = TRY(storedTables(transaction));
+  const auto stored = TRY(StoredTables(transaction));
   for (const Table* table : tables)
     if (auto prepared = prepare(transaction, *table, stored, indexes); !prepared)
       return Wrap(std::move(prepared).error(), "table {}", table->Name);
   return {};
 }
 
+Result<ColumnsByTable> StoredTables(Handle& handle) {
+  const char* sql =
+      handle.IsPostgres()
+          ? "SELECT table_name, column_name, is_nullable = 'YES' FROM information_schema.columns "
+            "WHERE table_schema = current_schema()"
+          : "SELECT t.name, c.name, c.\"notnull\" = 0 FROM sqlite_schema AS t "
+            "JOIN pragma_table_info(t.name) AS c WHERE t.type = 'table'";
+  ColumnsByTable tables;
+  for (auto& [table, column, nullable] : TRY((handle.Query<std::string, std::string, bool>(sql))))
+    tables[table].push_back({std::move(column), nullable});
+  return tables;
+}
+
 Result<bool> HasTable(Handle& handle, const std::string& table) {
-  return TRY(storedTables(handle)).contains(table);
+  return TRY(StoredTables(handle)).contains(table);
 }
 
 Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column) {
-  const StoredTables tables = TRY(storedTables(handle));
+  const auto tables = TRY(StoredTables(handle));
   const auto found = tables.find(table);
   return found != tables.end() &&
          std::ranges::find(found->second, column, &StoredColumn::Name) != found->second.end();

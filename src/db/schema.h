@@ -17,6 +17,13 @@ struct TableIndex {
 Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
                            std::span<const TableIndex> indexes = {});
 
+struct StoredColumn {
+  std::string Name;
+  bool Nullable = false;
+};
+using ColumnsByTable = std::map<std::string, std::vector<StoredColumn>>;
+Result<ColumnsByTable> StoredTables(Handle& handle);
+
 Result<bool> HasTable(Handle& handle, const std::string& table);
 Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column);
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);  // if it exists

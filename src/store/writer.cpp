@@ -6,7 +6,6 @@ namespace store {
 namespace {
 
 constexpr std::uint64_t longestQueue = 256;
-constexpr std::chrono::seconds patience(5);
 
 // Answers what was thrown, or "" when nothing was.
 std::string panicOf(const std::function<void()>& call) {
@@ -59,7 +58,7 @@ Result<void> Writer::transact(Write& write, const Work& work) {
 Result<void> Writer::waitForTurn() {
   std::unique_lock lock(mutex_);
   // One runs, the others wait.
-  if (!moved_.wait_for(lock, patience, [&] { return arrived_ - served_ <= longestQueue; }))
+  if (!moved_.wait_for(lock, patience_, [&] { return arrived_ - served_ <= longestQueue; }))
     return Fail("traffic writer queue full");
   const std::uint64_t ticket = arrived_++;
   moved_.wait(lock, [&] { return served_ == ticket; });

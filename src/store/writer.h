@@ -54,7 +54,8 @@ class Write final : public db::Handle {
 
 class Writer {
  public:
-  Writer(db::Database& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
+  Writer(db::Database& database, Clock clock, std::chrono::milliseconds patience = std::chrono::seconds(5))
+      : database_(database), clock_(std::move(clock)), patience_(patience) {}
 
   // Answers what the body answers. A failure leaves every table as it was.
   template <class Body>
@@ -82,6 +83,7 @@ class Writer {
 
   db::Database& database_;
   const Clock clock_;
+  const std::chrono::milliseconds patience_;
 
   std::mutex mutex_;
   std::condition_variable moved_;

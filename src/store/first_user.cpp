@@ -1,0 +1,17 @@
+#include "store/first_user.h"
+
+#include "base/hash.h"
+#include "base/random.h"
+#include "db/record.h"
+#include "model/user.h"
+
+namespace store {
+
+Result<std::optional<FirstUser>> EnsureFirstUser(Write& write) {
+  if (!TRY(write.Query<std::int64_t>("SELECT id FROM users LIMIT 1")).empty()) return std::nullopt;
+  FirstUser first{RandomText(10), RandomText(16)};
+  TRY(db::Insert(write, User{.Username = first.Username, .Password = TRY(HashPassword(first.Password))}));
+  return first;
+}
+
+}  // namespace store

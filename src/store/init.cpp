@@ -1,0 +1,33 @@
+#include "store/init.h"
+
+#include "base/logger.h"
+#include "db/schema.h"
+#include "store/migrations.h"
+#include "store/schema.h"
+
+namespace store {
+namespace {
+
+constexpr int mostAttempts = 10;
+
+Result<void> connect(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
+  for (int attempt = 1;; ++attempt) {
+    const auto answered = database.Execute("SELECT 1");
+    if (answered) return {};
+    if (!database.IsPostgres() || attempt == mostAttempts) return tl::unexpected(answered.error());
+    logger::Warning("database: attempt {} of {}: {}", attempt, mostAttempts, answered.error().Text);
+    if (!context.Sleep(pause)) return context.Check();
+  }
+}
+
+}  // namespace
+
+Result<void> InitDB(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
+  database.Reopen();
+  TRY(connect(database, context, pause));
+  const bool isNew = !TRY(db::HasTable(database, "settings"));
+  TRY(PrepareSchema(database));
+  return isNew ? RecordMigrations(database, Migrations()) : RunMigrations(database, Migrations());
+}
+
+}  // namespace store
