@@ -26,7 +26,7 @@ Result<std::string> RemoteDocuments::Fetch(const std::string& url) {
 }
 
 Result<std::string> RemoteDocuments::fetchNow(const std::string& url) const {
-  net::Request request{.Url = url, .Time = patience, .BodyLimit = largest};
+  net::Request request{.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = largest};
   if (proxy_) request.Proxy = proxy_();
   net::Response response = TRY(client_.Send(Context(), request));
   if (response.Status != 200) return Fail("HTTP {}", response.Status);

@@ -1,4 +1,5 @@
-// Small documents of the web that the panel shows: fetched when they are asked for, then kept for a while.
+// Small documents that the panel shows, from addresses that the operator gave it: fetched when they are asked
+// for, then kept for a while.
 #pragma once
 
 #include <map>
