@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "db/expressions.h"
 #include "db/record.h"
 #include "model/setting.h"
 #include "net/url.h"
@@ -105,8 +106,11 @@ Result<bool> Settings::IsSet(const std::string& key) const {
 }
 
 Result<AllSetting> Settings::GetAllSetting() const {
+  std::vector<std::string> keys;
+  for (const Field& field : AllSetting::Fields()) keys.push_back(field.Json);
   Texts rows;
-  for (Setting& row : TRY(db::Find<Setting>(database_, "ORDER BY id DESC")))
+  const std::string ofThem = "WHERE " + db::In(database_, "key") + " ORDER BY id DESC";
+  for (Setting& row : TRY(db::Find<Setting>(database_, ofThem, db::List(keys))))
     rows[row.Key] = std::move(row.Value);
   AllSetting settings;
   for (const Field& field : AllSetting::Fields()) {
