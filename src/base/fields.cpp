@@ -253,8 +253,9 @@ std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record)
       }
       const std::string parameter = equals < rule.size() ? rule.substr(equals + 1) : "";
       const std::string fault = breach(name, parameter, member);
-      if (!fault.empty())
-        issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
+      if (fault.empty()) continue;
+      issues.push_back({field.Json, name, parameter, fmt::format("{} {}", field.Json, fault)});
+      break;
     }
   }
   return issues;

@@ -107,6 +107,7 @@ struct Issue {
 
   static std::span<const ::Field> Fields();
 };
+// At most one for each field.
 std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record);
 
 template <class Record>

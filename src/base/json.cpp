@@ -11,9 +11,15 @@ namespace {
 
 constexpr int deepest = 500;  // the library's 32 would refuse real documents
 
-bool isPlain(char c) {
-  return c >= ' ' && c != '"' && c != '\\' && c != '<' && c != '>' && c != '&' && c != 0x7F;
-}
+// Bytes that stand in a JSON text as they are.
+constexpr auto plainBytes = [] {
+  std::array<bool, 256> plain{};
+  for (std::size_t c = ' '; c < 0x80; ++c)
+    plain[c] = c != '"' && c != '\\' && c != '<' && c != '>' && c != '&';
+  return plain;
+}();
+
+bool isPlain(char c) { return plainBytes[static_cast<unsigned char>(c)]; }
 
 void escape(std::string& text, std::string_view rest, std::size_t& taken) {
   const char c = rest[0];
@@ -26,7 +32,6 @@ void escape(std::string& text, std::string_view rest, std::size_t& taken) {
     case '\t': text += "\\t"; return;
     case '\b': text += "\\b"; return;
     case '\f': text += "\\f"; return;
-    case 0x7F: text += c; return;
     default: break;
   }
   if (static_cast<unsigned char>(c) < 0x80) {

@@ -1,0 +1,72 @@
+// How long the panel takes to parse and write a large settings document, as a multiple of what the JSON
+// library takes for itself.
+#include "base/json.h"
+
+#include <chrono>
+
+#include "base/random.h"
+
+namespace {
+
+std::string makeDocument() {
+  json::array clients;
+  for (int i = 0; i < 10'000; ++i) {
+    clients.push_back({{"id", NewUuid()},
+                       {"email", fmt::format("client-{}@example.org", i)},
+                       {"enable", i % 10 != 0},
+                       {"flow", "xtls-rprx-vision"},
+                       {"password", RandomText(16)},
+                       {"security", "auto"},
+                       {"limitIp", i % 4},
+                       {"totalGB", 107'374'182'400 + i},
+                       {"expiryTime", 1'790'000'000'000 + i},
+                       {"tgId", 123'456'789 + i},
+                       {"subId", RandomLowerText(16)},
+                       {"comment", i % 3 ? "" : "Семья, <b>2</b> устройства"},
+                       {"reset", 30},
+                       {"created_at", 1'750'000'000'000 + i},
+                       {"updated_at", 1'760'000'000'000 + i},
+                       {"group", "default"},
+                       {"level", 0},
+                       {"method", "chacha20-ietf-poly1305"},
+                       {"ratio", 1.25},
+                       {"tags", {"a", "b", "c"}},
+                       {"reverse", nullptr},
+                       {"publicKey", RandomText(44)},
+                       {"privateKey", RandomText(44)},
+                       {"preSharedKey", ""},
+                       {"allowedIPs", {fmt::format("10.0.{}.{}/32", i / 250, i % 250)}},
+                       {"keepAlive", 25},
+                       {"deviceLimit", 5},
+                       {"trafficReset", "never"},
+                       {"lastOnline", 1'760'000'000'000 + i},
+                       {"note", "line 1\nline 2"}});
+  }
+  return WrittenJson(json::object{{"clients", std::move(clients)}, {"decryption", "none"}});
+}
+
+template <class Work>
+double best(const Work& work) {
+  using Clock = std::chrono::steady_clock;
+  double least = 1e9;
+  for (int i = 0; i < 20; ++i) {
+    const auto start = Clock::now();
+    work();
+    least = std::min(least, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
+  }
+  return least;
+}
+
+}  // namespace
+
+int main() {
+  const std::string text = makeDocument();
+  const json::value document = json::parse(text);
+  const double parse = best([&] { (void)ParseJson(text); });
+  const double write = best([&] { return WrittenJson(document); });
+  const double ownParse = best([&] { return json::parse(text); });
+  const double ownWrite = best([&] { return json::serialize(document); });
+  fmt::print("{} bytes: parse {:.1f} ms, library {:.1f} ms; write {:.1f} ms, library {:.1f} ms\n",
+             text.size(), parse, ownParse, write, ownWrite);
+  fmt::print("ratio {:.2f}, at most 2 is wanted\n", (parse + write) / (ownParse + ownWrite));
+}
