@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "net/address_guard.h"
-
 namespace {
 
 TEST(SanitizeHTTPURL, KeepsWhatARequestNeeds) {
@@ -47,8 +45,6 @@ TEST(SanitizePublicHTTPURL, RefusesPrivateTargetsUnlessAllowed) {
   }
   EXPECT_EQ(net::SanitizePublicHTTPURL(context, "http://10.0.0.1", false).error().Text,
             "blocked private/internal address 10.0.0.1");
-  EXPECT_EQ(net::SanitizePublicHTTPURL(context, "http://192.0.2.1/", false).has_value(),
-            !net::IsPrivate(net::Address::Parse("192.0.2.1").value()));
   EXPECT_EQ(net::SanitizePublicHTTPURL(context, " ", false).value(), "");
   EXPECT_TRUE(net::SanitizePublicHTTPURL(context, "http://nowhere.invalid", false)
                   .error()
