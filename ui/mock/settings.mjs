@@ -91,6 +91,7 @@ export const routes = {
     ),
   'POST setting/update': ({ body }) => update(body),
   'POST setting/updateUser': ({ body }) => updateUser(body),
+  'POST setting/restartPanel': () => null,
   'POST setting/testTgBot': () => null,
   'POST setting/tgBotCapabilities': () => ({
     inlineEnabled: false,

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { codeAt } from '../mock/settings.mjs'
+import { isMock, password, username, visit } from './browser.mjs'
+import { load } from './load.mjs'
+
+test('one-time codes are those of the standard', async () => {
+  const { codeAt: ours } = await load('src/lib/totp.ts')
+  const secret = 'GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ' // "12345678901234567890"
+  const known = [
+    [59, '287082'],
+    [1111111109, '081804'],
+    [20000000000, '353130'],
+  ]
+  for (const [second, code] of known) assert.equal(ours(secret, second * 1000), code)
+})
+
+test('a token is shown once, can be switched off and deleted', async () => {
+  const page = await visit('panel/account')
+  await page.getByRole('button', { name: 'Create token' }).click()
+  const form = page.getByRole('dialog', { name: 'Create token' })
+  await form.getByLabel('Name').fill('backup script')
+  await form.getByLabel('Watch').check()
+  await form.getByRole('button', { name: 'Create token' }).click()
+
+  const once = page.getByRole('dialog', { name: 'backup script' })
+  const token = await once.locator('code').innerText()
+  assert.equal(token.length, 48)
+  await once.getByRole('button', { name: 'I have copied it' }).click()
+  await page.reload()
+  await page.getByText('backup script').waitFor()
+  assert.ok(!(await page.content()).includes(token))
+
+  await page.getByLabel('Token backup script is valid').uncheck()
+  await page.reload()
+  assert.equal(await page.getByLabel('Token backup script is valid').isChecked(), false)
+  await page.getByRole('button', { name: 'Delete token backup script' }).click()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByText('backup script').waitFor({ state: 'detached' })
+})
+
+test('two-factor login starts with a right code only, is asked for at the login, and ends with a code', async () => {
+  const page = await visit('panel/account')
+  await page.getByRole('button', { name: 'Set up' }).click()
+  const dialog = page.getByRole('dialog')
+  const secret = (await dialog.locator('code').innerText()).replaceAll(' ', '')
+  const code = () => codeAt(secret, Date.now())
+
+  await dialog.getByRole('textbox').fill(String((Number(code()) + 1) % 1e6).padStart(6, '0'))
+  await dialog.getByRole('button', { name: 'Turn on' }).click()
+  await dialog.getByText('This code does not fit').waitFor()
+  await dialog.getByRole('textbox').fill(code())
+  await dialog.getByRole('button', { name: 'Turn on' }).click()
+
+  await page.getByLabel('User name', { exact: true }).fill(username)
+  await page.getByLabel('Password').fill(password)
+  await page.getByLabel('Two-factor code').fill(code())
+  await page.getByRole('button', { name: 'Log in' }).click()
+  await page.getByRole('link', { name: 'Account' }).click()
+  await page.getByRole('button', { name: 'Turn off' }).click()
+  await dialog.getByLabel('Two-factor code').fill(code())
+  await dialog.getByRole('button', { name: 'Turn off' }).click()
+  await page.getByRole('button', { name: 'Set up' }).waitFor()
+})
+
+test('new credentials need the old ones and end the session', { skip: !isMock }, async () => {
+  const page = await visit('panel/account')
+  const change = page.getByRole('button', { name: 'Change' })
+  const fill = async (values) => {
+    for (const [label, value] of Object.entries(values)) await page.getByLabel(label, { exact: true }).fill(value)
+    await change.click()
+  }
+  await fill({
+    'Present user name': username,
+    'Present password': 'x',
+    'New password': 'new',
+    'New password again': 'nwe',
+  })
+  await page.getByText('The two passwords differ').waitFor()
+  await fill({ 'New password again': 'new' })
+  await page.getByRole('alert').getByText('The current username or password is invalid').waitFor()
+  await fill({ 'Present password': password })
+  await page.getByLabel('User name', { exact: true }).fill(username)
+  await page.getByLabel('Password').fill('new')
+  await page.getByRole('button', { name: 'Log in' }).click()
+  await page.getByRole('link', { name: 'Account' }).waitFor()
+})

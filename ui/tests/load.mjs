@@ -1,0 +1,15 @@
+// Brings a module of the front end into a test, with the browser's own things that it touches when it is loaded.
+import { createServer } from 'vite'
+import { after } from 'node:test'
+
+Object.assign(globalThis, {
+  window: globalThis,
+  document: { querySelector: () => null, cookie: '', documentElement: {} },
+  location: new URL('http://localhost/panel/'),
+  sessionStorage: { getItem: () => null },
+  addEventListener() {},
+})
+const vite = await createServer({ server: { middlewareMode: true, ws: false }, appType: 'custom', logLevel: 'error' })
+after(() => vite.close())
+
+export const load = (path) => vite.ssrLoadModule(`/${path}`)

@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { settings as all } from '../mock/settings.mjs'
+import { isMock, visit } from './browser.mjs'
+import { load } from './load.mjs'
+
+const save = (page) => page.getByRole('button', { name: 'Save' })
+const saved = (page) => save(page).waitFor({ state: 'detached' })
+
+test('every setting of the panel has its place, and only one', async () => {
+  const { allSettings } = await load('src/pages/settings/tabs.ts')
+  const account = ['twoFactorEnable', 'twoFactorToken']
+  assert.deepEqual([...allSettings.map((setting) => setting.key), ...account].sort(), Object.keys(all).sort())
+})
+
+test('values are checked as the panel checks them', async () => {
+  const checks = await load('src/pages/settings/fields/checks.ts')
+  const cases = [
+    ['address', ['', '10.0.0.1', '::1', '2001:db8::7'], ['10.0.0', '10.0.0.256', 'localhost', '1::2::3']],
+    ['prefixes', ['', '10.0.0.0/8, ::1/128,', '10.0.0.1'], ['10.0.0.0/33', 'example.com', '::1%eth0', '10.0.0.1/8/8']],
+    ['schedule', ['', '@daily', '@every 1h30m', '0 30 8 * * *', '*/5 * * * 1-5'], ['daily', '@every day', '* *']],
+    ['zone', ['', 'Local', 'UTC', 'Europe/Berlin'], ['Berlin', 'Europe/Nowhere']],
+    ['mail', ['', 'a@example.com', 'Anna <a@example.com>'], ['a@', 'a b@example.com', 'a@example.com, b@example.com']],
+    ['url', ['', 'https://example.com/sub/'], ['example.com', 'ftp://example.com', 'https://']],
+    ['json', ['', ' ', '{"enabled": true}'], ['{', 'enabled']],
+    ['path', ['/demo/', 'demo'], ['a b', 'a\\b']],
+  ]
+  for (const [name, right, wrong] of cases) {
+    const fault = (value) => checks[name]('webBasePath')({ webBasePath: value })
+    for (const value of right) assert.equal(fault(value), undefined, `${name} refuses ${value}`)
+    for (const value of wrong) assert.ok(fault(value), `${name} takes ${value}`)
+  }
+  assert.ok(checks.prefixes('list', true)({ list: 'fe80::1%eth0' }) === undefined)
+  assert.ok(checks.ports({ webPort: 1, subPort: 1, webListen: '10.0.0.1', subListen: '0.0.0.0' }))
+  assert.equal(checks.ports({ webPort: 1, subPort: 1, webListen: '10.0.0.1', subListen: '10.0.0.2' }), undefined)
+  assert.ok(checks.path('subPath')({ subPath: 'x', subJsonPath: '/x/', subJsonEnable: true }))
+})
+
+test('a faulty value is not sent, what the panel refuses is told, and what was typed stays', async () => {
+  const page = await visit('panel/settings/subscriptions')
+  const port = page.getByLabel('Port')
+  const old = await port.inputValue()
+  await port.fill('70000')
+  await save(page).click()
+  await page.getByText('A whole number from 1 to 65535, please').waitFor({ state: 'attached' })
+  assert.ok(await port.evaluate((input) => input === document.activeElement))
+
+  await page.getByRole('link', { name: 'Panel', exact: true }).click()
+  await page.getByText('Time and lists').waitFor()
+  await page.getByRole('link', { name: 'Subscriptions' }).click()
+  assert.equal(await port.inputValue(), '70000')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  assert.equal(await port.inputValue(), old)
+})
+
+test('a secret is shown as set, kept by other changes, and goes only on purpose', async () => {
+  const page = await visit('panel/settings/notifications')
+  await page.getByLabel('Discord bot').check()
+  await page.getByLabel('Bot token').fill('very secret')
+  await save(page).click()
+  await saved(page)
+  const text = page.locator('[data-type=secret]')
+  await text.getByText('Set').waitFor()
+
+  await page.getByLabel('Channel ID').fill('42')
+  await save(page).click()
+  await saved(page)
+  await text.getByText('Set').waitFor()
+
+  await page.getByRole('button', { name: 'Clear' }).click()
+  await save(page).click()
+  await saved(page)
+  await page.getByLabel('Bot token').waitFor()
+  assert.equal(await page.getByLabel('Bot token').inputValue(), '')
+})
+
+test('the search finds settings on all pages, by name, help text and key', async () => {
+  const page = await visit('panel/settings')
+  await page.keyboard.press('/')
+  for (const [word, label] of [
+    ['botfather', 'Bot token'],
+    ['subClashPath', 'Path'],
+    ['ENDING soon', '“Ending soon” before expiry'],
+  ]) {
+    await page.getByLabel('Search all settings').fill(word)
+    await page.getByText(label, { exact: true }).first().waitFor()
+  }
+})
+
+test('the page waits for the restart and follows the panel to its new port and path', { skip: !isMock }, async () => {
+  const page = await visit('panel/settings')
+  const port = Number(new URL(page.url()).port) + 500
+  await page.getByLabel('Port').fill(String(port))
+  await save(page).click()
+  await page.getByRole('button', { name: 'Restart now' }).click()
+  await page.waitForURL(`http://127.0.0.1:${port}/demo/panel/settings`)
+
+  await page.getByLabel('Path').fill('secret')
+  await save(page).click()
+  await page.getByRole('button', { name: 'Restart now' }).click()
+  await page.waitForURL(`http://127.0.0.1:${port}/secret/`)
+  await page.getByLabel('User name').waitFor()
+})
