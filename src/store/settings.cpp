@@ -69,7 +69,7 @@ Settings::Settings(db::Database& database, Writer& writer, const Codec& codec, c
   logger::Warning("TOLVI_PORT is no port and is ignored: {}", port);
 }
 
-std::string Settings::KeyOf(Member (*member)(const void*)) {
+std::string Settings::keyOf(Member (*member)(const void*)) {
   return std::ranges::find(AllSetting::Fields(), member, &Field::Of)->Json;
 }
 

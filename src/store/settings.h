@@ -31,7 +31,7 @@ class Settings {
   template <auto member>
   Result<typename MemberOf<member>::Type> Get() const {
     using Type = typename MemberOf<member>::Type;
-    const std::string key = KeyOf(&MemberOf<member>::Get);
+    const std::string key = keyOf(&MemberOf<member>::Get);
     if constexpr (std::is_same_v<Type, bool>) return GetBool(key);
     else if constexpr (std::is_same_v<Type, std::int64_t>) return GetInt(key);
     else return GetString(key);
@@ -87,7 +87,7 @@ class Settings {
   Texts GetFactoryDefaults() const;
 
  private:
-  static std::string KeyOf(Member (*member)(const void*));
+  static std::string keyOf(Member (*member)(const void*));
 
   Result<std::string> getFilled(const std::string& key) const;
   Result<std::string> seal(const std::string& key, const std::string& value) const;

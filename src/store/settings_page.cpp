@@ -121,8 +121,6 @@ Result<void> SettingsPage::UpdateAllSetting(AllSetting wanted, const ClearedSecr
 
 Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
   AllSetting settings = TRY(settings_.GetAllSetting());
-  const std::vector<std::string> keys = keysOf(changed);
-  Settings::Texts texts = changed;
   for (const auto& [key, text] : changed) {
     const auto field = std::ranges::find(AllSetting::Fields(), std::string_view(key), &Field::Json);
     if (field == AllSetting::Fields().end()) return Fail("unknown setting: {}", key);
@@ -130,10 +128,10 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
   }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &settings))
     if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
-  TRY(CheckValid(settings, settings_.PanelPort(settings), keys));
+  TRY(CheckValid(settings, settings_.PanelPort(settings), keysOf(changed)));
+  Settings::Texts texts;
   for (const Field& field : AllSetting::Fields())
-    if (const auto text = texts.find(field.Json); text != texts.end())
-      text->second = GetText(settings, field);
+    if (changed.contains(field.Json)) texts[field.Json] = GetText(settings, field);
   return writer_.Run([&](Write& write) { return settings_.SetAll(write, texts); });
 }
 
@@ -166,8 +164,8 @@ Result<void> SettingsPage::checkListeners(const AllSetting& before, const AllSet
 }
 
 Result<void> SettingsPage::checkListener(const char* name, const std::string& listen, std::int64_t port) {
-  const char* sameportOfThisPanel = "WHERE enable AND node_id IS NULL AND port = ?";
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(database_, sameportOfThisPanel, port))) {
+  const char* atThisPort = "WHERE enable AND node_id IS NULL AND port = ?";
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(database_, atThisPort, port))) {
     const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
     const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
     if (!(InboundTransports(inbound.Protocol, stream, settings) & Tcp)) continue;
