@@ -2,9 +2,8 @@
 // library takes for itself.
 #include "base/json.h"
 
-#include <chrono>
-
 #include "base/random.h"
+#include "ratio.h"
 
 namespace {
 
@@ -45,28 +44,13 @@ std::string makeDocument() {
   return WrittenJson(json::object{{"clients", std::move(clients)}, {"decryption", "none"}});
 }
 
-template <class Work>
-double best(const Work& work) {
-  using Clock = std::chrono::steady_clock;
-  double least = 1e9;
-  for (int i = 0; i < 20; ++i) {
-    const auto start = Clock::now();
-    work();
-    least = std::min(least, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
-  }
-  return least;
-}
-
 }  // namespace
 
 int main() {
   const std::string text = makeDocument();
   const json::value document = json::parse(text);
-  const double parse = best([&] { (void)ParseJson(text); });
-  const double write = best([&] { return WrittenJson(document); });
-  const double ownParse = best([&] { return json::parse(text); });
-  const double ownWrite = best([&] { return json::serialize(document); });
-  fmt::print("{} bytes: parse {:.1f} ms, library {:.1f} ms; write {:.1f} ms, library {:.1f} ms\n",
-             text.size(), parse, ownParse, write, ownWrite);
-  fmt::print("ratio {:.2f}, at most 2 is wanted\n", (parse + write) / (ownParse + ownWrite));
+  const bool fast = bench::AtMost(
+      2, [&] { return ParseJson(text)->as_object().size() + WrittenJson(document).size(); },
+      [&] { return json::parse(text).as_object().size() + json::serialize(document).size(); });
+  return fast ? 0 : 1;
 }
