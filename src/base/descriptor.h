@@ -18,6 +18,7 @@ class Descriptor {
 
   int Get() const { return number_; }
   explicit operator bool() const { return number_ >= 0; }
+  int Release() { return std::exchange(number_, -1); }
   void Close() {
     if (number_ >= 0) ::close(std::exchange(number_, -1));
   }

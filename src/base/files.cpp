@@ -21,15 +21,6 @@ tl::unexpected<Error> failure(std::string_view action, const std::string& path) 
   return errno == ENOENT ? FailAs(FileMissing, "{}", text) : Fail("{}", text);
 }
 
-bool writeAll(int file, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t written = ::write(file, bytes.data(), bytes.size());
-    if (written < 0 && errno != EINTR) return false;
-    if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
-  }
-  return ::fsync(file) == 0;
-}
-
 }  // namespace
 
 Result<std::string> ReadFile(const std::string& path) {
@@ -53,13 +44,36 @@ Result<std::string> ReadFile(const std::string& path) {
 }
 
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode) {
+  const auto file = TRY(NewFile::Create(path, mode));
+  TRY(file->Write(bytes));
+  return file->Commit();
+}
+
+Result<std::unique_ptr<NewFile>> NewFile::Create(std::string path, unsigned mode) {
   const std::string fresh = path + "." + RandomLowerText(8) + ".tmp";
-  const Descriptor file = openFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode);
+  Descriptor file = openFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode);
   if (!file) return failure("create", fresh);
-  if (writeAll(file.Get(), bytes) && ::rename(fresh.c_str(), path.c_str()) == 0) return {};
-  auto error = failure("write", path);
-  ::unlink(fresh.c_str());
-  return error;
+  return std::unique_ptr<NewFile>(new NewFile(std::move(path), fresh, std::move(file)));
+}
+
+NewFile::~NewFile() {
+  if (!fresh_.empty()) ::unlink(fresh_.c_str());
+}
+
+Result<void> NewFile::Write(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = ::write(file_.Get(), bytes.data(), bytes.size());
+    if (written < 0 && errno != EINTR) return failure("write", path_);
+    if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return {};
+}
+
+Result<void> NewFile::Commit() {
+  if (::fsync(file_.Get()) != 0 || ::rename(fresh_.c_str(), path_.c_str()) != 0)
+    return failure("write", path_);
+  fresh_.clear();
+  return {};
 }
 
 Result<void> MakeFolder(const std::string& path) {

@@ -1,9 +1,11 @@
 // Whole files, read and written at once.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
+#include "base/descriptor.h"
 #include "base/result.h"
 
 inline constexpr ErrorKind FileMissing;
@@ -12,6 +14,25 @@ Result<std::string> ReadFile(const std::string& path);
 
 // The file has its old content or the new one, never a part, also after a crash.
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode = 0644);
+
+// The same for contents that come piece by piece.
+class NewFile {
+ public:
+  static Result<std::unique_ptr<NewFile>> Create(std::string path, unsigned mode = 0644);
+  ~NewFile();  // removes what wasn't committed
+  NewFile(const NewFile&) = delete;
+
+  Result<void> Write(std::string_view bytes);
+  Result<void> Commit();  // moves it to its path
+
+ private:
+  NewFile(std::string path, std::string fresh, Descriptor file)
+      : path_(std::move(path)), fresh_(std::move(fresh)), file_(std::move(file)) {}
+
+  const std::string path_;
+  std::string fresh_;  // where it stands until then
+  const Descriptor file_;
+};
 
 // With its parents; those that are missing get the rights 0770.
 Result<void> MakeFolder(const std::string& path);

@@ -1,4 +1,4 @@
-// Which addresses outside requests may reach.
+// Hosts and addresses: their written form, and which of them outside requests may reach.
 #pragma once
 
 #include <string>
@@ -27,9 +27,19 @@ struct Prefix {
   bool Contains(const Address& address) const;
 };
 
-// Loopback, private, link-local, shared, reserved and the like: nothing that the internet reaches.
-bool IsPrivate(const Address& address);
+// The host without white space and brackets: an address in its shortest form, or a name as it was typed.
+Result<std::string> NormalizeHost(std::string_view text);
 
+// Loopback, private, link-local, shared and the like: nothing that the internet reaches.
+bool IsBlockedIP(const Address& address);
+
+inline constexpr ErrorKind PrivateAddress;
+
+// An address stands for itself; a name for all of its addresses, the one to try first in front.
 Result<std::vector<Address>> Resolve(const Context& context, const std::string& host);
+
+// Fails when none of the host's addresses may be reached. For requests through a proxy, which resolves names
+// by itself; on direct connections the address that is really dialled is checked.
+Result<void> RejectPrivateHost(const Context& context, const std::string& host);
 
 }  // namespace net

@@ -14,14 +14,26 @@ struct KeyPair {
   std::string KeyPem;
 };
 
-Result<KeyPair> GenerateNodeCA(const std::string& commonName);
-Result<KeyPair> IssueClientCert(const KeyPair& authority, const std::string& commonName);
-Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts);
+// An authority that a master makes for its nodes, and what it issues. Each lasts ten years.
+Result<KeyPair> GenerateNodeCA(const std::string& commonName, UnixMs now = SystemClock());
+Result<KeyPair> IssueClientCert(const KeyPair& authority, const std::string& commonName,
+                                UnixMs now = SystemClock());
 
-// Fails unless both files read and the key belongs to the certificate.
+// For a server that browsers reach under these names and addresses.
+Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts, UnixMs now = SystemClock());
+
+// Fails unless both read and the key belongs to the (first) certificate.
 Result<void> CheckPair(const std::string& certificateFile, const std::string& keyFile);
 Result<void> CheckPairPem(const KeyPair& pair);
 
-Result<std::string> CertificateSha256(std::string_view pem);  // of its DER form, lower-case hex
+// Fails unless the text holds certificates and nothing else.
+Result<void> CheckCertificateBundle(std::string_view pem);
+
+// Of the DER form of a single certificate, in lower-case hex. Fails with "client certificate is not valid
+// PEM".
+Result<std::string> CertificateSha256(std::string_view pem);
+
+// The pin of a certificate, typed as hex with or without colons or as base64: 64 lower-case hex digits.
+Result<std::string> DecodeCertPin(std::string_view text);
 
 }  // namespace net

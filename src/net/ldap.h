@@ -1,4 +1,4 @@
-// Directories: whose password is right, and which users carry a flag.
+// Directories: whose password is right, and which users carry a flag. A call takes at most a minute.
 #pragma once
 
 #include <map>
@@ -17,16 +17,17 @@ struct LdapServer {
   std::string BindDN;  // "" for no bind
   std::string Password;
   std::string BaseDN;
-  std::string UserFilter = "(objectClass=person)";
-  std::string UserAttr = "mail";
+  std::string UserFilter;  // "" for "(objectClass=person)"
+  std::string UserAttr;  // "" for "mail"
 };
 
 struct LdapFlags {
-  std::string Attribute = "vless_enabled";
+  std::string Attribute;  // "" for "vless_enabled"
   std::vector<std::string> TruthyValues;
   bool Invert = false;
 };
 
+// By user: whether the flag is one of the truthy values.
 Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
                                                     const LdapFlags& flags);
 

@@ -84,18 +84,6 @@ Result<Url> parse(std::string_view text) {
   return url;
 }
 
-Result<void> rejectPrivateHost(const Context& context, const std::string& host) {
-  if (const auto address = Address::Parse(host)) {
-    if (!IsPrivate(*address)) return {};
-    return Fail("blocked private/internal address {}", address->Text());
-  }
-  const auto addresses = Resolve(context, host);
-  if (!addresses) return Wrap(addresses.error(), "cannot resolve host {}", host);
-  if (addresses->empty()) return Fail("host {} has no IP addresses", host);
-  if (!std::ranges::all_of(*addresses, IsPrivate)) return {};
-  return Fail("host {} resolves to blocked private/internal address {}", host, addresses->front().Text());
-}
-
 }  // namespace
 
 Result<std::string> SanitizeHTTPURL(std::string_view text) {
@@ -117,7 +105,7 @@ Result<std::string> SanitizePublicHTTPURL(const Context& context, std::string_vi
   if (url.empty() || allowPrivate) return url;
   std::string host = HostWithoutPort(TRY(parse(url)).Host);
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-  TRY(rejectPrivateHost(context.WithTimeout(5s), host));
+  TRY(RejectPrivateHost(context.WithTimeout(5s), host));
   return url;
 }
 

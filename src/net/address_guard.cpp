@@ -1,0 +1,174 @@
+#include "net/address_guard.h"
+
+#include <charconv>
+
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include "base/text.h"
+
+namespace net {
+namespace {
+
+constexpr std::string_view mappedIpv4("\0\0\0\0\0\0\0\0\0\0\xff\xff", 12);
+
+Address fromBytes(const void* bytes, std::size_t size) {
+  std::string address(static_cast<const char*>(bytes), size);
+  if (address.starts_with(mappedIpv4)) address.erase(0, mappedIpv4.size());
+  return {address};
+}
+
+std::vector<Prefix> parseAll(std::initializer_list<const char*> texts) {
+  std::vector<Prefix> prefixes;
+  for (const char* text : texts) prefixes.push_back(Prefix::Parse(text).value());
+  return prefixes;
+}
+
+bool isHostName(std::string_view text) {
+  if (text.size() > 253) return false;
+  for (const std::string& label : Split(text, '.')) {
+    const auto fits = [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-'); };
+    if (label.empty() || !std::ranges::all_of(label, fits)) return false;
+    if (label.front() == '-' || label.back() == '-') return false;
+  }
+  return true;
+}
+
+// getaddrinfo can't be interrupted: it runs on a thread that nobody waits for.
+struct Lookup {
+  std::mutex mutex;
+  std::condition_variable done;
+  std::optional<Result<std::vector<Address>>> result;
+};
+
+Result<std::vector<Address>> lookUp(const std::string& host) {
+  addrinfo wanted = {};
+  wanted.ai_socktype = SOCK_STREAM;
+  wanted.ai_flags = AI_ADDRCONFIG;
+  addrinfo* list = nullptr;
+  if (const int failure = getaddrinfo(host.c_str(), nullptr, &wanted, &list)) {
+    if (failure == EAI_NONAME || failure == EAI_NODATA) return Fail("lookup {}: no such host", host);
+    return Fail("lookup {}: {}", host, LowerAscii(gai_strerror(failure)));
+  }
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(list, freeaddrinfo);
+  std::vector<Address> addresses;
+  for (const addrinfo* entry = list; entry; entry = entry->ai_next) {
+    const Address address =
+        entry->ai_family == AF_INET
+            ? fromBytes(&reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr, 4)
+            : fromBytes(&reinterpret_cast<const sockaddr_in6*>(entry->ai_addr)->sin6_addr, 16);
+    if (std::ranges::find(addresses, address) == addresses.end()) addresses.push_back(address);
+  }
+  return addresses;
+}
+
+}  // namespace
+
+Result<Address> Address::Parse(std::string_view text) {
+  const std::string copy(text);
+  char bytes[16];
+  if (inet_pton(AF_INET, copy.c_str(), bytes) == 1) return fromBytes(bytes, 4);
+  if (inet_pton(AF_INET6, copy.c_str(), bytes) == 1) return fromBytes(bytes, 16);
+  return Fail("invalid IP address: {}", text);
+}
+
+std::string Address::Text() const {
+  char text[INET6_ADDRSTRLEN] = "";
+  inet_ntop(Bytes.size() == 4 ? AF_INET : AF_INET6, Bytes.data(), text, sizeof text);
+  return text;
+}
+
+Result<Prefix> Prefix::Parse(std::string_view text) {
+  const auto slash = text.find('/');
+  const auto address = Address::Parse(text.substr(0, slash));
+  if (!address) return Fail("invalid CIDR address: {}", text);
+  const int longest = static_cast<int>(address->Bytes.size()) * 8;
+  if (slash == text.npos) return Prefix{*address, longest};
+
+  const std::string_view digits = text.substr(slash + 1);
+  int bits = -1;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), bits);
+  if (longest == 32 && text.substr(0, slash).contains(':')) bits -= 96;  // IPv4 written as IPv6
+  if (error != std::errc() || end != digits.data() + digits.size() || bits < 0 || bits > longest)
+    return Fail("invalid CIDR address: {}", text);
+  return Prefix{*address, bits};
+}
+
+bool Prefix::Contains(const Address& address) const {
+  if (address.Bytes.size() != Network.Bytes.size()) return false;
+  const std::size_t whole = Bits / 8;
+  if (address.Bytes.compare(0, whole, Network.Bytes, 0, whole) != 0) return false;
+  if (Bits % 8 == 0) return true;
+  return ((address.Bytes[whole] ^ Network.Bytes[whole]) & 0xff) >> (8 - Bits % 8) == 0;
+}
+
+Result<std::string> NormalizeHost(std::string_view text) {
+  std::string host = Trim(text);
+  if (host.empty()) return Fail("address is required");
+  if (host.size() > 1 && host.front() == '[' && host.back() == ']') host = host.substr(1, host.size() - 2);
+  if (const auto address = Address::Parse(host)) return address->Text();
+  if (!isHostName(host)) return Fail("invalid host {:?}", text);
+  return host;
+}
+
+bool IsBlockedIP(const Address& address) {
+  static const std::vector<Prefix> blocked = parseAll({
+      "0.0.0.0",
+      "10.0.0.0/8",
+      "100.64.0.0/10",
+      "127.0.0.0/8",
+      "169.254.0.0/16",
+      "172.16.0.0/12",
+      "192.168.0.0/16",
+      "224.0.0.0/24",
+      "::",
+      "::1",
+      "2001::/32",
+      "2002::/16",
+      "64:ff9b:1::/48",
+      "fc00::/7",
+      "fe80::/10",
+      "fec0::/10",
+  });
+  static const Prefix translated = Prefix::Parse("64:ff9b::/96").value();
+
+  if (translated.Contains(address)) return IsBlockedIP({address.Bytes.substr(12)});
+  if (address.Bytes.size() == 16 && address.Bytes[0] == '\xff' && (address.Bytes[1] & 0x0f) == 2) return true;
+  return std::ranges::any_of(blocked, [&](const Prefix& prefix) { return prefix.Contains(address); });
+}
+
+Result<std::vector<Address>> Resolve(const Context& context, const std::string& host) {
+  if (const auto address = Address::Parse(host)) return std::vector{*address};
+  const auto lookup = std::make_shared<Lookup>();
+  std::thread([lookup, host] {
+    auto result = lookUp(host);
+    std::lock_guard lock(lookup->mutex);
+    lookup->result = std::move(result);
+    lookup->done.notify_all();
+  }).detach();
+
+  const auto watch = context.OnEnd([lookup] {
+    std::lock_guard lock(lookup->mutex);
+    lookup->done.notify_all();
+  });
+  std::unique_lock lock(lookup->mutex);
+  lookup->done.wait(lock, [&] { return lookup->result || context.Ended(); });
+  if (lookup->result) return *lookup->result;
+  return Wrap(context.Check().error(), "lookup {}", host);
+}
+
+Result<void> RejectPrivateHost(const Context& context, const std::string& host) {
+  if (const auto address = Address::Parse(host)) {
+    if (IsBlockedIP(*address))
+      return FailAs(PrivateAddress, "blocked private/internal address {}", address->Text());
+    return {};
+  }
+  const auto addresses = Resolve(context, host);
+  if (!addresses) return Wrap(addresses.error(), "cannot resolve host {}", host);
+  if (addresses->empty()) return Fail("host {} has no IP addresses", host);
+  if (!std::ranges::all_of(*addresses, IsBlockedIP)) return {};
+  return FailAs(PrivateAddress, "host {} resolves to blocked private/internal address {}", host,
+                addresses->front().Text());
+}
+
+}  // namespace net

@@ -1,0 +1,44 @@
+#include "net/http_url.h"
+
+#include <memory>
+
+#include <curl/curl.h>
+
+#include "base/text.h"
+
+namespace net {
+namespace {
+
+std::string get(CURLU* url, CURLUPart part, unsigned flags = 0) {
+  char* text = nullptr;
+  if (curl_url_get(url, part, &text, flags) != CURLUE_OK) return {};
+  const std::string copy = text;
+  curl_free(text);
+  return copy;
+}
+
+}  // namespace
+
+Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& foundAt) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  constexpr unsigned flags = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
+  CURLUcode code = CURLUE_OK;
+  if (!foundAt.empty()) code = curl_url_set(url.get(), CURLUPART_URL, foundAt.c_str(), flags);
+  if (!code) code = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), flags);
+  if (code) return Fail("invalid URL: {}", LowerAscii(curl_url_strerror(code)));
+  curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
+
+  std::string host = get(url.get(), CURLUPART_HOST);
+  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+  const std::string port = get(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT);
+  return HttpUrl{
+      .Text = get(url.get(), CURLUPART_URL),
+      .Scheme = LowerAscii(get(url.get(), CURLUPART_SCHEME)),
+      .User = get(url.get(), CURLUPART_USER, CURLU_URLDECODE),
+      .Password = get(url.get(), CURLUPART_PASSWORD, CURLU_URLDECODE),
+      .Host = host,
+      .Port = static_cast<std::uint16_t>(port.empty() ? 0 : std::stoi(port)),
+  };
+}
+
+}  // namespace net

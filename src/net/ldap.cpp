@@ -1,0 +1,159 @@
+#include "net/ldap.h"
+
+#include <fcntl.h>
+#include <openldap.h>
+#include <sys/socket.h>
+
+#include "base/text.h"
+#include "net/dial.h"
+
+namespace net {
+namespace {
+
+constexpr std::chrono::seconds longestConnect(10);
+constexpr std::chrono::seconds longestCall(60);
+
+std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
+
+std::string escaped(std::string_view value) {
+  std::string result;
+  for (const char c : value) {
+    if (std::string_view("\\*()\0", 5).contains(c)) result += fmt::format("\\{:02x}", c);
+    else result += c;
+  }
+  return result;
+}
+
+class Directory {
+ public:
+  using Messages = std::unique_ptr<LDAPMessage, decltype(&ldap_msgfree)>;
+
+  static Result<std::unique_ptr<Directory>> Connect(const Context& caller, const LdapServer& server) {
+    std::unique_ptr<Directory> directory(new Directory(caller.WithTimeout(longestCall)));
+    const Context connecting = directory->context_.WithTimeout(longestConnect);
+    Descriptor socket =
+        TRY(Dial(connecting, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private));
+    TRY(directory->open(std::move(socket), server));
+    if (!server.BindDN.empty())
+      TRY(directory->check("bind", directory->Bind(server.BindDN, server.Password)));
+    return directory;
+  }
+
+  ~Directory() {
+    watch_.reset();
+    if (ldap_) ldap_unbind_ext(ldap_, nullptr, nullptr);
+  }
+
+  // Answers LDAP's result code.
+  int Bind(const std::string& name, const std::string& password) {
+    berval secret = {password.size(), const_cast<char*>(password.data())};
+    return ldap_sasl_bind_s(ldap_, name.c_str(), LDAP_SASL_SIMPLE, &secret, nullptr, nullptr, nullptr);
+  }
+
+  Result<Messages> Search(const LdapServer& server, const std::string& filter,
+                          std::vector<std::string> attributes) {
+    std::vector<char*> names;
+    for (std::string& attribute : attributes) names.push_back(attribute.data());
+    names.push_back(nullptr);
+    LDAPMessage* found = nullptr;
+    const int code = ldap_search_ext_s(ldap_, server.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, filter.c_str(),
+                                       names.data(), 0, nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &found);
+    Messages messages(found, ldap_msgfree);
+    TRY(check("search", code));
+    return messages;
+  }
+
+  // The first value, absent when there is none.
+  std::optional<std::string> Value(LDAPMessage* entry, const std::string& attribute) {
+    berval** values = ldap_get_values_len(ldap_, entry, attribute.c_str());
+    std::optional<std::string> first;
+    if (values && values[0]) first.emplace(values[0]->bv_val, values[0]->bv_len);
+    ldap_value_free_len(values);
+    return first;
+  }
+
+  std::string Name(LDAPMessage* entry) {
+    char* name = ldap_get_dn(ldap_, entry);
+    const std::string copy = name ? name : "";
+    ldap_memfree(name);
+    return copy;
+  }
+
+  LDAP* Handle() { return ldap_; }
+
+  Result<void> check(std::string_view action, int code) {
+    if (code == LDAP_SUCCESS) return {};
+    TRY(context_.Check());
+    char* detail = nullptr;
+    if (ldap_) ldap_get_option(ldap_, LDAP_OPT_DIAGNOSTIC_MESSAGE, &detail);
+    const std::string more = detail && *detail ? fmt::format(" ({})", detail) : "";
+    ldap_memfree(detail);
+    return Fail("ldap {}: {}{}", action, LowerAscii(ldap_err2string(code)), more);
+  }
+
+ private:
+  explicit Directory(Context context) : context_(std::move(context)) {}
+
+  Result<void> open(Descriptor socket, const LdapServer& server) {
+    const int descriptor = socket.Release();
+    fcntl(descriptor, F_SETFL, 0);  // blocks again
+    const std::string host = server.Host.contains(':') ? "[" + server.Host + "]" : server.Host;
+    const std::string url = fmt::format("{}://{}:{}", server.UseTLS ? "ldaps" : "ldap", host, server.Port);
+    TRY(check("connect", ldap_init_fd(descriptor, LDAP_PROTO_TCP, url.c_str(), &ldap_)));
+    watch_ = context_.OnEnd([descriptor] { shutdown(descriptor, SHUT_RDWR); });  // ends every blocked call
+
+    const int version = LDAP_VERSION3;
+    ldap_set_option(ldap_, LDAP_OPT_PROTOCOL_VERSION, &version);
+    ldap_set_option(ldap_, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
+    if (!server.UseTLS) return {};
+    const int demand = server.InsecureSkipVerify ? LDAP_OPT_X_TLS_NEVER : LDAP_OPT_X_TLS_DEMAND;
+    const int client = 0;
+    ldap_set_option(ldap_, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
+    ldap_set_option(ldap_, LDAP_OPT_X_TLS_NEWCTX, &client);
+    return check("connect", ldap_install_tls(ldap_));
+  }
+
+  const Context context_;
+  LDAP* ldap_ = nullptr;
+  std::unique_ptr<Context::Watch> watch_;
+};
+
+}  // namespace
+
+Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
+                                                    const LdapFlags& flags) {
+  const std::string user = orElse(server.UserAttr, "mail");
+  const std::string flag = orElse(flags.Attribute, "vless_enabled");
+  const auto directory = TRY(Directory::Connect(context, server));
+  const auto found =
+      TRY(directory->Search(server, orElse(server.UserFilter, "(objectClass=person)"), {user, flag}));
+
+  std::map<std::string, bool> users;
+  LDAP* const handle = directory->Handle();
+  for (auto* entry = ldap_first_entry(handle, found.get()); entry; entry = ldap_next_entry(handle, entry)) {
+    const auto name = directory->Value(entry, user);
+    if (!name || name->empty()) continue;
+    const std::string value = directory->Value(entry, flag).value_or("");
+    const bool truthy = std::ranges::find(flags.TruthyValues, value) != flags.TruthyValues.end();
+    users[*name] = truthy != flags.Invert;
+  }
+  return users;
+}
+
+Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
+                        const std::string& password) {
+  if (name.empty() || password.empty()) return false;  // directories take an empty password for no login
+  const auto directory = TRY(Directory::Connect(context, server));
+  const std::string filter = fmt::format("(&{}({}={}))", orElse(server.UserFilter, "(objectClass=person)"),
+                                         orElse(server.UserAttr, "mail"), escaped(name));
+  const auto found = TRY(directory->Search(server, filter, {LDAP_NO_ATTRS}));
+  LDAPMessage* const entry = ldap_first_entry(directory->Handle(), found.get());
+  if (!entry || ldap_next_entry(directory->Handle(), entry)) return false;
+
+  const int code = directory->Bind(directory->Name(entry), password);
+  if (code == LDAP_INVALID_CREDENTIALS || code == LDAP_INAPPROPRIATE_AUTH) return false;
+  TRY(directory->check("bind", code));
+  return true;
+}
+
+}  // namespace net

@@ -1,0 +1,64 @@
+// A TCP server on this machine whose connections the test answers itself, each on a thread of its own:
+//
+//   test::SmallServer server([](test::Peer& peer) {
+//     while (const auto request = peer.ReadRequest()) peer.Write(test::HttpAnswer("hello"));
+//   });
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "net/certificates.h"
+
+namespace test {
+
+class Peer {
+ public:
+  virtual ~Peer() = default;
+  virtual std::string Read(std::size_t size) = 0;  // shorter when the other side closes
+  virtual void Write(std::string_view bytes) = 0;
+  virtual std::string ClientName() const = 0;  // common name of the certificate that the client showed
+
+  // Head and body of one HTTP request; none when the connection ends.
+  std::optional<std::string> ReadRequest();
+
+  // Until both sides are closed.
+  void RelayTo(const std::string& host, std::uint16_t port);
+  virtual int Descriptor() const = 0;
+};
+
+std::string HttpAnswer(std::string_view body, std::string_view status = "200 OK",
+                       std::string_view headers = "");
+
+class SmallServer {
+ public:
+  using Talk = std::function<void(Peer& peer)>;
+
+  explicit SmallServer(Talk talk, std::optional<net::KeyPair> tls = {}, std::string address = "127.0.0.1");
+  ~SmallServer();  // cuts the connections and waits for the talks
+
+  std::uint16_t Port() const { return port_; }
+  int Connections() const { return connections_; }
+
+ private:
+  void accept();
+  void serve(int descriptor);
+
+  const Talk talk_;
+  const std::optional<net::KeyPair> tls_;
+  int listener_ = -1;
+  std::uint16_t port_ = 0;
+  std::atomic<int> connections_ = 0;
+  std::mutex mutex_;
+  bool closing_ = false;
+  std::list<int> open_;
+  std::list<std::thread> threads_;
+  std::thread accepting_;
+};
+
+}  // namespace test
