@@ -1,5 +1,6 @@
 # embed(TARGET NAME FOLDER [GZIP]): the files of the folder become part of the target, as the table NAME that
-# src/web/files.cpp reads. With GZIP texts are kept packed.
+# src/web/files.cpp reads. With GZIP texts are kept packed, but for pages,
+# which the server fills in.
 function(embed target name folder)
   file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
   set(depends)
@@ -9,7 +10,7 @@ function(embed target name folder)
   foreach(file ${files})
     set(source ${folder}/${file})
     set(gzipped 0)
-    if("GZIP" IN_LIST ARGN AND file MATCHES "\\.(html|js|css|json|svg|webmanifest|txt)$")
+    if("GZIP" IN_LIST ARGN AND file MATCHES "\\.(js|css|json|svg|webmanifest|txt)$")
       set(packed ${CMAKE_CURRENT_BINARY_DIR}/${name}/${file}.gz)
       get_filename_component(directory ${packed} DIRECTORY)
       file(MAKE_DIRECTORY ${directory})

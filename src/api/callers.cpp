@@ -1,9 +1,13 @@
 #include "api/callers.h"
 
+#include "base/hash.h"
 #include "base/logger.h"
+#include "base/text.h"
 #include "db/database.h"
 #include "db/record.h"
 #include "store/api_tokens.h"
+#include "store/settings.h"
+#include "web/client_address.h"
 #include "web/sessions.h"
 
 namespace api {
@@ -28,21 +32,37 @@ std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& req
   return scopeNamed((*token)->Scope);
 }
 
-}  // namespace
+std::string trustedProxies(const Services& panel) {
+  const auto list = panel.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
+  return list && !Trim(*list).empty() ? *list : AllSetting().TrustedProxyCIDRs;
+}
 
-std::optional<Caller> Authenticate(const Services& panel, web::Request& request) {
-  const auto tokenScope = scopeOfToken(panel, request);
-  request.ByToken = request.VerifiedClient || tokenScope;
-  if (request.VerifiedClient) return Caller{.Rights = tokenScope == NodeAdmin ? NodeAdmin : NodeSync};
-  if (tokenScope) return Caller{.Rights = *tokenScope};
-  if (GetLoginUser(panel, request)) return Caller{.BySession = true};
+bool onlyReads(std::string_view method) {
+  return method == "GET" || method == "HEAD" || method == "TRACE" || method == "OPTIONS";
+}
+
+std::string formToken(web::Request& request) {
+  if (!request.GetHeader("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
+  if (!request.ReadBody()) return {};
+  for (auto& [name, value] : web::ParseForm(request.Body))
+    if (name == "_csrf") return std::move(value);
   return {};
 }
 
-bool MayCall(const Caller& caller, const Route& route, std::string_view method) {
-  if (caller.Rights == Admin) return true;
-  if (caller.Rights == Monitor) return route.Scopes & Monitor && (method == "GET" || method == "HEAD");
-  const unsigned scopes = caller.Rights == NodeAdmin ? NodeAdmin | NodeSync : NodeSync;
+}  // namespace
+
+std::optional<Scope> Authenticate(const Services& panel, web::Request& request) {
+  const auto token = scopeOfToken(panel, request);
+  request.ByToken = request.VerifiedClient || token;
+  if (request.VerifiedClient) return token == NodeAdmin ? NodeAdmin : NodeSync;
+  if (token) return token;
+  return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
+}
+
+bool MayCall(Scope caller, const Route& route, std::string_view method) {
+  if (caller == Admin) return true;
+  if (caller == Monitor) return route.Scopes & Monitor && (method == "GET" || method == "HEAD");
+  const unsigned scopes = caller == NodeAdmin ? NodeAdmin | NodeSync : NodeSync;
   return route.Scopes & scopes && method == route.Method;
 }
 
@@ -70,5 +90,26 @@ void SetLoginUser(const Services& panel, web::Request& request, const User& user
   session.LoginEpoch = user.LoginEpoch;
   panel.Sessions.Write(request, session);
 }
+
+bool IsForged(const Services& panel, web::Request& request, CsrfToken place) {
+  if (request.ByToken || onlyReads(request.Method)) return false;
+  const std::string wanted = panel.Sessions.Read(request).CsrfToken;
+  std::string shown(request.GetHeader("X-CSRF-Token"));
+  if (shown.empty() && place == CsrfToken::InHeaderOrForm) shown = formToken(request);
+  if (!wanted.empty() && EqualInConstantTime(shown, wanted)) return false;
+  logger::Warning("CSRF validation failed, request rejected: method={} path={} IP={}", request.Method,
+                  request.Path(), GetRemoteIp(panel, request));
+  return true;
+}
+
+std::string GetRemoteIp(const Services& panel, const web::Request& request) {
+  return web::ClientAddress(request, trustedProxies(panel));
+}
+
+bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request) {
+  return web::IsTrustedProxy(request.RemoteAddress, trustedProxies(panel));
+}
+
+bool IsAjax(const web::Request& request) { return request.GetHeader("X-Requested-With") == "XMLHttpRequest"; }
 
 }  // namespace api

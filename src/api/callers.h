@@ -6,20 +6,28 @@
 
 namespace api {
 
-struct Caller {
-  Scope Rights = Admin;
-  bool BySession = false;  // must show the session's CSRF token
-};
+// What the caller may do: everything for a logged-in user. Nothing comes for strangers.
+std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 
-// Nobody for strangers.
-std::optional<Caller> Authenticate(const Services& panel, web::Request& request);
-
-bool MayCall(const Caller& caller, const Route& route, std::string_view method);
+bool MayCall(Scope caller, const Route& route, std::string_view method);
 
 // The user of the session, or the first user for callers with a token or certificate, who may be missing.
 std::optional<User> GetLoginUser(const Services& panel, web::Request& request);
 
 // The session ends as soon as the stored user's login epoch is another one than that of the given record.
 void SetLoginUser(const Services& panel, web::Request& request, const User& user);
+
+// Whether a request that may change something lacks the token of the session in whose name it comes. Where
+// the body may be long only the header counts.
+enum class CsrfToken { InHeaderOrForm, InHeader };
+bool IsForged(const Services& panel, web::Request& request, CsrfToken place = CsrfToken::InHeaderOrForm);
+
+// The address behind a request, "unknown" when there is none.
+std::string GetRemoteIp(const Services& panel, const web::Request& request);
+
+// Whether what a proxy wrote into the headers may be believed.
+bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request);
+
+bool IsAjax(const web::Request& request);
 
 }  // namespace api

@@ -3,14 +3,14 @@
 #include "api/answer.h"
 #include "api/callers.h"
 #include "api/tables.h"
+#include "web/steps.h"
 
 namespace api {
 namespace {
 
 // Strangers who show no sign of knowing the API get a bare 404, which hides it.
 web::Response refuseStranger(const web::Request& request) {
-  const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") ||
-                           request.GetHeader("X-Requested-With") == "XMLHttpRequest";
+  const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
   return web::Bare(knowsTheApi ? 401 : 404);
 }
 
@@ -23,7 +23,11 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   const auto caller = Authenticate(panel, request);
   if (!caller) return refuseStranger(request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
-  return ToResponse(panel, route, request, route.Handler(panel, request));
+  return web::UnpackBody(request, [&](web::Request& unpacked) {
+    const CsrfToken place = route.TakesFile ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
+    if (IsForged(panel, unpacked, place)) return web::Bare(403);
+    return ToResponse(panel, route, unpacked, route.Handler(panel, unpacked));
+  });
 }
 
 }  // namespace

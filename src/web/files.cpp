@@ -2,6 +2,9 @@
 
 #include <cstdint>
 
+#include "base/compression.h"
+#include "web/steps.h"
+
 namespace {
 
 struct EmbeddedFile {
@@ -10,6 +13,28 @@ struct EmbeddedFile {
   std::uint64_t Size;
   std::uint64_t Gzipped;
 };
+
+constexpr std::string_view notice =
+    "<!doctype html><html lang=\"en\"><head><meta charset=\"utf-8\"><title>Panel</title></head>"
+    "<body><p>This program was built without its pages. The API works.</p></body></html>";
+
+std::string_view typeOf(std::string_view path) {
+  static constexpr std::pair<std::string_view, std::string_view> types[] = {
+      {".js", "application/javascript; charset=utf-8"},
+      {".css", "text/css; charset=utf-8"},
+      {".html", "text/html; charset=utf-8"},
+      {".json", "application/json; charset=utf-8"},
+      {".webmanifest", "application/manifest+json; charset=utf-8"},
+      {".svg", "image/svg+xml"},
+      {".png", "image/png"},
+      {".webp", "image/webp"},
+      {".ico", "image/x-icon"},
+      {".woff2", "font/woff2"},
+  };
+  for (const auto& [ending, type] : types)
+    if (path.ends_with(ending)) return type;
+  return "application/octet-stream";
+}
 
 web::Files read(const EmbeddedFile* row) {
   web::Files files;
@@ -25,7 +50,34 @@ extern "C" const EmbeddedFile embeddedCatalogues[];
 
 namespace web {
 
-Files FrontEndFiles() { return read(embeddedFrontEnd); }
+Files FrontEndFiles() {
+  Files files = read(embeddedFrontEnd);
+  for (const char* page : {"index.html", "login.html", "subpage.html"}) files.try_emplace(page, File{notice});
+  return files;
+}
 Files Catalogues() { return read(embeddedCatalogues); }
+
+Response SendFile(const Files& files, std::string_view path, const Request& request) {
+  const auto found = files.find(path);
+  if (found == files.end()) return Bare(404);
+  const File& file = found->second;
+  Response response{.ContentType = std::string(typeOf(path)), .Lasting = file.Bytes};
+  if (!file.Gzipped) return response;
+  response.Headers.push_back({"Vary", "Accept-Encoding"});
+  if (TakesGzip(request)) {
+    response.Headers.push_back({"Content-Encoding", "gzip"});
+  } else {
+    response.Lasting = {};
+    response.Body = GzipDecompress(file.Bytes);
+  }
+  return response;
+}
+
+Response SendAsset(const Files& files, std::string_view path, const Request& request) {
+  Response response = path.starts_with("assets/") ? SendFile(files, path, request) : Bare(404);
+  if (response.Status == 200)
+    response.Headers.push_back({"Cache-Control", "public, max-age=31536000, immutable"});
+  return response;
+}
 
 }  // namespace web

@@ -5,19 +5,13 @@
 #include "base/hash.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "net/url.h"
 
 namespace web {
 namespace {
 
 constexpr std::size_t worthPacking = 1 << 10;
 constexpr std::size_t longestUnpacked = 8 << 20;
-
-// "[::1]:443" and "example.com:443" without the port.
-std::string_view hostOf(std::string_view host) {
-  const auto colon = host.rfind(':');
-  if (colon == host.npos || host.find(']', colon) != host.npos) return host;
-  return host.substr(0, colon);
-}
 
 bool isText(std::string_view type) {
   type = type.substr(0, type.find(';'));
@@ -75,7 +69,7 @@ Middleware SecurityHeaders(bool onlyTls) {
 Middleware CheckDomain(std::string_view domain) {
   const std::string wanted = Trim(domain);
   return [wanted, lower = LowerAscii(wanted)](Request& request, const Handler& next) {
-    const std::string_view host = hostOf(request.GetHeader("Host"));
+    const std::string host = net::HostWithoutPort(request.GetHeader("Host"));
     return wanted.empty() || host == wanted || host == lower ? next(request) : Bare(403);
   };
 }

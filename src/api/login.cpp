@@ -1,0 +1,155 @@
+#include "api/login.h"
+
+#include "api/answer.h"
+#include "api/callers.h"
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+#include "model/events.h"
+#include "store/settings.h"
+#include "store/users.h"
+#include "web/sessions.h"
+
+namespace api {
+namespace {
+
+struct LoginForm {
+  std::string Username;
+  std::string Password;
+  std::string TwoFactorCode;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&LoginForm::Username>("username"),
+        Key<&LoginForm::Password>("password"),
+        Key<&LoginForm::TwoFactorCode>("twoFactorCode"),
+    };
+    return fields;
+  }
+};
+
+std::string Rfc3339(UnixMs moment) {
+  std::string text = FormatTime(moment, TimeZone::Utc()) + "Z";
+  std::ranges::replace(text, ' ', 'T');
+  return text;
+}
+
+class Attempt {
+ public:
+  Attempt(const Services& panel, const LoginParts& parts, web::Request& request, LoginForm form)
+      : panel_(panel),
+        parts_(parts),
+        request_(request),
+        form_(std::move(form)),
+        address_(GetRemoteIp(panel, request)) {}
+
+  web::Response Answer() {
+    if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
+    if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
+    if (const UnixMs end = parts_.Limiter.BlockedUntil(address_, form_.Username))
+      return fail("too many failed attempts", end);
+
+    const auto user =
+        panel_.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
+    if (!user) {
+      const bool badCode = user.error().Is(store::InvalidTwoFactorCode);
+      return fail(badCode ? "invalid 2FA code" : "invalid credentials",
+                  parts_.Limiter.RegisterFailure(address_, form_.Username));
+    }
+    parts_.Limiter.RegisterSuccess(address_, form_.Username);
+    logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
+    notify("success", "");
+    SetLoginUser(panel_, request_, *user);
+    return Envelope(true, Translate(panel_, request_, "pages.login.toasts.successLogin"));
+  }
+
+ private:
+  web::Response refuse(std::string_view id) const { return Envelope(false, Translate(panel_, request_, id)); }
+
+  // The answer never tells what was wrong.
+  web::Response fail(const char* reason, UnixMs blockedUntil) {
+    const std::string block = blockedUntil ? ", blocked_until=" + Rfc3339(blockedUntil) : "";
+    logger::Warning("failed login: username={}, IP={}, reason={}{}", Quoted(form_.Username), Quoted(address_),
+                    Quoted(reason), block);
+    notify("fail", reason);
+    return refuse("pages.login.toasts.wrongUsernameOrPassword");
+  }
+
+  void notify(const char* status, const char* reason) const {
+    parts_.Events.Publish({
+        .Type = "login.attempt",
+        .Source = address_,
+        .Data = LoginEventData{.Username = EscapeHtml(form_.Username),
+                               .IP = address_,
+                               .Time = FormatTime(parts_.Now(), TimeZone()),
+                               .Status = status,
+                               .Reason = reason},
+    });
+  }
+
+  const Services& panel_;
+  const LoginParts& parts_;
+  web::Request& request_;
+  const LoginForm form_;
+  const std::string address_;
+};
+
+web::Response login(const Services& panel, const LoginParts& parts, web::Request& request) {
+  auto form = ReadBody<LoginForm>(request);
+  if (!form) return Envelope(false, Translate(panel, request, "pages.login.toasts.invalidFormData"));
+  return Attempt(panel, parts, request, *std::move(form)).Answer();
+}
+
+web::Response logout(const Services& panel, web::Request& request) {
+  if (const auto user = GetLoginUser(panel, request))
+    logger::Info("logged out successfully: username={}", Quoted(user->Username));
+  panel.Sessions.Clear(request);
+  return {.Body = R"({"success":true})", .Headers = {{"Cache-Control", "no-store"}}};
+}
+
+web::Response getTwoFactorEnable(const Services& panel, web::Request& request) {
+  const auto enabled = panel.Settings.Get<&AllSetting::TwoFactorEnable>();
+  if (!enabled) return ToResponse(panel, Route(), request, enabled.error());
+  return ToResponse(panel, Route(), request, json::value(*enabled));
+}
+
+web::Response sponsors(host::Sponsors& source) {
+  const auto list = source.GetSponsors();
+  if (list) return Envelope(true, "", ToJson(*list));
+  logger::Debug("sponsors fetch failed: {}", list.error().Text);
+  return Envelope(false, "");
+}
+
+web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
+  auto logo = source.GetSponsorLogo(request.Parameters.at("name"));
+  if (logo)
+    return {.ContentType = std::move(logo->ContentType),
+            .Body = std::move(logo->Image),
+            .Headers = {{"Cache-Control", "public, max-age=3600"}}};
+  logger::Debug("sponsor logo failed: {}", logo.error().Text);
+  return web::Bare(404);
+}
+
+}  // namespace
+
+void MountLogin(web::Router& router, const Services& panel, const LoginParts& parts) {
+  const auto post = [&](const char* pattern, auto handler) {
+    router.Add("POST", pattern, [&panel, handler](web::Request& request) {
+      return IsForged(panel, request) ? web::Bare(403) : handler(request);
+    });
+  };
+  post("/login", [&](web::Request& request) { return login(panel, parts, request); });
+  post("/logout", [&](web::Request& request) { return logout(panel, request); });
+  post("/getTwoFactorEnable", [&](web::Request& request) { return getTwoFactorEnable(panel, request); });
+
+  router.Add("GET", "/csrf-token", [&](web::Request& request) {
+    return web::Response{.Body = CompactJson(json::object{{"success", true},
+                                                          {"obj", panel.Sessions.EnsureCsrfToken(request)}})};
+  });
+  router.Add("GET", "/sponsors", [&](web::Request&) { return sponsors(parts.Sponsors); });
+  router.Add("GET", "/sponsors/logo/:name",
+             [&](web::Request& request) { return sponsorLogo(parts.Sponsors, request); });
+}
+
+}  // namespace api

@@ -1,0 +1,22 @@
+// What stands open to everybody below the base path: the login page's calls.
+#pragma once
+
+#include "api/login_limiter.h"
+#include "api/services.h"
+#include "base/event_bus.h"
+#include "host/sponsors.h"
+#include "web/router.h"
+
+namespace api {
+
+struct LoginParts {
+  LoginLimiter& Limiter;
+  EventBus& Events;  // hears of every attempt
+  host::Sponsors& Sponsors;
+  Clock Now;
+};
+
+// All of it must outlive the router.
+void MountLogin(web::Router& router, const Services& panel, const LoginParts& parts);
+
+}  // namespace api

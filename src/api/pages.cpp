@@ -1,0 +1,153 @@
+#include "api/pages.h"
+
+#include "api/answer.h"
+#include "api/callers.h"
+#include "base/encoding.h"
+#include "base/environment.h"
+#include "base/text.h"
+#include "db/database.h"
+#include "web/response_head.h"
+#include "web/sessions.h"
+#include "web/shell.h"
+
+namespace api {
+namespace {
+
+using web::Request;
+using web::Response;
+
+void keepUncached(Response& response) {
+  response.Headers.push_back({"Cache-Control", "no-cache, no-store, must-revalidate"});
+  response.Headers.push_back({"Pragma", "no-cache"});
+  response.Headers.push_back({"Expires", "0"});
+}
+
+std::string assign(std::string_view variable, std::string_view value) {
+  return fmt::format("window.{}=\"{}\";", variable, web::EscapeJavaScript(value));
+}
+
+std::string tagsFor(const Services& panel, Request& request, bool isPanel) {
+  std::string script = assign("TOLVI_BASE_PATH", request.BasePath);
+  if (isPanel)
+    script += assign("TOLVI_CUR_VER", GetPanelVersion()) +
+              assign("TOLVI_DB_TYPE", panel.Database.IsPostgres() ? "postgres" : "sqlite");
+  const std::string base = EscapeHtml(request.BasePath);
+  const std::string token = EscapeHtml(panel.Sessions.EnsureCsrfToken(request));
+  return fmt::format(R"(<script data-cfasync="false" nonce="{}">{}</script>)", request.Nonce, script) +
+         fmt::format(R"(<meta name="csrf-token" content="{}">)", token) +
+         fmt::format(R"(<meta name="base-path" content="{}">)", base) +
+         fmt::format(R"(<link rel="manifest" href="{}manifest.webmanifest">)", base) +
+         fmt::format(R"(<script data-cfasync="false" defer src="{}pwa-register.js"></script>)", base);
+}
+
+Response sendShell(const Services& panel, const PageParts& parts, Request& request, const std::string& name) {
+  const auto file = parts.FrontEnd.find(name);
+  if (file == parts.FrontEnd.end())
+    return {.Status = 500,
+            .ContentType = "text/plain; charset=utf-8",
+            .Body = fmt::format("missing embedded page: {}", name)};
+  const std::string tags = tagsFor(panel, request, name == "index.html");
+  Response response{.ContentType = "text/html; charset=utf-8",
+                    .Body = web::FillShell(file->second.Bytes, request.BasePath, tags)};
+  keepUncached(response);
+  response.Headers.push_back({"Last-Modified", web::HttpDate(parts.ProcessStart / 1000)});
+  return response;
+}
+
+// Sends everybody else to the login page.
+template <class Answer>
+Response forUser(const Services& panel, Request& request, Answer answer) {
+  if (GetLoginUser(panel, request)) return answer();
+  if (!IsAjax(request)) return web::Redirect(request.BasePath);
+  Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
+  response.Status = 401;
+  return response;
+}
+
+Response sendPanel(const Services& panel, const PageParts& parts, Request& request) {
+  return forUser(panel, request, [&] { return sendShell(panel, parts, request, "index.html"); });
+}
+
+Response sendLogin(const Services& panel, const PageParts& parts, Request& request) {
+  if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
+  return sendShell(panel, parts, request, "login.html");
+}
+
+Response sendUncached(const PageParts& parts, Request& request, const std::string& path) {
+  Response response = web::SendFile(parts.FrontEnd, path, request);
+  if (response.Status == 200) keepUncached(response);
+  return response;
+}
+
+Response sendCsrfToken(const Services& panel, Request& request) {
+  RawJson token;
+  AppendJsonString(token.Text, panel.Sessions.EnsureCsrfToken(request));
+  return Envelope(true, "", token);
+}
+
+bool acceptsHtml(const Request& request) {
+  const std::string accepted = LowerAscii(request.GetHeader("Accept"));
+  return accepted.empty() || accepted.contains("text/html") || accepted.contains("*/*");
+}
+
+// A page's address never ends like a file's, so that a missing script isn't answered with a page.
+bool looksLikeFile(std::string_view path) {
+  static constexpr std::string_view endings[] = {".js",   ".mjs",  ".cjs",  ".css",   ".map",        ".json",
+                                                 ".png",  ".jpg",  ".jpeg", ".gif",   ".svg",        ".ico",
+                                                 ".webp", ".avif", ".woff", ".woff2", ".ttf",        ".eot",
+                                                 ".otf",  ".wasm", ".txt",  ".xml",   ".webmanifest"};
+  const std::string_view name = path.substr(path.rfind('/') + 1);
+  const auto dot = name.rfind('.');
+  return dot != name.npos && std::ranges::find(endings, LowerAscii(name.substr(dot))) != std::end(endings);
+}
+
+// The address of a page that only the front end knows, such as "panel/inbounds/5".
+bool isDeepLink(const Request& request) {
+  const std::string_view path = request.Path();
+  if (request.Method != "GET" || !path.starts_with(request.BasePath) || !acceptsHtml(request)) return false;
+  const std::string_view rest = path.substr(request.BasePath.size());
+  const auto isBelow = [&](std::string_view folder) {
+    return rest.starts_with(folder) && (rest.size() == folder.size() || rest[folder.size()] == '/');
+  };
+  return isBelow("panel") && !isBelow("panel/api") && !isBelow("panel/csrf-token") && !looksLikeFile(path);
+}
+
+Response answerUnknown(const Services& panel, const PageParts& parts, Request& request) {
+  const std::string_view path = request.Path();
+  const bool reads = request.Method == "GET" || request.Method == "HEAD";
+  if (reads && path.starts_with(request.BasePath + "assets/"))
+    return web::SendAsset(parts.FrontEnd, path.substr(request.BasePath.size()), request);
+  if (request.Method == "GET" && fmt::format("{}/", path) == request.BasePath)
+    return web::Redirect(request.BasePath);
+  return isDeepLink(request) ? sendPanel(panel, parts, request) : web::Bare(404);
+}
+
+}  // namespace
+
+void MountPages(web::Router& router, const Services& panel, const PageParts& parts) {
+  for (const std::string file : {"manifest.webmanifest", "pwa-register.js", "service-worker.js"})
+    router.Add("GET", "/" + file,
+               [&parts, file](Request& request) { return sendUncached(parts, request, file); });
+  router.Add("GET", "/icons/:name", [&parts](Request& request) {
+    return sendUncached(parts, request, "icons/" + request.Parameters.at("name"));
+  });
+
+  router.Add("GET", "/", [&](Request& request) { return sendLogin(panel, parts, request); });
+  for (const char* page :
+       {"", "inbounds", "clients", "groups", "nodes", "settings", "xray", "outbound", "routing", "api-docs"})
+    router.Add("GET", fmt::format("/panel/{}", page),
+               [&](Request& request) { return sendPanel(panel, parts, request); });
+  router.Add("GET", "/panel/csrf-token", [&](Request& request) {
+    return forUser(panel, request, [&] { return sendCsrfToken(panel, request); });
+  });
+  router.Otherwise([&](Request& request) { return answerUnknown(panel, parts, request); });
+}
+
+bool IsForPlainFile(const web::Request& request, std::string_view basePath) {
+  std::string_view path = request.Path();
+  if (!path.starts_with(basePath)) return false;
+  path.remove_prefix(basePath.size());
+  return path.starts_with("assets/") || path.starts_with("icons/");
+}
+
+}  // namespace api

@@ -1,0 +1,23 @@
+// What browsers open: the login page, the panel's page under each of its addresses, and the files beside
+// them.
+#pragma once
+
+#include "api/services.h"
+#include "base/time.h"
+#include "web/files.h"
+#include "web/router.h"
+
+namespace api {
+
+struct PageParts {
+  const web::Files& FrontEnd;
+  UnixMs ProcessStart;  // when the pages changed last
+};
+
+// Takes the requests without a route, too. All of it must outlive the router.
+void MountPages(web::Router& router, const Services& panel, const PageParts& parts);
+
+// Whether the request is for a file that needs neither the database nor time.
+bool IsForPlainFile(const web::Request& request, std::string_view basePath);
+
+}  // namespace api

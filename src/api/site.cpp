@@ -1,0 +1,28 @@
+#include "api/site.h"
+
+#include "api/frame.h"
+#include "api/live.h"
+#include "web/sessions.h"
+#include "web/steps.h"
+
+namespace api {
+
+Site::Site(const Services& panel, LoginParts login, PageParts pages, SiteOptions options)
+    : login_(std::move(login)), pages_(std::move(pages)), options_(std::move(options)) {
+  MountPages(router_, panel, pages_);
+  MountLogin(router_, panel, login_);
+  Mount(router_, panel);
+  MountLive(router_, panel);
+
+  const auto sessions = [&panel](web::Request& request, const web::Handler& next) {
+    return panel.Sessions.Step(request, next);
+  };
+  answer_ = web::Around({web::SecurityHeaders(options_.OnlyTls), web::CheckDomain(options_.Domain),
+                         web::CompressAnswers, sessions},
+                        [this](web::Request& request) {
+                          request.BasePath = options_.BasePath;
+                          return router_.Handle(request);
+                        });
+}
+
+}  // namespace api

@@ -1,0 +1,202 @@
+#include "api/site.h"
+
+#include "api/api_test.h"
+#include "base/environment.h"
+#include "model/events.h"
+#include "support/websocket_client.h"
+#include "web/server.h"
+
+namespace {
+
+const web::Files frontEnd{
+    {"index.html",
+     {R"(<html><head><script src="/assets/a/panel.js"></script></head><body></head></body></html>)"}},
+    {"login.html", {R"(<head><link href="/assets/a/login.css"></head>)"}},
+    {"assets/a/panel.js", {"let a"}},
+    {"icons/korvo-192.png", {"png"}},
+    {"manifest.webmanifest", {"{}"}},
+};
+
+// The whole site behind a real server, and a browser that keeps its cookie.
+class SiteTest : public test::ApiTest {
+ protected:
+  void SetUp() override {
+    ApiTest::SetUp();
+    if (!IsSkipped()) Open({});
+  }
+  void TearDown() override {
+    server.reset();
+    ApiTest::TearDown();
+  }
+
+  void Open(api::SiteOptions options) {
+    server.reset();
+    base = options.BasePath;
+    site.emplace(Panel(), api::LoginParts{limiter, events, sponsors, TestClock()},
+                 api::PageParts{frontEnd, 784'111'777'000}, options);
+    server = web::Server::Start(
+                 listener, {}, [this](web::Request& request) { return site->Answer(request); }, workers)
+                 .value();
+  }
+
+  test::Answer Ask(const std::string& methodAndPath, std::string headers = "", const std::string& body = "") {
+    if (!cookie.empty()) headers += "Cookie: " + cookie + "\r\n";
+    const auto slash = methodAndPath.find('/');
+    const std::string target = methodAndPath.substr(0, slash) + base + methodAndPath.substr(slash + 1);
+    const test::Answer answer = test::Ask(listener->Port(), target, headers, body);
+    if (const std::string given = answer.Header("Set-Cookie"); !given.empty())
+      cookie = given.contains("Max-Age=0") ? "" : given.substr(0, given.find(';'));
+    return answer;
+  }
+
+  std::string Token() {
+    return std::string(ParseJsonObject(Ask("GET /csrf-token").Body)->at("obj").as_string());
+  }
+  std::string Login(const std::string& name, const std::string& password) {
+    const json::object form{{"username", name}, {"password", password}};
+    return Ask("POST /login", "X-CSRF-Token: " + Token() + "\r\nContent-Type: application/json\r\n",
+               CompactJson(form))
+        .Body;
+  }
+
+  api::LoginLimiter limiter{TestClock()};
+  EventBus events{TestClock()};
+  net::HttpClient client;
+  host::RemoteDocuments documents{client, [] { return ""; }, TestClock()};
+  host::Sponsors sponsors{"", documents, TestClock()};
+  std::shared_ptr<const web::Listener> listener = web::Listener::Open("127.0.0.1", 0).value();
+  WorkerPool workers{2};
+  std::optional<api::Site> site;
+  std::unique_ptr<web::Server> server;
+  std::string base;
+  std::string cookie;
+};
+
+TEST_P(SiteTest, LetsAUserInAndOut) {
+  EXPECT_EQ(Ask("GET /panel/").Header("Location"), "/");
+  EXPECT_EQ(Ask("POST /login", "", "username=ann&password=right").Status, 403);
+  EXPECT_EQ(Login("ann", "wrong"),
+            R"({"success":false,"msg":"Invalid username or password or two-factor code.","obj":null})");
+  EXPECT_EQ(Login("", "right"), R"({"success":false,"msg":"Username is required","obj":null})");
+  EXPECT_EQ(Login("ann", ""), R"({"success":false,"msg":"Password is required","obj":null})");
+  EXPECT_EQ(Login("ann", "right"),
+            R"({"success":true,"msg":"You have successfully logged into your account.","obj":null})");
+  EXPECT_EQ(Ask("GET /").Header("Location"), "/panel/");
+  EXPECT_EQ(Ask("GET /panel/inbounds/5").Status, 200);
+
+  EXPECT_EQ(Ask("POST /panel/api/setting/all").Status, 403);
+  EXPECT_EQ(Ask("POST /panel/api/setting/all", "X-CSRF-Token: " + Token() + "\r\n").Status, 200);
+
+  EXPECT_EQ(Ask("POST /logout", "X-CSRF-Token: " + Token() + "\r\n").Body, R"({"success":true})");
+  EXPECT_EQ(cookie, "");
+  EXPECT_EQ(Ask("GET /panel/").Status, 307);
+}
+
+TEST_P(SiteTest, NewCredentialsEndTheSession) {
+  Login("ann", "right");
+  test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");
+  EXPECT_EQ(page.Handshake.Status, 101);
+  ASSERT_TRUE(Panel().Users.BumpLoginEpoch());
+  EXPECT_EQ(Ask("GET /panel/", "X-Requested-With: XMLHttpRequest\r\n").Body,
+            R"({"success":false,"msg":"Your session has expired, please log in again","obj":null})");
+  EXPECT_EQ(cookie, "");
+}
+
+TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
+  std::vector<std::string> attempts;
+  std::mutex mutex;
+  events.Subscribe("test", [&](const Event& event) {
+    const auto& data = std::any_cast<const LoginEventData&>(event.Data);
+    std::lock_guard lock(mutex);
+    attempts.push_back(fmt::format("{} {} {} {}", event.Type, data.Username, data.Status, data.Reason));
+  });
+  for (int i = 0; i < 5; ++i) Login("<ann>", "wrong");
+  const std::string refused = Login("<ann>", "wrong");
+  EXPECT_EQ(refused,
+            R"({"success":false,"msg":"Invalid username or password or two-factor code.","obj":null})");
+  events.Stop();
+  std::vector<std::string> expected(5, "login.attempt &lt;ann&gt; fail invalid credentials");
+  expected.push_back("login.attempt &lt;ann&gt; fail too many failed attempts");
+  EXPECT_EQ(attempts, expected);
+}
+
+TEST_P(SiteTest, FillsTheShells) {
+  Open({.BasePath = "/a\"<&/"});
+  const test::Answer login = Ask("GET /");
+  const std::string policy = login.Header("Content-Security-Policy");
+  const std::string nonce = policy.substr(policy.find("nonce-") + 6, 22);
+  const std::string token = Token();
+  EXPECT_EQ(
+      login.Body,
+      R"(<head><link href="/a&#34;&lt;&amp;/assets/a/login.css"><script data-cfasync="false" nonce=")" + nonce +
+          R"(">window.TOLVI_BASE_PATH="/a\"\u003c\u0026/";</script><meta name="csrf-token" content=")" +
+          token +
+          R"("><meta name="base-path" content="/a&#34;&lt;&amp;/"><link rel="manifest" href="/a&#34;&lt;&amp;/manifest.webmanifest">)"
+          R"(<script data-cfasync="false" defer src="/a&#34;&lt;&amp;/pwa-register.js"></script></head>)");
+  EXPECT_EQ(login.Header("Last-Modified"), "Sun, 06 Nov 1994 08:49:37 GMT");
+  EXPECT_EQ(login.Header("Cache-Control"), "no-cache, no-store, must-revalidate");
+
+  Login("ann", "right");
+  const std::string panel = Ask("GET /panel/").Body;
+  EXPECT_TRUE(panel.contains(R"(window.TOLVI_CUR_VER=")" + GetPanelVersion() + R"(";window.TOLVI_DB_TYPE=")" +
+                             (Database().IsPostgres() ? "postgres" : "sqlite") + R"(";</script>)"));
+  EXPECT_TRUE(panel.ends_with("</head><body></head></body></html>"));
+}
+
+TEST_P(SiteTest, AnswersEachAddressInItsWay) {
+  Open({.BasePath = "/base/"});
+  Login("ann", "right");
+  const struct {
+    const char* request;
+    const char* headers;
+    int status;
+    const char* type;
+  } cases[] = {
+      {"GET /panel", "Accept: text/html\r\n", 200, "text/html; charset=utf-8"},
+      {"GET /panel/inbounds/5", "", 200, "text/html; charset=utf-8"},
+      {"GET /panel/inbounds/5", "Accept: image/png\r\n", 404, ""},
+      {"HEAD /panel/inbounds/5", "", 404, ""},
+      {"HEAD /panel/inbounds", "", 200, "text/html; charset=utf-8"},
+      {"GET /panel/app.JS", "", 404, ""},
+      {"GET /panel/api/unknown", "", 404, ""},
+      {"GET /panel/csrf-token", "", 200, "application/json"},
+      {"GET /panel/csrf-token/x", "", 404, ""},
+      {"GET /panels", "", 404, ""},
+      {"GET /assets/a/panel.js", "", 200, "application/javascript; charset=utf-8"},
+      {"HEAD /assets/a/panel.js", "", 200, "application/javascript; charset=utf-8"},
+      {"GET /assets/a/other.js", "", 404, ""},
+      {"GET /assets/", "", 404, ""},
+      {"GET /icons/korvo-192.png", "", 200, "image/png"},
+      {"GET /icons/korvo-193.png", "", 404, ""},
+      {"GET /icons/..%2Flogin.html", "", 404, ""},
+      {"GET /manifest.webmanifest", "", 200, "application/manifest+json; charset=utf-8"},
+      {"GET /login.html", "", 404, ""},
+      {"GET /sponsors/logo/a.png", "", 404, ""},
+  };
+  for (const auto& [request, headers, status, type] : cases) {
+    const test::Answer answer = Ask(request, headers);
+    EXPECT_EQ(answer.Status, status) << request << " " << headers;
+    EXPECT_EQ(answer.Header("Content-Type"), type) << request;
+  }
+  EXPECT_EQ(Ask("GET /assets/a/panel.js").Header("Cache-Control"), "public, max-age=31536000, immutable");
+  EXPECT_EQ(test::Ask(listener->Port(), "GET /base").Header("Location"), "/base/");
+  EXPECT_EQ(test::Ask(listener->Port(), "GET /").Status, 404);
+}
+
+TEST_P(SiteTest, OpensLiveDataForItsOwnPagesOnly) {
+  const auto open = [&](const std::string& headers) {
+    return test::WebSocketClient(listener->Port(), "/ws", headers).Handshake.Status;
+  };
+  EXPECT_EQ(open(""), 401);
+  Login("ann", "right");
+  const std::string user = "Cookie: " + cookie + "\r\n";
+  EXPECT_EQ(open(user), 101);
+  EXPECT_EQ(open(user + "Origin: http://LOCALHOST:5173\r\n"), 101);
+  EXPECT_EQ(open(user + "Origin: http://other.example\r\n"), 403);
+  EXPECT_EQ(open(user + "Origin: null\r\n"), 403);
+  EXPECT_EQ(Ask("GET /ws").Status, 400);
+}
+
+TEST_ON_BOTH_ENGINES(SiteTest);
+
+}  // namespace

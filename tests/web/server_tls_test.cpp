@@ -1,0 +1,130 @@
+#include "web/server_tls.h"
+
+#include <fstream>
+
+#include <gtest/gtest.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
+
+#include "base/files.h"
+#include "support/http_client.h"
+#include "web/server.h"
+
+namespace {
+
+using web::ServerTls;
+
+template <auto release>
+struct Release {
+  void operator()(auto* object) const { release(object); }
+};
+using Source = std::unique_ptr<BIO, Release<BIO_free_all>>;
+
+// What came back, and the common name on the server's certificate.
+struct Reply {
+  std::string Text;
+  std::string Server;
+};
+
+class TlsTest : public testing::Test {
+ protected:
+  void start(std::shared_ptr<ServerTls> tls) {
+    server.reset();
+    const auto handler = [](web::Request& request) {
+      return web::Response{.Body = fmt::format("{} {}", request.OverTls, request.VerifiedClient)};
+    };
+    server = web::Server::Start(listener, {.Tls = std::move(tls)}, handler, workers).value();
+  }
+
+  Reply ask(const net::KeyPair& client = {}) {
+    const std::unique_ptr<SSL_CTX, Release<SSL_CTX_free>> context(SSL_CTX_new(TLS_client_method()));
+    if (!client.KeyPem.empty()) {
+      const Source certificate(BIO_new_mem_buf(client.CertificatePem.data(), -1));
+      const Source key(BIO_new_mem_buf(client.KeyPem.data(), -1));
+      X509* x509 = PEM_read_bio_X509(certificate.get(), nullptr, nullptr, nullptr);
+      EVP_PKEY* pkey = PEM_read_bio_PrivateKey(key.get(), nullptr, nullptr, nullptr);
+      SSL_CTX_use_certificate(context.get(), x509);
+      SSL_CTX_use_PrivateKey(context.get(), pkey);
+      X509_free(x509);
+      EVP_PKEY_free(pkey);
+    }
+    const Source connection(BIO_new_ssl_connect(context.get()));
+    BIO_set_conn_hostname(connection.get(), fmt::format("127.0.0.1:{}", listener->Port()).c_str());
+    const std::string request = "GET / HTTP/1.1\r\nConnection: close\r\n\r\n";
+    if (BIO_write(connection.get(), request.data(), static_cast<int>(request.size())) <= 0) return {};
+    Reply reply;
+    char buffer[4096];
+    for (int size; (size = BIO_read(connection.get(), buffer, sizeof buffer)) > 0;)
+      reply.Text.append(buffer, size);
+    reply.Text.erase(0, reply.Text.find("\r\n\r\n") + 4);
+    SSL* ssl = nullptr;
+    BIO_get_ssl(connection.get(), &ssl);
+    X509_NAME_get_text_by_NID(X509_get_subject_name(SSL_get0_peer_certificate(ssl)), NID_commonName, buffer,
+                              sizeof buffer);
+    reply.Server = buffer;
+    return reply;
+  }
+
+  // Files of a certificate for that name.
+  ServerTls::Files write(const std::string& name) {
+    const ServerTls::Files files{folder.Path() + "/certificate.pem", folder.Path() + "/key.pem", ""};
+    const net::KeyPair pair = net::GenerateNodeCA(name).value();
+    EXPECT_TRUE(WriteFile(files.Certificate, pair.CertificatePem));
+    EXPECT_TRUE(WriteFile(files.Key, pair.KeyPem));
+    return files;
+  }
+
+  PrivateFolder folder = PrivateFolder::Create().value();
+  std::shared_ptr<const web::Listener> listener = web::Listener::Open("127.0.0.1", 0).value();
+  WorkerPool workers{2};
+  std::unique_ptr<web::Server> server;
+};
+
+TEST_F(TlsTest, PlainRequestsAreSentToHttps) {
+  start(ServerTls::Load(write("panel")).value());
+  test::Line silent(listener->Port());  // holds nobody up
+  EXPECT_EQ(ask().Text, "true false");
+
+  const test::Answer answer = test::Ask(listener->Port(), "GET /a?b=c");
+  EXPECT_EQ(answer.Status, 307);
+  EXPECT_EQ(answer.Header("Location"), "https://localhost/a?b=c");
+  test::Line garbage(listener->Port());
+  garbage.Send("garbage\r\n\r\n");
+  EXPECT_EQ(garbage.ReadAnswer().Status, 400);
+}
+
+TEST_F(TlsTest, ChangedFilesAreUsedWithinAMinute) {
+  UnixMs now = 0;
+  const auto files = write("old");
+  start(ServerTls::Load(files, [&] { return now; }).value());
+  EXPECT_EQ(ask().Server, "old");
+  write("new");
+  EXPECT_EQ(ask().Server, "old");
+  now += 60'000;
+  EXPECT_EQ(ask().Server, "new");
+  ASSERT_TRUE(WriteFile(files.Key, "damaged"));
+  now += 60'000;
+  EXPECT_EQ(ask().Server, "new");
+}
+
+TEST_F(TlsTest, APairOfItsOwnStandsInForOneThatDoesNotLoad) {
+  const ServerTls::Files missing{folder.Path() + "/none.pem", folder.Path() + "/none.pem", ""};
+  EXPECT_FALSE(ServerTls::Load(missing));
+  start(ServerTls::LoadOrStandIn(missing).value());
+  EXPECT_EQ(ask().Text, "true false");
+}
+
+TEST_F(TlsTest, ClientsMayShowACertificateOfTheAuthority) {
+  const net::KeyPair authority = net::GenerateNodeCA("master").value();
+  auto files = write("panel");
+  files.ClientAuthorities = authority.CertificatePem;
+  start(ServerTls::Load(files).value());
+  EXPECT_EQ(ask().Text, "true false");
+  EXPECT_EQ(ask(net::IssueClientCert(authority, "node").value()).Text, "true true");
+  const net::KeyPair stranger = net::GenerateNodeCA("stranger").value();
+  EXPECT_EQ(ask(net::IssueClientCert(stranger, "node").value()).Text, "");
+  files.ClientAuthorities = "nonsense";
+  EXPECT_FALSE(ServerTls::Load(files));
+}
+
+}  // namespace
