@@ -45,7 +45,10 @@ namespace {
 class CancelWatch : public Context::Watch {
  public:
   CancelWatch(const std::stop_token& token, std::function<void()> function)
-      : callback_(token, std::move(function)) {}
+      : callback_(token, [function = std::move(function)] {
+          const auto kept = function;  // it may destroy this watch
+          kept();
+        }) {}
 
  private:
   std::stop_callback<std::function<void()>> callback_;
