@@ -20,7 +20,7 @@ test('a token is shown once, can be switched off and deleted', async () => {
   await page.getByRole('button', { name: 'Create token' }).click()
   const form = page.getByRole('dialog', { name: 'Create token' })
   await form.getByLabel('Name').fill('backup script')
-  await form.getByLabel('Watch').check()
+  await form.getByLabel('Read only').check()
   await form.getByRole('button', { name: 'Create token' }).click()
 
   const once = page.getByRole('dialog', { name: 'backup script' })
@@ -48,7 +48,7 @@ test('two-factor login starts with a right code only, is asked for at the login,
 
   await dialog.getByRole('textbox').fill(String((Number(code()) + 1) % 1e6).padStart(6, '0'))
   await dialog.getByRole('button', { name: 'Turn on' }).click()
-  await dialog.getByText('This code does not fit').waitFor()
+  await dialog.getByText('Wrong code').waitFor()
   await dialog.getByRole('textbox').fill(code())
   await dialog.getByRole('button', { name: 'Turn on' }).click()
 
@@ -71,15 +71,15 @@ test('new credentials need the old ones and end the session', { skip: !isMock },
     await change.click()
   }
   await fill({
-    'Present user name': username,
-    'Present password': 'x',
+    'Current user name': username,
+    'Current password': 'x',
     'New password': 'new',
     'New password again': 'nwe',
   })
   await page.getByText('The two passwords differ').waitFor()
   await fill({ 'New password again': 'new' })
   await page.getByRole('alert').getByText('The current username or password is invalid').waitFor()
-  await fill({ 'Present password': password })
+  await fill({ 'Current password': password })
   await page.getByLabel('User name', { exact: true }).fill(username)
   await page.getByLabel('Password').fill('new')
   await page.getByRole('button', { name: 'Log in' }).click()

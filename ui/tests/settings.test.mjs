@@ -42,7 +42,7 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
   const old = await port.inputValue()
   await port.fill('70000')
   await save(page).click()
-  await page.getByText('A whole number from 1 to 65535, please').waitFor({ state: 'attached' })
+  await page.getByText('A whole number from 1 to 65535').waitFor({ state: 'attached' })
   assert.ok(await port.evaluate((input) => input === document.activeElement))
 
   await page.getByRole('link', { name: 'Panel', exact: true }).click()
