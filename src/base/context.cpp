@@ -110,7 +110,10 @@ milliseconds Context::Remaining() const {
 }
 
 std::unique_ptr<Context::Watch> Context::OnEnd(std::function<void()> function) const {
-  if (state_->deadline == Time::max())
-    return std::make_unique<CancelWatch>(state_->stop.get_token(), std::move(function));
+  if (state_->deadline == Time::max()) return OnCancel(std::move(function));
   return std::make_unique<DeadlineWatch>(*this, std::move(function));
+}
+
+std::unique_ptr<Context::Watch> Context::OnCancel(std::function<void()> function) const {
+  return std::make_unique<CancelWatch>(state_->stop.get_token(), std::move(function));
 }

@@ -42,6 +42,9 @@ class Context {
   };
   [[nodiscard]] std::unique_ptr<Watch> OnEnd(std::function<void()> function) const;
 
+  // The same for Cancel alone, without a thread of its own: for waits that end after Remaining by themselves.
+  [[nodiscard]] std::unique_ptr<Watch> OnCancel(std::function<void()> function) const;
+
  private:
   struct State;
   explicit Context(std::shared_ptr<State> state);

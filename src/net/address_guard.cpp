@@ -147,12 +147,14 @@ Result<std::vector<Address>> Resolve(const Context& context, const std::string& 
     lookup->done.notify_all();
   }).detach();
 
-  const auto watch = context.OnEnd([lookup] {
+  const auto watch = context.OnCancel([lookup] {
     std::lock_guard lock(lookup->mutex);
     lookup->done.notify_all();
   });
   std::unique_lock lock(lookup->mutex);
-  lookup->done.wait(lock, [&] { return lookup->result || context.Ended(); });
+  while (!lookup->result && !context.Ended())
+    lookup->done.wait_for(lock,
+                          std::min<std::chrono::milliseconds>(context.Remaining(), std::chrono::hours(1)));
   if (lookup->result) return *lookup->result;
   return Wrap(context.Check().error(), "lookup {}", host);
 }

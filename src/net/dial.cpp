@@ -59,13 +59,18 @@ Context shareOfTime(const Context& context, std::size_t tries) {
 
 }  // namespace
 
+int PollTime(const Context& context) {
+  return static_cast<int>(std::min<std::int64_t>(context.Remaining().count(), 3'600'000));
+}
+
 Result<void> WaitFor(const Context& context, const Descriptor& socket, short events) {
   const Descriptor bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-  const auto watch = context.OnEnd([&] { eventfd_write(bell.Get(), 1); });
+  const auto watch = context.OnCancel([&] { eventfd_write(bell.Get(), 1); });
   pollfd waiting[] = {{socket.Get(), events, 0}, {bell.Get(), POLLIN, 0}};
-  while (poll(waiting, 2, -1) < 0 && errno == EINTR) {
+  while (!context.Ended()) {
+    poll(waiting, 2, PollTime(context));
+    if (waiting[0].revents) return {};
   }
-  if (waiting[0].revents) return {};
   return context.Check();
 }
 

@@ -15,4 +15,7 @@ Result<Descriptor> Dial(const Context& context, const std::string& host, std::ui
 // Waits until the socket can be read (POLLIN) or written (POLLOUT), or the context ends.
 Result<void> WaitFor(const Context& context, const Descriptor& socket, short events);
 
+// How long poll may wait, for loops that check the context afterwards.
+int PollTime(const Context& context);
+
 }  // namespace net

@@ -67,6 +67,13 @@ Result<HttpUrl> parseProxy(const std::string& text) {
   return url;
 }
 
+// From the folder, where each is looked up when it is needed: reading the file with all takes longer than the
+// handshake and a megabyte for each connection.
+void trustMachinesAuthorities(SSL_CTX* tls) {
+  SSL_CTX_set_default_verify_dir(tls);
+  if (std::getenv("SSL_CERT_FILE")) SSL_CTX_set_default_verify_file(tls);
+}
+
 class Connection final : public HttpConnection {
  public:
   Connection(HttpRoute route, std::optional<HttpUrl> proxy)
@@ -212,12 +219,12 @@ class Connection final : public HttpConnection {
   }
 
   CURLcode run(const Context& context) {
-    const auto watch = context.OnEnd([&] { curl_multi_wakeup(multi_.get()); });
+    const auto watch = context.OnCancel([&] { curl_multi_wakeup(multi_.get()); });
     curl_multi_add_handle(multi_.get(), easy_.get());
     for (int running = 1; !context.Ended();) {
       curl_multi_perform(multi_.get(), &running);
       if (!running) break;
-      curl_multi_poll(multi_.get(), nullptr, 0, 60'000, nullptr);
+      curl_multi_poll(multi_.get(), nullptr, 0, PollTime(context), nullptr);
     }
     int left = 0;
     const CURLMsg* message = curl_multi_info_read(multi_.get(), &left);
@@ -268,7 +275,8 @@ class Connection final : public HttpConnection {
     SSL_CTX_set_msg_callback_arg(tls, self);
     if (connection.Route.Tls.Check == TlsOptions::Pin)
       SSL_CTX_set_cert_verify_callback(tls, &Connection::checkPin, self);
-    else if (connection.Route.Tls.CaPem.empty()) SSL_CTX_set_default_verify_paths(tls);
+    else if (connection.Route.Tls.Check == TlsOptions::Verify && connection.Route.Tls.CaPem.empty())
+      trustMachinesAuthorities(tls);
     return CURLE_OK;
   }
 

@@ -4,6 +4,7 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <poll.h>
@@ -155,6 +156,8 @@ void SmallServer::accept() {
       close(descriptor);
       return;
     }
+    const int on = 1;
+    setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     open_.push_back(descriptor);
     threads_.emplace_back([this, descriptor] { serve(descriptor); });
   }
