@@ -4,6 +4,7 @@
 // text (RawJson) and keeps its bytes.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -64,6 +65,13 @@ template <class Json>
 auto FindArray(Json& json, std::string_view key) {
   auto* member = FindMember(json, key);
   return member ? member->if_array() : nullptr;
+}
+// The elements of a list, to walk through: none when it is missing.
+template <class Json>
+auto Elements(Json& json, std::string_view key) {
+  auto* array = FindArray(json, key);
+  using Element = std::remove_pointer_t<decltype(array->data())>;
+  return array ? std::span<Element>(array->data(), array->size()) : std::span<Element>();
 }
 template <class Json>
 std::string_view FindText(const Json& json, std::string_view key) {

@@ -122,8 +122,7 @@ class XdnsSettings {
   }
 
   void note(const json::object& domain) {
-    const json::array* names = FindArray(domain, "names");
-    for (const json::value& name : names ? *names : json::array())
+    for (const json::value& name : Elements(domain, "names"))
       if (name.is_string()) seen_.insert(LowerAscii(name.get_string()));
   }
 
@@ -141,12 +140,8 @@ bool isLegacyXdnsResolver(const json::value& resolver) {
 }
 
 bool upgradeLegacyXdnsSettings(json::object& settings) {
-  const auto listOf = [&](std::string_view key) {
-    const json::array* list = FindArray(settings, key);
-    return list ? *list : json::array();
-  };
-  const json::array domains = listOf("domains");
-  const json::array resolvers = listOf("resolvers");
+  const auto domains = Elements(settings, "domains");
+  const auto resolvers = Elements(settings, "resolvers");
   if (std::ranges::none_of(domains, isLegacyXdnsDomain) &&
       std::ranges::none_of(resolvers, isLegacyXdnsResolver))
     return false;
@@ -185,8 +180,7 @@ bool isRandSet(const json::value* rand) {
 }  // namespace
 
 Result<void> CheckSalamanderPasswords(const json::value& finalmask) {
-  const json::array* masks = FindArray(finalmask, "udp");
-  for (const json::value& mask : masks ? *masks : json::array()) {
+  for (const json::value& mask : Elements(finalmask, "udp")) {
     if (!isMask(mask, "salamander")) continue;
     const json::object* settings = FindObject(mask, "settings");
     if (!settings || FindText(*settings, "password").size() < shortestSalamanderPassword)
@@ -197,8 +191,7 @@ Result<void> CheckSalamanderPasswords(const json::value& finalmask) {
 }
 
 bool HasUDPHopMask(const json::value& finalmask) {
-  const json::array* masks = FindArray(finalmask, "udp");
-  return masks && std::ranges::any_of(*masks, isUDPHopMask);
+  return std::ranges::any_of(Elements(finalmask, "udp"), isUDPHopMask);
 }
 
 bool UpgradeLegacyUDPHop(json::value& finalmask) {
@@ -241,10 +234,9 @@ json::value WithoutUDPHop(json::value finalmask) {
 
 bool UpgradeLegacyXdns(json::value& finalmask) {
   bool changed = false;
-  if (json::array* masks = FindArray(finalmask, "udp"))
-    for (json::value& mask : *masks)
-      if (json::object* settings = isMask(mask, "xdns") ? FindObject(mask, "settings") : nullptr)
-        changed |= upgradeLegacyXdnsSettings(*settings);
+  for (json::value& mask : Elements(finalmask, "udp"))
+    if (json::object* settings = isMask(mask, "xdns") ? FindObject(mask, "settings") : nullptr)
+      changed |= upgradeLegacyXdnsSettings(*settings);
   return changed;
 }
 

@@ -17,9 +17,8 @@ void renameMember(json::object& object, std::string_view from, std::string_view 
 
 template <class Change>
 void forEachClient(json::object& settings, Change change) {
-  if (json::array* clients = FindArray(settings, "clients"))
-    for (json::value& client : *clients)
-      if (json::object* object = client.if_object()) change(*object);
+  for (json::value& client : Elements(settings, "clients"))
+    if (json::object* object = client.if_object()) change(*object);
 }
 
 std::int64_t keepAliveSeconds(const json::object& client) {

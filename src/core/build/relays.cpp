@@ -46,8 +46,7 @@ bool isOn(const json::value& object, std::string_view key) {
 }
 
 std::string firstIPv6(const json::value& client) {
-  const json::array* ips = FindArray(client, "allowedIPs");
-  for (const json::value& ip : ips ? *ips : json::array()) {
+  for (const json::value& ip : Elements(client, "allowedIPs")) {
     if (!ip.is_string()) continue;
     const std::string_view text = ip.get_string();
     const auto address = net::Address::Parse(text.substr(0, text.find('/')));
@@ -57,8 +56,8 @@ std::string firstIPv6(const json::value& client) {
 }
 
 bool isPeer(const json::value& client) {
-  const json::array* ips = FindArray(client, "allowedIPs");
-  return isOn(client, "enable") && !FindText(client, "publicKey").empty() && ips && !ips->empty();
+  return isOn(client, "enable") && !FindText(client, "publicKey").empty() &&
+         !Elements(client, "allowedIPs").empty();
 }
 
 std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
@@ -70,8 +69,7 @@ std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
   const bool usesIPv6 = isOn(*server, "ipv6Enabled") && hasV6Interface;
 
   AmneziaWGInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
-  const json::array* clients = FindArray(*settings, "clients");
-  for (const json::value& client : clients ? *clients : json::array()) {
+  for (const json::value& client : Elements(*settings, "clients")) {
     const std::string email(FindText(client, "email"));
     inbound.Emails.push_back(email);
     if (email.empty() || !usesIPv6 || !isPeer(client)) continue;

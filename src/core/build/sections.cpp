@@ -35,8 +35,7 @@ bool isTrue(const json::value* value) { return value && *value == true; }
 bool hasScript(const json::value& section) { return !FindText(section, "script").empty(); }
 
 bool hasDNSDomains(const json::value& server) {
-  const json::array* domains = FindArray(server, "domains");
-  return (domains && !domains->empty()) || !FindText(server, "domains").empty();
+  return !Elements(server, "domains").empty() || !FindText(server, "domains").empty();
 }
 
 }  // namespace
@@ -92,25 +91,23 @@ void StripDisabledRules(json::value& routing) {
 bool IsApiRule(const json::value& rule) {
   if (FindText(rule, "outboundTag") != "api") return false;
   if (FindText(rule, "inboundTag") == "api") return true;
-  const json::array* tags = FindArray(rule, "inboundTag");
-  return tags && std::ranges::find(*tags, json::value("api")) != tags->end();
+  return std::ranges::any_of(Elements(rule, "inboundTag"),
+                             [](const json::value& tag) { return tag == "api"; });
 }
 
 bool RoutingScriptRefused(const json::value& routing) {
   const json::value* strategy = FindMember(routing, "domainStrategy");
-  const json::array* rules = FindArray(routing, "rules");
-  return hasScript(routing) && ((strategy && !strategy->is_null()) || (rules && !rules->empty()));
+  return hasScript(routing) && ((strategy && !strategy->is_null()) || !Elements(routing, "rules").empty());
 }
 
 bool DnsScriptRefused(const json::value& dns) {
   if (!hasScript(dns)) return false;
   for (const std::string_view key : {"disableFallback", "disableFallbackIfMatch", "enableParallelQuery"})
     if (isTrue(FindMember(dns, key))) return true;
-  const json::array* servers = FindArray(dns, "servers");
-  return servers && std::ranges::any_of(*servers, [](const json::value& server) {
-           return isTrue(FindMember(server, "skipFallback")) || isTrue(FindMember(server, "finalQuery")) ||
-                  hasDNSDomains(server);
-         });
+  return std::ranges::any_of(Elements(dns, "servers"), [](const json::value& server) {
+    return isTrue(FindMember(server, "skipFallback")) || isTrue(FindMember(server, "finalQuery")) ||
+           hasDNSDomains(server);
+  });
 }
 
 void DropRefusedScript(json::value& section, std::string_view name, bool (*isRefused)(const json::value&)) {

@@ -79,8 +79,8 @@ using ServersByPort = std::map<std::int64_t, std::set<std::string>>;
 ServersByPort collectPrivateDnsServers(const json::value& config) {
   ServersByPort byPort;
   const json::object* dns = FindObject(config, "dns");
-  const json::array* servers = dns ? FindArray(*dns, "servers") : nullptr;
-  for (const json::value& server : servers ? *servers : json::array())
+  if (!dns) return byPort;
+  for (const json::value& server : Elements(*dns, "servers"))
     if (const auto endpoint = privateDnsServerEndpoint(server)) byPort[endpoint->Port].insert(endpoint->Host);
   return byPort;
 }
@@ -99,8 +99,7 @@ json::object allowRule(std::int64_t port, const std::set<std::string>& ips) {
 std::vector<std::string> ipsOf(const json::value& rule) {
   if (const std::string_view single = FindText(rule, "ip"); !single.empty()) return {std::string(single)};
   std::vector<std::string> ips;
-  const json::array* list = FindArray(rule, "ip");
-  for (const json::value& ip : list ? *list : json::array())
+  for (const json::value& ip : Elements(rule, "ip"))
     if (ip.is_string()) ips.emplace_back(ip.get_string());
   return ips;
 }
@@ -178,13 +177,10 @@ bool EnsureDnsServerRouting(json::value& config) {
 
 bool RewriteDNSOutboundQTypeZero(json::value& config) {
   bool changed = false;
-  json::array* outbounds = FindArray(config, "outbounds");
-  if (!outbounds) return false;
-  for (json::value& outbound : *outbounds) {
+  for (json::value& outbound : Elements(config, "outbounds")) {
     json::object* settings = FindObject(outbound, "settings");
-    json::array* rules = settings ? FindArray(*settings, "rules") : nullptr;
-    if (!rules || !EqualIgnoringCase(FindText(outbound, "protocol"), "dns")) continue;
-    for (json::value& rule : *rules) {
+    if (!settings || !EqualIgnoringCase(FindText(outbound, "protocol"), "dns")) continue;
+    for (json::value& rule : Elements(*settings, "rules")) {
       json::value* type = FindMember(rule, "qType");
       if (!type || !type->is_number() || !EqualJson(*type, 0)) continue;
       *type = "0";

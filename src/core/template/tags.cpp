@@ -1,0 +1,101 @@
+#include "core/template/tags.h"
+
+#include "base/text.h"
+
+namespace core {
+namespace {
+
+constexpr std::string_view matchers[] = {"domain",    "domains",    "ip",       "port",     "sourcePort",
+                                         "localPort", "network",    "source",   "sourceIP", "localIP",
+                                         "user",      "vlessRoute", "protocol", "attrs",    "process"};
+
+bool hasRoutingMatcherValue(const json::value* value) {
+  if (!value || value->is_null()) return false;
+  if (value->is_string()) return !value->get_string().empty();
+  if (value->is_array()) return !value->get_array().empty();
+  return !value->is_object() || !value->get_object().empty();
+}
+
+bool hasNonInboundMatchers(const json::value& rule) {
+  return std::ranges::any_of(
+      matchers, [&](std::string_view key) { return hasRoutingMatcherValue(FindMember(rule, key)); });
+}
+
+std::vector<std::string> inboundTagsOf(const json::value& rule) {
+  if (const std::string_view single = FindText(rule, "inboundTag"); !single.empty())
+    return {std::string(single)};
+  std::vector<std::string> tags;
+  for (const json::value& tag : Elements(rule, "inboundTag"))
+    if (tag.is_string() && !tag.get_string().empty()) tags.emplace_back(tag.get_string());
+  return tags;
+}
+
+json::array* rulesOf(json::value& config) {
+  json::object* routing = FindObject(config, "routing");
+  return routing ? FindArray(*routing, "rules") : nullptr;
+}
+
+void dropWhatIsNoRule(json::array& rules) {
+  rules.erase(
+      std::remove_if(rules.begin(), rules.end(), [](const json::value& rule) { return !rule.is_object(); }),
+      rules.end());
+}
+
+// The settings of loopback outbounds that lead to the inbound.
+std::vector<json::object*> loopbacksTo(json::value& config, std::string_view tag) {
+  std::vector<json::object*> found;
+  for (json::value& outbound : Elements(config, "outbounds")) {
+    json::object* settings = FindObject(outbound, "settings");
+    if (settings && EqualIgnoringCase(FindText(outbound, "protocol"), "loopback") &&
+        FindText(*settings, "inboundTag") == tag)
+      found.push_back(settings);
+  }
+  return found;
+}
+
+}  // namespace
+
+bool RenameInboundTag(json::value& config, std::string_view from, std::string_view to) {
+  bool changed = false;
+  if (json::array* rules = rulesOf(config)) {
+    for (json::value& rule : *rules) {
+      std::vector<std::string> tags = inboundTagsOf(rule);
+      if (std::ranges::find(tags, from) == tags.end()) continue;
+      std::ranges::replace(tags, from, std::string(to));
+      rule.get_object()["inboundTag"] = json::value_from(tags);
+      changed = true;
+    }
+    if (changed) dropWhatIsNoRule(*rules);
+  }
+  for (json::object* settings : loopbacksTo(config, from)) {
+    (*settings)["inboundTag"] = to;
+    changed = true;
+  }
+  return changed;
+}
+
+bool RemoveInboundTag(json::value& config, std::string_view tag) {
+  bool changed = false;
+  if (json::array* rules = rulesOf(config)) {
+    json::array kept;
+    for (json::value& rule : *rules) {
+      std::vector<std::string> tags = inboundTagsOf(rule);
+      if (std::erase(tags, tag) > 0) {
+        changed = true;
+        if (tags.empty() && !hasNonInboundMatchers(rule)) continue;
+        if (tags.empty()) rule.get_object().erase("inboundTag");
+        else rule.get_object()["inboundTag"] = json::value_from(tags);
+      }
+      kept.push_back(std::move(rule));
+    }
+    *rules = std::move(kept);
+    if (changed) dropWhatIsNoRule(*rules);
+  }
+  for (json::object* settings : loopbacksTo(config, tag)) {
+    settings->erase("inboundTag");
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace core
