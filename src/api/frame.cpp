@@ -24,7 +24,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   if (!caller) return refuseStranger(request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
   return web::UnpackBody(request, [&](web::Request& unpacked) {
-    const CsrfToken place = route.TakesFile ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
+    const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);
     return ToResponse(panel, route, unpacked, route.Handler(panel, unpacked));
   });

@@ -33,6 +33,8 @@ struct Notifiers {
   std::function<Result<TgBotCapabilities>()> TelegramCapabilities;
   std::function<Result<void>(const Context&)> TestDiscord;
 
+  std::function<void()> BackupToTelegram;  // a fresh backup for the bot's admins
+
   // Start or stop the bots as the settings say.
   std::function<void()> ReloadTelegram;
   std::function<void()> ReloadDiscord;

@@ -68,17 +68,18 @@ struct Answer {
 
 // What a body or an answer looks like, for openapi.json.
 struct JsonShape {
-  std::span<const Field> (*Fields)() = nullptr;  // null: told by the example alone
-  bool IsList = false;
+  RecordKind Record;  // without fields the example tells all
   const char* Example = nullptr;
 };
 template <class Record>
 constexpr JsonShape Shape() {
-  return {.Fields = &Record::Fields};
+  return {.Record = KindOf<Record>()};
 }
 template <class Record>
 constexpr JsonShape ListShape() {
-  return {.Fields = &Record::Fields, .IsList = true};
+  JsonShape shape = Shape<Record>();
+  shape.Record.IsList = true;
+  return shape;
 }
 
 struct Route {
@@ -94,7 +95,7 @@ struct Route {
   JsonShape Reply = {};
   const char* Query = "";  // names, separated by blanks
   bool ListsIssues = false;  // a body that can't be read is answered with a list of its faults
-  bool TakesFile = false;  // the handler streams a body of any length
+  const char* File = nullptr;  // the form's field with a file of any length, which the handler streams
 };
 
 // The number at ":id" or another place of the pattern.

@@ -2,6 +2,6 @@
 
 namespace api {
 
-std::vector<std::span<const Route>> AllTables() { return {SettingRoutes()}; }
+std::vector<std::span<const Route>> AllTables() { return {GeneralRoutes(), SettingRoutes()}; }
 
 }  // namespace api

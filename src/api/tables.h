@@ -7,6 +7,7 @@ namespace api {
 
 std::vector<std::span<const Route>> AllTables();
 
+std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
 
 }  // namespace api

@@ -29,6 +29,13 @@ using Member = std::variant<std::int64_t*, std::string*, bool*, double*, std::op
 
 enum class Index { None, Plain, Unique };
 
+// A kind of record, for who tells about its fields and not about values.
+struct RecordKind {
+  std::span<const struct Field> (*Fields)() = nullptr;
+  const void* (*Blank)() = nullptr;  // a new record
+  bool IsList = false;
+};
+
 struct Field {
   const char* Column = nullptr;  // null: not stored
   const char* Json = nullptr;  // null: never in JSON
@@ -40,6 +47,7 @@ struct Field {
   // For members that are records or lists of records; Of is null then.
   void (*Write)(std::string& text, const void* record) = nullptr;
   Result<void> (*Read)(std::string_view text, void* record) = nullptr;
+  RecordKind Inner = {};
 
   constexpr Field Unique() const {
     return with([](Field& field) { field.Indexed = Index::Unique; });
@@ -143,6 +151,14 @@ Result<std::vector<Record>> ListFromJson(std::string_view text) {
   return records;
 }
 
+template <class Record>
+constexpr RecordKind KindOf() {
+  return {.Fields = &Record::Fields, .Blank = []() -> const void* {
+            static const Record blank{};
+            return &blank;
+          }};
+}
+
 // A member that is a record itself, a std::optional of one, or a std::vector of them.
 template <auto pointer>
 constexpr Field Nested(const char* json) {
@@ -162,5 +178,8 @@ constexpr Field Nested(const char* json) {
     else TRY(ReadJson(T::Fields(), text, &value));
     return {};
   };
+  if constexpr (requires { typename T::value_type; }) field.Inner = KindOf<typename T::value_type>();
+  else field.Inner = KindOf<T>();
+  field.Inner.IsList = requires(T value) { value.push_back({}); };
   return field;
 }

@@ -128,7 +128,8 @@ TEST_P(SiteTest, FillsTheShells) {
   const std::string token = Token();
   EXPECT_EQ(
       login.Body,
-      R"(<head><link href="/a&#34;&lt;&amp;/assets/a/login.css"><script data-cfasync="false" nonce=")" + nonce +
+      R"(<head><link href="/a&#34;&lt;&amp;/assets/a/login.css"><script data-cfasync="false" nonce=")" +
+          nonce +
           R"(">window.TOLVI_BASE_PATH="/a\"\u003c\u0026/";</script><meta name="csrf-token" content=")" +
           token +
           R"("><meta name="base-path" content="/a&#34;&lt;&amp;/"><link rel="manifest" href="/a&#34;&lt;&amp;/manifest.webmanifest">)"

@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include "api/callers.h"
+#include "api/openapi.h"
+#include "api/tables.h"
+
+namespace {
+
+// Which tokens may call a route, told once more by hand: a slip in a route's row opens the panel.
+const std::map<std::string, unsigned> openedRoutes = {
+    {"GET /server/status", api::Monitor | api::NodeSync},
+    {"GET /server/cpuHistory/:bucket", api::Monitor},
+    {"GET /server/history/:metric/:bucket", api::Monitor},
+    {"GET /server/xrayMetricsState", api::Monitor},
+    {"GET /server/xrayMetricsHistory/:metric/:bucket", api::Monitor},
+    {"GET /server/xrayObservatory", api::Monitor},
+    {"GET /server/xrayObservatoryHistory/:tag/:bucket", api::Monitor},
+    {"GET /server/getXrayVersion", api::Monitor},
+    {"GET /server/getPanelUpdateInfo", api::Monitor},
+    {"GET /nodes/history/:id/:metric/:bucket", api::Monitor},
+    {"GET /inbounds/list", api::NodeSync},
+    {"POST /inbounds/add", api::NodeSync},
+    {"POST /inbounds/del/:id", api::NodeSync},
+    {"POST /inbounds/update/:id", api::NodeSync},
+    {"POST /inbounds/:id/subSortIndex", api::NodeSync},
+    {"POST /clients/add", api::NodeSync},
+    {"POST /clients/del/:email", api::NodeSync},
+    {"POST /clients/:email/detach", api::NodeSync},
+    {"POST /clients/update/:email", api::NodeSync},
+    {"POST /server/restartXrayService", api::NodeSync},
+    {"GET /server/getWebCertFiles", api::NodeSync},
+    {"GET /server/descendants", api::NodeSync},
+    {"POST /clients/resetTraffic/:email", api::NodeSync},
+    {"POST /clients/bulkResetTraffic", api::NodeSync},
+    {"POST /inbounds/resetAllTraffics", api::NodeSync},
+    {"POST /inbounds/:id/resetTraffic", api::NodeSync},
+    {"POST /clients/onlinesByGuid", api::NodeSync},
+    {"POST /clients/onlines", api::NodeSync},
+    {"POST /clients/lastOnline", api::NodeSync},
+    {"POST /clients/activeInbounds", api::NodeSync},
+    {"POST /inbounds/pushClientTraffics", api::NodeSync},
+    {"GET /server/clientIps", api::NodeSync},
+    {"POST /server/clientIps", api::NodeSync},
+    {"POST /clients/clientIpsByGuid", api::NodeSync},
+    {"GET /hosts/list", api::NodeSync},
+    {"POST /server/updatePanel", api::NodeAdmin},
+};
+
+std::vector<api::Route> allRoutes() {
+  std::vector<api::Route> routes;
+  for (const auto& table : api::AllTables()) routes.insert(routes.end(), table.begin(), table.end());
+  return routes;
+}
+
+TEST(RoutesTest, TokensMayCallNoMoreThanTheyShould) {
+  for (const api::Route& route : allRoutes()) {
+    const std::string name = fmt::format("{} {}", route.Method, route.Pattern);
+    const auto opened = openedRoutes.find(name);
+    const unsigned scopes = opened == openedRoutes.end() ? 0 : opened->second;
+    EXPECT_EQ(route.Scopes & ~api::Admin, scopes) << name;
+  }
+}
+
+TEST(RoutesTest, ScopesFollowTheMethod) {
+  const api::Route read{.Method = "GET", .Scopes = api::Monitor | api::NodeSync};
+  const api::Route write{.Method = "POST", .Scopes = api::NodeSync};
+  const api::Route update{.Method = "POST", .Scopes = api::NodeAdmin};
+  const struct {
+    api::Scope caller;
+    const api::Route& route;
+    const char* method;
+    bool may;
+  } cases[] = {
+      {api::Admin, update, "POST", true},     {api::Monitor, read, "GET", true},
+      {api::Monitor, read, "HEAD", true},     {api::Monitor, write, "POST", false},
+      {api::NodeSync, read, "GET", true},     {api::NodeSync, read, "HEAD", false},
+      {api::NodeSync, write, "POST", true},   {api::NodeSync, update, "POST", false},
+      {api::NodeAdmin, update, "POST", true}, {api::NodeAdmin, write, "POST", true},
+  };
+  for (const auto& [caller, route, method, may] : cases)
+    EXPECT_EQ(api::MayCall(caller, route, method), may) << caller << method << route.Scopes;
+}
+
+TEST(RoutesTest, EveryRouteIsDescribed) {
+  const json::object document = api::DescribeApi(api::AllTables(), "/base/");
+  EXPECT_EQ(document.at("servers").at(0).at("url"), "/base");
+  EXPECT_FALSE(api::DescribeApi({}, "/").contains("servers"));
+  std::size_t operations = 0;
+  for (const auto& [path, methods] : document.at("paths").as_object())
+    operations += methods.as_object().size();
+  EXPECT_EQ(operations, allRoutes().size());  // no two of them are the same
+  for (const api::Route& route : allRoutes()) {
+    EXPECT_STRNE(route.Summary, "") << route.Pattern;
+    for (const char* example : {route.Body.Example, route.Reply.Example})
+      EXPECT_TRUE(!example || CheckJson(example)) << route.Pattern;
+  }
+}
+
+struct Inner {
+  double Share = 0;
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Inner::Share>("share")};
+    return fields;
+  }
+};
+struct Outer {
+  std::string Kind;
+  std::vector<std::int64_t> Ids;
+  std::vector<Inner> Parts;
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Outer::Kind>("kind").Must("required,oneof=a b"),
+                                       Key<&Outer::Ids>("ids"), Nested<&Outer::Parts>("parts")};
+    return fields;
+  }
+};
+
+TEST(RoutesTest, DescribesBodiesAndParameters) {
+  static constexpr api::Route routes[] = {
+      {.Method = "POST",
+       .Pattern = "/things/:id",
+       .Summary = "Do it",
+       .Body = api::Shape<Outer>(),
+       .Query = "a b"},
+      {.Method = "POST", .Pattern = "/things/import", .Body = {}, .File = "db"},
+  };
+  const json::object document = api::DescribeApi({routes}, "/");
+  const json::value& change = document.at("paths").at("/panel/api/things/{id}").at("post");
+  EXPECT_EQ(change.at("tags"), json::array{"Things"});
+  EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
+  EXPECT_EQ(CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
+            R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
+            R"("ids":{"type":"array","items":{"type":"integer"}},"parts":{"type":"array","items":)"
+            R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
+  const json::value& import = document.at("paths").at("/panel/api/things/import").at("post");
+  EXPECT_EQ(
+      CompactJson(import.at("requestBody").at("content")),
+      R"({"multipart/form-data":{"schema":{"type":"object","properties":{"db":{"type":"string","format":"binary"}}}}})");
+}
+
+}  // namespace
