@@ -1,12 +1,18 @@
 // The settings of an inbound, which hold its clients: parsed once, changed in place, written once.
 //
-//   SettingsDocument document = TRY(SettingsDocument::Parse(inbound.Settings.Text));
-//   if (json::object* client = document.EditClient(email)) (*client)["enable"] = false;
-//   inbound.Settings.Text = document.Text();
+//   SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+//   settings.ChangeClients([&](json::object& client) {
+//     if (FindText(client, "email") != email) return false;
+//     client["enable"] = false;
+//     return true;
+//   });
+//   TRY(store::CommitInboundClientSettings(write, inbound, settings));
 //
-// Members that nobody here knows survive, and a document that was not changed keeps its bytes.
+// Members that nobody here knows survive, and a document that was not changed keeps its bytes. Two entries
+// may have the same email, so changes go by all of them; an entry may also be no object at all.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "model/client.h"
@@ -16,27 +22,48 @@ class SettingsDocument {
   static Result<SettingsDocument> Parse(std::string text);
 
   const json::object& Root() const { return root_; }
-  json::object& Edit();  // the whole document, as changed from now on
+  const json::array& Entries() const;  // the clients; none when there is no list of them
+  bool HasClients() const;  // whether there is a list, be it empty
 
-  std::size_t ClientCount() const;
-  const json::object* FindClient(std::string_view email) const;  // compared exactly
-  json::object* EditClient(std::string_view email);
-  void AppendClient(json::object client);
-  bool RemoveClient(std::string_view email);
+  // The first client with exactly this email. Quick however many are asked for.
+  const json::object* FindClient(std::string_view email) const;
 
-  // Typed copies of all clients, in their order. A client that does not read fails the list.
+  // Typed copies of all clients, in their order. One that does not read fails the list.
   Result<std::vector<Client>> Clients() const;
 
-  // The text it was read from, or the written form after a change.
+  // The whole document, as changed from now on.
+  json::object& Edit();
+
+  // Hands over every client object; the call answers whether it changed it.
+  bool ChangeClients(const std::function<bool(json::object& client)>& change);
+  std::size_t RemoveClients(const std::function<bool(const json::object& client)>& leaves);
+  void AppendClient(json::object client);
+
+  // Takes the clients of another document in place of its own.
+  void KeepStoredClients(const SettingsDocument& stored);
+
+  // Does to another text of these settings what was done to this one since it was parsed. Where both changed
+  // the same member of a client, this document wins; a client that one of them removed is gone, unless this
+  // document changed it.
+  Result<void> Rebase(std::string stored);
+
+  // The text that was parsed.
+  const std::string& Base() const { return base_; }
+  // The same text, or the written form after a change.
   const std::string& Text() const;
+  bool IsChanged() const { return Text() != base_; }
 
  private:
-  std::string original_;
+  void changed();
+
+  std::string base_;
   json::object root_;
-  bool changed_ = false;
-  mutable std::string written_;
-  std::unordered_map<std::string, std::size_t> byEmail_;
+  mutable std::optional<std::string> written_;  // absent: to be written
+  mutable std::unordered_map<std::string, std::size_t> byEmail_;
+  mutable bool isIndexed_ = false;
 };
 
-// The clients of a settings text alone.
+// The clients of a settings text alone. An empty text fails with "inbound settings is empty\n".
 Result<std::vector<Client>> ParseInboundSettingsClients(std::string_view settings);
+
+std::string_view EmailOf(const json::value& entry);  // "" for an entry without email

@@ -1,0 +1,28 @@
+// Clients of WireGuard and AmneziaWG inbounds are peers: they need keys and addresses in the tunnel.
+#pragma once
+
+#include "model/inbound.h"
+#include "model/settings_document.h"
+#include "model/tunnel_addresses.h"
+
+bool IsTunnelProtocol(std::string_view protocol);
+
+// Gives keys and addresses to clients that are about to join an inbound, and refuses addresses that others
+// have. `others` holds what clients of the other tunnel inbounds have (store::OtherTunnelAllowedIPs).
+// Does nothing for other protocols.
+Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
+                                  ClaimedAddresses others, std::vector<Client>& clients);
+
+// Writes what DefaultTunnelClients filled in, and what else a peer is made of, into the client's entry.
+void WriteTunnelMembers(std::string_view protocol, const Client& client, json::object& entry);
+
+// The ranges from which an AmneziaWG inbound gives addresses; the second is "" without IPv6.
+struct AmneziaWGSubnets {
+  std::string IPv4;
+  std::string IPv6;
+};
+Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::object& settings);
+
+// What every write of AmneziaWG clients must pass. Other protocols do.
+Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::object& settings,
+                                          const std::vector<Client>& clients);

@@ -1,0 +1,43 @@
+// Which clients an inbound has, and which other inbounds have them too.
+#pragma once
+
+#include <unordered_set>
+
+#include "model/client.h"
+#include "model/inbound.h"
+#include "model/tunnel_addresses.h"
+#include "store/writer.h"
+
+namespace store {
+
+// The clients of an inbound as the directory has them, by id, each with the flow and the password that it has
+// there.
+Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
+Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
+                                                  const std::string& subId);
+
+Result<void> DetachInbound(Write& write, std::int64_t inboundId);  // from all its clients
+
+// Which of the emails clients of other inbounds have. The answer holds them folded (model/emails.h).
+Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
+                                                                  const std::vector<std::string>& emails,
+                                                                  std::int64_t inboundId);
+
+// The email of the first client that can't be added, or "": somebody else has it. The same email under the
+// same subscription id is the same person.
+Result<std::string> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients);
+
+// The tunnel addresses of clients of the other WireGuard and AmneziaWG inbounds. Clients whose folded emails
+// are among `except` may have the same address everywhere.
+Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
+                                               const std::unordered_set<std::string>& except);
+
+// Completes the statistics loaded with inbounds: every client of an inbound shows its row, also when that is
+// filed under another inbound, and the second adds who it is. Failures are logged and leave them as they are.
+void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
+void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
+
+// "column is one of these people", with one bound list: db::List(emails).
+std::string FoldedEmailIn(const db::Handle& handle, const std::string& column);
+
+}  // namespace store
