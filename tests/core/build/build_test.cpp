@@ -7,6 +7,7 @@
 #include "model/client_record.h"
 #include "model/node.h"
 #include "support/json.h"
+#include "support/loader.h"
 #include "support/store_test.h"
 
 namespace {
@@ -14,14 +15,6 @@ namespace {
 using test::Json;
 using test::Written;
 using testing::ElementsAre;
-
-struct Accepting final : core::Loader {
-  Result<core::BuiltPieces> Build(const core::Pieces&) override { return core::BuiltPieces(); }
-  Result<void> TestConfig(const std::string&) override { return {}; }
-  std::vector<Result<void>> ValidateOutbounds(const std::vector<RawJson>& outbounds) override {
-    return std::vector<Result<void>>(outbounds.size());
-  }
-};
 
 core::ProtocolServers servers() {
   return {.TuicInbounds =
@@ -50,7 +43,7 @@ class BuildTest : public test::StoreTest {
   Result<core::Config> build() {
     const Codec codec;
     const store::Settings settings(Database(), Writer(), codec, Environment());
-    Accepting loader;
+    test::Loader loader;
     return core::Builder({.Database = Database(),
                           .Settings = settings,
                           .SettleTraffic = settle_,

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/json.h"
+#include "support/loader.h"
 
 namespace {
 
@@ -22,30 +23,15 @@ TEST(OutboundsTest, OlderStreamsBecomeCurrent) {
       {"tag": "plain"}, 5])"));
 }
 
-// Refuses what has a member "bad".
-struct Refusing final : core::Loader {
-  Result<core::BuiltPieces> Build(const core::Pieces&) override { return core::BuiltPieces(); }
-  Result<void> TestConfig(const std::string&) override { return {}; }
-  std::vector<Result<void>> ValidateOutbounds(const std::vector<RawJson>& outbounds) override {
-    std::vector<Result<void>> verdicts;
-    for (const RawJson& outbound : outbounds) {
-      ++Asked;
-      if (outbound.Text.contains("\"bad\"")) verdicts.push_back(Fail("bad storage"));
-      else verdicts.emplace_back();
-    }
-    return verdicts;
-  }
-  int Asked = 0;
-};
-
 TEST(OutboundsTest, OnlyXDriveIsCheckedAndLeftOut) {
-  Refusing loader;
-  json::value outbounds = Json(R"([{"tag": "a", "bad": 1},
-      {"tag": "b", "bad": 1, "streamSettings": {"network": "xdrive"}},
+  test::Loader loader;
+  json::value outbounds = Json(R"([{"tag": "a", "refused": "x"},
+      {"tag": "b", "refused": "x", "streamSettings": {"network": "xdrive"}},
       {"tag": "c", "streamSettings": {"network": "xdrive"}}])");
   core::DropXDriveOutboundsRefusedByCore(outbounds, loader);
-  EXPECT_EQ(Written(outbounds),
-            Written(R"([{"tag": "a", "bad": 1}, {"tag": "c", "streamSettings": {"network": "xdrive"}}])"));
+  EXPECT_EQ(
+      Written(outbounds),
+      Written(R"([{"tag": "a", "refused": "x"}, {"tag": "c", "streamSettings": {"network": "xdrive"}}])"));
   EXPECT_EQ(loader.Asked, 2);
 }
 

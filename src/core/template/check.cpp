@@ -1,0 +1,120 @@
+#include "core/template/check.h"
+
+#include "base/text.h"
+#include "base/version.h"
+#include "core/build/relays.h"
+#include "core/build/sections.h"
+#include "core/document.h"
+#include "model/finalmask.h"
+#include "model/stream_settings.h"
+
+namespace core {
+namespace {
+
+json::value valueOf(const RawJson& section) { return ParseJson(section.Text).value_or(json::value()); }
+
+// Tells which inbound does not read.
+Result<void> checkInboundTypes(std::string_view text) {
+  for (const RawMember& member : TRY(SplitJsonObject(text))) {
+    if (!EqualIgnoringCase(member.Key, "inbounds") || member.Value == "null") continue;
+    Result<std::vector<std::string_view>> inbounds = SplitJsonArray(member.Value);
+    if (!inbounds) return Wrap(std::move(inbounds).error(), "inbounds");
+    for (std::size_t i = 0; i < inbounds->size(); ++i)
+      if (Result<InboundConfig> read = FromJson<InboundConfig>(inbounds->at(i)); !read)
+        return Wrap(std::move(read).error(), "inbounds[{}]", i);
+  }
+  return {};
+}
+
+Result<Config> readConfig(const std::string& text) {
+  TRY(checkInboundTypes(text));
+  return FromJson<Config>(text);
+}
+
+Result<void> checkTemplateLuaScripts(const Config& config) {
+  if (!FindText(valueOf(config.RouterConfig), "script").empty())
+    return Fail(
+        "xray template routing: \"script\" cannot be used, xray-core refuses it beside routing rules and the "
+        "panel always keeps its api rule.\n");
+  if (DnsScriptRefused(valueOf(config.DNSConfig)))
+    return Fail(
+        "xray template dns: \"script\" cannot be used with disableFallback, disableFallbackIfMatch, "
+        "enableParallelQuery, or a server's domains, skipFallback or finalQuery.\n");
+  return {};
+}
+
+Result<void> checkStream(const json::value& stream) {
+  if (const json::value* finalmask = FindMember(stream, "finalmask"))
+    TRY(CheckSalamanderPasswords(*finalmask));
+  return ValidateXDriveStorage(stream);
+}
+
+Result<void> checkInbounds(const std::vector<InboundConfig>& inbounds) {
+  for (std::size_t i = 0; i < inbounds.size(); ++i) {
+    const InboundConfig& inbound = inbounds[i];
+    const json::value stream = valueOf(inbound.StreamSettings);
+    Result<void> checked = checkStream(stream);
+    if (checked) checked = ValidateXDriveInbound(inbound.Protocol, valueOf(inbound.Settings), stream);
+    if (!checked)
+      return Fail("xray template inbound \"{}\": inbounds[{}].streamSettings: {}\n", inbound.Tag, i,
+                  Trim(checked.error().Text));
+  }
+  return {};
+}
+
+Result<void> checkAmneziaWG(const json::value& outbound, const TemplateChecks& checks) {
+  const json::value* tag = FindMember(outbound, "tag");
+  if (tag && !tag->is_null() && !tag->is_string())
+    return Fail("xray template config invalid: amneziawg outbound tag unreadable: not a text\n");
+  return checks.ValidateAmneziaWGOutbound(std::string(FindText(outbound, "tag")), outbound);
+}
+
+Result<void> checkOutbounds(const RawJson& section, const TemplateChecks& checks) {
+  if (section.Text.empty()) return {};
+  const json::value outbounds = valueOf(section);
+  if (!outbounds.is_array())
+    return Fail("xray template config invalid: outbounds is not an array: it holds another value\n");
+
+  // All in one run of the loader, with a verdict for each.
+  std::vector<RawJson> questions;
+  for (const json::value& outbound : outbounds.get_array())
+    if (!IsAmneziaWGOutbound(outbound)) questions.push_back({CompactJson(outbound)});
+  const std::vector<Result<void>> verdicts = checks.CoreLoader.ValidateOutbounds(questions);
+
+  auto verdict = verdicts.begin();
+  for (std::size_t i = 0; i < outbounds.get_array().size(); ++i) {
+    const json::value& outbound = outbounds.get_array()[i];
+    if (IsAmneziaWGOutbound(outbound)) {
+      TRY(checkAmneziaWG(outbound, checks));
+      continue;
+    }
+    const std::string_view tag = FindText(outbound, "tag");
+    const json::value* stream = FindMember(outbound, "streamSettings");
+    if (const Result<void> checked = stream ? checkStream(*stream) : Result<void>(); !checked)
+      return Fail("xray template outbound \"{}\": outbounds[{}].streamSettings: {}\n", tag, i,
+                  Trim(checked.error().Text));
+    const Result<void>& accepted = *verdict++;
+    if (!accepted && !ShouldSkipLegacyUnencryptedOutboundRejection(checks.CoreVersion(), accepted.error()))
+      return Fail("xray core rejects outbound \"{}\": outbounds[{}]: {}\n", tag, i, accepted.error().Text);
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> CheckXrayConfig(const std::string& text, const TemplateChecks& checks) {
+  const Result<Config> config = readConfig(text);
+  if (!config) return Fail("xray template config invalid: {}\n", config.error().Text);
+  TRY(checkTemplateLuaScripts(*config));
+  TRY(checkInbounds(config->InboundConfigs));
+  return checkOutbounds(config->OutboundConfigs, checks);
+}
+
+bool ShouldSkipLegacyUnencryptedOutboundRejection(const std::string& coreVersion, const Error& error) {
+  return error.Text.contains(
+             "without TLS or other encryption is prohibited unless the server address is a private IP or "
+             "domain") &&
+         version::Compare(coreVersion, "26.7.11") == -1;
+}
+
+}  // namespace core

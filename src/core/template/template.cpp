@@ -1,0 +1,87 @@
+#include "core/template/template.h"
+
+#include "core/template/rules.h"
+#include "core/template/tags.h"
+#include "core/template/warp.h"
+#include "model/xray_template.h"
+
+namespace core {
+namespace {
+
+constexpr const char* settingKey = "xrayTemplateConfig";
+constexpr int mostWrappers = 8;
+
+// The content of a wrapper. A configuration that merely has such a member too is none.
+std::optional<std::string> contentOf(const std::string& text) {
+  constexpr std::string_view sections[] = {"inbounds", "outbounds", "routing", "api",
+                                           "dns",      "log",       "policy",  "stats"};
+  const Result<std::vector<RawMember>> members = SplitJsonObject(text);
+  if (!members) return std::nullopt;
+  const auto isSection = [&](const RawMember& member) {
+    return std::ranges::find(sections, member.Key) != std::end(sections);
+  };
+  const auto wrapped = std::ranges::find(*members, "xraySetting", &RawMember::Key);
+  if (wrapped == members->end() || std::ranges::any_of(*members, isSection)) return std::nullopt;
+  const Result<json::value> value = ParseJson(wrapped->Value);
+  return std::string(value && value->is_string() ? std::string_view(value->get_string()) : wrapped->Value);
+}
+
+}  // namespace
+
+std::string UnwrapXrayTemplateConfig(std::string text) {
+  for (int i = 0; i < mostWrappers; ++i) {
+    std::optional<std::string> content = contentOf(text);
+    if (!content) break;
+    text = *std::move(content);
+  }
+  return text;
+}
+
+Result<std::string> Template::GetXraySetting() {
+  const std::string stored = TRY(settings_.GetXrayConfigTemplate());
+  const std::string text = UnwrapXrayTemplateConfig(stored);
+  if (text == stored) return text;
+  if (const Result<std::string> prepared = prepare(text))
+    (void)settings_.Replace(settingKey, stored, *prepared);  // the next reader tries again
+  return text;
+}
+
+Result<void> Template::SaveXraySetting(const std::string& text) {
+  return settings_.SetString(settingKey, TRY(prepare(UnwrapXrayTemplateConfig(text))));
+}
+
+Result<bool> Template::PropagateInboundTagRename(const std::string& from, const std::string& to) {
+  if (from.empty() || to.empty() || from == to) return false;
+  return edit([&](json::value& config) { return RenameInboundTag(config, from, to); });
+}
+
+Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
+  if (tag.empty()) return false;
+  return edit([&](json::value& config) { return RemoveInboundTag(config, tag); });
+}
+
+Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {
+  TRY(edit([&](json::value& config) { return ApplyWarp(config, data, registration); }));
+  return {};
+}
+
+// What is stored in place of a text that somebody gave: the same bytes unless the panel's rules need a
+// change.
+Result<std::string> Template::prepare(const std::string& text) const {
+  TRY(CheckXrayConfig(text, checks_));
+  json::value config = TRY(ParseJson(text));
+  const bool changed =
+      EnsureStatsRouting(config) | EnsureDnsServerRouting(config) | RewriteDNSOutboundQTypeZero(config);
+  return changed ? WrittenJson(config) : text;
+}
+
+Result<bool> Template::edit(const std::function<bool(json::value&)>& change) {
+  while (true) {
+    const std::optional<std::string> stored = TRY(settings_.GetStored(settingKey));
+    json::value config = TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
+    if (!change(config)) return false;
+    if (TRY(settings_.Replace(settingKey, stored, TRY(prepare(WrittenJson(config)))))) return true;
+  }
+}
+
+}  // namespace core

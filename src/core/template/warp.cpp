@@ -1,0 +1,68 @@
+#include "core/template/warp.h"
+
+#include "base/encoding.h"
+
+namespace core {
+namespace {
+
+json::object* findWarpSettings(json::value& config) {
+  for (json::value& outbound : Elements(config, "outbounds"))
+    if (FindText(outbound, "tag") == "warp")
+      if (json::object* settings = FindObject(outbound, "settings")) return settings;
+  return nullptr;
+}
+
+std::string textOf(const std::map<std::string, std::string>& data, const std::string& key) {
+  const auto found = data.find(key);
+  return found == data.end() ? "" : found->second;
+}
+
+void applyAddresses(json::object& settings, const json::object& registered) {
+  const json::object* interface = FindObject(registered, "interface");
+  const json::object* addresses = interface ? FindObject(*interface, "addresses") : nullptr;
+  if (!addresses) return;
+  json::array list;
+  for (const auto& [key, length] : {std::pair("v4", "/32"), std::pair("v6", "/128")})
+    if (const std::string address(FindText(*addresses, key)); !address.empty())
+      list.emplace_back(address + length);
+  settings["address"] = std::move(list);
+}
+
+void applyClientId(json::object& settings, const std::string& clientId) {
+  if (clientId.empty()) return;
+  json::array reserved;
+  for (const unsigned char byte : Base64Decode(clientId).value_or("")) reserved.push_back(byte);
+  settings["reserved"] = std::move(reserved);
+}
+
+void applyPeer(json::object& settings, const json::object& registered) {
+  const auto theirs = Elements(registered, "peers");
+  const auto ours = Elements(settings, "peers");
+  if (theirs.empty() || ours.empty() || !theirs[0].is_object() || !ours[0].is_object()) return;
+  json::object& peer = ours[0].get_object();
+  const json::value* key = FindMember(theirs[0], "public_key");
+  peer["publicKey"] = key ? *key : json::value();
+  if (const json::object* endpoint = FindObject(theirs[0], "endpoint")) {
+    const json::value* host = endpoint->if_contains("host");
+    peer["endpoint"] = host ? *host : json::value();
+  }
+}
+
+}  // namespace
+
+bool ApplyWarp(json::value& config, const std::map<std::string, std::string>& data,
+               const json::value& registration) {
+  json::object* settings = findWarpSettings(config);
+  if (!settings) return false;
+  (*settings)["secretKey"] = textOf(data, "private_key");
+  if (const json::object* registered = FindObject(registration, "config")) {
+    applyAddresses(*settings, *registered);
+    const json::value* clientId = registered->if_contains("client_id");
+    applyClientId(*settings, clientId && clientId->is_string() ? std::string(clientId->get_string())
+                                                               : textOf(data, "client_id"));
+    applyPeer(*settings, *registered);
+  }
+  return true;
+}
+
+}  // namespace core
