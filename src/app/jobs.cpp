@@ -1,0 +1,104 @@
+#include "app/jobs.h"
+
+#include <charconv>
+
+#include <malloc.h>
+
+#include "app/panel.h"
+#include "base/logger.h"
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+
+// "" when the operator turned it off.
+std::string releaseSchedule(const Environment& environment) {
+  const std::string text = environment.Get("TOLVI_MEMORY_RELEASE_INTERVAL");
+  int minutes = 10;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), minutes);
+  if (!text.empty() && (error != std::errc() || end != text.data() + text.size() || minutes < 0)) {
+    logger::Warning("TOLVI_MEMORY_RELEASE_INTERVAL is not a number of minutes: {}", text);
+    minutes = 10;
+  }
+  return minutes ? fmt::format("@every {}m", minutes) : "";
+}
+
+std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const store::Settings& settings) {
+  if (job.Setting) {
+    const auto text = settings.GetString(job.Setting);
+    if (!text) logger::Warning("{}: failed to load runtime: {}", job.Name, text.error().Text);
+    else if (auto schedule = ParseSchedule(*text)) return *schedule;
+    else logger::Warning("{}: {}; using {}", job.Name, schedule.error().Text, job.Schedule);
+  }
+  return ParseSchedule(job.Schedule).value();
+}
+
+}  // namespace
+
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
+  using Job = PeriodicJob;
+  const auto releaseMemory = [&panel](const Context&) {
+    panel.Http.CloseIdle(60s);
+    malloc_trim(0);
+  };
+  return {
+      {.Name = "core watchdog", .Schedule = "@every 1s"},
+      {.Name = "pending core restart", .Schedule = "@every 30s"},
+      {.Name = "core traffic", .Schedule = "@every 5s", .FirstRun = Job::FiveSecondsLater},
+      {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
+      {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
+      {.Name = "AmneziaWG servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
+      {.Name = "client addresses", .Schedule = "@every 10s"},
+      {.Name = "node heartbeat", .Schedule = "@every 5s"},
+      {.Name = "node traffic", .Schedule = "@every 5s"},
+      {.Name = "outbound subscriptions", .Schedule = "@every 5m"},
+      {.Name = "orphans of the node sync", .Schedule = "@every 5m"},
+      {.Name = "remote routing", .Schedule = "@every 5m", .FirstRun = Job::AtOnceToo},
+      {.Name = "clear logs", .Schedule = "@daily"},
+      {.Name = "prune core logs", .Schedule = "@every 10m"},
+      {.Name = "WARP address", .Schedule = "@hourly"},
+      {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron"},
+      {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime"},
+      {.Name = "Telegram button memory", .Schedule = "@every 2m"},
+      {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime"},
+      {.Name = "CPU check", .Schedule = "@every 1m"},
+      {.Name = "memory check", .Schedule = "@every 1m"},
+      {.Name = "memory release",
+       .Schedule = releaseSchedule(panel.Stored->Environment),
+       .Run = releaseMemory,
+       .FirstRun = Job::AfterAMinuteToo},
+      {.Name = "hourly traffic reset", .Schedule = "@hourly"},
+      {.Name = "daily traffic reset", .Schedule = "@daily"},
+      {.Name = "weekly traffic reset", .Schedule = "@weekly"},
+      {.Name = "monthly traffic reset", .Schedule = "@daily"},
+      {.Name = "status", .Schedule = "@every 2s"},
+      {.Name = "history of the machine's figures", .Schedule = "@every 1m"},
+  };
+}
+
+void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
+              Tasks& tasks) {
+  for (const PeriodicJob& job : jobs) {
+    if (!job.Run || job.Schedule.empty()) continue;
+    const auto schedule = scheduleOf(job, settings);
+    const auto add = [&scheduler, schedule, job] { scheduler.Add(schedule, job.Name, job.Run); };
+    if (job.FirstRun != PeriodicJob::FiveSecondsLater) add();
+    switch (job.FirstRun) {
+      case PeriodicJob::AsScheduled: break;
+      case PeriodicJob::AtOnceToo: tasks.Start(job.Name, job.Run); break;
+      case PeriodicJob::FiveSecondsLater:
+        tasks.Start(job.Name, [add](const Context& context) {
+          if (context.Sleep(5s)) add();
+        });
+        break;
+      case PeriodicJob::AfterAMinuteToo:
+        tasks.Start(job.Name, [run = job.Run](const Context& context) {
+          if (context.Sleep(60s)) run(context);
+        });
+        break;
+    }
+  }
+}
+
+}  // namespace app

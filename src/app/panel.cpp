@@ -1,0 +1,102 @@
+#include "app/panel.h"
+
+#include "app/panel_server.h"
+#include "base/logger.h"
+#include "net/own_address.h"
+
+namespace app {
+namespace {
+
+constexpr std::size_t workers = 16;
+
+// Nobody has told where these documents are.
+constexpr const char* sponsorSource = "";
+constexpr const char* releaseSource = "";
+
+}  // namespace
+
+Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
+  auto storage = TRY(Storage::Open(environment, clock));
+  auto newUser = storage->Writer.Run(store::EnsureFirstUser);
+  if (!newUser) return Wrap(newUser.error(), "Error creating the first panel user");
+  auto languages = TRY(web::Languages::Load());
+  return std::unique_ptr<Panel>(new Panel(std::move(storage), *std::move(newUser), std::move(languages),
+                                          std::move(hooks), std::move(clock)));
+}
+
+Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> newUser,
+             web::Languages languages, Hooks hooks, Clock clock)
+    : Now(std::move(clock)),
+      Stored(std::move(storage)),
+      NewUser(std::move(newUser)),
+      ProcessStart(Now()),
+      Egress(Stored->Settings, [](const std::string&) { return std::nullopt; }),
+      Documents(
+          Http, [this] { return Egress.PanelEgressProxyURL(); }, Now),
+      Sponsors(sponsorSource, Documents, Now),
+      PanelRestart(hooks.Restart),
+      PanelUpdate(Stored->Settings, Documents, Now,
+                  {.Version = GetPanelVersion(),
+                   .Releases = releaseSource,
+                   .Updater = Stored->Environment.Get("TOLVI_UPDATER"),
+                   .StatusFile = Stored->Environment.GetDBFolderPath() + "/update-status.json",
+                   .Updated = hooks.Replace}),
+      Users(Stored->Database, Stored->Writer, Stored->Settings, Now, net::CheckLogin),
+      ApiTokens(Stored->Database, Stored->Writer, Now),
+      SettingsPage(Stored->Database, Stored->Writer, Stored->Settings,
+                   {.HoldsPort = [this](std::int64_t port) { return port == port_; }}),
+      Languages(std::move(languages)),
+      FrontEnd(web::FrontEndFiles()),
+      LoginLimiter(Now),
+      Workers(workers) {}
+
+Panel::~Panel() { Stop(); }
+
+Result<void> Panel::Start() {
+  TRY(listen());
+  server_ = TRY(PanelServer::Start(*this, listener_));
+  return {};
+}
+
+Result<void> Panel::Restart() {
+  if (server_) server_->Stop(PanelServer::ForRestart);
+  server_.reset();
+  TRY(Start());
+  logger::Info("Web server restarted successfully.");
+  return {};
+}
+
+void Panel::Stop() {
+  if (!server_) return;
+  server_->Stop(PanelServer::ForGood);
+  server_.reset();
+}
+
+void Panel::RestartCore() { logger::Error("Restart xray failed: this build lacks the core"); }
+
+std::string Panel::Address() const {
+  const AllSetting settings = Stored->Settings.GetAllSetting().value_or(AllSetting());
+  std::string host = settings.WebDomain;
+  if (host.empty()) host = settings.WebListen;
+  if (host.empty() || host == "0.0.0.0" || host == "::") host = net::OwnAddress();
+  if (host.empty()) host = "localhost";
+  if (host.contains(':')) host = "[" + host + "]";
+  const bool secure = !settings.WebCertFile.empty() || !settings.WebKeyFile.empty();
+  return fmt::format("{}://{}:{}{}", secure ? "https" : "http", host, Stored->Settings.PanelPort(settings),
+                     Stored->Settings.GetBasePath().value_or("/"));
+}
+
+Result<void> Panel::listen() {
+  const std::string address = TRY(Stored->Settings.Get<&AllSetting::WebListen>());
+  const std::int64_t port = TRY(Stored->Settings.GetWebPort());
+  const std::string place = fmt::format("{} {}", address, port);
+  if (listener_ && place == listensAt_) return {};
+  listener_.reset();
+  port_ = 0;
+  listener_ = TRY(web::Listener::Open(address, static_cast<std::uint16_t>(port)));
+  listensAt_ = place;
+  port_ = port;
+  return {};
+}
+
+}  // namespace app

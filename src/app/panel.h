@@ -1,0 +1,85 @@
+// One whole panel. What it consists of stands here in the order in which it is built, and ends in the
+// opposite order; nothing of it is global, so one process may hold several.
+//
+//   const auto panel = TRY(app::Panel::Open(environment, {.Restart = ...}));
+//   TRY(panel->Start());
+//
+// One thread starts, restarts and stops it.
+#pragma once
+
+#include "api/login_limiter.h"
+#include "app/storage.h"
+#include "host/panel_restart.h"
+#include "host/panel_update.h"
+#include "host/sponsors.h"
+#include "net/http_client.h"
+#include "store/api_tokens.h"
+#include "store/egress.h"
+#include "store/first_user.h"
+#include "store/settings_page.h"
+#include "store/users.h"
+#include "web/files.h"
+#include "web/languages.h"
+#include "web/server.h"
+
+namespace app {
+
+class PanelServer;
+
+class Panel {
+ public:
+  // Wishes that only the process can fulfil. None may wait for it.
+  struct Hooks {
+    std::function<void()> Restart;  // a call of Restart below
+    std::function<void()> Replace;  // the end of this process and the start of the new executable
+  };
+
+  // Opens the database and makes the first user, whose password NewUser tells this once.
+  static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks,
+                                             Clock clock = SystemClock);
+  ~Panel();  // stops
+
+  // Begins to answer. When that fails after a restart, try again later: all else goes on meanwhile.
+  Result<void> Start();
+  Result<void> Restart();  // new settings count afterwards
+  void Stop();
+
+  bool IsServing() const { return server_ != nullptr; }
+  std::string Address() const;  // to open in a browser
+
+  void RestartCore();
+
+  const Clock Now;
+  const std::unique_ptr<Storage> Stored;
+  const std::optional<store::FirstUser> NewUser;
+  const UnixMs ProcessStart;
+
+  const net::HttpClient Http;
+  store::Egress Egress;
+  host::RemoteDocuments Documents;
+  host::Sponsors Sponsors;
+  host::PanelRestart PanelRestart;
+  host::PanelUpdate PanelUpdate;
+
+  store::Users Users;
+  store::ApiTokens ApiTokens;
+  store::SettingsPage SettingsPage;
+  const web::Languages Languages;
+  const web::Files FrontEnd;
+  api::LoginLimiter LoginLimiter;
+
+  WorkerPool Workers;
+
+ private:
+  Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> newUser, web::Languages languages,
+        Hooks hooks, Clock clock);
+
+  Result<void> listen();
+
+  std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
+  std::string listensAt_;
+  std::atomic<std::int64_t> port_ = 0;
+  std::unique_ptr<PanelServer> server_;
+};
+
+}  // namespace app

@@ -1,0 +1,114 @@
+#include "app/panel_server.h"
+
+#include "app/jobs.h"
+#include "base/logger.h"
+
+namespace app {
+namespace {
+
+// The authorities of masters that may call this panel as their node; "" for none.
+std::string clientAuthorities(const store::Settings& settings) {
+  const auto bundle = settings.GetString("nodeMtlsClientCAPem");
+  if (!bundle) {
+    logger::Error("Node mTLS trust bundle could not be read, so client certificates are not accepted: {}",
+                  bundle.error().Text);
+    return {};
+  }
+  if (bundle->empty()) return {};
+  if (const auto valid = net::CheckCertificateBundle(*bundle); !valid) {
+    logger::Error(
+        "Node mTLS is configured but its trust bundle will not parse, so client certificates are not "
+        "accepted: "
+        "nodeMtlsClientCAPem is not a valid certificate bundle: {}",
+        valid.error().Text);
+    return {};
+  }
+  logger::Info("Node mTLS enabled: verifying client certificates for the node API");
+  return *bundle;
+}
+
+Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, const store::Settings& stored,
+                                                const Clock& clock) {
+  if (settings.WebCertFile.empty() && settings.WebKeyFile.empty()) return nullptr;
+  return web::ServerTls::LoadOrStandIn({settings.WebCertFile, settings.WebKeyFile, clientAuthorities(stored)},
+                                       clock);
+}
+
+}  // namespace
+
+PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
+    : Events(panel.Now),
+      Hub(panel.Now),
+      Sessions(std::move(sessions)),
+      Services{
+          .Database = panel.Stored->Database,
+          .Writer = panel.Stored->Writer,
+          .Settings = panel.Stored->Settings,
+          .SettingsPage = panel.SettingsPage,
+          .Users = panel.Users,
+          .ApiTokens = panel.ApiTokens,
+          .Languages = panel.Languages,
+          .Sessions = Sessions,
+          .Hub = Hub,
+          .RestartPanel =
+              [&panel](std::chrono::milliseconds delay) { panel.PanelRestart.RestartPanel(delay); },
+      },
+      Site(Services, {panel.LoginLimiter, Events, panel.Sponsors, panel.Now},
+           {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {}
+
+PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
+    : front_(std::move(front)), scheduler_(zone, panel.Now) {}
+
+Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
+                                                        std::shared_ptr<const web::Listener> listener) {
+  store::Settings& stored = panel.Stored->Settings;
+  const AllSetting settings = TRY(stored.GetAllSetting());
+  const TimeZone zone = TRY(stored.GetTimeLocation());
+  const auto tls = TRY(loadTls(settings, stored, panel.Now));
+  web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge), panel.Now);
+  const auto front = std::make_shared<Front>(
+      panel, std::move(sessions),
+      api::SiteOptions{.BasePath = TRY(stored.GetBasePath()),
+                       .Domain = settings.WebDomain,
+                       .OnlyTls = panel.Stored->Environment.Get("TOLVI_HSTS") == "true"});
+
+  std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
+  server->server_ = TRY(web::Server::Start(
+      listener,
+      {.Tls = tls,
+       .AnsweredAtOnce = [front](const web::Request& request) { return front->Site.AnswersAtOnce(request); }},
+      [front](web::Request& request) { return front->Site.Answer(request); }, panel.Workers));
+  logger::Info("Web server running {} on {}:{}", tls ? "HTTPS" : "HTTP", settings.WebListen,
+               listener->Port());
+  ScheduleJobs(PeriodicJobs(panel), stored, server->scheduler_, server->tasks_);
+  return server;
+}
+
+void PanelServer::Stop(Reason reason) {
+  // From top to bottom. What has no function waits for its room.
+  const struct {
+    const char* Name;
+    Reason Least;
+    std::function<void()> Stop;
+  } steps[] = {
+      {"requests", ForRestart, [this] { server_->Stop(); }},
+      {"early runs of jobs", ForRestart, [this] { tasks_.Stop(); }},
+      {"jobs", ForRestart, [this] { scheduler_.Stop(); }},
+      {"TUIC servers, with their traffic", ForGood, {}},
+      {"MTProto servers", ForGood, {}},
+      {"AmneziaWG servers, with their traffic", ForGood, {}},
+      {"core, with its traffic", ForGood, {}},
+      {"events", ForRestart, [this] { front_->Events.Stop(); }},
+      {"history of the machine's figures", ForRestart, {}},
+      {"Telegram bot", ForRestart, {}},
+      {"Discord bot", ForRestart, {}},
+      {"live data", ForRestart, [this] { front_->Hub.Stop(); }},
+  };
+  for (const auto& step : steps) {
+    if (!step.Stop || step.Least > reason) continue;
+    logger::Debug("stopping {}", step.Name);
+    RunGuarded(step.Name, step.Stop);
+  }
+}
+
+}  // namespace app

@@ -1,0 +1,41 @@
+// The part of a panel that each restart makes anew, so that it reads the settings afresh: the site behind the
+// listener, live data, events and periodic jobs.
+#pragma once
+
+#include "api/site.h"
+#include "app/panel.h"
+#include "base/scheduler.h"
+#include "web/hub.h"
+#include "web/sessions.h"
+
+namespace app {
+
+class PanelServer {
+ public:
+  static Result<std::unique_ptr<PanelServer>> Start(Panel& panel,
+                                                    std::shared_ptr<const web::Listener> listener);
+  // Lets requests that run end within ten seconds. Over a restart the core and the protocol servers go on.
+  enum Reason { ForRestart, ForGood };
+  void Stop(Reason reason);
+
+ private:
+  // What requests use. Those that outlast a stop keep it alive.
+  struct Front {
+    Front(Panel& panel, web::Sessions sessions, api::SiteOptions options);
+
+    EventBus Events;
+    web::Hub Hub;
+    const web::Sessions Sessions;
+    const api::Services Services;
+    const api::Site Site;
+  };
+
+  PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone);
+
+  const std::shared_ptr<Front> front_;
+  Scheduler scheduler_;
+  Tasks tasks_;
+  std::unique_ptr<web::Server> server_;
+};
+
+}  // namespace app

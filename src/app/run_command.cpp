@@ -1,0 +1,110 @@
+#include <filesystem>
+
+#include <unistd.h>
+
+#include "app/commands.h"
+#include "app/panel.h"
+#include "app/profile.h"
+#include "app/signals.h"
+#include "base/logger.h"
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+
+Result<void> setLogLevel(const Environment& environment) {
+  const std::map<std::string, logger::Level> levels = {
+      {"debug", logger::Level::Debug},     {"info", logger::Level::Info},   {"notice", logger::Level::Notice},
+      {"warning", logger::Level::Warning}, {"error", logger::Level::Error},
+  };
+  std::string name = environment.Get("TOLVI_LOG_LEVEL");
+  if (name.empty()) name = "info";
+  if (environment.Get("TOLVI_DEBUG") == "true") name = "debug";
+  const auto level = levels.find(name);
+  if (level == levels.end()) return Fail("Unknown log level: {}", name);
+  logger::SetLevel(level->second);
+  return {};
+}
+
+// The file counts only for what is read afterwards.
+void loadEnvironmentFile(Environment& environment) {
+  const std::string basePath = environment.Get("TOLVI_INIT_WEB_BASE_PATH");
+  environment.LoadFile(".env");
+  environment.Set("TOLVI_INIT_WEB_BASE_PATH", basePath);
+  logger::OpenFile(environment.GetLogFolder());
+}
+
+std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
+  if (environment.Get("TOLVI_PPROF") != "true") return nullptr;
+  auto page = ProfilePage::Start();
+  if (page) return *std::move(page);
+  logger::Warning("profiling endpoint: {}", page.error().Text);
+  return nullptr;
+}
+
+// Past the log, which must not hold a password.
+void showNewUser(const Panel& panel) {
+  if (!panel.NewUser) return;
+  fmt::print(stderr,
+             "\n  A new panel, a new user. This is shown only once:\n\n    name      {}\n    password  "
+             "{}\n\n  {}\n\n",
+             panel.NewUser->Username, panel.NewUser->Password, panel.Address());
+}
+
+void restart(Panel& panel) {
+  if (const auto done = panel.Restart(); !done)
+    logger::Error("Error starting web server: {}; trying again in 5 s", done.error().Text);
+}
+
+// Answers why it ended.
+Signals::Signal serve(Panel& panel, Signals& signals) {
+  for (;;) {
+    const auto signal = signals.Wait(panel.IsServing() ? 3600s : 5s);
+    if (signal == Signals::End || signal == Signals::Replace) return *signal;
+    if (signal == Signals::RestartCore) {
+      logger::Info("Received USR1 signal, restarting xray-core...");
+      panel.RestartCore();
+    } else if (signal == Signals::Restart || !panel.IsServing()) {
+      restart(panel);
+    }
+  }
+}
+
+Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
+  logger::Info("Starting korvo {}", GetPanelVersion());
+  TRY(setLogLevel(environment));
+  loadEnvironmentFile(environment);
+  const auto profile = startProfile(environment);
+  const auto panel = TRY(Panel::Open(environment, {.Restart = [] { Signals::Send(Signals::Restart); },
+                                                   .Replace = [] { Signals::Send(Signals::Replace); }}));
+  showNewUser(*panel);
+  if (const auto started = panel->Start(); !started)
+    return Wrap(started.error(), "Error starting web server");
+  const Signals::Signal reason = serve(*panel, signals);
+  panel->Stop();
+  logger::Info("Shutting down servers.");
+  return reason;
+}
+
+Result<void> run(Environment& environment, const Flags&) {
+  Signals signals;
+  std::error_code error;
+  const std::string executable = std::filesystem::read_symlink("/proc/self/exe", error);
+  const auto ended = runPanel(environment, signals);
+  if (!ended) logger::Error("{}", ended.error().Text);
+  logger::CloseFile();
+  if (!ended) return FailAs(AlreadyTold, "{}", ended.error().Text);
+  if (*ended != Signals::Replace) return {};
+  signals.Release();
+  execl(executable.c_str(), executable.c_str(), "run", nullptr);
+  return Fail("can't start {}: {}", executable, strerrordesc_np(errno));
+}
+
+constexpr Command commands[] = {{"run", "run the panel", {}, run}};
+
+}  // namespace
+
+std::span<const Command> PanelCommands() { return commands; }
+
+}  // namespace app

@@ -1,0 +1,158 @@
+#include <filesystem>
+
+#include "app/commands.h"
+#include "app/maintenance.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "net/certificates.h"
+#include "store/api_tokens.h"
+#include "store/first_user.h"
+#include "store/settings_page.h"
+#include "store/users.h"
+
+namespace app {
+namespace {
+
+constexpr const char* restartHint = "A running panel uses it after a restart.\n";
+
+constexpr Flag settingFlags[] = {
+    {"show", nullptr, "show these settings and the user's name"},
+    {"reset", nullptr, "take the panel back to its first address, port and path"},
+    {"username", "NAME", "the user's new name, together with -password"},
+    {"password", "TEXT", "the user's new password; ends two-factor login and all sessions"},
+    {"resetTwoFactor", nullptr, "turn two-factor login off"},
+    {"webListen", "ADDRESS", "where the panel listens; \"\" for every address"},
+    {"webPort", "PORT", "the panel's port"},
+    {"webBasePath", "PATH", "the path in front of all the panel's pages"},
+    {"webDomain", "NAME", "the only name under which the panel answers"},
+    {"subPort", "PORT", "the port of the subscriptions"},
+    {"timeLocation", "ZONE", "the panel's time zone, such as Europe/Berlin"},
+    {"tgBotEnable", nullptr, "turn the Telegram bot on; =false turns it off"},
+    {"tgBotToken", "TOKEN", "the Telegram bot's token"},
+    {"tgBotChatId", "IDS", "the chats of the bot's admins, separated by commas"},
+    {"tgRunTime", "SCHEDULE", "when the bot reports"},
+    {"listTokens", nullptr, "list the API tokens"},
+    {"createToken", "NAME", "make an API token and show it this once"},
+    {"tokenScope", "SCOPE", "what the new token may do: admin, monitor, node-sync or node-admin"},
+    {"deleteToken", "ID", "delete an API token"},
+};
+
+constexpr const char* settingKeys[] = {"webListen",   "webPort",      "webBasePath", "webDomain",
+                                       "subPort",     "timeLocation", "tgBotEnable", "tgBotToken",
+                                       "tgBotChatId", "tgRunTime"};
+
+struct Services {
+  explicit Services(app::Storage& storage)
+      : Storage(storage),
+        Users(storage.Database, storage.Writer, storage.Settings, SystemClock, net::CheckLogin),
+        Tokens(storage.Database, storage.Writer, SystemClock),
+        SettingsPage(storage.Database, storage.Writer, storage.Settings, {}) {}
+
+  app::Storage& Storage;
+  store::Users Users;
+  store::ApiTokens Tokens;
+  store::SettingsPage SettingsPage;
+};
+
+Result<void> show(Services& panel) {
+  const auto user = panel.Users.GetFirstUser();
+  if (!user && !user.error().Is(db::NotFound)) return tl::unexpected(user.error());
+  fmt::print("username: {}\n", user ? user->Username : "(none)");
+  for (const char* key : settingKeys) {
+    const std::string text = TRY(panel.Storage.Settings.GetString(key));
+    const bool secret = std::string_view(key) == "tgBotToken";
+    fmt::print("{}: {}\n", key, secret && !text.empty() ? "(set)" : text);
+  }
+  return {};
+}
+
+Result<void> changeUser(Services& panel, const Flags& flags) {
+  TRY(panel.Storage.Writer.Run(store::EnsureFirstUser));
+  const User user = TRY(panel.Users.GetFirstUser());
+  return panel.Users.UpdateUser(user.Id, flags.Has("username") ? flags.Text("username") : user.Username,
+                                flags.Text("password"));
+}
+
+Result<void> deleteToken(Services& panel, const std::string& id) {
+  for (const ApiTokenView& token : TRY(panel.Tokens.List()))
+    if (std::to_string(token.Id) == id) return panel.Tokens.DeleteExpectedScope(token.Id, token.Scope);
+  return Fail("no API token has the id {}", id);
+}
+
+Result<void> useTokens(Services& panel, const Flags& flags) {
+  if (flags.Has("deleteToken")) TRY(deleteToken(panel, flags.Text("deleteToken")));
+  if (flags.Has("createToken")) {
+    const auto token = TRY(panel.Tokens.Create(flags.Text("createToken"), flags.Text("tokenScope"), 0));
+    fmt::print("{}\n", token.Token);
+  }
+  if (!flags.IsOn("listTokens")) return {};
+  for (const ApiTokenView& token : TRY(panel.Tokens.List()))
+    fmt::print("{}\t{}\t{}\t{}\n", token.Id, token.Name, token.Scope, token.Enabled ? "enabled" : "disabled");
+  return {};
+}
+
+Result<void> checkCombination(const Flags& flags) {
+  if (flags.Empty()) return FailAs(UsageError, "a flag is needed");
+  if (flags.Has("username") && !flags.Has("password")) return FailAs(UsageError, "-username needs -password");
+  if (flags.Has("tokenScope") && !flags.Has("createToken"))
+    return FailAs(UsageError, "-tokenScope needs -createToken");
+  return {};
+}
+
+Result<void> setting(Environment& environment, const Flags& flags) {
+  TRY(checkCombination(flags));
+  if (flags.Has("password")) TRY(HashPassword(flags.Text("password")));  // before anything is written
+  const auto storage = TRY(OpenStorage(environment));
+  Services panel(*storage);
+
+  store::Settings::Texts changed;
+  for (const char* key : settingKeys)
+    if (flags.Has(key)) changed[key] = flags.Text(key);
+  const bool reset = flags.IsOn("reset"), resetTwoFactor = flags.IsOn("resetTwoFactor");
+  if (reset) TRY(storage->Settings.ResetSettings());
+  if (!changed.empty()) TRY(panel.SettingsPage.ChangeSettings(changed));
+  if (flags.Has("password")) TRY(changeUser(panel, flags));
+  if (resetTwoFactor) TRY(storage->Settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+  TRY(useTokens(panel, flags));
+  if (flags.IsOn("show")) TRY(show(panel));
+  if (reset || !changed.empty()) fmt::print("{}", restartHint);
+  return {};
+}
+
+constexpr Flag certFlags[] = {
+    {"webCertFile", "FILE", "the panel's certificate"},
+    {"webKeyFile", "FILE", "its private key"},
+    {"reset", nullptr, "serve the panel without a certificate"},
+};
+
+Result<void> cert(Environment& environment, const Flags& flags) {
+  const bool pair = flags.Has("webCertFile") && flags.Has("webKeyFile");
+  if (flags.Has("webCertFile") != flags.Has("webKeyFile"))
+    return FailAs(UsageError, "-webCertFile and -webKeyFile belong together");
+  if (pair && flags.IsOn("reset")) return FailAs(UsageError, "-reset stands alone");
+  // The panel may run in another folder.
+  const auto path = [&](const char* flag) { return std::filesystem::absolute(flags.Text(flag)).string(); };
+  if (pair) TRY(net::CheckPair(path("webCertFile"), path("webKeyFile")));
+
+  const auto storage = TRY(OpenStorage(environment));
+  if (pair || flags.IsOn("reset")) {
+    TRY(storage->Settings.SetAll(
+        {{"webCertFile", pair ? path("webCertFile") : ""}, {"webKeyFile", pair ? path("webKeyFile") : ""}}));
+    fmt::print("{}", restartHint);
+    return {};
+  }
+  for (const char* key : {"webCertFile", "webKeyFile"})
+    fmt::print("{}: {}\n", key, TRY(storage->Settings.GetString(key)));
+  return {};
+}
+
+constexpr Command commands[] = {
+    {"setting", "show or change settings, the login and API tokens", settingFlags, setting},
+    {"cert", "show or set the panel's certificate", certFlags, cert},
+};
+
+}  // namespace
+
+std::span<const Command> SettingCommands() { return commands; }
+
+}  // namespace app

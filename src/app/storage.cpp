@@ -1,0 +1,36 @@
+#include "app/storage.h"
+
+#include "base/files.h"
+#include "store/init.h"
+
+namespace app {
+namespace {
+
+Result<db::Source> sourceOf(const Environment& environment) {
+  if (environment.IsPostgres()) return db::Postgres(environment.GetDBDSN());
+  TRY(MakeFolder(environment.GetDBFolderPath()));
+  return db::Sqlite(environment.GetDBPath());
+}
+
+Result<void> open(Storage& storage) { return store::InitDB(storage.Database); }
+
+}  // namespace
+
+Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, const Clock& clock)
+    : Environment(environment),
+      Codec(std::move(codec)),
+      Database(std::move(source)),
+      Writer(Database, clock),
+      Settings(Database, Writer, Codec, environment) {}
+
+Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment, Clock clock) {
+  auto codec = ::Codec::FromEnvironment(environment);
+  if (!codec) return Wrap(codec.error(), "Error initializing node-token encryption");
+  const auto source = sourceOf(environment);
+  if (!source) return Wrap(source.error(), "Error initializing database");
+  std::unique_ptr<Storage> storage(new Storage(environment, *std::move(codec), *source, clock));
+  if (const auto ready = open(*storage); !ready) return Wrap(ready.error(), "Error initializing database");
+  return storage;
+}
+
+}  // namespace app
