@@ -4,6 +4,7 @@
 #include "app/maintenance.h"
 #include "base/hash.h"
 #include "base/text.h"
+#include "db/record.h"
 #include "net/certificates.h"
 #include "store/api_tokens.h"
 #include "store/first_user.h"
