@@ -2,16 +2,32 @@
 
 #include "api/route.h"
 #include "base/text.h"
+#include "web/multipart.h"
 
 namespace api {
 namespace {
 
-// Fields of the body go before those of the query.
-Form formOf(const web::Request& request) {
-  Form form = web::ParseForm(request.Body);
+Result<Form> readForm(web::Request& request) {
+  TRY(request.ReadBody());
+  if (!web::IsMultipart(request)) return web::ParseForm(request.Body);
+  Form form;
+  TRY(web::ReadMultipart(request, [&](const std::string& field, std::string_view piece) -> Result<void> {
+    if (piece.empty()) form.push_back({field, ""});
+    form.back().second += piece;
+    return {};
+  }));
+  return form;
+}
+
+// The query fills in what the body lacks.
+Result<Form> allFieldsOf(web::Request& request) {
+  Form form = TRY(readForm(request));
+  const std::size_t inBody = form.size();
   const std::string_view path = request.Path();
-  if (path.size() < request.Target.size())
-    for (auto& pair : web::ParseForm(std::string_view(request.Target).substr(path.size() + 1)))
+  if (path.size() == request.Target.size()) return form;
+  for (auto& pair : web::ParseForm(std::string_view(request.Target).substr(path.size() + 1)))
+    if (std::none_of(form.begin(), form.begin() + inBody,
+                     [&](const auto& known) { return known.first == pair.first; }))
       form.push_back(std::move(pair));
   return form;
 }
@@ -31,8 +47,9 @@ Result<void> check(web::Request& request, std::span<const Field> fields, const v
 Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
   const std::string type = LowerAscii(request.GetHeader("Content-Type"));
   if (type.starts_with("application/json")) return ReadJsonBodyInto(request, fields, record);
-  if (const auto read = request.ReadBody(); !read) return invalid(read.error());
-  if (const auto read = ReadForm(fields, formOf(request), record); !read) return invalid(read.error());
+  const auto form = allFieldsOf(request);
+  if (!form) return invalid(form.error());
+  if (const auto read = ReadForm(fields, *form, record); !read) return invalid(read.error());
   return check(request, fields, record);
 }
 

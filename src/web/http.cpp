@@ -1,7 +1,5 @@
 #include "web/http.h"
 
-#include <fstream>
-
 #include "base/encoding.h"
 #include "base/text.h"
 
@@ -82,14 +80,9 @@ Result<void> Request::ReadBody(std::size_t limit) {
   return {};
 }
 
-Result<void> Request::SaveBody(const std::string& path) {
-  std::ofstream file(path, std::ios::binary | std::ios::trunc);
-  file << Body;
-  if (const auto incoming = std::exchange(Incoming, nullptr))
-    for (std::string piece; file && !(piece = TRY(incoming->ReadSome())).empty();) file << piece;
-  file.close();
-  if (!file) return Fail("write {}: {}", path, std::generic_category().message(errno));
-  return {};
+Result<std::string> Request::ReadSome() {
+  if (!Body.empty() || !Incoming) return std::exchange(Body, {});
+  return Incoming->ReadSome();
 }
 
 Response Bare(int status) { return {.Status = status, .ContentType = ""}; }

@@ -66,10 +66,10 @@ struct Request {
   std::string JoinedHeader(std::string_view name) const;  // all headers of that name as one list
   std::string_view Cookie(std::string_view name) const;  // "" when absent
 
-  // Nothing of a body is read before one of these is called. The first keeps what it read in Body, and fails
-  // with TooLong when there is more; the second takes a body of any length.
+  // Nothing of a body is read before one of these is called. The first keeps it in Body, and fails with
+  // TooLong when there is more; the second answers the next piece of a body of any length, "" at its end.
   Result<void> ReadBody(std::size_t limit = LongestBody);
-  Result<void> SaveBody(const std::string& path);
+  Result<std::string> ReadSome();
 };
 
 // "a=1&b=x%20y" as decoded pairs.

@@ -1,12 +1,13 @@
 #include "web/server.h"
 
 #include <filesystem>
-#include <fstream>
 #include <future>
 
 #include <gtest/gtest.h>
 
+#include "base/files.h"
 #include "support/http_client.h"
+#include "web/multipart.h"
 
 namespace {
 
@@ -98,16 +99,26 @@ TEST_F(ServerTest, RefusesWhatItNeedNotRead) {
 }
 
 TEST_F(ServerTest, StreamsFilesBothWays) {
-  const auto folder = std::filesystem::path(testing::TempDir());
-  const std::string path = folder / fmt::format("upload-{}", getpid());
+  const PrivateFolder folder = PrivateFolder::Create().value();
+  const std::string path = folder.Path() + "/upload";
   std::promise<void> finished;
   start([&](web::Request& request) {
-    EXPECT_TRUE(request.SaveBody(path));
+    const Form others = web::SaveUpload(request, "db", path).value();
+    EXPECT_EQ(others, (Form{{"keep", "yes"}, {"empty", ""}}));
     return web::Response{.File = path, .DeleteFile = true, .AfterSending = [&] { finished.set_value(); }};
   });
   std::string content(3'000'000, ' ');
   for (std::size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i * i >> 7);
-  EXPECT_EQ(test::Ask(port(), "POST /", "", content).Body, content);
+  content += "\r\n--mark";
+  const std::string body =
+      "--mark--\r\nContent-Disposition: form-data; name=\"keep\"\r\n\r\nyes\r\n"
+      "--mark--\r\nContent-Disposition: form-data; name=\"db\"; filename=\"a;b.db\"\r\n"
+      "Content-Type: application/octet-stream\r\n\r\n" +
+      content +
+      "\r\n"
+      "--mark--\r\ncontent-disposition: form-data; name=empty\r\n\r\n\r\n--mark----\r\n";
+  const std::string type = "Content-Type: multipart/form-data; boundary=\"mark--\"\r\n";
+  EXPECT_EQ(test::Ask(port(), "POST /", type, body).Body, content);
   finished.get_future().wait();
   EXPECT_FALSE(std::filesystem::exists(path));
 }
