@@ -4,6 +4,7 @@
 // them apart. Any thread may use a client.
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "base/fields.h"
@@ -53,6 +54,9 @@ class CoreApi {
   static Result<std::shared_ptr<CoreApi>> Connect(std::int64_t port);
   virtual ~CoreApi() = default;
 
+  // Whether the core answers within the time.
+  virtual bool WaitUntilReady(std::chrono::milliseconds time) = 0;
+
   virtual Result<void> AddInbound(const Built& inbound) = 0;
   virtual Result<void> DelInbound(const std::string& tag) = 0;
   virtual Result<void> AddOutbound(const Built& outbound) = 0;
@@ -64,7 +68,7 @@ class CoreApi {
                                const json::object& user) = 0;
   virtual Result<void> RemoveUser(const std::string& tag, const std::string& email) = 0;
 
-  virtual Result<std::vector<Counter>> QueryStats() = 0;
+  virtual Result<std::vector<Counter>> QueryStats(std::chrono::milliseconds patience) = 0;
   virtual Result<std::vector<OnlineUser>> GetUsersStats() = 0;
 
   virtual Result<BalancerInfo> GetBalancerInfo(const std::string& tag) = 0;
@@ -72,7 +76,8 @@ class CoreApi {
   virtual Result<RouteTestResult> TestRoute(const RouteTestRequest& request) = 0;
 };
 
-inline constexpr ErrorKind Unimplemented;
+inline constexpr ErrorKind Unimplemented;  // this core doesn't know the call
+inline constexpr ErrorKind Unavailable;  // the connection is gone
 
 bool IsMissingHandlerErr(const Error& error);
 bool IsMissingUserErr(const Error& error);

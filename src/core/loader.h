@@ -5,8 +5,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
-#include "base/child_process.h"
+#include "base/environment.h"
 #include "base/json.h"
 
 namespace core {
@@ -20,7 +21,7 @@ struct Built {
 struct Pieces {
   std::vector<RawJson> Inbounds;
   std::vector<RawJson> Outbounds;
-  std::optional<RawJson> Routing;
+  std::optional<RawJson> Routing;  // its script stays out: a live change never carries one
 };
 
 struct BuiltPieces {
@@ -31,6 +32,8 @@ struct BuiltPieces {
 
 class Loader {
  public:
+  // Asks the core in the bin folder.
+  static std::unique_ptr<Loader> Create(const Environment& environment);
   virtual ~Loader() = default;
 
   // The first refusal fails it all, in the core's words.

@@ -1,0 +1,369 @@
+#include "core/hot_diff.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/logger.h"
+#include "core/canonical.h"
+#include "model/protocols.h"
+
+namespace core {
+namespace {
+
+// The core has no call that loads these anew.
+struct Section {
+  const char* Name;
+  RawJson Config::*Text;
+};
+constexpr Section fixedSections[] = {
+    {"log", &Config::LogConfig},
+    {"dns", &Config::DNSConfig},
+    {"transport", &Config::Transport},
+    {"policy", &Config::Policy},
+    {"api", &Config::API},
+    {"stats", &Config::Stats},
+    {"reverse", &Config::Reverse},
+    {"fakedns", &Config::FakeDNS},
+    {"observatory", &Config::Observatory},
+    {"burstObservatory", &Config::BurstObservatory},
+    {"metrics", &Config::Metrics},
+    {"geodata", &Config::Geodata},
+    {"env", &Config::Env},
+};
+
+json::object readObject(const RawJson& text) {
+  return text.Text.empty() ? json::object() : ParseJsonObject(text.Text).value_or(json::object());
+}
+
+bool equalInbounds(const InboundConfig& a, const InboundConfig& b) {
+  return a.Port == b.Port && a.Protocol == b.Protocol && a.Tag == b.Tag &&
+         EqualNormalized(a.Listen.Text, b.Listen.Text) && EqualNormalized(a.Settings.Text, b.Settings.Text) &&
+         EqualNormalized(a.StreamSettings.Text, b.StreamSettings.Text) &&
+         EqualNormalized(a.Sniffing.Text, b.Sniffing.Text);
+}
+
+bool usesReality(const InboundConfig& inbound) {
+  return FindText(readObject(inbound.StreamSettings), "security") == "reality";
+}
+
+bool usesTproxy(const InboundConfig& inbound) {
+  const json::object stream = readObject(inbound.StreamSettings);
+  const json::object* options = FindObject(stream, "sockopt");
+  const std::string_view mode = options ? FindText(*options, "tproxy") : "";
+  return !mode.empty() && mode != "off";
+}
+
+bool usesSocksAccounts(const InboundConfig& inbound) {
+  return inbound.Protocol == "socks" && FindText(readObject(inbound.Settings), "auth") == "password";
+}
+
+bool hasReverseClient(const InboundConfig& inbound) {
+  if (!inbound.Settings.Text.contains("\"reverse\"")) return false;
+  const json::object settings = readObject(inbound.Settings);
+  const json::array* clients = FindArray(settings, "clients");
+  if (!clients ||
+      !std::ranges::all_of(*clients, [](const json::value& client) { return client.is_object(); }))
+    return false;
+  return std::ranges::any_of(*clients, [](const json::value& client) {
+    const json::value* reverse = FindMember(client, "reverse");
+    return reverse && !reverse->is_null();
+  });
+}
+
+// The settings of an inbound, its clients apart.
+struct SplitSettings {
+  std::unordered_map<std::string, std::string_view> Clients;  // by email
+  std::string Rest;  // in canonical form
+};
+
+std::string emailOf(std::string_view client) {
+  const auto members = SplitJsonObject(client);
+  if (!members) return "";
+  for (const RawMember& member : *members)
+    if (member.Key == "email")
+      if (const auto email = ParseJson(member.Value); email && email->is_string())
+        return std::string(email->get_string());
+  return "";
+}
+
+std::optional<SplitSettings> split(const RawJson& settings) {
+  const auto members = SplitJsonObject(settings.Text);
+  if (!members) return std::nullopt;
+  SplitSettings parts;
+  std::optional<std::string_view> clients;
+  std::string rest = "{";
+  for (const RawMember& member : *members) {
+    if (member.Key == "clients") {
+      clients = member.Value;
+      continue;
+    }
+    if (rest.size() > 1) rest += ',';
+    AppendJsonString(rest, member.Key);
+    rest.append(":").append(member.Value);
+  }
+  if (!clients || !clients->starts_with('[')) return std::nullopt;
+  for (const std::string_view client : SplitJsonArray(*clients).value_or(std::vector<std::string_view>())) {
+    std::string email = emailOf(client);
+    if (email.empty() || !parts.Clients.emplace(std::move(email), client).second) return std::nullopt;
+  }
+  const auto canonical = CanonicalJson(rest + "}");
+  if (!canonical) return std::nullopt;
+  parts.Rest = *canonical;
+  return parts;
+}
+
+void noteDroppedClients(HotDiff& diff, const InboundConfig& old, const InboundConfig& next) {
+  const auto before = split(old.Settings);
+  const auto after = split(next.Settings);
+  if (!before || !after) return;
+  for (const auto& [email, client] : before->Clients)
+    if (!after->Clients.contains(email)) diff.DroppedClients.push_back({next.Tag, next.Protocol, email, {}});
+}
+
+// A user of Shadowsocks takes on the method of its inbound.
+json::object userWithCipher(std::string_view client, const std::string& cipher) {
+  json::object user = ParseJsonObject(client).value_or(json::object());
+  if (!cipher.empty()) user["cipher"] = cipher;
+  return user;
+}
+
+bool diffInboundUsers(HotDiff& diff, const InboundConfig& old, const InboundConfig& next) {
+  const ProtocolInfo* protocol = FindProtocol(next.Protocol);
+  if (old.Port != next.Port || old.Protocol != next.Protocol || old.Tag != next.Tag) return false;
+  if (!protocol || !protocol->UsersChangeLive) return false;
+  if (!EqualNormalized(old.Listen.Text, next.Listen.Text) ||
+      !EqualNormalized(old.StreamSettings.Text, next.StreamSettings.Text) ||
+      !EqualNormalized(old.Sniffing.Text, next.Sniffing.Text))
+    return false;
+  const auto before = split(old.Settings);
+  const auto after = split(next.Settings);
+  if (!before || !after || before->Rest != after->Rest) return false;
+
+  const std::string cipher(next.Protocol == "shadowsocks"
+                               ? FindText(ParseJsonObject(after->Rest).value_or(json::object()), "method")
+                               : "");
+  const auto add = [&](const std::string& email, std::string_view client) {
+    diff.AddedUsers.push_back({next.Tag, next.Protocol, email, userWithCipher(client, cipher)});
+  };
+  for (const auto& [email, client] : before->Clients) {
+    const auto changed = after->Clients.find(email);
+    if (changed != after->Clients.end() && EqualNormalized(client, changed->second)) continue;
+    diff.RemovedUsers.push_back({next.Tag, next.Protocol, email, {}});
+    if (changed != after->Clients.end()) add(email, changed->second);
+  }
+  for (const auto& [email, client] : after->Clients)
+    if (!before->Clients.contains(email)) add(email, client);
+  return true;
+}
+
+using InboundsByTag = std::unordered_map<std::string_view, const InboundConfig*>;
+
+std::optional<InboundsByTag> indexByTag(const Config& config) {
+  InboundsByTag inbounds;
+  for (const InboundConfig& inbound : config.InboundConfigs)
+    if (inbound.Tag.empty() || !inbounds.emplace(inbound.Tag, &inbound).second) return std::nullopt;
+  return inbounds;
+}
+
+// Why the core can't exchange a running inbound, or take a new one; "" when it can.
+std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
+  const auto either = [&](bool (*test)(const InboundConfig&)) { return (old && test(*old)) || test(next); };
+  if (old && either(usesReality))
+    return "REALITY configuration changed; a gRPC remove+add does not reliably rebuild the REALITY "
+           "authenticator, forcing a full restart";
+  if (either(usesTproxy))
+    return old ? "is a TPROXY target; a gRPC add reports success but does not reliably bind a working "
+                 "listener, forcing a full restart instead of a hot swap"
+               : "is a TPROXY target (e.g. internal/amneziawg's Xray egress bridge); a gRPC add reports "
+                 "success "
+                 "but does not reliably bind a working listener, forcing a full restart instead of a hot add";
+  if (either(usesSocksAccounts))
+    return old ? "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); a gRPC remove+add "
+                 "reports "
+                 "success but was observed in production to silently drop an account, forcing a full restart "
+                 "instead of a hot swap"
+               : "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); forcing a full restart "
+                 "instead of a hot add, same reasoning as the existing-inbound case above";
+  return "";
+}
+
+class InboundDiff {
+ public:
+  InboundDiff(HotDiff& diff, const Config& next) : diff_(diff) {
+    const std::string tag(FindText(readObject(next.API), "tag"));
+    if (!tag.empty()) apiTag_ = tag;
+  }
+
+  bool Run(const Config& running, const Config& next) {
+    const auto before = indexByTag(running);
+    const auto after = indexByTag(next);
+    if (!before || !after) return false;
+    for (const InboundConfig& old : running.InboundConfigs) {
+      const auto found = after->find(old.Tag);
+      const InboundConfig* now = found == after->end() ? nullptr : found->second;
+      if (now && equalInbounds(old, *now)) continue;
+      if (isApi(old.Tag) || !change(old, now)) return false;
+    }
+    for (const InboundConfig& inbound : next.InboundConfigs)
+      if (!before->contains(inbound.Tag) && (isApi(inbound.Tag) || !add(inbound))) return false;
+    return true;
+  }
+
+ private:
+  bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
+
+  bool change(const InboundConfig& old, const InboundConfig* next) {
+    if (old.TuicRelay && (!next || next->TuicRelay)) {
+      diff_.TuicRelayChanges.push_back({old, next ? std::optional(*next) : std::nullopt});
+      return true;
+    }
+    if (!next) {
+      diff_.RemovedInboundTags.push_back(old.Tag);
+      return true;
+    }
+    if (hasReverseClient(old) || hasReverseClient(*next)) {
+      logger::Debug(
+          "hot diff: inbound [{}] carries a reverse-tagged client, forcing a full restart instead of a hot "
+          "swap",
+          old.Tag);
+      return false;
+    }
+    if (!old.TuicRelay) noteDroppedClients(diff_, old, *next);
+    if (diffInboundUsers(diff_, old, *next)) return true;
+    if (const std::string reason = obstacle(&old, *next); !reason.empty()) {
+      logger::Debug("hot diff: inbound [{}] {}", old.Tag, reason);
+      return false;
+    }
+    diff_.RemovedInboundTags.push_back(old.Tag);
+    diff_.AddedInbounds.push_back(ToJson(*next));
+    return true;
+  }
+
+  bool add(const InboundConfig& inbound) {
+    if (inbound.TuicRelay) {
+      diff_.TuicRelayChanges.push_back({std::nullopt, inbound});
+      return true;
+    }
+    if (const std::string reason = obstacle(nullptr, inbound); !reason.empty()) {
+      logger::Debug("hot diff: new inbound [{}] {}", inbound.Tag, reason);
+      return false;
+    }
+    diff_.AddedInbounds.push_back(ToJson(inbound));
+    return true;
+  }
+
+  HotDiff& diff_;
+  std::string apiTag_ = "api";
+};
+
+struct Outbound {
+  std::string Tag;
+  std::string_view Text;
+  std::string Canonical;
+};
+
+std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
+  std::vector<Outbound> outbounds;
+  if (section.Text.empty()) return outbounds;
+  const auto elements = SplitJsonArray(section.Text);
+  if (!elements) return std::nullopt;
+  std::unordered_set<std::string> tags;
+  for (const std::string_view element : *elements) {
+    const auto outbound = ParseJsonObject(element);
+    const auto canonical = CanonicalJson(element);
+    std::string tag(outbound ? FindText(*outbound, "tag") : "");
+    if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
+    outbounds.push_back({std::move(tag), element, *canonical});
+  }
+  return outbounds;
+}
+
+bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
+  if (running.OutboundConfigs == next.OutboundConfigs) return true;
+  const auto before = parseOutbounds(running.OutboundConfigs);
+  const auto after = parseOutbounds(next.OutboundConfigs);
+  if (!before || !after || before->empty() != after->empty()) return false;
+  if (before->empty()) return true;
+  // The first one takes what no rule names, and the core keeps the one it began with.
+  if (before->front().Tag != after->front().Tag || before->front().Canonical != after->front().Canonical)
+    return false;
+
+  const auto find = [](const std::vector<Outbound>& list, const std::string& tag) -> const Outbound* {
+    const auto found = std::ranges::find(list, tag, &Outbound::Tag);
+    return found == list.end() ? nullptr : &*found;
+  };
+  for (const Outbound& old : *before) {
+    const Outbound* now = find(*after, old.Tag);
+    if (now && now->Canonical == old.Canonical) continue;
+    diff.RemovedOutboundTags.push_back(old.Tag);
+    if (now) diff.AddedOutbounds.push_back({std::string(now->Text)});
+  }
+  for (const Outbound& outbound : *after)
+    if (!find(*before, outbound.Tag)) diff.AddedOutbounds.push_back({std::string(outbound.Text)});
+  return true;
+}
+
+// The routing without what the core can load anew.
+std::optional<std::string> fixedRouting(const RawJson& routing) {
+  const auto members = SplitJsonObject(routing.Text);
+  if (!members) return std::nullopt;
+  std::string rest = "{";
+  for (const RawMember& member : *members) {
+    if (member.Key == "rules" || member.Key == "balancers") continue;
+    if (rest.size() > 1) rest += ',';
+    AppendJsonString(rest, member.Key);
+    rest.append(":").append(member.Value);
+  }
+  return CanonicalJson(rest + "}");
+}
+
+bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
+  if (running.RouterConfig == next.RouterConfig) return true;
+  if (running.RouterConfig.Text.empty() || next.RouterConfig.Text.empty()) return false;
+  const auto before = fixedRouting(running.RouterConfig);
+  if (!before || before != fixedRouting(next.RouterConfig)) return false;
+  diff.RoutingConfig = next.RouterConfig;
+  return true;
+}
+
+}  // namespace
+
+bool HotDiff::Empty() const {
+  return TuicRelayChanges.empty() && RemovedInboundTags.empty() && AddedInbounds.empty() &&
+         RemovedUsers.empty() && AddedUsers.empty() && RemovedOutboundTags.empty() &&
+         AddedOutbounds.empty() && !RoutingConfig;
+}
+
+bool HotDiff::DropsUsers() const {
+  if (!DroppedClients.empty()) return true;
+  std::unordered_set<std::string> added;
+  for (const UserOp& user : AddedUsers) added.insert(user.Tag + '\0' + user.Email);
+  return std::ranges::any_of(
+      RemovedUsers, [&](const UserOp& user) { return !added.contains(user.Tag + '\0' + user.Email); });
+}
+
+std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
+  for (const Section& section : fixedSections) {
+    if (EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text)) continue;
+    logger::Debug("hot diff: section [{}] changed and has no reload API", section.Name);
+    return std::nullopt;
+  }
+  HotDiff diff;
+  const char* obstacle = nullptr;
+  if (!InboundDiff(diff, next).Run(running, next)) obstacle = "inbound change is not API-applicable";
+  else if (!diffOutbounds(diff, running, next))
+    obstacle = "outbound change is not API-applicable (default outbound or tags)";
+  else if (!diffRouting(diff, running, next))
+    obstacle = "routing change is not API-applicable (domainStrategy or section shape)";
+  if (!obstacle) return diff;
+  logger::Debug("hot diff: {}", obstacle);
+  return std::nullopt;
+}
+
+std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next) {
+  HotDiff diff;
+  if (equalInbounds(old, next) || diffInboundUsers(diff, old, next)) return diff;
+  return std::nullopt;
+}
+
+}  // namespace core

@@ -1,0 +1,73 @@
+#include "core/overrides.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace core {
+namespace {
+
+// One balancer reaches another through a loopback outbound, whose inbound tag the second one's rule names.
+std::string balancerLoopbackTag(const json::object& routing, std::string_view balancer) {
+  const json::array* rules = FindArray(routing, "rules");
+  if (!rules) return "";
+  for (const json::value& rule : *rules) {
+    if (FindText(rule, "balancerTag") != balancer) continue;
+    const json::array* tags = FindArray(rule, "inboundTag");
+    if (!tags || tags->empty() || !tags->front().is_string()) continue;
+    const std::string_view tag = tags->front().get_string();
+    if (tag.starts_with("_bl_")) return std::string(tag);
+  }
+  return "";
+}
+
+bool hasTag(const json::array& list, std::string_view tag) {
+  return !tag.empty() && std::ranges::any_of(list, [&](const json::value& element) {
+    return element.is_object() && FindText(element, "tag") == tag;
+  });
+}
+
+json::array outboundsOf(const Config& config) {
+  const Result<json::value> list = ParseJson(config.OutboundConfigs.Text);
+  if (!list || !list->is_array()) return {};
+  const json::array& outbounds = list->get_array();
+  const auto isObject = [](const json::value& outbound) { return outbound.is_object(); };
+  return std::ranges::all_of(outbounds, isObject) ? outbounds : json::array();
+}
+
+}  // namespace
+
+Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target) {
+  json::object routing;
+  if (!config.RouterConfig.Text.empty()) routing = TRY(ParseJsonObject(config.RouterConfig.Text));
+  const json::array outbounds = outboundsOf(config);
+  const std::string loopback = balancerLoopbackTag(routing, target);
+  if (hasTag(outbounds, loopback)) return loopback;
+  if (hasTag(outbounds, target)) return target;
+  return FailAs(NoSuchOverrideTarget, "override target is not an outbound in the running config: {}",
+                Quoted(target));
+}
+
+Result<void> BalancerOverrides::Set(CoreApi& api, const Config& running, const std::string& balancer,
+                                    const std::string& target) {
+  const std::string outbound = target.empty() ? "" : TRY(ResolveOverrideTarget(running, target));
+  TRY(api.SetBalancerTarget(balancer, outbound));
+  if (target.empty()) targets_.erase(balancer);
+  else targets_[balancer] = target;
+  return {};
+}
+
+void BalancerOverrides::Reapply(CoreApi& api, const Config& loaded) {
+  const json::object routing = ParseJsonObject(loaded.RouterConfig.Text).value_or(json::object());
+  const json::array* balancers = FindArray(routing, "balancers");
+  std::erase_if(targets_, [&](const auto& entry) {
+    const auto& [balancer, target] = entry;
+    if (!balancers || !hasTag(*balancers, balancer)) return true;
+    const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
+    if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
+    if (const auto sent = api.SetBalancerTarget(balancer, outbound.value_or("")); !sent)
+      logger::Warning("re-apply override of balancer [{}] failed: {}", balancer, sent.error().Text);
+    return !outbound;
+  });
+}
+
+}  // namespace core

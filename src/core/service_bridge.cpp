@@ -1,0 +1,109 @@
+// Ways out through one outbound of the running core, for a moment: an inbound and the rule that leads from
+// it.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "base/logger.h"
+#include "core/service.h"
+
+namespace core {
+namespace {
+
+Result<std::int64_t> freePort() {
+  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof(address);
+  const bool bound = bind(socket, reinterpret_cast<sockaddr*>(&address), length) == 0 &&
+                     getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length) == 0;
+  close(socket);
+  if (!bound) return Fail("no free port on this machine");
+  return ntohs(address.sin_port);
+}
+
+json::object routingOf(const Config& config) {
+  return ParseJsonObject(config.RouterConfig.Text).value_or(json::object());
+}
+
+json::object ruleTo(const std::string& target, const std::string& inboundTag, const json::object& routing) {
+  const json::array* balancers = FindArray(routing, "balancers");
+  const bool balanced = balancers && std::ranges::any_of(*balancers, [&](const json::value& balancer) {
+                          return FindText(balancer, "tag") == target;
+                        });
+  return {{"type", "field"},
+          {"inboundTag", json::array{inboundTag}},
+          {balanced ? "balancerTag" : "outboundTag", target}};
+}
+
+}  // namespace
+
+void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& outboundTag,
+                                     const std::function<void(const std::string& proxyUrl)>& work) {
+  const Result<Bridge> bridge = openBridge(nodeId, outboundTag);
+  if (!bridge) return work("");
+  const auto close = [this](const Bridge* open) { closeBridge(*open); };
+  const std::unique_ptr<const Bridge, decltype(close)> closing(&*bridge, close);
+  work(bridge->ProxyUrl);
+}
+
+Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const std::string& outboundTag) {
+  const std::lock_guard turn(restart_);
+  const auto run = TRY(reachable());
+  const std::int64_t port = TRY(freePort());
+  const std::string tag =
+      fmt::format("node-test-{}-{}", nodeId,
+                  std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
+  const InboundConfig inbound{.Listen = {"\"127.0.0.1\""},
+                              .Port = port,
+                              .Protocol = "socks",
+                              .Settings = {R"({"auth":"noauth","udp":false})"},
+                              .Tag = tag};
+  const BuiltPieces built =
+      TRY(loader_.Build({.Inbounds = {ToJson(inbound)}, .Outbounds = {}, .Routing = {}}));
+  TRY(run->Api->AddInbound(built.Inbounds.front()));
+  run->BridgeRules[tag] = ruleTo(outboundTag, tag, routingOf(*run->Process->GetConfig()));
+  const Result<void> loaded = loadBridges(*run);
+  if (loaded) return Bridge{run, tag, fmt::format("socks5://127.0.0.1:{}", port)};
+  run->BridgeRules.erase(tag);
+  (void)run->Api->DelInbound(tag);
+  restoreRouting(*run);
+  return tl::unexpected(loaded.error());
+}
+
+// A core that refuses rules has dropped the old ones by then.
+void XrayService::restoreRouting(Run& run) {
+  const Result<void> restored = loadBridges(run);
+  if (restored) return;
+  logger::Warning("restore routing after node bridge failed: {}", restored.error().Text);
+  run.Notes.Failed("", "");
+  SetToNeedReconcile();
+}
+
+void XrayService::closeBridge(const Bridge& bridge) {
+  const std::lock_guard turn(restart_);
+  if (current() != bridge.To) return;  // that core is gone, and its bridges with it
+  bridge.To->BridgeRules.erase(bridge.Tag);
+  restoreRouting(*bridge.To);
+  if (const auto removed = bridge.To->Api->DelInbound(bridge.Tag); !removed)
+    logger::Warning("remove temp node bridge inbound failed: {}", removed.error().Text);
+}
+
+// The running routing behind the rules of all bridges that are open.
+Result<void> XrayService::loadBridges(Run& run) {
+  const auto config = run.Process->GetConfig();
+  json::object routing = routingOf(*config);
+  json::array rules;
+  for (const auto& [tag, rule] : run.BridgeRules) rules.push_back(rule);
+  if (const json::array* known = FindArray(routing, "rules"))
+    rules.insert(rules.end(), known->begin(), known->end());
+  routing["rules"] = std::move(rules);
+  const BuiltPieces built =
+      TRY(loader_.Build({.Inbounds = {}, .Outbounds = {}, .Routing = RawJson{CompactJson(routing)}}));
+  Result<void> loaded = run.Api->ApplyRoutingConfig(*built.Routing);
+  overrides_.Reapply(*run.Api, *config);
+  return loaded;
+}
+
+}  // namespace core

@@ -1,0 +1,56 @@
+// A core service with a core of its own, whose stored configuration is a member:
+//
+//   TEST_F(SomethingTest, ...) {
+//     Start();
+//     stored.InboundConfigs.push_back(Vless("in-1", {"a"}));
+//     ASSERT_TRUE(xray.RestartXray(core::Force::No));
+//     EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1"));
+//   }
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "core/service.h"
+#include "support/ports.h"
+#include "support/standin_core.h"
+#include "support/temporary_folder.h"
+
+namespace test {
+
+// A configuration with its API, metrics and two outbounds, and no inbound for clients.
+core::Config EmptyConfig();
+core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>& emails,
+                          std::int64_t port = FreePort());
+
+class CoreTest : public testing::Test {
+ protected:
+  CoreTest();
+
+  void Start();  // and forgets the calls so far
+
+  core::Config Stored() const;
+  void Store(core::Config config);
+  template <class Change>
+  void Edit(Change change) {
+    core::Config config = Stored();
+    change(config);
+    Store(std::move(config));
+  }
+
+  const TemporaryFolder folder;
+  StandinCore standin{folder / "bin"};
+  const Environment environment{{{"TOLVI_BIN_FOLDER", folder / "bin"}, {"TOLVI_LOG_FOLDER", folder / "log"}}};
+  const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
+  core::TuicRelays relays;
+  std::atomic<bool> restartOnClientDisable = true;
+  std::atomic<int> crashes = 0;
+
+ private:
+  mutable std::mutex mutex_;
+  core::Config stored_ = EmptyConfig();
+
+ protected:
+  core::XrayService xray;
+};
+
+}  // namespace test
