@@ -188,8 +188,10 @@ std::map<std::string, std::map<std::string, std::int64_t>> Core::Online() const 
   std::map<std::string, std::map<std::string, std::int64_t>> online;
   const json::value told = control_.Get("online");
   if (told.is_object())
-    for (const auto& [email, addresses] : told.get_object())
-      for (const auto& [address, second] : addresses.as_object()) online[email][address] = second.as_int64();
+    for (const auto& [email, addresses] : told.get_object()) {
+      auto& known = online[email];  // also without an address
+      for (const auto& [address, second] : addresses.as_object()) known[address] = second.as_int64();
+    }
   std::lock_guard lock(mutex_);
   for (const auto& [email, addresses] : online_)
     for (const std::string& address : addresses) online[email][address] = std::time(nullptr);

@@ -1,0 +1,104 @@
+// Forced balancers and ways out through one outbound, on a running core.
+#include "core/core_test.h"
+#include "net/http_client.h"
+
+namespace {
+
+using core::Force;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+class RoutingTest : public test::CoreTest {
+ protected:
+  void SetUp() override {
+    Edit([](core::Config& config) {
+      config.OutboundConfigs = {
+          R"([{"protocol":"freedom","tag":"direct"},{"protocol":"freedom","tag":"other"},
+        {"protocol":"loopback","settings":{"inboundTag":"_bl_b2"},"tag":"_bl_b2"}])"};
+      config.RouterConfig = {R"({"rules":[{"inboundTag":["api"],"outboundTag":"api"},
+        {"inboundTag":["_bl_b2"],"balancerTag":"b2"},{"port":"1","balancerTag":"b1"}],
+        "balancers":[{"tag":"b1","selector":["direct"]},{"tag":"b2","selector":["other"]}]})"};
+    });
+  }
+
+  void ReplaceInRouting(const std::string& old, const std::string& now) {
+    Edit([&](core::Config& config) {
+      std::string& text = config.RouterConfig.Text;
+      text.replace(text.find(old), old.size(), now);
+    });
+  }
+};
+
+TEST_F(RoutingTest, ForcesABalancer) {
+  EXPECT_TRUE(xray.OverrideBalancer("b1", "other").error().Is(core::XrayNotRunning));
+  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1"}).value()).Text,
+            R"([{"tag":"b1","running":false,"override":"","selected":null}])");
+  Start();
+  EXPECT_TRUE(xray.OverrideBalancer("b1", "b2"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget b1 _bl_b2"));
+  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1", "?"}).value()).Text,
+            R"([{"tag":"b1","running":true,"override":"_bl_b2","selected":["direct"]},)"
+            R"({"tag":"?","running":false,"override":"","selected":null}])");
+  EXPECT_EQ(xray.OverrideBalancer("b1", "?").error().Text,
+            "override target is not an outbound in the running config: \"?\"");
+  EXPECT_FALSE(xray.OverrideBalancer("?", "other"));
+}
+
+TEST_F(RoutingTest, KeepsOverridesWhileTheCoreRuns) {
+  Start();
+  ASSERT_TRUE(xray.OverrideBalancer("b1", "other"));
+  ASSERT_TRUE(xray.OverrideBalancer("b2", "direct"));
+  standin.Calls();
+  ReplaceInRouting(R"("port":"1")", R"("port":"2")");
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(),
+              ElementsAre("AddRule", "OverrideBalancerTarget b1 other", "OverrideBalancerTarget b2 direct"));
+
+  ReplaceInRouting(R"(,{"tag":"b2","selector":["other"]})", "");
+  ReplaceInRouting(R"({"inboundTag":["_bl_b2"],"balancerTag":"b2"},)", "");
+  Edit([](core::Config& config) { config.OutboundConfigs = {R"([{"protocol":"freedom","tag":"direct"}])"}; });
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveOutbound other", "RemoveOutbound _bl_b2", "AddRule",
+                                           "OverrideBalancerTarget b1 "));
+
+  ASSERT_TRUE(xray.OverrideBalancer("b1", "direct"));
+  ASSERT_TRUE(xray.RestartXray(Force::Yes));
+  ReplaceInRouting(R"("port":"2")", R"("port":"3")");
+  standin.Calls();
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule"));
+}
+
+TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
+  xray.WithOutboundBridge(7, "other", [](const std::string& proxy) { EXPECT_EQ(proxy, ""); });
+  Start();
+  const auto outboundOf = [&](const std::string& line) {
+    const std::string tag = line.substr(line.find(' ') + 1);
+    const auto result = xray.TestRoute({.InboundTag = tag, .Domain = "example.com"});
+    return result ? result->OutboundTag : result.error().Text;
+  };
+  std::string first;
+  xray.WithOutboundBridge(7, "other", [&](const std::string& proxy) {
+    EXPECT_THAT(proxy, StartsWith("socks5://127.0.0.1:"));
+    first = standin.Calls().front();
+    EXPECT_THAT(first, StartsWith("AddInbound node-test-7-"));
+    xray.WithOutboundBridge(8, "b2", [&](const std::string&) {
+      EXPECT_EQ(outboundOf(first), "other");
+      EXPECT_EQ(outboundOf(standin.Calls().front()), "other");
+    });
+    EXPECT_EQ(outboundOf(first), "other");
+
+    // The core's own metrics page, reached through it.
+    const std::string listen(FindText(*ParseJson(Stored().Metrics.Text), "listen"));
+    const net::HttpClient client;
+    const auto page =
+        client.Send({}, {.Url = "http://" + listen + "/debug/vars", .Proxy = proxy, .AllowPrivate = true});
+    ASSERT_TRUE(page) << page.error().Text;
+    EXPECT_EQ(page->Status, 200);
+  });
+  EXPECT_EQ(outboundOf(first), "");
+  EXPECT_THAT(standin.Calls(), Contains("RemoveInbound " + first.substr(first.find(' ') + 1)));
+}
+
+}  // namespace
