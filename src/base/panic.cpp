@@ -2,7 +2,10 @@
 
 #include <array>
 
-#define BOOST_STACKTRACE_LINK
+// One copy of the debug information for the process; else every thread that panics would load its own and
+// keep it.
+#define BOOST_STACKTRACE_USE_BACKTRACE
+#define BOOST_STACKTRACE_BACKTRACE_FORCE_STATIC
 #include <boost/stacktrace.hpp>
 #include <dlfcn.h>
 
@@ -20,6 +23,8 @@ struct Watched {
 
 // From the throw down to CatchPanic, without the standard library's own calls.
 std::string stack() {
+  static std::mutex oneAtATime;  // the debug information is shared
+  const std::lock_guard lock(oneAtATime);
   std::string text;
   for (const auto& frame : boost::stacktrace::stacktrace::from_dump(thrownAt.data(), sizeof thrownAt)) {
     const std::string line = boost::stacktrace::to_string(frame);

@@ -29,21 +29,19 @@ TEST(SchedulerTest, RunsEachJobByItselfAndGoesOnAfterAnException) {
 }
 
 TEST(SchedulerTest, FollowsTheClockOnTheWall) {
-  // Each look at the clock takes ten minutes, so a day is soon over.
-  std::atomic<UnixMs> now = 0;
-  Scheduler scheduler(*TimeZone::Load("Asia/Tokyo"), [&] { return now += 600'000; });
-  std::atomic<UnixMs> ran = 0;
+  const UnixMs midnight = 15 * 3'600'000;  // in Tokyo
+  const UnixMs start = SystemClock();
+  const Clock clock = [&] { return midnight - 20 + SystemClock() - start; };
+  Scheduler scheduler(*TimeZone::Load("Asia/Tokyo"), clock);
+  const int id = scheduler.Add(*ParseSchedule("@daily"), "removed", [](const Context&) { FAIL(); });
+  scheduler.Remove(id);
+  scheduler.Remove(id);
   std::latch once(1);
-  const int id = scheduler.Add(*ParseSchedule("@yearly"), "never", [](const Context&) { FAIL(); });
-  scheduler.Remove(id);
-  scheduler.Remove(id);
   scheduler.Add(*ParseSchedule("@daily"), "report", [&](const Context&) {
-    if (ran.exchange(now)) return;
+    EXPECT_GE(clock(), midnight);
     once.count_down();
   });
-  now = 15 * 3'600'000 - 1'200'000;
   once.wait();
-  EXPECT_GE(ran, 15 * 3'600'000);  // midnight in Tokyo
 }
 
 }  // namespace
