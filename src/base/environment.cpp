@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include <errno.h>
 #include <unistd.h>
 
 #include "base/logger.h"
@@ -14,6 +15,12 @@ std::string baseFolder() {
   std::error_code error;
   const auto executable = std::filesystem::read_symlink("/proc/self/exe", error);
   return error ? "." : executable.parent_path().string();
+}
+
+// Test programs leave no logs beside the sources.
+std::string standardLogFolder() {
+  if (!std::string_view(program_invocation_short_name).ends_with("_tests")) return "log";
+  return std::filesystem::temp_directory_path() / "korvo-test-log";
 }
 
 bool isName(std::string_view name) {
@@ -110,7 +117,7 @@ std::string Environment::GetBinFolderPath() const {
 
 std::string Environment::GetLogFolder() const {
   const std::string folder = Get("TOLVI_LOG_FOLDER");
-  return folder.empty() ? "log" : folder;
+  return folder.empty() ? standardLogFolder() : folder;
 }
 
 std::string GetPanelVersion() {

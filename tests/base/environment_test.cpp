@@ -39,7 +39,7 @@ TEST(EnvironmentTest, FileAddsWhatIsNotSet) {
 TEST(EnvironmentTest, NamesFoldersAndDatabase) {
   Environment environment(Variables{{"TOLVI_BIN_FOLDER", ""}});
   EXPECT_EQ(environment.GetBinFolderPath(), "bin");
-  EXPECT_EQ(environment.GetLogFolder(), "log");
+  EXPECT_EQ(environment.GetLogFolder(), std::filesystem::temp_directory_path() / "korvo-test-log");
   EXPECT_EQ(environment.GetDBFolderPath(),
             std::filesystem::canonical("/proc/self/exe").parent_path().string());
   environment.Set("TOLVI_DB_FOLDER", "/data/");

@@ -1,0 +1,28 @@
+#include "base/worker_pool.h"
+
+#include <barrier>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(WorkerPoolTest, FinishesAllWorkBeforeItEnds) {
+  std::atomic<int> done = 0;
+  {
+    WorkerPool pool(4);
+    for (int i = 0; i < 1000; ++i) {
+      pool.Post([&] {
+        if (++done <= 1000) pool.Post([&] { ++done; });
+      });
+    }
+  }
+  EXPECT_EQ(done, 2000);
+}
+
+TEST(WorkerPoolTest, UsesEveryThread) {
+  std::barrier meeting(4);
+  WorkerPool pool(4);
+  for (int i = 0; i < 100; ++i) pool.Post([&] { meeting.arrive_and_wait(); });  // ends only when four run
+}
+
+}  // namespace
