@@ -4,11 +4,11 @@
 
 namespace {
 
-struct Part {
+struct Inner {
   std::string Name;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&Part::Name>("name")};
+    static constexpr Field fields[] = {Key<&Inner::Name>("name")};
     return fields;
   }
 };
@@ -24,9 +24,9 @@ struct Everything {
   std::vector<std::int64_t> Numbers;
   std::optional<std::vector<std::int64_t>> MaybeNumbers;
   std::map<std::int64_t, double> Map;
-  Part One;
-  std::optional<Part> Maybe;
-  std::vector<Part> Many;
+  Inner One;
+  std::optional<Inner> Maybe;
+  std::vector<Inner> Many;
   std::string Secret = "secret";
 
   static std::span<const Field> Fields() {

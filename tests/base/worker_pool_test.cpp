@@ -12,7 +12,8 @@ TEST(WorkerPoolTest, FinishesAllWorkBeforeItEnds) {
     WorkerPool pool(4);
     for (int i = 0; i < 1000; ++i) {
       pool.Post([&] {
-        if (++done <= 1000) pool.Post([&] { ++done; });
+        ++done;
+        pool.Post([&] { ++done; });
       });
     }
   }
