@@ -30,7 +30,6 @@ TEST(RunCommandTest, GivesWhatTheProgramWroteAndHowItEnded) {
        "",
        "exit status 0"},
       {shell("kill -TERM $$"), "", "", "signal: terminated"},
-      {shell("sleep 1000 & echo left"), "left\n", "", "exit status 0"},
   };
   for (const auto& [command, output, errors, end] : cases) {
     const auto finished = RunCommand({}, command);
@@ -39,6 +38,12 @@ TEST(RunCommandTest, GivesWhatTheProgramWroteAndHowItEnded) {
     EXPECT_EQ(finished->Errors, errors);
     EXPECT_EQ(finished->Describe(), end);
   }
+}
+
+TEST(RunCommandTest, DoesNotWaitForWhatTheProgramLeftBehind) {
+  const auto finished = RunCommand({}, shell("sleep 1000 & echo $!"));
+  ASSERT_TRUE(finished) << finished.error().Text;
+  EXPECT_EQ(::kill(std::stoi(finished->Output), SIGKILL), 0);
 }
 
 TEST(RunCommandTest, SaysWhyAProgramDoesNotStart) {
