@@ -2,11 +2,15 @@ import { api } from '../../../lib/api'
 import { schedule } from './checks'
 import { section, under } from './setting'
 
+interface Inbound {
+  tag: string
+  remark: string
+}
 const inbounds = async () =>
-  (await api.get<{ tag: string; remark: string }[] | null>('inbounds/options'))?.map(({ tag, remark }) => ({
+  ((await api.get<Inbound[] | null>('inbounds/options').catch(() => null)) ?? []).map(({ tag, remark }) => ({
     value: tag,
     label: remark ? `${remark} (${tag})` : tag,
-  })) ?? []
+  }))
 
 export const directory = [
   section('settings.ldap', [

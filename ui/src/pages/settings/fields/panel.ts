@@ -1,18 +1,18 @@
 import { api } from '../../../lib/api'
 import { address, pair, path, ports, prefixes, url, zone } from './checks'
-import { atRestart, section, texts, under } from './setting'
+import { atRestart, section, texts, under, words } from './setting'
 
 interface Template {
   xraySetting: { outbounds?: { tag?: string }[]; routing?: { balancers?: { tag?: string }[] } }
   subscriptionOutboundTags?: string[]
 }
 
-async function outbounds() {
+async function outboundTags() {
   const { xraySetting, subscriptionOutboundTags } = JSON.parse(await api.postForm<string>('xray/')) as Template
   const own = [...(xraySetting.outbounds ?? []), ...(xraySetting.routing?.balancers ?? [])].map((one) => one.tag)
-  const tags = new Set([...own, ...(subscriptionOutboundTags ?? [])].filter((tag) => tag !== undefined))
-  return ['', ...tags].map((value) => ({ value, label: value || '–' }))
+  return [...own, ...(subscriptionOutboundTags ?? [])].filter((tag) => tag !== undefined)
 }
+const outbounds = async () => words(['', ...new Set(await outboundTags().catch(() => []))])
 
 export const panel = [
   section(
