@@ -40,6 +40,10 @@ class Runtime {
   virtual Result<void> ResetAllTraffics(const Context& context) = 0;
 
   virtual Result<void> RestartXray(const Context& context) = 0;
+
+  // Every client that differs between the two was told by the calls above, so a node need not be sent the
+  // whole inbound.
+  virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}
 };
 
 // What to do about one change of one inbound: apply it now, or let its node fetch it later.
@@ -55,6 +59,10 @@ class Router {
   // Absent means this panel. A disabled node fails with "node NAME is disabled".
   virtual Result<std::shared_ptr<Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) = 0;
   virtual Result<PushPlan> NodePushPlan(const Inbound& inbound) = 0;
+
+  // Lets this panel's own protocol server take over the stored inbound at once. Failures are logged: the
+  // server looks again by itself.
+  virtual void ApplyLocalServer(std::int64_t inboundId) = 0;
 };
 
 }  // namespace runtime

@@ -4,6 +4,7 @@
 // and in the same write. Client rows are created and changed here but never deleted.
 #pragma once
 
+#include "model/client_record.h"
 #include "store/client_tombstones.h"
 #include "store/writer.h"
 

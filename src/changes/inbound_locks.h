@@ -1,0 +1,29 @@
+// Who changes an inbound or its clients holds its lock, from before it reads the inbound until the servers
+// know of the change. So two changes never mix, and the servers hear of them in the order of their commits.
+//
+// Take one lock at a time, and none inside a write. Any thread may use it.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <unordered_map>
+
+namespace changes {
+
+class InboundLocks {
+ public:
+  [[nodiscard]] std::unique_lock<std::mutex> LockInbound(std::int64_t inboundId) {
+    return std::unique_lock(find(inboundId));
+  }
+
+ private:
+  std::mutex& find(std::int64_t inboundId) {
+    const std::lock_guard lock(mutex_);
+    return locks_[inboundId];
+  }
+
+  std::mutex mutex_;
+  std::unordered_map<std::int64_t, std::mutex> locks_;  // for good: somebody may wait for one
+};
+
+}  // namespace changes
