@@ -35,13 +35,6 @@ json::object readObject(const RawJson& text) {
   return text.Text.empty() ? json::object() : ParseJsonObject(text.Text).value_or(json::object());
 }
 
-bool equalInbounds(const InboundConfig& a, const InboundConfig& b) {
-  return a.Port == b.Port && a.Protocol == b.Protocol && a.Tag == b.Tag &&
-         EqualNormalized(a.Listen.Text, b.Listen.Text) && EqualNormalized(a.Settings.Text, b.Settings.Text) &&
-         EqualNormalized(a.StreamSettings.Text, b.StreamSettings.Text) &&
-         EqualNormalized(a.Sniffing.Text, b.Sniffing.Text);
-}
-
 bool usesReality(const InboundConfig& inbound) {
   return FindText(readObject(inbound.StreamSettings), "security") == "reality";
 }
@@ -70,9 +63,24 @@ bool hasReverseClient(const InboundConfig& inbound) {
   });
 }
 
+// An object without some of its members, in canonical form.
+std::optional<std::string> canonicalWithout(const std::vector<RawMember>& members,
+                                            std::initializer_list<std::string_view> keys) {
+  std::string rest = "{";
+  for (const RawMember& member : members) {
+    if (std::ranges::find(keys, member.Key) != keys.end()) continue;
+    if (rest.size() > 1) rest += ',';
+    AppendJsonString(rest, member.Key);
+    rest.append(":").append(member.Value);
+  }
+  return CanonicalJson(rest + "}");
+}
+
 // The settings of an inbound, its clients apart.
 struct SplitSettings {
-  std::unordered_map<std::string, std::string_view> Clients;  // by email
+  std::vector<std::string> Emails;
+  std::vector<std::string_view> Clients;  // their JSON, in the same order
+  std::unordered_map<std::string_view, std::string_view> ByEmail;
   std::string Rest;  // in canonical form
 };
 
@@ -86,38 +94,61 @@ std::string emailOf(std::string_view client) {
   return "";
 }
 
+// Absent unless every client has an email of its own.
 std::optional<SplitSettings> split(const RawJson& settings) {
   const auto members = SplitJsonObject(settings.Text);
   if (!members) return std::nullopt;
-  SplitSettings parts;
-  std::optional<std::string_view> clients;
-  std::string rest = "{";
-  for (const RawMember& member : *members) {
-    if (member.Key == "clients") {
-      clients = member.Value;
-      continue;
-    }
-    if (rest.size() > 1) rest += ',';
-    AppendJsonString(rest, member.Key);
-    rest.append(":").append(member.Value);
-  }
-  if (!clients || !clients->starts_with('[')) return std::nullopt;
-  for (const std::string_view client : SplitJsonArray(*clients).value_or(std::vector<std::string_view>())) {
-    std::string email = emailOf(client);
-    if (email.empty() || !parts.Clients.emplace(std::move(email), client).second) return std::nullopt;
-  }
-  const auto canonical = CanonicalJson(rest + "}");
-  if (!canonical) return std::nullopt;
-  parts.Rest = *canonical;
+  const auto clients = std::ranges::find(*members, "clients", &RawMember::Key);
+  const auto list = clients == members->end() ? Fail("no clients") : SplitJsonArray(clients->Value);
+  if (!list) return std::nullopt;
+  SplitSettings parts{.Emails = {}, .Clients = *list, .ByEmail = {}, .Rest = {}};
+  for (const std::string_view client : *list) parts.Emails.push_back(emailOf(client));
+  parts.ByEmail.reserve(list->size());
+  for (std::size_t i = 0; i < list->size(); ++i)
+    if (parts.Emails[i].empty() || !parts.ByEmail.emplace(parts.Emails[i], (*list)[i]).second)
+      return std::nullopt;
+  const auto rest = canonicalWithout(*members, {"clients"});
+  if (!rest) return std::nullopt;
+  parts.Rest = *rest;
   return parts;
 }
 
-void noteDroppedClients(HotDiff& diff, const InboundConfig& old, const InboundConfig& next) {
-  const auto before = split(old.Settings);
-  const auto after = split(next.Settings);
-  if (!before || !after) return;
-  for (const auto& [email, client] : before->Clients)
-    if (!after->Clients.contains(email)) diff.DroppedClients.push_back({next.Tag, next.Protocol, email, {}});
+// A running inbound and the one that takes its place.
+struct InboundPair {
+  InboundPair(const InboundConfig& old, const InboundConfig& next) : Old(old), Next(next) {
+    if (old.Settings == next.Settings) return;
+    Before = split(old.Settings);
+    After = split(next.Settings);
+  }
+
+  InboundPair(const InboundPair&) = delete;
+
+  bool IsSplit() const { return Before && After; }
+
+  bool HaveEqualSettings() const {
+    if (!IsSplit()) return EqualNormalized(Old.Settings.Text, Next.Settings.Text);
+    return Before->Rest == After->Rest &&
+           std::ranges::equal(Before->Clients, After->Clients, EqualNormalized);
+  }
+
+  bool DifferInSettingsOnly() const {
+    return Old.Port == Next.Port && Old.Protocol == Next.Protocol && Old.Tag == Next.Tag &&
+           EqualNormalized(Old.Listen.Text, Next.Listen.Text) &&
+           EqualNormalized(Old.StreamSettings.Text, Next.StreamSettings.Text) &&
+           EqualNormalized(Old.Sniffing.Text, Next.Sniffing.Text);
+  }
+
+  const InboundConfig& Old;
+  const InboundConfig& Next;
+  std::optional<SplitSettings> Before;  // these two only when the settings differ
+  std::optional<SplitSettings> After;
+};
+
+void noteDroppedClients(HotDiff& diff, const InboundPair& pair) {
+  if (!pair.IsSplit()) return;
+  for (const std::string& email : pair.Before->Emails)
+    if (!pair.After->ByEmail.contains(email))
+      diff.DroppedClients.push_back({pair.Next.Tag, pair.Next.Protocol, email, {}});
 }
 
 // A user of Shadowsocks takes on the method of its inbound.
@@ -127,32 +158,28 @@ json::object userWithCipher(std::string_view client, const std::string& cipher) 
   return user;
 }
 
-bool diffInboundUsers(HotDiff& diff, const InboundConfig& old, const InboundConfig& next) {
+bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
+  const InboundConfig& next = pair.Next;
   const ProtocolInfo* protocol = FindProtocol(next.Protocol);
-  if (old.Port != next.Port || old.Protocol != next.Protocol || old.Tag != next.Tag) return false;
-  if (!protocol || !protocol->UsersChangeLive) return false;
-  if (!EqualNormalized(old.Listen.Text, next.Listen.Text) ||
-      !EqualNormalized(old.StreamSettings.Text, next.StreamSettings.Text) ||
-      !EqualNormalized(old.Sniffing.Text, next.Sniffing.Text))
-    return false;
-  const auto before = split(old.Settings);
-  const auto after = split(next.Settings);
-  if (!before || !after || before->Rest != after->Rest) return false;
+  if (!protocol || !protocol->UsersChangeLive || !pair.DifferInSettingsOnly()) return false;
+  if (!pair.IsSplit() || pair.Before->Rest != pair.After->Rest) return false;
 
-  const std::string cipher(next.Protocol == "shadowsocks"
-                               ? FindText(ParseJsonObject(after->Rest).value_or(json::object()), "method")
-                               : "");
+  const json::object rest = ParseJsonObject(pair.After->Rest).value_or(json::object());
+  const std::string cipher(next.Protocol == "shadowsocks" ? FindText(rest, "method") : "");
   const auto add = [&](const std::string& email, std::string_view client) {
     diff.AddedUsers.push_back({next.Tag, next.Protocol, email, userWithCipher(client, cipher)});
   };
-  for (const auto& [email, client] : before->Clients) {
-    const auto changed = after->Clients.find(email);
-    if (changed != after->Clients.end() && EqualNormalized(client, changed->second)) continue;
+  for (std::size_t i = 0; i < pair.Before->Emails.size(); ++i) {
+    const std::string& email = pair.Before->Emails[i];
+    const auto changed = pair.After->ByEmail.find(email);
+    const bool stays = changed != pair.After->ByEmail.end();
+    if (stays && EqualNormalized(pair.Before->Clients[i], changed->second)) continue;
     diff.RemovedUsers.push_back({next.Tag, next.Protocol, email, {}});
-    if (changed != after->Clients.end()) add(email, changed->second);
+    if (stays) add(email, changed->second);
   }
-  for (const auto& [email, client] : after->Clients)
-    if (!before->Clients.contains(email)) add(email, client);
+  for (std::size_t i = 0; i < pair.After->Emails.size(); ++i)
+    if (!pair.Before->ByEmail.contains(pair.After->Emails[i]))
+      add(pair.After->Emails[i], pair.After->Clients[i]);
   return true;
 }
 
@@ -200,9 +227,11 @@ class InboundDiff {
     if (!before || !after) return false;
     for (const InboundConfig& old : running.InboundConfigs) {
       const auto found = after->find(old.Tag);
-      const InboundConfig* now = found == after->end() ? nullptr : found->second;
-      if (now && equalInbounds(old, *now)) continue;
-      if (isApi(old.Tag) || !change(old, now)) return false;
+      const std::optional<InboundPair> pair =
+          found == after->end() ? std::nullopt
+                                : std::optional<InboundPair>(std::in_place, old, *found->second);
+      if (pair && pair->DifferInSettingsOnly() && pair->HaveEqualSettings()) continue;
+      if (isApi(old.Tag) || !(pair ? change(*pair) : remove(old))) return false;
     }
     for (const InboundConfig& inbound : next.InboundConfigs)
       if (!before->contains(inbound.Tag) && (isApi(inbound.Tag) || !add(inbound))) return false;
@@ -212,30 +241,33 @@ class InboundDiff {
  private:
   bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
 
-  bool change(const InboundConfig& old, const InboundConfig* next) {
-    if (old.TuicRelay && (!next || next->TuicRelay)) {
-      diff_.TuicRelayChanges.push_back({old, next ? std::optional(*next) : std::nullopt});
+  bool remove(const InboundConfig& old) {
+    if (old.TuicRelay) diff_.TuicRelayChanges.push_back({old, std::nullopt});
+    else diff_.RemovedInboundTags.push_back(old.Tag);
+    return true;
+  }
+
+  bool change(const InboundPair& pair) {
+    const auto& [old, next] = std::tie(pair.Old, pair.Next);
+    if (old.TuicRelay && next.TuicRelay) {
+      diff_.TuicRelayChanges.push_back({old, next});
       return true;
     }
-    if (!next) {
-      diff_.RemovedInboundTags.push_back(old.Tag);
-      return true;
-    }
-    if (hasReverseClient(old) || hasReverseClient(*next)) {
+    if (hasReverseClient(old) || hasReverseClient(next)) {
       logger::Debug(
           "hot diff: inbound [{}] carries a reverse-tagged client, forcing a full restart instead of a hot "
           "swap",
           old.Tag);
       return false;
     }
-    if (!old.TuicRelay) noteDroppedClients(diff_, old, *next);
-    if (diffInboundUsers(diff_, old, *next)) return true;
-    if (const std::string reason = obstacle(&old, *next); !reason.empty()) {
+    if (!old.TuicRelay) noteDroppedClients(diff_, pair);
+    if (diffInboundUsers(diff_, pair)) return true;
+    if (const std::string reason = obstacle(&old, next); !reason.empty()) {
       logger::Debug("hot diff: inbound [{}] {}", old.Tag, reason);
       return false;
     }
     diff_.RemovedInboundTags.push_back(old.Tag);
-    diff_.AddedInbounds.push_back(ToJson(*next));
+    diff_.AddedInbounds.push_back(ToJson(next));
     return true;
   }
 
@@ -306,15 +338,7 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
 // The routing without what the core can load anew.
 std::optional<std::string> fixedRouting(const RawJson& routing) {
   const auto members = SplitJsonObject(routing.Text);
-  if (!members) return std::nullopt;
-  std::string rest = "{";
-  for (const RawMember& member : *members) {
-    if (member.Key == "rules" || member.Key == "balancers") continue;
-    if (rest.size() > 1) rest += ',';
-    AppendJsonString(rest, member.Key);
-    rest.append(":").append(member.Value);
-  }
-  return CanonicalJson(rest + "}");
+  return members ? canonicalWithout(*members, {"rules", "balancers"}) : std::nullopt;
 }
 
 bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
@@ -362,7 +386,9 @@ std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next)
 
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next) {
   HotDiff diff;
-  if (equalInbounds(old, next) || diffInboundUsers(diff, old, next)) return diff;
+  const InboundPair pair(old, next);
+  const bool equal = pair.DifferInSettingsOnly() && pair.HaveEqualSettings();
+  if (equal || diffInboundUsers(diff, pair)) return diff;
   return std::nullopt;
 }
 
