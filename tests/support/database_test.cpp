@@ -46,19 +46,39 @@ void DatabaseTest::TearDown() {
     EXPECT_TRUE(db::Database(db::Postgres(postgresDsn())).Execute("DROP SCHEMA " + schema + " CASCADE"));
 }
 
-db::Source DatabaseTest::Fresh() {
+std::string DatabaseTest::freshName() {
   static int count = 0;
   const std::string name = fmt::format("test_{}_{}", getpid(), ++count);
-  db::Source source = db::Sqlite(folder_ + "/" + name);
-  if (GetParam() == Engine::Postgres) {
-    EXPECT_TRUE(db::Database(db::Postgres(postgresDsn())).Execute("CREATE SCHEMA " + name));
-    schemas_.push_back(name);
-    source = db::Postgres(postgresDsn() + " options=-csearch_path=" + name);
-  }
+  if (GetParam() == Engine::Sqlite) return name;
+  EXPECT_TRUE(db::Database(db::Postgres(postgresDsn())).Execute("CREATE SCHEMA " + name));
+  schemas_.push_back(name);
+  return name;
+}
+
+std::string DatabaseTest::dsnOf(const std::string& name) const {
+  return postgresDsn() + " options=-csearch_path=" + name;
+}
+
+db::Source DatabaseTest::Fresh() {
+  const std::string name = freshName();
+  db::Source source =
+      GetParam() == Engine::Sqlite ? db::Sqlite(folder_ + "/" + name) : db::Postgres(dsnOf(name));
   source.Open = [this, open = source.Open]() -> Result<std::unique_ptr<db::Handle>> {
     return std::make_unique<FaultyHandle>(TRY(open()), countdown_);
   };
   return source;
+}
+
+std::map<std::string, std::string> DatabaseTest::FreshVariables() {
+  const std::string name = freshName();
+  const std::string folder = folder_ + "/" + name;
+  std::map<std::string, std::string> variables = {{"TOLVI_DB_FOLDER", folder},
+                                                  {"TOLVI_LOG_FOLDER", folder + "/log"},
+                                                  {"TOLVI_BIN_FOLDER", folder + "/bin"}};
+  if (GetParam() == Engine::Sqlite) return variables;
+  variables["TOLVI_DB_TYPE"] = "postgres";
+  variables["TOLVI_DB_DSN"] = dsnOf(name);
+  return variables;
 }
 
 std::vector<std::string> Dump(db::Database& database) {

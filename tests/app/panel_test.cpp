@@ -1,0 +1,87 @@
+#include "app/panel_test.h"
+
+#include <gmock/gmock.h>
+
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/small_server.h"
+
+namespace test {
+
+RunningPanel::RunningPanel(std::map<std::string, std::string> variables)
+    : Environment(std::move(variables)),
+      Panel(app::Panel::Open(Environment, {}).value()),
+      Port(static_cast<std::uint16_t>(FreePort())) {
+  EXPECT_TRUE(Panel->Stored->Settings.SetInt("webPort", Port));
+  Authorization = "Authorization: Bearer " + Panel->ApiTokens.Create("test", "admin", 0)->Token + "\r\n";
+  EXPECT_TRUE(Panel->Start());
+}
+
+json::object RunningPanel::Get(const std::string& path) const {
+  return Json(Ask(Port, "GET /panel/api" + path, Authorization).Body).as_object();
+}
+
+json::object RunningPanel::Post(const std::string& path, const json::object& body) const {
+  const std::string headers = Authorization + "Content-Type: application/json\r\n";
+  return Json(Ask(Port, "POST /panel/api" + path, headers, CompactJson(body)).Body).as_object();
+}
+
+}  // namespace test
+
+namespace {
+
+class PanelTest : public test::PanelTest {};
+
+std::size_t countOfTokens(const test::RunningPanel& panel) {
+  return panel.Get("/setting/apiTokens").at("obj").as_array().size();
+}
+
+TEST_P(PanelTest, SeveralLiveInOneProcess) {
+  test::RunningPanel& one = StartPanel();
+  test::RunningPanel& other = StartPanel();
+  EXPECT_EQ(one.Post("/setting/apiTokens/create", {{"name", "new"}}).at("success"), true);
+  EXPECT_EQ(countOfTokens(one), 2);
+  EXPECT_EQ(countOfTokens(other), 1);
+  EXPECT_NE(one.Panel->NewUser->Password, other.Panel->NewUser->Password);
+}
+
+TEST_P(PanelTest, ARestartAnswersWhatRunsAndReadsTheSettingsAfresh) {
+  test::RunningPanel& panel = StartPanel();
+  const std::string body = R"({"name": "during the restart"})";
+  test::Line running(panel.Port);
+  running.Send(
+      fmt::format("POST /panel/api/setting/apiTokens/create HTTP/1.1\r\nHost: a\r\n{}"
+                  "Content-Type: application/json\r\nExpect: 100-continue\r\nContent-Length: {}\r\n\r\n",
+                  panel.Authorization, body.size()));
+  ASSERT_THAT(running.ReadUntil("\r\n\r\n"), testing::HasSubstr("100"));
+
+  ASSERT_TRUE(panel.Panel->Stored->Settings.SetString("webBasePath", "/new/"));
+  std::thread restart([&] { EXPECT_TRUE(panel.Panel->Restart()); });
+  std::thread others([&] {
+    int status = 404;  // 0 would be a refused connection
+    while (status == 404) status = test::Ask(panel.Port, "GET /new/").Status;
+    EXPECT_EQ(status, 200);
+  });
+  running.Send(body);
+  EXPECT_THAT(running.ReadAnswer().Body, testing::HasSubstr("during the restart"));
+  restart.join();
+  others.join();
+  EXPECT_EQ(test::Ask(panel.Port, "GET /").Status, 404);
+}
+
+TEST_P(PanelTest, ARestartThatCannotListenMayBeTriedAgain) {
+  test::RunningPanel& panel = StartPanel();
+  {
+    const test::SmallServer other([](test::Peer&) {});
+    ASSERT_TRUE(panel.Panel->Stored->Settings.SetInt("webPort", other.Port()));
+    EXPECT_FALSE(panel.Panel->Restart());
+    EXPECT_FALSE(panel.Panel->IsServing());
+    panel.Port = other.Port();
+  }
+  EXPECT_TRUE(panel.Panel->Start());
+  EXPECT_EQ(countOfTokens(panel), 1);
+}
+
+TEST_ON_BOTH_ENGINES(PanelTest);
+
+}  // namespace

@@ -1,0 +1,222 @@
+// The real program, started as an operator does it.
+
+#include <set>
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/child_process.h"
+#include "base/encoding.h"
+#include "base/files.h"
+#include "base/random.h"
+#include "net/certificates.h"
+#include "net/dial.h"
+#include "support/database_test.h"
+#include "support/http_client.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/small_server.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+class ProgramTest : public test::DatabaseTest {
+ protected:
+  void SetUp() override {
+    DatabaseTest::SetUp();
+    if (IsSkipped()) return;
+    variables = FreshVariables();
+    port = static_cast<std::uint16_t>(test::FreePort());
+    variables["TOLVI_PORT"] = std::to_string(port);
+  }
+
+  Finished Call(std::vector<std::string> words) {
+    return RunCommand({}, {.Program = PANEL_PROGRAM, .Arguments = std::move(words), .Environment = variables})
+        .value();
+  }
+
+  // Runs until it is killed or told to end. Its console is added to `console`.
+  std::unique_ptr<ChildProcess> Start() {
+    auto panel =
+        ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables},
+                            {.Line = [this](std::string_view line) { console += std::string(line) + "\n"; },
+                             .Ended = [this](const Finished& finished) { status = finished.Status; }})
+            .value();
+    const Context patience = Context().WithTimeout(20s);
+    while (panel->Running() && !net::Dial(patience, "127.0.0.1", port, net::Reach::Private))
+      if (!patience.Sleep(2ms)) ADD_FAILURE() << "no answer: " << console;
+    return panel;
+  }
+
+  std::map<std::string, std::string> variables;
+  std::uint16_t port = 0;
+  std::string console;
+  int status = -1;
+};
+
+TEST_P(ProgramTest, AnswersCommands) {
+  const net::KeyPair pair = net::SelfSigned({"a.org"}).value();
+  const std::string folder = variables["TOLVI_DB_FOLDER"];
+  ASSERT_TRUE(MakeFolder(folder));
+  ASSERT_TRUE(WriteFile(folder + "/certificate", pair.CertificatePem));
+  ASSERT_TRUE(WriteFile(folder + "/key", pair.KeyPem));
+
+  const struct {
+    std::vector<std::string> Words;
+    int Status;
+    std::string Told;
+  } cases[] = {
+      {{"-v"}, 0, "3."},
+      {{"-h"}, 0, "usage: tolvi"},
+      {{"nonsense"}, 2, "unknown command \"nonsense\""},
+      {{"run", "-fast"}, 2, "unknown flag -fast"},
+      {{"setting"}, 2, "a flag is needed"},
+      {{"setting", "-webPort"}, 2, "flag -webPort needs a value: PORT"},
+      {{"setting", "-show=perhaps"}, 2, "flag -show is either true or false"},
+      {{"setting", "-show", "--show"}, 2, "flag -show is there twice"},
+      {{"setting", "-username", "ann"}, 2, "-username needs -password"},
+      {{"setting", "-show"}, 0, "username: (none)"},
+      {{"setting", "-password", std::string(73, 'x'), "-webPort", "4000"}, 1, "72"},
+      {{"setting", "-webPort", "70000", "-webDomain", "a.org"}, 1, "webPort"},
+      {{"setting", "-show"}, 0, "webDomain: \n"},
+      {{"setting", "--webPort=4000", "-tgBotEnable", "-tgBotToken", "secret"}, 0, "restart"},
+      {{"setting", "-show"}, 0, "webPort: 4000\n"},
+      {{"setting", "-show"}, 0, "tgBotEnable: true\ntgBotToken: (set)\n"},
+      {{"setting", "-username", "ann", "-password", "new"}, 0, ""},
+      {{"setting", "-show"}, 0, "username: ann\n"},
+      {{"setting", "-createToken", "one", "-tokenScope", "monitor"}, 0, "\n"},
+      {{"setting", "-listTokens"}, 0, "1\tone\tmonitor\tenabled\n"},
+      {{"setting", "-deleteToken", "7"}, 1, "no API token has the id 7"},
+      {{"setting", "-deleteToken", "1"}, 0, ""},
+      {{"setting", "-reset", "-resetTwoFactor"}, 0, "restart"},
+      {{"setting", "-show"}, 0, "webPort: 2053\n"},
+      {{"cert", "-webCertFile", folder + "/certificate"}, 2, "belong together"},
+      {{"cert", "-webCertFile", folder + "/key", "-webKeyFile", folder + "/key"}, 1, "certificate"},
+      {{"cert", "-webCertFile", folder + "/certificate", "-webKeyFile", folder + "/key"}, 0, "restart"},
+      {{"cert"}, 0, "webKeyFile: " + folder + "/key\n"},
+      {{"cert", "-reset"}, 0, "restart"},
+      {{"cert"}, 0, "webCertFile: \nwebKeyFile: \n"},
+      {{"encrypt-tokens"}, 1, "token migration failed: "},
+      {{"migrate-db"}, 2, "exactly one of"},
+      {{"migrate-db", "-restore", "x"}, 2, "-restore and -dst belong together"},
+      {{"pgclient", "x"}, 2, "major version"},
+  };
+  for (const auto& one : cases) {
+    const Finished finished = Call(one.Words);
+    EXPECT_EQ(finished.Status, one.Status) << fmt::format("{}", fmt::join(one.Words, " ")) << finished.Errors;
+    EXPECT_THAT(finished.Status ? finished.Errors : finished.Output, HasSubstr(one.Told));
+  }
+  variables["NODE_TOKEN_ENCRYPTION"] = "required";
+  EXPECT_THAT(Call({"setting", "-show"}).Errors, HasSubstr("Error initializing node-token encryption: "));
+  variables["TOLVI_NODE_TOKEN_KEY"] = Base64Encode(RandomBytes(32));
+  EXPECT_EQ(Call({"encrypt-tokens"}).Output,
+            "node-token migration complete: 0 re-encrypted, 0 already current/skipped\n");
+}
+
+TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
+  if (GetParam() == test::Engine::Postgres) GTEST_SKIP() << "SQLite files only";
+  const std::string folder = variables["TOLVI_DB_FOLDER"];
+  EXPECT_THAT(Call({"migrate-db", "-dump", folder + "-dump"}).Errors, HasSubstr("no database at "));
+  EXPECT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  const auto panel = Start();  // writes into it meanwhile
+  EXPECT_EQ(Call({"migrate-db", "-dump", folder + "-dump"}).Status, 0);
+  EXPECT_EQ(Call({"migrate-db", "-dump", folder + "-dump"}).Status, 1);
+  ASSERT_TRUE(MakeFolder(folder + "-new"));
+  EXPECT_EQ(Call({"migrate-db", "-restore", folder + "-dump", "-dst", folder + "-new/tolvi.db"}).Status, 0);
+  variables["TOLVI_DB_FOLDER"] = folder + "-new";
+  EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
+}
+
+TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
+  const auto panel = Start();
+  panel->Signal(SIGTERM);
+  EXPECT_TRUE(panel->WaitFor(20s));
+  const auto at = console.find("password  ");
+  ASSERT_NE(at, console.npos) << console;
+  const std::string password = console.substr(at + 10, 16);
+  EXPECT_THAT(console, HasSubstr(fmt::format(":{}/\n", port)));
+  const std::string log = ReadFile(variables["TOLVI_LOG_FOLDER"] + "/korvo.log").value();
+  EXPECT_THAT(log, HasSubstr("Starting korvo"));
+  EXPECT_THAT(log, Not(HasSubstr(password)));
+
+  console.clear();
+  const auto again = Start();
+  again->Signal(SIGTERM);
+  EXPECT_TRUE(again->WaitFor(20s));
+  EXPECT_THAT(console, Not(HasSubstr("password")));
+}
+
+TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
+  const std::string token = Call({"setting", "-createToken", "test"}).Output;
+  const std::string authorization = "Authorization: Bearer " + token.substr(0, token.find('\n')) + "\r\n";
+  const auto panel = Start();
+  const Context patience = Context().WithTimeout(20s);
+
+  EXPECT_EQ(Call({"setting", "-webBasePath", "/new"}).Status, 0);
+  EXPECT_EQ(test::Ask(port, "GET /new/").Status, 404);
+  panel->Signal(SIGHUP);
+  while (test::Ask(port, "GET /new/").Status != 200) ASSERT_TRUE(patience.Sleep(5ms));
+
+  EXPECT_EQ(Call({"setting", "-webBasePath", "/newer"}).Status, 0);
+  EXPECT_EQ(test::Ask(port, "POST /new/panel/api/setting/restartPanel", authorization).Status, 200);
+  while (test::Ask(port, "GET /newer/").Status != 200) ASSERT_TRUE(patience.Sleep(5ms));
+
+  panel->Signal(SIGINT);
+  EXPECT_TRUE(panel->WaitFor(20s));
+  EXPECT_EQ(status, 0);
+}
+
+TEST_P(ProgramTest, AStartWithoutItsPortFails) {
+  const test::SmallServer other([](test::Peer&) {});
+  variables["TOLVI_PORT"] = std::to_string(other.Port());
+  const Finished finished = Call({});
+  EXPECT_EQ(finished.Status, 1);
+  EXPECT_THAT(finished.Errors, HasSubstr("Error starting web server: "));
+  variables["TOLVI_LOG_LEVEL"] = "loud";
+  EXPECT_THAT(Call({"run"}).Errors, HasSubstr("Unknown log level: loud"));
+}
+
+TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers =
+      authorization.substr(0, authorization.find('\n')) + "\r\nContent-Type: application/json\r\n";
+  std::mutex mutex;
+  std::set<std::string> answered;
+  for (int round = 0; round < 8; ++round) {
+    const auto panel = Start();
+    std::atomic<int> done = 0;
+    std::vector<std::thread> callers;
+    for (int caller = 0; caller < 4; ++caller)
+      callers.emplace_back([&, caller] {
+        for (int i = 0;; ++i) {
+          const std::string name = fmt::format("{}-{}-{}", round, caller, i);
+          const test::Answer answer = test::Ask(port, "POST /panel/api/setting/apiTokens/create", headers,
+                                                fmt::format(R"({{"name":"{}"}})", name));
+          if (!answer.Body.contains(R"("success":true)")) return;
+          std::lock_guard lock(mutex);
+          answered.insert(name);
+          ++done;
+        }
+      });
+    const int enough = 5 + static_cast<int>(RandomBelow(20));
+    while (done < enough && panel->Running()) std::this_thread::yield();
+    panel->Signal(SIGKILL);
+    for (std::thread& caller : callers) caller.join();
+  }
+  EXPECT_GE(answered.size(), 40);
+
+  const auto panel = Start();
+  const json::object list =
+      test::Json(test::Ask(port, "GET /panel/api/setting/apiTokens", headers).Body).as_object();
+  for (const json::value& token : list.at("obj").as_array())
+    answered.erase(std::string(token.at("name").as_string()));
+  EXPECT_THAT(answered, testing::IsEmpty());
+}
+
+TEST_ON_BOTH_ENGINES(ProgramTest);
+
+}  // namespace
