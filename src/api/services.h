@@ -4,10 +4,16 @@
 #include <chrono>
 
 #include "api/notifiers.h"
+#include "base/json.h"
 
 namespace db {
 class Database;
 }
+namespace core {
+class GeodataStore;
+class Template;
+class XrayService;
+}  // namespace core
 namespace store {
 class ApiTokens;
 class Settings;
@@ -30,13 +36,17 @@ struct Services {
   store::SettingsPage& SettingsPage;
   store::Users& Users;
   store::ApiTokens& ApiTokens;
+  core::XrayService& Xray;
+  core::Template& Template;
+  core::GeodataStore& Geodata;
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;
 
   // Calls that go up. An absent one does nothing.
   api::Notifiers Notifiers = {};
-  std::function<Result<void>()> RestartXray = {};  // only when its configuration changed
+  std::function<json::array()> SubscriptionOutbounds = {};  // of all that are enabled
+  std::function<RawJson()> GeodataSources = {};  // where the known data files come from
   std::function<void(std::chrono::milliseconds delay)> RestartPanel = {};  // returns at once
 };
 

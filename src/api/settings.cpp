@@ -5,6 +5,7 @@
 #include "base/logger.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "core/service.h"
 #include "model/xray_template.h"
 #include "store/api_tokens.h"
 #include "store/settings_page.h"
@@ -78,8 +79,8 @@ bool discordChanged(const AllSetting& before, const AllSetting& form) {
 }
 
 void applyChanges(const Services& panel, const AllSetting& before, const AllSetting& form) {
-  if (form.PanelOutbound != before.PanelOutbound && panel.RestartXray)
-    if (const auto restarted = panel.RestartXray(); !restarted)
+  if (form.PanelOutbound != before.PanelOutbound)
+    if (const auto restarted = panel.Xray.RestartXray(core::Force::No); !restarted)
       logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
   if (panel.Notifiers.ReloadTelegram && telegramChanged(before, form)) panel.Notifiers.ReloadTelegram();
   if (panel.Notifiers.ReloadDiscord && discordChanged(before, form)) panel.Notifiers.ReloadDiscord();

@@ -2,6 +2,8 @@
 
 namespace api {
 
-std::vector<std::span<const Route>> AllTables() { return {GeneralRoutes(), SettingRoutes()}; }
+std::vector<std::span<const Route>> AllTables() {
+  return {GeneralRoutes(), SettingRoutes(), CoreSettingRoutes()};
+}
 
 }  // namespace api

@@ -9,5 +9,6 @@ std::vector<std::span<const Route>> AllTables();
 
 std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
+std::span<const Route> CoreSettingRoutes();
 
 }  // namespace api

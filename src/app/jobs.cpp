@@ -6,6 +6,7 @@
 
 #include "app/panel.h"
 #include "base/logger.h"
+#include "core/watchdog.h"
 
 namespace app {
 namespace {
@@ -42,9 +43,14 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
     panel.Http.CloseIdle(60s);
     malloc_trim(0);
   };
+  const auto watchdog = std::make_shared<core::CheckXrayRunningJob>(panel.Xray);
   return {
-      {.Name = "core watchdog", .Schedule = "@every 1s"},
-      {.Name = "pending core restart", .Schedule = "@every 30s"},
+      {.Name = "core watchdog",
+       .Schedule = "@every 1s",
+       .Run = [watchdog](const Context&) { watchdog->Run(); }},
+      {.Name = "pending core restart",
+       .Schedule = "@every 30s",
+       .Run = [&panel](const Context&) { panel.Xray.ApplyPendingRestart(); }},
       {.Name = "core traffic", .Schedule = "@every 5s", .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
@@ -78,7 +84,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
 }
 
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
-              Tasks& tasks) {
+                  Tasks& tasks) {
   for (const PeriodicJob& job : jobs) {
     if (!job.Run || job.Schedule.empty()) continue;
     const auto schedule = scheduleOf(job, settings);

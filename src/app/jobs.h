@@ -22,6 +22,6 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel);
 
 // The early runs are tasks, which end with their owner.
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
-              Tasks& tasks);
+                  Tasks& tasks);
 
 }  // namespace app

@@ -1,7 +1,9 @@
 #include "app/panel.h"
 
 #include "app/panel_server.h"
+#include "base/encoding.h"
 #include "base/logger.h"
+#include "base/random.h"
 #include "net/own_address.h"
 
 namespace app {
@@ -12,6 +14,9 @@ constexpr std::size_t workers = 16;
 // Nobody has told where these documents are.
 constexpr const char* sponsorSource = "";
 constexpr const char* releaseSource = "";
+
+// With which a protocol server of this process logs in at its ways into the core.
+std::string relayPassword() { return Base64Encode(RandomBytes(24), Base64::UrlUnpadded); }
 
 }  // namespace
 
@@ -30,7 +35,7 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       Stored(std::move(storage)),
       NewUser(std::move(newUser)),
       ProcessStart(Now()),
-      Egress(Stored->Settings, [](const std::string&) { return std::nullopt; }),
+      Egress(Stored->Settings, [this](const std::string& tag) { return portInCore(tag); }),
       Documents(
           Http, [this] { return Egress.PanelEgressProxyURL(); }, Now),
       Sponsors(sponsorSource, Documents, Now),
@@ -48,6 +53,19 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       Languages(std::move(languages)),
       FrontEnd(web::FrontEndFiles()),
       LoginLimiter(Now),
+      CoreLoader(core::Loader::Create(Stored->Environment)),
+      CoreConfig({.Database = Stored->Database, .Settings = Stored->Settings},
+                 {.CoreLoader = *CoreLoader,
+                  .LogFolder = Stored->Environment.GetLogFolder(),
+                  .Servers = {.TuicPassword = relayPassword(), .AmneziaWGPassword = relayPassword()}}),
+      Xray(Stored->Environment, *CoreLoader, TuicRelays,
+           {.GetXrayConfig = [this] { return CoreConfig.GetXrayConfig(); },
+            .RestartXrayOnClientDisable =
+                [this] { return Stored->Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
+            .Crashed = [](const Error&) {}}),
+      Template(Stored->Settings,
+               {.CoreLoader = *CoreLoader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
+      Geodata(core::GeodataFolder(Stored->Environment)),
       Workers(workers) {}
 
 Panel::~Panel() { Stop(); }
@@ -55,6 +73,9 @@ Panel::~Panel() { Stop(); }
 Result<void> Panel::Start() {
   TRY(listen());
   server_ = TRY(PanelServer::Start(*this, listener_));
+  if (!Xray.CurrentProcess())  // over a restart of the server the core goes on
+    if (const auto started = Xray.RestartXray(core::Force::Yes); !started)
+      logger::Warning("start xray failed: {}", started.error().Text);
   return {};
 }
 
@@ -72,7 +93,17 @@ void Panel::Stop() {
   server_.reset();
 }
 
-void Panel::RestartCore() { logger::Error("Restart xray failed: this build lacks the core"); }
+void Panel::RestartCore() {
+  if (const auto restarted = Xray.RestartXray(core::Force::Yes); !restarted)
+    logger::Error("Restart xray failed: {}", restarted.error().Text);
+}
+
+std::optional<std::int64_t> Panel::portInCore(const std::string& inboundTag) const {
+  if (!Xray.IsXrayRunning()) return std::nullopt;
+  const auto config = Xray.CurrentProcess()->GetConfig();
+  const auto inbound = std::ranges::find(config->InboundConfigs, inboundTag, &core::InboundConfig::Tag);
+  return inbound == config->InboundConfigs.end() ? 0 : inbound->Port;
+}
 
 std::string Panel::Address() const {
   const AllSetting settings = Stored->Settings.GetAllSetting().value_or(AllSetting());

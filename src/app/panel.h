@@ -9,6 +9,10 @@
 
 #include "api/login_limiter.h"
 #include "app/storage.h"
+#include "core/build/build.h"
+#include "core/geodata/store.h"
+#include "core/service.h"
+#include "core/template/template.h"
 #include "host/panel_restart.h"
 #include "host/panel_update.h"
 #include "host/sponsors.h"
@@ -68,6 +72,13 @@ class Panel {
   const web::Files FrontEnd;
   api::LoginLimiter LoginLimiter;
 
+  const std::unique_ptr<core::Loader> CoreLoader;
+  core::TuicRelays TuicRelays;
+  const core::Builder CoreConfig;
+  core::XrayService Xray;
+  core::Template Template;
+  core::GeodataStore Geodata;
+
   WorkerPool Workers;
 
  private:
@@ -75,6 +86,7 @@ class Panel {
         Hooks hooks, Clock clock);
 
   Result<void> listen();
+  std::optional<std::int64_t> portInCore(const std::string& inboundTag) const;
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;

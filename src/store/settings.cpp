@@ -167,8 +167,11 @@ Result<bool> Settings::Replace(const std::string& key, const std::optional<std::
   });
 }
 
+Result<std::string> Settings::GetXrayOutboundTestUrl() const { return getFilled("xrayOutboundTestUrl"); }
+
 Result<void> Settings::SetXrayOutboundTestUrl(const std::string& url) {
-  return SetString("xrayOutboundTestUrl", TRY(net::SanitizeHTTPURL(url)));
+  const std::string& wanted = url.empty() ? defaults_.at("xrayOutboundTestUrl") : url;
+  return SetString("xrayOutboundTestUrl", TRY(net::SanitizeHTTPURL(wanted)));
 }
 
 Result<void> Settings::ResetSettings() {

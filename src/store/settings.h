@@ -59,7 +59,8 @@ class Settings {
   // All at once. What can't be read has its default, and a warning in the log.
   Result<AllSetting> GetAllSetting() const;
 
-  // Checks and normalises the address first.
+  // Never empty: "" stands for the default here. An address to store is checked and normalised first.
+  Result<std::string> GetXrayOutboundTestUrl() const;
   Result<void> SetXrayOutboundTestUrl(const std::string& url);
 
   // Takes the panel back to its first address and path, for operators who locked themselves out.

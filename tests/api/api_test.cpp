@@ -16,21 +16,34 @@ const web::Languages& languages() {
 
 }  // namespace
 
-ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& clock)
+ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& clock,
+                   const std::string& folder)
     : Settings(database, writer, plain, Environment()),
       SettingsPage(database, writer, Settings, {}),
       Users(database, writer, Settings, clock, nullptr),
       ApiTokens(database, writer, clock),
+      Variables({{"TOLVI_BIN_FOLDER", folder}, {"TOLVI_LOG_FOLDER", folder}}),
+      Loader(core::Loader::Create(Variables)),
+      Xray(Variables, *Loader, Relays,
+           {.GetXrayConfig = [this]() -> Result<core::Config> {
+              ++CoreBuilds;
+              return Fail("no configuration");
+            },
+            .RestartXrayOnClientDisable = [] { return true; },
+            .Crashed = [](const Error&) {}}),
+      Template(Settings, {.CoreLoader = *Loader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
+      Geodata(folder),
       Sessions("secret", std::chrono::hours(1), clock),
       Hub(clock),
-      Services{database, writer, Settings, SettingsPage, Users, ApiTokens, languages(), Sessions, Hub} {
+      Services{database, writer,   Settings, SettingsPage, Users,    ApiTokens,
+               Xray,     Template, Geodata,  languages(),  Sessions, Hub} {
   api::Mount(Router, Services);
 }
 
 void ApiTest::SetUp() {
   StoreTest::SetUp();
   if (IsSkipped()) return;
-  parts_.emplace(Database(), Writer(), TestClock());
+  parts_.emplace(Database(), Writer(), TestClock(), folder_ / "");
   ASSERT_TRUE(db::Insert(Database(), User{.Username = "ann", .Password = HashPassword("right").value()}));
   token_ = parts_->ApiTokens.Create("test", "admin", 0)->Token;
 }

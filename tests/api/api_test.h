@@ -5,10 +5,14 @@
 #pragma once
 
 #include "api/services.h"
+#include "core/geodata/store.h"
+#include "core/service.h"
+#include "core/template/template.h"
 #include "store/api_tokens.h"
 #include "store/settings_page.h"
 #include "store/users.h"
 #include "support/store_test.h"
+#include "support/temporary_folder.h"
 #include "web/hub.h"
 #include "web/languages.h"
 #include "web/router.h"
@@ -18,12 +22,22 @@ namespace test {
 
 // All that the API needs, without the parts that work behind it.
 struct ApiParts {
-  ApiParts(db::Database& database, store::Writer& writer, const Clock& clock);
+  ApiParts(db::Database& database, store::Writer& writer, const Clock& clock, const std::string& folder);
 
   store::Settings Settings;
   store::SettingsPage SettingsPage;
   store::Users Users;
   store::ApiTokens ApiTokens;
+
+  // A core that can't start, as there is no program.
+  const Environment Variables;
+  const std::unique_ptr<core::Loader> Loader;
+  core::TuicRelays Relays;
+  std::atomic<int> CoreBuilds = 0;  // how often its configuration was asked for
+  core::XrayService Xray;
+  core::Template Template;
+  core::GeodataStore Geodata;
+
   web::Sessions Sessions;
   web::Hub Hub;
   api::Services Services;
@@ -44,10 +58,12 @@ class ApiTest : public StoreTest {
 
   api::Services& Panel() { return parts_->Services; }
   store::Settings& Settings() { return parts_->Settings; }
+  ApiParts& Parts() { return *parts_; }
 
  private:
   json::object call(const char* method, const std::string& path, std::string body);
 
+  TemporaryFolder folder_;
   std::optional<ApiParts> parts_;
   std::string token_;
 };

@@ -65,10 +65,6 @@ TEST_P(SettingsApiTest, GuardsTheSecondFactor) {
 
 TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
   std::string done;
-  Panel().RestartXray = [&]() -> Result<void> {
-    done += "core ";
-    return Fail("no core");  // doesn't fail the save
-  };
   Panel().Notifiers.ReloadTelegram = [&] { done += "telegram "; };
   Panel().Notifiers.ReloadDiscord = [&] { done += "discord "; };
   const struct {
@@ -88,7 +84,9 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
   };
   for (const auto& [changes, expected] : cases) {
     done.clear();
+    Parts().CoreBuilds = 0;
     Update(changes);
+    if (Parts().CoreBuilds) done += "core ";  // that there is none doesn't fail the save
     EXPECT_EQ(done, expected) << CompactJson(changes);
   }
 }

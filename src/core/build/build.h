@@ -28,8 +28,8 @@ class Builder {
     const store::Settings& Settings;
 
     // Renews clients that are due and switches off those that ran out, so that the configuration shows it.
-    std::function<void()> SettleTraffic;
-    std::function<Result<SubscriptionOutbounds>()> Subscriptions;
+    std::function<void()> SettleTraffic = [] {};
+    std::function<Result<SubscriptionOutbounds>()> Subscriptions = [] { return SubscriptionOutbounds(); };
   };
 
   Builder(Sources sources, Surroundings surroundings)

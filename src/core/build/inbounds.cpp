@@ -5,6 +5,7 @@
 #include "core/build/inbound_config.h"
 #include "model/finalmask.h"
 #include "model/protocols.h"
+#include "model/shadowsocks.h"
 #include "model/stream_settings.h"
 
 namespace core {
@@ -111,6 +112,14 @@ class TunnelIdentities {
   std::unordered_map<std::string, const json::object*> byEmail_;
 };
 
+// The core lets everybody in who has the empty password, and does not start at all with an empty id or a
+// wrong key of Shadowsocks 2022.
+bool isUsable(const Parsed& inbound, std::string_view credential) {
+  const std::string_view method = FindText(inbound.Settings, "method");
+  const bool isKey = inbound.Stored.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
+  return isKey ? ValidShadowsocks2022Key(method, credential) : !credential.empty();
+}
+
 json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& clients,
                          Departures& departures) {
   const std::string& protocol = inbound.Stored.Protocol;
@@ -131,9 +140,8 @@ json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& c
       addTunnelMembers(entry, client);
       identities.Apply(entry, client.Email);
     }
-    // The core lets everybody in who has the empty password, and does not start with an empty id.
-    if (credential && FindText(entry, credential->Key).empty())
-      logger::Warning("Inbound {}: client {} left out, it has no {}", Quoted(inbound.Stored.Tag),
+    if (credential && !isUsable(inbound, FindText(entry, credential->Key)))
+      logger::Warning("Inbound {}: client {} left out, it has no valid {}", Quoted(inbound.Stored.Tag),
                       Quoted(client.Email), credential->Key);
     else entries.push_back(std::move(entry));
   }

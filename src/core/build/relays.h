@@ -14,14 +14,16 @@ struct ProtocolServers {
     std::string Tag;
     std::vector<std::string> Emails;  // of all clients, also of those that are switched off
   };
-  std::function<std::vector<TuicInbound>(std::span<const Inbound>)> TuicInbounds;  // those it can serve
+  // Those that it can serve.
+  std::function<std::vector<TuicInbound>(std::span<const Inbound>)> TuicInbounds =
+      [](std::span<const Inbound>) { return std::vector<TuicInbound>(); };
 
   // How the servers log in at their relays; made once for each process.
   std::string TuicPassword;
   std::string AmneziaWGPassword;
 
   // Where the server of AmneziaWG outbounds listens. Asked when a configuration is about to name it.
-  std::function<std::int64_t()> AmneziaWGEgressPort;
+  std::function<std::int64_t()> AmneziaWGEgressPort = [] { return 64900; };
 };
 
 // An AmneziaWG inbound that runs in this process, not in the system's kernel.

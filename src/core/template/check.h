@@ -9,7 +9,8 @@ namespace core {
 struct TemplateChecks {
   Loader& CoreLoader;
   std::function<std::string()> CoreVersion;  // of the core that runs; "Unknown" when none does
-  std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound;
+  std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound =
+      [](const std::string&, const json::value&) { return Result<void>(); };
 };
 
 // May start a process.

@@ -53,6 +53,16 @@ TEST(InboundsTest, OnlyClientsThatMayConnectAreListed) {
   EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"x": 1})"}}, clients), Written(R"({"x": 1})"));
 }
 
+TEST(InboundsTest, OneWrongKeyDoesNotStopTheCore) {
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "a", .Password = "a Trojan's password", .Enable = true},
+      {.Email = "b", .Password = "MDEyMzQ1Njc4OWFiY2RlZg==", .Enable = true}};
+  const char* method = R"({"method": "2022-blake3-aes-128-gcm"})";
+  EXPECT_EQ(settingsOf({.Protocol = "shadowsocks", .Settings = {method}}, clients),
+            Written(R"({"method": "2022-blake3-aes-128-gcm",
+                        "clients": [{"email": "b", "password": "MDEyMzQ1Njc4OWFiY2RlZg=="}]})"));
+}
+
 TEST(InboundsTest, VisionNeedsAStreamThatCarriesIt) {
   const std::vector<store::CoreClient> clients = {{.Email = "a",
                                                    .UUID = "id",
