@@ -82,8 +82,10 @@ class InboundClients {
                                  Removal removal);
 
  private:
-  Result<void> store(store::Write& write, Inbound& inbound, ClientsEdit& edit);
-  void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& edit);
+  Result<void> commit(store::Write& write, Inbound& inbound, const ClientsEdit& change);
+  void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
+  void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
+  bool restartsOnClientDisable() const;
 
   db::Database& database_;
   store::Writer& writer_;

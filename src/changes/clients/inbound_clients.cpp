@@ -1,0 +1,161 @@
+#include "changes/clients/inbound_clients.h"
+
+#include "base/logger.h"
+#include "core/api.h"
+#include "model/protocols.h"
+#include "store/client_lookups.h"
+#include "store/client_settings.h"
+#include "store/node_marks.h"
+
+namespace changes {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A node is told of few clients one by one; it fetches the whole inbound after greater changes.
+constexpr std::size_t mostPushes = 32;
+constexpr auto pushPatience = 4s;
+
+store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
+  store::ClientTables::Delta delta;
+  for (const ClientSwap& swap : clients) {
+    if (swap.After) delta.Changed.push_back(swap.After->Email);
+    if (!swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before))
+      delta.Removed.push_back(swap.Before);
+  }
+  return delta;
+}
+
+bool isServedByPanel(const Inbound& inbound) {
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  return protocol && protocol->ServedBy != Server::Core;
+}
+
+json::object accountOf(const Client& client, std::string_view cipher) {
+  const std::int64_t keepAlive = KeepAliveSeconds(client);
+  json::object account{{"email", client.Email},
+                       {"id", client.ID},
+                       {"auth", client.Auth},
+                       {"security", client.Security},
+                       {"flow", client.Flow},
+                       {"password", client.Password},
+                       {"cipher", cipher},
+                       {"publicKey", client.PublicKey},
+                       {"allowedIPs", json::value_from(client.AllowedIPs)},
+                       {"preSharedKey", client.PreSharedKey},
+                       {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""},
+                       {"reverse", nullptr}};
+  if (client.ReverseTag) account["reverse"] = {{"tag", *client.ReverseTag}};
+  return account;
+}
+
+Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const ClientSwap& swap,
+                        bool deletes) {
+  const Context patience = Context().WithTimeout(pushPatience);
+  if (!swap.After)
+    return deletes ? node.DeleteClient(patience, swap.Before)
+                   : node.DeleteUser(patience, inbound, swap.Before);
+  if (!swap.Before.empty()) return node.UpdateUser(patience, inbound, swap.Before, *swap.After);
+  return node.AddClient(patience, inbound, *swap.After);
+}
+
+// Whatever isn't told here the node fetches, as the write marked it dirty.
+void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
+  if (edit.Applied == Applied::ByRestart || edit.Clients.size() > mostPushes) return;
+  for (const ClientSwap& swap : edit.Clients) {
+    const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
+    if (joinsDisabled) return;
+    if (const auto pushed = pushToNode(node, inbound, swap, edit.DeletesClients); !pushed)
+      return logger::Warning("Error in changing a client on {}: {}", node.Name(), pushed.error().Text);
+  }
+  Inbound old = inbound;
+  old.Settings.Text = edit.Settings.Base();
+  node.AdvancePushedInbound(old, inbound);
+}
+
+enum class Took { All, AllButConnections, NotAll };
+
+// The connections of a client that left or was disabled run on.
+Took swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
+                std::string_view cipher) {
+  const bool isEnabled = swap.After && swap.After->Enable;
+  Took took = Took::All;
+  const auto failed = [&](const char* action, const std::string& email, const Error& error) {
+    logger::Debug("Error in {} client {} on {}: {}", action, email, core.Name(), error.Text);
+    took = Took::NotAll;
+  };
+  if (swap.WasEnabled) {
+    const auto removed = core.RemoveUser(Context(), inbound, swap.Before);
+    if (removed && !isEnabled) took = Took::AllButConnections;
+    if (!removed && !core::IsMissingUserErr(removed.error()))
+      failed("deleting", swap.Before, removed.error());
+  }
+  if (!isEnabled) return took;
+  const auto added = core.AddUser(Context(), inbound, accountOf(*swap.After, cipher));
+  if (!added) failed("adding", swap.After->Email, added.error());
+  return took;
+}
+
+}  // namespace
+
+InboundClients::InboundClients(db::Database& database, store::Writer& writer, const store::Settings& settings,
+                               store::ClientTables& tables, runtime::Router& router, InboundLocks& locks,
+                               Hooks hooks)
+    : database_(database),
+      writer_(writer),
+      settings_(settings),
+      tables_(tables),
+      router_(router),
+      locks_(locks),
+      hooks_(std::move(hooks)) {}
+
+Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
+  const auto lock = locks_.LockInbound(inboundId);
+  Inbound inbound = TRY(store::GetInbound(database_, inboundId));
+  SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(inbound.Settings.Text)));
+  ClientsEdit change{.Inbound = inbound, .Settings = settings};
+  TRY(edit(change));
+  if (!settings.IsChanged()) return {};
+  const runtime::PushPlan plan = TRY(router_.NodePushPlan(inbound));
+  TRY(writer_.Run([&](store::Write& write) { return commit(write, inbound, change); }));
+  hooks_.InvalidateSubData();
+  apply(plan, inbound, change);
+  return {};
+}
+
+Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, const ClientsEdit& change) {
+  if (change.Rows) TRY(change.Rows(write));
+  TRY(store::CommitInboundClientSettings(write, inbound, change.Settings));
+  TRY(tables_.ApplyInboundClientDelta(write, inbound.Id, change.Settings, deltaOf(change.Clients)));
+  return store::MarkNodeDirty(write, inbound.NodeID);
+}
+
+void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change) {
+  if (inbound.NodeID) {
+    if (plan.Target) tellNode(*plan.Target, inbound, change);
+    return;
+  }
+  if (isServedByPanel(inbound)) router_.ApplyLocalServer(inbound.Id);
+  else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);
+  if (change.Applied == Applied::ByRestart) hooks_.NeedRestart();
+}
+
+void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
+  if (!core) return hooks_.NeedRestart();
+  const std::string_view cipher =
+      inbound.Protocol == "shadowsocks" ? FindText(change.Settings.Root(), "method") : "";
+  Took took = Took::All;
+  for (const ClientSwap& swap : change.Clients)
+    took = std::max(took, swapInCore(*core, inbound, swap, cipher));
+  if (took == Took::NotAll ||
+      (took == Took::AllButConnections && change.CutsConnections && restartsOnClientDisable()))
+    hooks_.NeedRestart();
+}
+
+bool InboundClients::restartsOnClientDisable() const {
+  const auto restarts = settings_.Get<&AllSetting::RestartXrayOnClientDisable>();
+  if (!restarts) logger::Warning("get RestartXrayOnClientDisable failed: {}", restarts.error().Text);
+  return restarts.value_or(false);
+}
+
+}  // namespace changes
