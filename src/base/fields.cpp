@@ -1,6 +1,7 @@
 #include "base/fields.h"
 
 #include <charconv>
+#include <cmath>
 
 #include "base/text.h"
 
@@ -119,9 +120,60 @@ bool read(std::string_view text, std::map<std::int64_t, double>& map) {
          });
 }
 
+// Reading what is parsed already ----------------------------------------------------------------------------
+
+bool take(const json::value& from, std::int64_t& value) {
+  constexpr double largestExact = 1LL << 53;
+  if (const double* number = from.if_double()) {
+    if (*number != std::trunc(*number) || std::abs(*number) > largestExact) return false;
+    value = static_cast<std::int64_t>(*number);
+    return true;
+  }
+  if (!from.is_int64()) return false;
+  value = from.get_int64();
+  return true;
+}
+bool take(const json::value& from, double& value) {
+  if (!from.is_number()) return false;
+  value = from.to_number<double>();
+  return true;
+}
+bool take(const json::value& from, bool& value) {
+  if (!from.is_bool()) return false;
+  value = from.get_bool();
+  return true;
+}
+bool take(const json::value& from, std::string& value) {
+  if (!from.is_string()) return false;
+  value = std::string_view(from.get_string());
+  return true;
+}
+template <class T>
+bool take(const json::value& from, std::vector<T>& list) {
+  list.clear();
+  return from.is_array() && std::ranges::all_of(from.get_array(), [&](const json::value& element) {
+           return take(element, list.emplace_back());
+         });
+}
+template <class T>
+bool take(const json::value& from, std::optional<T>& value) {
+  return take(from, value.emplace());
+}
+template <class T>
+bool take(const json::value& from, T& value) {  // what few documents hold
+  return read(CompactJson(from), value);
+}
+
 Result<void> readMember(const Field& field, std::string_view text, void* record) {
   if (field.Read) return field.Read(text, record);
   const bool fits = std::visit([&](auto* member) { return read(text, *member); }, field.Of(record));
+  if (!fits) return Fail("{} has a value of the wrong type", field.Json);
+  return {};
+}
+
+Result<void> readMember(const Field& field, const json::value& value, void* record) {
+  if (field.Read) return field.Read(CompactJson(value), record);
+  const bool fits = std::visit([&](auto* member) { return take(value, *member); }, field.Of(record));
   if (!fits) return Fail("{} has a value of the wrong type", field.Json);
   return {};
 }
@@ -220,6 +272,15 @@ Result<void> ReadJson(std::span<const Field> fields, std::string_view text, void
   for (const RawMember& member : TRY(SplitJsonObject(text))) {
     const Field* field = findField(fields, member.Key, next);
     if (field && member.Value != "null") TRY(readMember(*field, member.Value, record));
+  }
+  return {};
+}
+
+Result<void> ReadJson(std::span<const Field> fields, const json::object& object, void* record) {
+  std::size_t next = 0;
+  for (const json::key_value_pair& member : object) {
+    const Field* field = findField(fields, member.key(), next);
+    if (field && !member.value().is_null()) TRY(readMember(*field, member.value(), record));
   }
   return {};
 }

@@ -102,6 +102,9 @@ void AppendJson(std::string& text, std::span<const Field> fields, const void* re
 // their value. RawJson members take the bytes as they are, or the text of a JSON string.
 Result<void> ReadJson(std::span<const Field> fields, std::string_view text, void* record);
 
+// The same of a document that is parsed already. Whole numbers may be written with a fraction there: 5.0.
+Result<void> ReadJson(std::span<const Field> fields, const json::object& object, void* record);
+
 // A form's pairs, already decoded; lists take every pair of their name.
 using Form = std::vector<std::pair<std::string, std::string>>;
 Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* record);
@@ -140,6 +143,13 @@ template <class Record>
 Result<Record> FromJson(std::string_view text) {
   Record record;
   TRY(ReadJson(Record::Fields(), text, &record));
+  return record;
+}
+
+template <class Record>
+Result<Record> FromJson(const json::object& object) {
+  Record record;
+  TRY(ReadJson(Record::Fields(), object, &record));
   return record;
 }
 

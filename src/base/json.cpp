@@ -236,16 +236,16 @@ double numberOf(const json::value& value) {
 
 }  // namespace
 
-Result<json::value> ParseJson(std::string_view text) {
+Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory) {
   boost::system::error_code error;
-  json::value value = json::parse(text, error, {}, options());
+  json::value value = json::parse(text, error, std::move(memory), options());
   if (!error) return value;
   TRY(CheckJson(text));  // knows the place
   return Fail("{}", error.message());
 }
 
-Result<json::object> ParseJsonObject(std::string_view text) {
-  json::value value = TRY(ParseJson(text));
+Result<json::object> ParseJsonObject(std::string_view text, json::storage_ptr memory) {
+  json::value value = TRY(ParseJson(text, std::move(memory)));
   if (!value.is_object()) return Fail("not a JSON object");
   return std::move(value.get_object());
 }

@@ -23,8 +23,13 @@ struct RawJson {
 };
 
 // Texts that don't read fail with their place: "line 3, column 7: syntax error".
-Result<json::value> ParseJson(std::string_view text);
-Result<json::object> ParseJsonObject(std::string_view text);  // anything but an object fails
+Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory = {});
+Result<json::object> ParseJsonObject(std::string_view text,
+                                     json::storage_ptr memory = {});  // anything but an object fails
+
+// For a large document that is read, changed a little and written: twice as fast to parse, to write and to
+// end. Only one thread may use it at a time, and whatever is copied or moved from it keeps all of it alive.
+inline json::storage_ptr OneBlock() { return json::make_shared_resource<json::monotonic_resource>(64 << 10); }
 
 Result<void> CheckJson(std::string_view text);  // fails unless it is one JSON value
 

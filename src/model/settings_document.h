@@ -13,6 +13,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <unordered_map>
 
 #include "model/client.h"
@@ -21,8 +22,8 @@ class SettingsDocument {
  public:
   static Result<SettingsDocument> Parse(std::string text);
 
-  const json::object& Root() const { return root_; }
-  const json::array& Entries() const;  // the clients; none when there is no list of them
+  const json::object& Root() const { return *root_; }
+  std::span<const json::value> Entries() const;  // the clients; none when there is no list of them
   bool HasClients() const;  // whether there is a list, be it empty
 
   // The first client with exactly this email. Quick however many are asked for.
@@ -54,16 +55,20 @@ class SettingsDocument {
   bool IsChanged() const { return Text() != base_; }
 
  private:
-  void changed();
+  explicit SettingsDocument(json::object root) : root_(std::make_unique<json::object>(std::move(root))) {}
 
   std::string base_;
-  json::object root_;
-  mutable std::optional<std::string> written_;  // absent: to be written
-  mutable std::unordered_map<std::string, std::size_t> byEmail_;
+  std::unique_ptr<json::object> root_;  // assigning an object of another memory would copy it
+  bool isChanged_ = false;
+  mutable std::optional<std::string> written_;
+
   mutable bool isIndexed_ = false;
+  mutable std::unordered_map<std::string, std::size_t> byEmail_;
 };
 
 // The clients of a settings text alone. An empty text fails with "inbound settings is empty\n".
 Result<std::vector<Client>> ParseInboundSettingsClients(std::string_view settings);
 
-std::string_view EmailOf(const json::value& entry);  // "" for an entry without email
+// The email of an entry, "" when it has none.
+std::string_view EmailOf(const json::object& client);
+std::string_view EmailOf(const json::value& entry);

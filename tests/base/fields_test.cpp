@@ -50,9 +50,18 @@ struct Everything {
   }
 };
 
+std::string written(const Result<Everything>& read) { return read ? ToJson(*read).Text : read.error().Text; }
+
 std::string through(std::string_view text) {
-  const auto read = FromJson<Everything>(text);
-  return read ? ToJson(*read).Text : read.error().Text;
+  const std::string result = written(FromJson<Everything>(text));
+  // What is parsed already reads the same.
+  if (const auto parsed = ParseJsonObject(text)) {
+    const std::string taken = written(FromJson<Everything>(*parsed));
+    if (const auto value = ParseJson(result))
+      EXPECT_TRUE(EqualJson(*value, ParseJson(taken).value())) << taken;
+    else EXPECT_EQ(taken, result);
+  }
+  return result;
 }
 
 TEST(FieldsTest, SurviveJson) {
