@@ -8,7 +8,7 @@ Result<void> ValidateClientKeepAlive(std::string_view protocol, const Client& cl
 Result<void> ValidateClientsKeepAlive(std::string_view protocol, const std::vector<Client>& clients);
 
 // The same for changes of a stored inbound: a number that earlier versions let in may stay with the client
-// that has it. `email` is the client's stored email, in case that it changes.
+// that has it. `email` is the client's stored email in case that it changes, or "".
 Result<void> ValidateClientKeepAliveAgainstExisting(std::string_view protocol,
                                                     const std::vector<Client>& existing,
                                                     std::string_view email, const Client& client);

@@ -12,8 +12,13 @@
 // Every entry as a prefix, each once, in their order. Blank ones are left out.
 Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<std::string>& entries);
 
+bool IsPrefix(const std::string& text);
+
 // Whether the address of an entry lies in a prefix. What doesn't read lies nowhere.
 bool LiesIn(const std::string& entry, const std::string& prefix);
+
+// The /24 around an IPv4 address, "" for other entries.
+std::string WireguardAllocationBase(const std::string& entry);
 
 // What is taken already. Quick with tens of thousands of entries.
 class ClaimedAddresses {
@@ -32,13 +37,10 @@ class ClaimedAddresses {
   // The lowest free address of a range but its first two, as a prefix. When an IPv4 range is full, the /16
   // around it may be searched as well.
   enum class Range { Fixed, MayWiden };
-  Result<std::string> AllocateWireguardAddress(const std::string& base, Range range) const;
-
-  // The /24 around the first IPv4 address that was claimed, or "".
-  std::string WireguardAllocationBase() const;
+  Result<std::string> AllocateWireguardAddress(const std::string& base, Range range);
 
  private:
-  using Address = std::string;  // 4 or 16 bytes
+  using Address = std::string;
   struct Claimant {
     std::size_t Order = 0;
     std::string Entry;
@@ -50,8 +52,11 @@ class ClaimedAddresses {
     Claimant By;
   };
 
+  const Claimant* findClaimant(const Address& first, const Address& last) const;
+  std::optional<Address> lowestFree(const Address& first, const Address& last);
+
   std::map<Address, Claimant> hosts_;
   std::vector<Wide> wide_;
-  std::string base_;
   std::size_t count_ = 0;
+  std::map<Address, std::optional<Address>> reached_;  // by range: below it nothing gets free any more
 };

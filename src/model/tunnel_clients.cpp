@@ -1,0 +1,125 @@
+#include "model/tunnel_clients.h"
+
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "model/amneziawg.h"
+
+namespace {
+
+using Range = ClaimedAddresses::Range;
+
+std::vector<std::string> addressesOf(const json::value& client) {
+  std::vector<std::string> entries;
+  for (const json::value& entry : Elements(client, "allowedIPs"))
+    if (entry.is_string()) entries.emplace_back(entry.get_string());
+  return entries;
+}
+
+// The range that the settings name, that of the first client, or none.
+std::string wireguardRange(const SettingsDocument& settings) {
+  const std::string subnet = Trim(FindText(settings.Root(), "subnetIp"));
+  const json::value* bits = settings.Root().if_contains("subnetCidr");
+  if (!subnet.empty() && bits && bits->is_int64() && bits->get_int64() > 0)
+    if (std::string range = fmt::format("{}/{}", subnet, bits->get_int64()); IsPrefix(range)) return range;
+  for (const json::value& client : settings.Entries())
+    for (const std::string& entry : addressesOf(client))
+      if (std::string range = WireguardAllocationBase(entry); !range.empty()) return range;
+  return "";
+}
+
+Result<void> fillKeys(Client& client) {
+  if (!client.PublicKey.empty()) return {};
+  if (client.PrivateKey.empty()) {
+    WireguardKeypair keys = GenerateWireguardKeypair();
+    client.PrivateKey = std::move(keys.PrivateKey);
+    client.PublicKey = std::move(keys.PublicKey);
+    return {};
+  }
+  client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
+  return {};
+}
+
+Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& claimed, Client& client) {
+  client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
+  if (client.AllowedIPs.empty()) return Fail("{}: allowedIPs has no usable entry\n", protocol);
+  const auto overlap = claimed.FindOverlap(client.AllowedIPs);
+  if (!overlap) return {};
+  return Fail("{}: allowedIPs entry {} overlaps {} used by {}\n", protocol, overlap->Entry, overlap->Claimed,
+              overlap->Holder.empty() ? "another client" : "a client on " + overlap->Holder);
+}
+
+}  // namespace
+
+bool IsTunnelProtocol(std::string_view protocol) {
+  return protocol == "wireguard" || protocol == "amneziawg";
+}
+
+Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::object& settings) {
+  const auto server = TRY(AmneziaWGServerOf(settings));
+  if (!server) return Fail("amneziawg: settings missing server block");
+  return AmneziaWGSubnets{
+      .IPv4 = fmt::format("{}/{}", server->SubnetIP, server->SubnetCIDR > 0 ? server->SubnetCIDR : 24),
+      .IPv6 = server->IPv6Enabled ? server->IPv6Subnet : ""};
+}
+
+Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
+                                  ClaimedAddresses others, std::vector<Client>& clients) {
+  if (!IsTunnelProtocol(protocol)) return {};
+  const bool isPlain = protocol == "wireguard";
+  const AmneziaWGSubnets subnets = isPlain ? AmneziaWGSubnets{.IPv4 = wireguardRange(settings)}
+                                           : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
+  ClaimedAddresses& claimed = others;
+  for (const json::value& client : settings.Entries()) claimed.Claim(addressesOf(client));
+
+  const auto allocate = [&](const std::string& subnet) {
+    return claimed.AllocateWireguardAddress(subnet, isPlain ? Range::MayWiden : Range::Fixed);
+  };
+  for (Client& client : clients) {
+    TRY(fillKeys(client));
+    if (!client.AllowedIPs.empty()) {
+      TRY(checkAddresses(protocol, claimed, client));
+    } else {
+      client.AllowedIPs.push_back(TRY(allocate(subnets.IPv4)));
+      if (!subnets.IPv6.empty()) client.AllowedIPs.push_back(TRY(allocate(subnets.IPv6)));
+    }
+    claimed.Claim(client.AllowedIPs);
+  }
+  return {};
+}
+
+void WriteTunnelMembers(std::string_view protocol, const Client& client, json::object& entry) {
+  if (!IsTunnelProtocol(protocol)) return;
+  entry["privateKey"] = client.PrivateKey;
+  entry["publicKey"] = client.PublicKey;
+  entry["allowedIPs"] = json::value_from(client.AllowedIPs);
+  if (!client.PreSharedKey.empty()) entry["preSharedKey"] = client.PreSharedKey;
+  if (client.KeepAlive)
+    if (const auto keepAlive = KeepAliveToJson(*client.KeepAlive))
+      entry["keepAlive"] = *ParseJson(*keepAlive);
+  if (protocol == "amneziawg" && client.ForwardedPorts) entry["forwardedPorts"] = *client.ForwardedPorts;
+}
+
+Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::object& settings,
+                                          const std::vector<Client>& clients) {
+  if (inbound.Protocol != "amneziawg") return {};
+  const auto server = TRY(AmneziaWGServerOf(settings));
+  KernelWishes wishes{.Listen = inbound.Listen};
+  const auto check = [&](const Client& client) -> Result<void> {
+    TRY(ValidateConfigValue("email", client.Email));
+    TRY(ValidateConfigValue("publicKey", client.PublicKey));
+    TRY(ValidateConfigValue("preSharedKey", client.PreSharedKey));
+    for (const std::string& entry : client.AllowedIPs) {
+      TRY(ValidateConfigValue("allowedIPs", entry));
+      wishes.IPv6 |= entry.contains(':');
+    }
+    wishes.ForwardedPorts |= !Trim(client.ForwardedPorts.value_or("")).empty();
+    return {};
+  };
+  for (const Client& client : clients)
+    if (auto checked = check(client); !checked)
+      return Wrap(std::move(checked).error(), "amneziawg: client {}", Quoted(client.Email));
+  if (!server || !server->KernelMode) return {};
+  wishes.IPv6 |= server->IPv6Enabled;
+  wishes.RouteThroughXray = server->RouteThroughXray;
+  return ValidateKernelWishes(wishes);
+}
