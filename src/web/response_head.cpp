@@ -7,10 +7,16 @@
 namespace web {
 namespace {
 
+bool breaksOut(std::string_view value) {
+  return value.contains('\n') || value.contains('\r') || value.contains('\0');
+}
+
 void append(std::string& head, std::string_view name, std::string_view value) {
   head += name;
   head += ": ";
-  for (const char c : value) head += c == '\r' || c == '\n' || c == '\0' ? ' ' : c;
+  if (breaksOut(value))
+    for (const char c : value) head += breaksOut({&c, 1}) ? ' ' : c;
+  else head += value;
   head += "\r\n";
 }
 

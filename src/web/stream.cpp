@@ -43,7 +43,7 @@ Task<bool> Stream::ReadMore() {
   if (bytes_.size() < filled_ + pieceSize) bytes_.resize(filled_ + pieceSize);
   char* const room = bytes_.data() + filled_;
   for (;;) {
-    ERR_clear_error();
+    if (tls_) ERR_clear_error();
     const int count = tls_ ? SSL_read(tls_.get(), room, pieceSize)
                            : recv(socket_.native_handle(), room, pieceSize, MSG_DONTWAIT);
     if (count > 0) {
