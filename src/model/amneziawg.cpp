@@ -15,8 +15,8 @@ std::span<const Field> AmneziaWGServer::Fields() {
   return fields;
 }
 
-Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::object& settings) {
-  const json::value* server = settings.if_contains("server");
+Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings) {
+  const json::value* server = FindMember(settings, "server");
   if (!server || server->is_null()) return std::nullopt;
   if (!server->is_object()) return Fail("amneziawg: invalid settings: server is no object");
   auto read = FromJson<AmneziaWGServer>(server->get_object());

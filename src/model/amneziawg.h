@@ -13,7 +13,7 @@ struct AmneziaWGServer {
 
   static std::span<const Field> Fields();
 };
-Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::object& settings);  // absent as there
+Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings);  // absent as there
 
 // Every value that gets into a configuration of the kernel or of a client passes it.
 Result<void> ValidateConfigValue(std::string_view name, std::string_view value);

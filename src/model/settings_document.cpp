@@ -86,7 +86,7 @@ const json::object* SettingsDocument::FindClient(std::string_view email) const {
 }
 
 Result<std::vector<Client>> SettingsDocument::Clients() const {
-  const json::value* list = root_->if_contains("clients");
+  const json::value* list = FindMember(*root_, "clients");
   if (!list || list->is_null()) return {};
   if (!list->is_array()) return Fail("the clients of the inbound settings are no list");
   std::vector<Client> clients;
@@ -103,7 +103,7 @@ json::object& SettingsDocument::Edit() {
   written_.reset();
   isIndexed_ = false;
   byEmail_.clear();
-  return *root_;
+  return root_->get_object();
 }
 
 bool SettingsDocument::ChangeClients(const std::function<bool(json::object&)>& change) {
@@ -133,8 +133,8 @@ void SettingsDocument::AppendClient(json::object client) {
 }
 
 void SettingsDocument::KeepStoredClients(const SettingsDocument& stored) {
-  const json::value* theirs = stored.root_->if_contains("clients");
-  const json::value* ours = root_->if_contains("clients");
+  const json::value* theirs = FindMember(*stored.root_, "clients");
+  const json::value* ours = FindMember(*root_, "clients");
   if (theirs ? ours && EqualJson(*ours, *theirs) : !ours) return;
   if (theirs) Edit()["clients"] = *theirs;
   else Edit().erase("clients");
@@ -149,13 +149,13 @@ Result<void> SettingsDocument::Rebase(std::string stored) {
     json::array* stored = FindArray(merged, "clients");
     json::array none;
     std::optional<json::array> clients;
-    if (root_->contains("clients")) {
+    if (FindMember(*root_, "clients")) {
       clients =
           mergeClientLists(Elements(std::as_const(base), "clients"), Entries(), stored ? *stored : none);
       // Merged already, and large.
-      for (json::object* document : {&base, root_.get(), &merged}) document->erase("clients");
+      for (json::object* document : {&base, &root_->get_object(), &merged}) document->erase("clients");
     }
-    mergeFields(base, *root_, merged);
+    mergeFields(base, root_->get_object(), merged);
     if (clients) merged["clients"] = *std::move(clients);
   }
   *this = std::move(theirs);

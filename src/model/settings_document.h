@@ -22,7 +22,7 @@ class SettingsDocument {
  public:
   static Result<SettingsDocument> Parse(std::string text);
 
-  const json::object& Root() const { return *root_; }
+  const json::value& Root() const { return *root_; }  // always an object
   std::span<const json::value> Entries() const;  // the clients; none when there is no list of them
   bool HasClients() const;  // whether there is a list, be it empty
 
@@ -55,10 +55,10 @@ class SettingsDocument {
   bool IsChanged() const { return Text() != base_; }
 
  private:
-  explicit SettingsDocument(json::object root) : root_(std::make_unique<json::object>(std::move(root))) {}
+  explicit SettingsDocument(json::object root) : root_(std::make_unique<json::value>(std::move(root))) {}
 
   std::string base_;
-  std::unique_ptr<json::object> root_;  // assigning an object of another memory would copy it
+  std::unique_ptr<json::value> root_;  // assigning a value of another memory would copy it
   bool isChanged_ = false;
   mutable std::optional<std::string> written_;
 

@@ -18,7 +18,7 @@ bool ValidShadowsocksClientKey(std::string_view method, std::string_view key) {
   return bytes && bytes->size() == wanted;
 }
 
-Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::object& settings) {
+Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::value& settings) {
   const std::string_view method = FindText(settings, "method");
   const std::size_t bytes = Shadowsocks2022KeyBytes(method);
   if (protocol != "shadowsocks" || !bytes) return {};
@@ -40,7 +40,7 @@ bool NormalizeShadowsocksClientKeys(SettingsDocument& settings) {
   });
 }
 
-void ApplyShadowsocksClientMethod(json::object& client, const json::object& settings) {
+void ApplyShadowsocksClientMethod(json::object& client, const json::value& settings) {
   const std::string_view method = FindText(settings, "method");
   if (method.starts_with("2022-blake3-")) client.erase("method");
   else if (!method.empty() && FindText(client, "method").empty()) client["method"] = method;

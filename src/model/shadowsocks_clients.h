@@ -8,10 +8,10 @@ std::string RandomShadowsocksClientKey(std::string_view method);
 bool ValidShadowsocksClientKey(std::string_view method, std::string_view key);
 
 // The method and the inbound's own key.
-Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::object& settings);
+Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::value& settings);
 
 // Gives new keys to clients whose keys don't suit the inbound's method. Answers whether there were any.
 bool NormalizeShadowsocksClientKeys(SettingsDocument& settings);
 
 // A client to store names its inbound's method, except for the 2022 ones.
-void ApplyShadowsocksClientMethod(json::object& client, const json::object& settings);
+void ApplyShadowsocksClientMethod(json::object& client, const json::value& settings);

@@ -18,7 +18,7 @@ std::vector<std::string> addressesOf(const json::value& client) {
 // The range that the settings name, that of the first client, or none.
 std::string wireguardRange(const SettingsDocument& settings) {
   const std::string subnet = Trim(FindText(settings.Root(), "subnetIp"));
-  const json::value* bits = settings.Root().if_contains("subnetCidr");
+  const json::value* bits = FindMember(settings.Root(), "subnetCidr");
   if (!subnet.empty() && bits && bits->is_int64() && bits->get_int64() > 0)
     if (std::string range = fmt::format("{}/{}", subnet, bits->get_int64()); IsPrefix(range)) return range;
   for (const json::value& client : settings.Entries())
@@ -54,7 +54,7 @@ bool IsTunnelProtocol(std::string_view protocol) {
   return protocol == "wireguard" || protocol == "amneziawg";
 }
 
-Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::object& settings) {
+Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {
   const auto server = TRY(AmneziaWGServerOf(settings));
   if (!server) return Fail("amneziawg: settings missing server block");
   return AmneziaWGSubnets{
@@ -99,7 +99,7 @@ void WriteTunnelMembers(std::string_view protocol, const Client& client, json::o
   if (protocol == "amneziawg" && client.ForwardedPorts) entry["forwardedPorts"] = *client.ForwardedPorts;
 }
 
-Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::object& settings,
+Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
                                           const std::vector<Client>& clients) {
   if (inbound.Protocol != "amneziawg") return {};
   const auto server = TRY(AmneziaWGServerOf(settings));

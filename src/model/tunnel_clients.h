@@ -21,8 +21,8 @@ struct AmneziaWGSubnets {
   std::string IPv4;
   std::string IPv6;
 };
-Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::object& settings);
+Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings);
 
 // What every write of AmneziaWG clients must pass. Other protocols do.
-Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::object& settings,
+Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
                                           const std::vector<Client>& clients);
