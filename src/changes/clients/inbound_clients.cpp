@@ -98,16 +98,22 @@ Took swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap
 
 }  // namespace
 
+bool IsEnabled(const json::object& client) {
+  const json::value* enable = client.if_contains("enable");
+  return enable && *enable == true;
+}
+
 InboundClients::InboundClients(db::Database& database, store::Writer& writer, const store::Settings& settings,
                                store::ClientTables& tables, runtime::Router& router, InboundLocks& locks,
-                               Hooks hooks)
+                               Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       settings_(settings),
       tables_(tables),
       router_(router),
       locks_(locks),
-      hooks_(std::move(hooks)) {}
+      hooks_(std::move(hooks)),
+      clock_(std::move(clock)) {}
 
 Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   const auto lock = locks_.LockInbound(inboundId);

@@ -54,22 +54,29 @@ struct ClientsEdit {
   bool DeletesClients = false;  // a node deletes clients that leave, and not only from this inbound
 };
 
+inline constexpr ErrorKind UnknownClient;  // the inbound has no such client
+
+// Whether a client of the settings may connect. One that doesn't say may not.
+bool IsEnabled(const json::object& client);
+
 class InboundClients {
  public:
   InboundClients(db::Database& database, store::Writer& writer, const store::Settings& settings,
-                 store::ClientTables& tables, runtime::Router& router, InboundLocks& locks, Hooks hooks);
+                 store::ClientTables& tables, runtime::Router& router, InboundLocks& locks, Hooks hooks,
+                 Clock clock);
 
   using Edit = std::function<Result<void>(ClientsEdit&)>;
   Result<void> Change(std::int64_t inboundId, const Edit& edit);
 
   // Adds clients that are complete but for keys and addresses of tunnels. Those that the inbound has already
-  // are passed over.
-  Result<void> AddInboundClient(std::int64_t inboundId, std::vector<Client> clients);
+  // are passed over; the answer has the emails of the others.
+  using Emails = std::vector<std::string>;
+  Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients);
 
-  // Puts another entry in the place of a client's, which the call gets. Keys, addresses and the subscription
-  // id that the new one lacks stay.
-  using NextEntry = std::function<Result<json::object>(const json::object& entry)>;
-  Result<void> UpdateInboundClient(std::int64_t inboundId, const std::string& email, const NextEntry& next);
+  // Puts another form of a client in the place of the stored one, which the call gets. Keys and addresses
+  // that the new form lacks stay, so does what nobody here knows.
+  using NextForm = std::function<Result<Client>(const Client& stored)>;
+  Result<void> UpdateInboundClient(std::int64_t inboundId, const std::string& email, const NextForm& next);
 
   // Takes clients out; those that the inbound doesn't have are passed over. Their traffic goes with them
   // unless it is kept or another inbound has them too.
@@ -78,14 +85,18 @@ class InboundClients {
     bool CutsConnections = false;
     bool DeletesClients = false;
   };
-  Result<void> DelInboundClients(std::int64_t inboundId, const std::vector<std::string>& emails,
-                                 Removal removal);
+  Result<void> DelInboundClients(std::int64_t inboundId, const Emails& emails, Removal removal);
 
  private:
   Result<void> commit(store::Write& write, Inbound& inbound, const ClientsEdit& change);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
   void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
   bool restartsOnClientDisable() const;
+
+  Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients);
+  static Result<void> checkEmails(store::Write& write, const std::vector<Client>& clients);
+  static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound, std::int64_t webPort,
+                                          const std::vector<Client>& clients);
 
   db::Database& database_;
   store::Writer& writer_;
@@ -94,6 +105,7 @@ class InboundClients {
   runtime::Router& router_;
   InboundLocks& locks_;
   const Hooks hooks_;
+  const Clock clock_;
 };
 
 }  // namespace changes

@@ -1,0 +1,131 @@
+#include <unordered_set>
+
+#include "base/random.h"
+#include "base/text.h"
+#include "changes/clients/fit.h"
+#include "changes/clients/inbound_clients.h"
+#include "model/client_credentials.h"
+#include "model/client_keep_alive.h"
+#include "model/client_rules.h"
+#include "model/emails.h"
+#include "model/shadowsocks_clients.h"
+#include "model/tunnel_clients.h"
+#include "store/client_settings.h"
+#include "store/client_traffics.h"
+#include "store/forwarded_ports.h"
+#include "store/inbound_clients.h"
+
+namespace changes {
+namespace {
+
+constexpr ErrorKind AddressTaken;
+constexpr int mostAttempts = 5;
+
+using People = std::unordered_set<std::string>;  // folded emails
+
+People peopleOf(const std::vector<Client>& clients) {
+  People people;
+  for (const Client& client : clients) people.insert(FoldedEmail(client.Email));
+  return people;
+}
+
+// The core takes a user once, so a request that names one twice means the first.
+void dropThoseThere(const SettingsDocument& settings, std::vector<Client>& clients) {
+  People newcomers = peopleOf(clients);
+  for (const json::value& entry : settings.Entries())
+    if (const std::string_view email = EmailOf(entry); !email.empty()) newcomers.erase(FoldedEmail(email));
+  std::erase_if(clients, [&](const Client& client) { return !newcomers.erase(FoldedEmail(client.Email)); });
+}
+
+void stamp(std::vector<Client>& clients, UnixMs now) {
+  for (Client& client : clients) {
+    if (!client.CreatedAt) client.CreatedAt = now;
+    client.UpdatedAt = now;
+    if (Trim(client.SubID).empty()) client.SubID = RandomLowerText(16);
+  }
+}
+
+Result<void> checkAddresses(store::Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
+  const ClaimedAddresses others = TRY(store::OtherTunnelAllowedIPs(write, inboundId, peopleOf(clients)));
+  for (const Client& client : clients)
+    if (const auto overlap = others.FindOverlap(client.AllowedIPs))
+      return FailAs(AddressTaken, "allowedIPs entry {} overlaps {} used by a client on {}\n", overlap->Entry,
+                    overlap->Claimed, overlap->Holder);
+  return {};
+}
+
+Result<void> append(ClientsEdit& edit, const std::vector<Client>& clients) {
+  for (const Client& client : clients) {
+    json::object entry = TRY(ParseJsonObject(ToJson(client).Text));
+    if (edit.Inbound.Protocol == "shadowsocks") ApplyShadowsocksClientMethod(entry, edit.Settings.Root());
+    edit.Settings.AppendClient(std::move(entry));
+    edit.Clients.push_back({.After = client});
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> InboundClients::checkEmails(store::Write& write, const std::vector<Client>& clients) {
+  const std::string taken = TRY(store::CheckEmailsExistForClients(write, clients));
+  if (!taken.empty()) return Fail("Duplicate email: {}\n", taken);
+  return {};
+}
+
+Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbound& inbound,
+                                                 std::int64_t webPort, const std::vector<Client>& clients) {
+  if (inbound.Protocol != "amneziawg") return {};
+  const auto context = TRY(store::LoadPortConflictContext(write, inbound.NodeID, webPort));
+  for (const Client& client : clients)
+    if (const std::string conflict =
+            store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));
+        !conflict.empty())
+      return Fail("amneziawg: forwardedPorts collides with {}\n", conflict);
+  return {};
+}
+
+Result<InboundClients::Emails> InboundClients::AddInboundClient(std::int64_t inboundId,
+                                                                const std::vector<Client>& clients) {
+  // A client of another inbound may get an address between its choice here and the write.
+  for (int attempt = 1;; ++attempt) {
+    auto added = addClients(inboundId, clients);
+    if (added || !added.error().Is(AddressTaken) || attempt == mostAttempts) return added;
+  }
+}
+
+Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId,
+                                                          std::vector<Client> clients) {
+  TRY(Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
+    const std::string& protocol = edit.Inbound.Protocol;
+    dropThoseThere(edit.Settings, clients);
+    if (clients.empty()) return {};
+
+    FitToInbound(edit.Inbound, edit.Settings.Root(), clients);
+    stamp(clients, clock_() / 1000 * 1000);
+    if (IsTunnelProtocol(protocol))
+      TRY(DefaultTunnelClients(protocol, edit.Settings,
+                               TRY(store::OtherTunnelAllowedIPs(database_, inboundId, peopleOf(clients))),
+                               clients));
+    for (const Client& client : clients) {
+      TRY(ValidateClientRenewal(client));
+      TRY(CheckCredentials(protocol, client));
+    }
+    TRY(ValidateClientsKeepAlive(protocol, clients));
+    TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), clients));
+
+    TRY(store::CompactOrphans(database_, edit.Settings));
+    TRY(append(edit, clients));
+    edit.Rows = [&, webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
+      TRY(checkEmails(write, clients));
+      if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));
+      TRY(checkForwardedPorts(write, edit.Inbound, webPort, clients));
+      return store::AddClientStats(write, inboundId, clients);
+    };
+    return {};
+  }));
+  Emails emails;
+  for (const Client& client : clients) emails.push_back(client.Email);
+  return emails;
+}
+
+}  // namespace changes

@@ -1,0 +1,27 @@
+// One step for each of several inbounds. All of them run, whatever becomes of the others.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "base/result.h"
+
+namespace changes {
+
+using InboundStep = std::function<Result<void>(std::int64_t inboundId)>;
+
+inline constexpr int UsualInboundsAtOnce = 4;
+
+// Answer i belongs to inbound i.
+std::vector<Result<void>> OnInbounds(const std::vector<std::int64_t>& inboundIds, const InboundStep& step,
+                                     int atOnce = UsualInboundsAtOnce);
+
+// The same with one answer. Its error has a line for each inbound that failed: "inbound 7: ...".
+Result<void> OnAllInbounds(const std::vector<std::int64_t>& inboundIds, const InboundStep& step,
+                           int atOnce = UsualInboundsAtOnce);
+inline constexpr ErrorKind PartlyDone;  // a failure that left something changed
+
+// For what follows on inbounds that have changed: its failure is PartlyDone.
+Result<void> Partly(Result<void> done);
+
+}  // namespace changes

@@ -1,0 +1,62 @@
+#include "changes/clients/targets.h"
+
+#include "changes/clients/fanout.h"
+#include "changes/clients/fit.h"
+#include "db/record.h"
+#include "model/client_credentials.h"
+#include "model/client_keep_alive.h"
+#include "model/tunnel_clients.h"
+#include "store/client_lookups.h"
+
+namespace changes {
+
+Result<Targets> Targets::Find(db::Database& database, const std::vector<std::int64_t>& inboundIds) {
+  Targets targets(database);
+  targets.places_ = TRY(store::FindInboundPlaces(database, inboundIds));
+  return targets;
+}
+
+std::vector<std::int64_t> Targets::Existing(std::vector<std::int64_t> inboundIds) const {
+  std::erase_if(inboundIds, [&](std::int64_t id) { return !places_.contains(id); });
+  return inboundIds;
+}
+
+std::size_t Targets::CountTunnels(const std::vector<std::int64_t>& inboundIds) const {
+  return std::ranges::count_if(inboundIds, [&](std::int64_t id) {
+    const auto place = places_.find(id);
+    return place != places_.end() && IsTunnelProtocol(place->second.Protocol);
+  });
+}
+
+int Targets::AtOnce() const {
+  const bool hasTunnel = std::ranges::any_of(
+      places_, [](const auto& inbound) { return IsTunnelProtocol(inbound.second.Protocol); });
+  return hasTunnel ? 1 : UsualInboundsAtOnce;
+}
+
+Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std::optional<Client>& stored) {
+  const auto place = places_.find(inboundId);
+  if (place == places_.end()) return FailAs(db::NotFound, "record not found");
+  const std::string& protocol = place->second.Protocol;
+  if (stored) TRY(ValidateClientKeepAliveAgainstExisting(protocol, {*stored}, stored->Email, client));
+  else TRY(ValidateClientKeepAlive(protocol, client));
+
+  const std::string domain = protocol == "mtproto" ? FakeTlsDomain(TRY(load(inboundId))->Settings) : "";
+  FillCredentials(protocol, domain, client);
+  TRY(CheckCredentials(protocol, client));
+  if (protocol != "amneziawg") return {};
+  const Loaded& target = *TRY(load(inboundId));
+  std::vector<Client> peer{client};
+  FitToInbound(target.Inbound, target.Settings, peer);
+  return ValidateAmneziaWGClientWrite(target.Inbound, target.Settings, peer);
+}
+
+Result<const Targets::Loaded*> Targets::load(std::int64_t inboundId) {
+  const auto found = loaded_.find(inboundId);
+  if (found != loaded_.end()) return &found->second;
+  Loaded loaded{.Inbound = TRY(store::GetInbound(*database_, inboundId))};
+  loaded.Settings = TRY(ParseJson(loaded.Inbound.Settings.Text));
+  return &(loaded_[inboundId] = std::move(loaded));
+}
+
+}  // namespace changes

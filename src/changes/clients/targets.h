@@ -1,0 +1,42 @@
+// The inbounds that clients are about to join or to change on, asked before any of them changes.
+//
+//   Targets targets = TRY(Targets::Find(database, inboundIds));
+//   for (const std::int64_t id : inboundIds) TRY(targets.Prepare(id, client));
+#pragma once
+
+#include "model/client.h"
+#include "model/inbound.h"
+#include "store/inbound_places.h"
+
+namespace changes {
+
+class Targets {
+ public:
+  static Result<Targets> Find(db::Database& database, const std::vector<std::int64_t>& inboundIds);
+
+  // Draws what the client lacks for the inbound, the same for all that take it, and refuses what the inbound
+  // would refuse. `stored` is the client as it was, absent for a new one.
+  Result<void> Prepare(std::int64_t inboundId, Client& client, const std::optional<Client>& stored = {});
+
+  const store::InboundPlaces& Places() const { return places_; }
+  std::vector<std::int64_t> Existing(std::vector<std::int64_t> inboundIds) const;
+  std::size_t CountTunnels(const std::vector<std::int64_t>& inboundIds) const;
+
+  // How many inbounds clients may join at once: addresses in tunnels are given out one after the other.
+  int AtOnce() const;
+
+ private:
+  explicit Targets(db::Database& database) : database_(&database) {}
+
+  struct Loaded {
+    ::Inbound Inbound;
+    json::value Settings;
+  };
+  Result<const Loaded*> load(std::int64_t inboundId);
+
+  db::Database* database_;
+  store::InboundPlaces places_;
+  std::unordered_map<std::int64_t, Loaded> loaded_;
+};
+
+}  // namespace changes

@@ -1,0 +1,135 @@
+#include "base/random.h"
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "changes/clients/fit.h"
+#include "changes/clients/inbound_clients.h"
+#include "model/client_credentials.h"
+#include "model/client_keep_alive.h"
+#include "model/client_rules.h"
+#include "model/emails.h"
+#include "model/shadowsocks_clients.h"
+#include "model/tunnel_clients.h"
+#include "store/client_renames.h"
+
+namespace changes {
+namespace {
+
+const json::object* findPerson(const SettingsDocument& settings, const std::string& email) {
+  if (const json::object* client = settings.FindClient(email)) return client;
+  for (const json::value& entry : settings.Entries())
+    if (entry.is_object() && SamePerson(EmailOf(entry), email)) return &entry.get_object();
+  return nullptr;
+}
+
+void keep(std::string& member, const std::string& old) {
+  if (member.empty()) member = old;
+}
+
+std::vector<std::string> addressesOf(const json::value& entry) {
+  std::vector<std::string> addresses;
+  for (const json::value& address : Elements(entry, "allowedIPs"))
+    if (address.is_string()) addresses.emplace_back(address.get_string());
+  return addresses;
+}
+
+Result<void> keepPeer(const SettingsDocument& settings, const json::object* entry, const Client& old,
+                      Client& client) {
+  if (client.PublicKey.empty() && !client.PrivateKey.empty() && client.PrivateKey != old.PrivateKey)
+    client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
+  keep(client.PrivateKey, old.PrivateKey);
+  keep(client.PublicKey, old.PublicKey);
+  keep(client.PreSharedKey, old.PreSharedKey);
+  if (!client.KeepAlive) client.KeepAlive = old.KeepAlive;
+  if (!client.ForwardedPorts) client.ForwardedPorts = old.ForwardedPorts;
+
+  client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
+  if (client.AllowedIPs.empty()) client.AllowedIPs = old.AllowedIPs;
+  if (client.AllowedIPs == old.AllowedIPs) return {};
+  ClaimedAddresses others;
+  for (const json::value& other : settings.Entries())
+    if (other.if_object() != entry) others.Claim(addressesOf(other));
+  if (const auto overlap = others.FindOverlap(client.AllowedIPs))
+    return Fail("wireguard: allowedIPs entry {} overlaps {} used by another client\n", overlap->Entry,
+                overlap->Claimed);
+  return {};
+}
+
+Result<void> keepWhatLacks(const ClientsEdit& edit, const json::object* entry, const Client& old,
+                           Client& client) {
+  const json::value& settings = edit.Settings.Root();
+  if (edit.Inbound.Protocol == "shadowsocks" &&
+      !ValidShadowsocksClientKey(FindText(settings, "method"), client.Password))
+    client.Password = old.Password;
+  FitToInbound(edit.Inbound, settings, {&client, 1});
+  if (IsTunnelProtocol(edit.Inbound.Protocol)) TRY(keepPeer(edit.Settings, entry, old, client));
+
+  if (Trim(client.SubID).empty()) client.SubID = old.SubID;
+  if (Trim(client.SubID).empty()) client.SubID = RandomLowerText(16);
+  client.CreatedAt = old.CreatedAt;
+  client.UpdatedAt = old.UpdatedAt;
+  return {};
+}
+
+Result<void> check(const ClientsEdit& edit, const Client& old, const Client& client) {
+  const std::string& protocol = edit.Inbound.Protocol;
+  TRY(ValidateClientRenewal(client));
+  TRY(CheckChangedCredentials(protocol, client));
+  const auto checked = ValidateClientKeepAliveAgainstExisting(protocol, {old}, old.Email, client);
+  if (!checked) return Wrap(checked.error(), "client {}", Quoted(client.Email));
+  return ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), {client});
+}
+
+// What a client's entry says of members that nobody here knows stays.
+Result<json::object> entryOf(const json::object& stored, const Client& client) {
+  json::object entry = stored;
+  for (const Field& field : Client::Fields()) entry.erase(field.Json);
+  for (auto& member : TRY(ParseJsonObject(ToJson(client).Text))) entry[member.key()] = member.value();
+  return entry;
+}
+
+// Padding that the core adds for clients with the Vision flow alone.
+void dropUnusedSeed(const std::string& protocol, SettingsDocument& settings) {
+  if (protocol != "vless" || !FindMember(settings.Root(), "testseed")) return;
+  if (std::ranges::none_of(settings.Entries(), [](const json::value& client) {
+        return FindText(client, "flow") == "xtls-rprx-vision";
+      }))
+    settings.Edit().erase("testseed");
+}
+
+}  // namespace
+
+Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const std::string& email,
+                                                 const NextForm& next) {
+  return Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
+    const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
+    if (!stored) return FailAs(UnknownClient, "empty client ID\n");
+    const Client old = TRY(FromJson<Client>(*stored));
+    Client client = TRY(next(old));
+    TRY(keepWhatLacks(edit, stored, old, client));
+    TRY(check(edit, old, client));
+
+    json::object entry = TRY(entryOf(*stored, client));
+    if (edit.Inbound.Protocol == "shadowsocks") ApplyShadowsocksClientMethod(entry, edit.Settings.Root());
+    if (EqualJson(entry, *stored)) return {};
+    const UnixMs now = clock_() / 1000 * 1000;
+    if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
+    entry["updated_at"] = client.UpdatedAt = now;
+    edit.Settings.ChangeClients([&](json::object& place) {
+      if (&place != stored) return false;
+      place = std::move(entry);
+      return true;
+    });
+    dropUnusedSeed(edit.Inbound.Protocol, edit.Settings);
+
+    edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
+    edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
+                 webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
+      if (client.Email != old) TRY(checkEmails(write, {client}));
+      TRY(checkForwardedPorts(write, inbound, webPort, {client}));
+      return store::RenameClientRows(write, inbound.Id, old, client);
+    };
+    return {};
+  });
+}
+
+}  // namespace changes

@@ -1,0 +1,41 @@
+#include "store/client_renames.h"
+
+#include "model/emails.h"
+#include "store/client_ips.h"
+#include "store/client_traffics.h"
+#include "store/inbound_clients.h"
+
+namespace store {
+namespace {
+
+Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
+  const auto rows = TRY(write.Query<int>(fmt::format("SELECT 1 FROM {} WHERE email = ?", table), email));
+  return !rows.empty();
+}
+
+// The client becomes one that the panel knows already.
+Result<void> joinTrafficRows(Write& write, std::int64_t inboundId, const std::string& old,
+                             const Client& client) {
+  if (TRY(EmailsUsedByOtherInbounds(write, {old}, inboundId)).empty()) {
+    TRY(DelClientStats(write, {old}));
+    TRY(DelClientIPs(write, {old}));
+  }
+  return UpdateClientStat(write, client.Email, client);
+}
+
+}  // namespace
+
+Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::string& old,
+                              const Client& client) {
+  if (!SamePerson(old, client.Email) && TRY(hasRow(write, "client_traffics", client.Email)))
+    TRY(joinTrafficRows(write, inboundId, old, client));
+  else {
+    TRY(UpdateClientStat(write, old, client));
+    TRY(UpdateClientIPs(write, old, client.Email));
+  }
+  if (old != client.Email && !TRY(hasRow(write, "clients", client.Email)))
+    TRY(write.Execute("UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
+  return {};
+}
+
+}  // namespace store
