@@ -5,28 +5,24 @@ namespace {
 
 // Lists and maps are stored as JSON texts; null stands for an absent one. Texts are only borrowed: the record
 // outlives the statement.
+std::int64_t storedForm(std::int64_t value) { return value; }
+std::int64_t storedForm(bool value) { return value; }
+double storedForm(double value) { return value; }
+Value storedForm(const std::optional<std::int64_t>& value) { return ToValue(value); }
+const std::string* storedForm(const std::string& text) { return &text; }
+const std::string* storedForm(const RawJson& value) { return &value.Text; }
 template <class T>
-Value storedForm(const T& value) {
-  return ToValue(value);
+std::string storedForm(const std::vector<T>& list) {
+  return list.empty() ? "null" : CompactJson(json::value_from(list));
 }
-Value storedForm(const std::string& text) { return &text; }
-Value storedForm(const RawJson& value) { return &value.Text; }
-template <class T>
-Value storedForm(const std::vector<T>& list) {
-  return list.empty() ? std::string("null") : CompactJson(json::value_from(list));
+std::string storedForm(const std::optional<std::vector<std::int64_t>>& list) {
+  return list ? CompactJson(json::value_from(*list)) : "null";
 }
-Value storedForm(const std::optional<std::vector<std::int64_t>>& list) {
-  return list ? CompactJson(json::value_from(*list)) : std::string("null");
-}
-Value storedForm(const std::map<std::int64_t, double>& map) {
-  if (map.empty()) return std::string("null");
+std::string storedForm(const std::map<std::int64_t, double>& map) {
+  if (map.empty()) return "null";
   json::object object;
   for (const auto& [key, value] : map) object[std::to_string(key)] = value;
   return CompactJson(object);
-}
-
-void append(std::vector<Value>& values, std::span<const Field> columns, const void* record) {
-  for (const Field& field : columns) values.push_back(StoredForm(field, record));
 }
 
 void readStored(const Row& row, int column, std::int64_t& value) { value = row.Integer(column); }
@@ -34,7 +30,8 @@ void readStored(const Row& row, int column, double& value) { value = row.Real(co
 void readStored(const Row& row, int column, std::string& value) { value = row.Text(column); }
 void readStored(const Row& row, int column, RawJson& value) { value.Text = row.Text(column); }
 void readStored(const Row& row, int column, bool& value) {
-  if (!row.IsNull(column)) value = row.Integer(column);  // else the default
+  if (row.Integer(column)) value = true;
+  else if (value && !row.IsNull(column)) value = false;  // null keeps the default
 }
 void readStored(const Row& row, int column, std::optional<std::int64_t>& value) {
   ReadColumn(row, column, value);
@@ -48,6 +45,27 @@ void readStored(const Row& row, int column, T& list) {
   list = T();
   if (!text.empty() && text != "null")
     (void)ReadJson(std::span(&field, 1), fmt::format("{{\"value\":{}}}", text), &list);
+}
+
+Passage passageOf(const Field& field, const void* blank) {
+  return std::visit(
+      [&]<class T>(const T* member) {
+        return Passage{.Offset = static_cast<std::size_t>(reinterpret_cast<const char*>(member) -
+                                                          static_cast<const char*>(blank)),
+                       .IsInteger = std::is_same_v<T, std::int64_t>,
+                       .ToStored =
+                           [](const void* value, std::vector<Value>& values) {
+                             values.emplace_back(storedForm(*static_cast<const T*>(value)));
+                           },
+                       .FromStored = [](const Row& row, int column,
+                                        void* value) { readStored(row, column, *static_cast<T*>(value)); }};
+      },
+      field.Of(blank));
+}
+
+void append(std::vector<Value>& values, std::span<const Passage> passages, const void* record) {
+  for (const Passage& passage : passages)
+    passage.ToStored(static_cast<const char*>(record) + passage.Offset, values);
 }
 
 std::string join(std::span<const Field> columns, std::string_view form, std::string_view separator) {
@@ -73,49 +91,63 @@ std::string marks(std::size_t columns, std::size_t rows) {
   return text;
 }
 
-std::span<const Field> inserted(const Table& table) {
-  return std::span(table.Columns).subspan(table.GivenKey ? 0 : 1);
+// The database gives the id.
+template <class T>
+std::span<const T> inserted(const Table& table, const std::vector<T>& columns) {
+  return std::span(columns).subspan(table.GivenKey ? 0 : 1);
 }
 
 }  // namespace
 
 Value StoredForm(const Field& field, const void* record) {
-  return std::visit([](const auto* value) { return storedForm(*value); }, field.Of(record));
+  return std::visit([](const auto* value) { return Value(storedForm(*value)); }, field.Of(record));
 }
 
 Table::Table(const char* name, std::span<const Field> fields, const void* blank, int givenKey)
     : Name(name), Blank(blank), GivenKey(givenKey) {
   std::ranges::copy_if(fields, std::back_inserter(Columns), [](const Field& field) { return field.Column; });
+  for (const Field& field : Columns) Passages.push_back(passageOf(field, blank));
   const auto keys = static_cast<std::size_t>(std::max(givenKey, 1));
   const std::span all(Columns);
   Select = fmt::format("SELECT {} FROM {} ", join(all, "{}", ", "), name);
-  Insert = fmt::format("{}({}) VALUES", name, join(inserted(*this), "{}", ", "));
+  Insert = fmt::format("{}({}) VALUES", name, join(inserted(*this, Columns), "{}", ", "));
+  InsertOne = fmt::format("INSERT INTO {} {} ", Insert, marks(inserted(*this, Columns).size(), 1));
   Update = fmt::format("UPDATE {} SET {} WHERE {}", name, join(all.subspan(keys), "{} = ?", ", "),
                        join(all.first(keys), "{} = ?", " AND "));
 }
 
+std::string SelectSql(const Table& table, std::string_view rest, std::string_view end) {
+  std::string sql;
+  sql.reserve(table.Select.size() + rest.size() + end.size());
+  return sql.append(table.Select).append(rest).append(end);
+}
+
 void Read(const Table& table, const Row& row, void* record) {
   int column = 0;
-  for (const Field& field : table.Columns)
-    std::visit([&](auto* member) { readStored(row, column++, *member); }, field.Of(record));
+  for (const Passage& passage : table.Passages) {
+    void* member = static_cast<char*>(record) + passage.Offset;
+    // Most columns are integers; one call less for each makes a tenth of the time.
+    if (passage.IsInteger) *static_cast<std::int64_t*>(member) = row.Integer(column);
+    else passage.FromStored(row, column, member);
+    ++column;
+  }
 }
 
 Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record,
                             const std::string& conflict) {
-  const auto columns = inserted(table);
+  const auto columns = inserted(table, table.Passages);
   std::vector<Value> values;
   values.reserve(columns.size());
   append(values, columns, record);
-  std::string sql = fmt::format("INSERT INTO {} {} {}", table.Insert, marks(columns.size(), 1), conflict);
-  if (table.GivenKey) return handle.Run(sql, values, [](const Row&) {});
-  std::int64_t id = 0;
-  TRY(handle.Run(sql + " RETURNING id", values, [&](const Row& row) { id = row.Integer(0); }));
-  return id;
+  std::string withConflict;
+  if (!conflict.empty()) withConflict = table.InsertOne + conflict;
+  const std::string& sql = conflict.empty() ? table.InsertOne : withConflict;
+  return table.GivenKey ? handle.Run(sql, values, [](const Row&) {}) : handle.InsertRow(sql, values);
 }
 
 Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records,
                                const std::string& conflict) {
-  const auto columns = inserted(table);
+  const auto columns = inserted(table, table.Passages);
   std::int64_t written = 0;
   std::vector<Value> values;
   while (!records.empty()) {
@@ -148,8 +180,8 @@ Result<std::int64_t> Save(Handle& handle, const Table& table, const void* record
   const auto keys = static_cast<std::size_t>(std::max(table.GivenKey, 1));
   std::vector<Value> values;
   values.reserve(table.Columns.size());
-  append(values, std::span(table.Columns).subspan(keys), record);
-  append(values, std::span(table.Columns).first(keys), record);
+  append(values, std::span(table.Passages).subspan(keys), record);
+  append(values, std::span(table.Passages).first(keys), record);
   return handle.Run(table.Update, values, [](const Row&) {});
 }
 

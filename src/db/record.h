@@ -9,17 +9,27 @@
 
 namespace db {
 
+// The way of one member into its column and back.
+struct Passage {
+  std::size_t Offset = 0;  // in the record
+  bool IsInteger = false;
+  void (*ToStored)(const void* member, std::vector<Value>& values) = nullptr;  // borrows its text
+  void (*FromStored)(const Row& row, int column, void* member) = nullptr;
+};
+
 // What is the same for all records of a type, made once.
 struct Table {
   Table(const char* name, std::span<const Field> fields, const void* blank, int givenKey = 0);
 
   std::string Name;
   std::vector<Field> Columns;  // the fields that are stored
+  std::vector<Passage> Passages;  // one for each column
   const void* Blank;  // a new record: its values are the columns' defaults
   int GivenKey;
 
   std::string Select;  // "SELECT id, email FROM clients "
   std::string Insert;  // "clients(email) VALUES"
+  std::string InsertOne;  // "INSERT INTO clients(email) VALUES (?) "
   std::string Update;  // "UPDATE clients SET email = ? WHERE id = ?"
 };
 
@@ -36,10 +46,11 @@ const Table& TableOf() {
 
 inline constexpr ErrorKind NotFound;  // "record not found"
 
-// How a column holds a member; borrows its text.
+// What a column holds for a record; borrows its text.
 Value StoredForm(const Field& field, const void* record);
 
 // The same as the templates below, for any record.
+std::string SelectSql(const Table& table, std::string_view rest, std::string_view end = "");
 void Read(const Table& table, const Row& row, void* record);
 Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record,
                             const std::string& conflict);
@@ -53,20 +64,28 @@ Result<std::int64_t> InsertRows(Handle& handle, const std::string& into, std::si
 
 // Find<ClientRecord>(handle, "WHERE group_name = ? ORDER BY email", name)
 template <class Record, class... Args>
-Result<std::vector<Record>> Find(Handle& handle, const std::string& rest, const Args&... args) {
+Result<std::vector<Record>> Find(Handle& handle, std::string_view rest, const Args&... args) {
   const Table& table = TableOf<Record>();
   std::vector<Record> records;
-  TRY(handle.Run(table.Select + rest, std::array<Value, sizeof...(args)>{ToValue(args)...},
+  TRY(handle.Run(SelectSql(table, rest), std::array<Value, sizeof...(args)>{Borrow(args)...},
                  [&](const Row& row) { Read(table, row, &records.emplace_back()); }));
   return records;
 }
 
 // The first of them, or NotFound.
 template <class Record, class... Args>
-Result<Record> First(Handle& handle, const std::string& rest, const Args&... args) {
-  auto records = TRY(Find<Record>(handle, rest + " LIMIT 1", args...));
-  if (records.empty()) return FailAs(NotFound, "record not found");
-  return std::move(records.front());
+Result<Record> First(Handle& handle, std::string_view rest, const Args&... args) {
+  const Table& table = TableOf<Record>();
+  Result<Record> record(tl::in_place);
+  bool found = false;
+  const auto run = handle.Run(SelectSql(table, rest, " LIMIT 1"),
+                              std::array<Value, sizeof...(args)>{Borrow(args)...}, [&](const Row& row) {
+                                Read(table, row, &*record);
+                                found = true;
+                              });
+  if (!run) record = tl::unexpected(run.error());
+  else if (!found) record = FailAs(NotFound, "record not found");
+  return record;
 }
 
 // Answers the new row's id, or 0 when a conflict clause kept the row out.

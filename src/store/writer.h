@@ -34,6 +34,9 @@ class Write final : public db::Handle {
                            const EachRow& each) override {
     return transaction_->Run(sql, values, each);
   }
+  Result<std::int64_t> InsertRow(const std::string& sql, std::span<const db::Value> values) override {
+    return transaction_->InsertRow(sql, values);
+  }
 
   // Runs once the change is stored and before the next write begins, for calls whose order must be that of
   // the commits. Never after a failure.
