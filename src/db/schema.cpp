@@ -117,6 +117,25 @@ Result<bool> HasColumn(Handle& handle, const std::string& table, const std::stri
          std::ranges::find(found->second, column, &StoredColumn::Name) != found->second.end();
 }
 
+Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::string& column) {
+  if (!transaction.IsPostgres()) return {};
+  const auto types = TRY(transaction.Query<std::string>(
+      "SELECT data_type FROM information_schema.columns "
+      "WHERE table_schema = current_schema() AND table_name = ? AND column_name = ?",
+      table.Name, column));
+  const auto field = std::ranges::find(table.Columns, column, &Field::Column);
+  if (types.empty() || types[0] == "boolean" || field == table.Columns.end()) return {};
+  // The server changes no type while there is a default.
+  const std::string alter = fmt::format("ALTER TABLE {} ALTER COLUMN {} ", table.Name, column);
+  TRY(transaction.Execute(alter + "DROP DEFAULT"));
+  TRY(transaction.Execute(alter + fmt::format("TYPE BOOLEAN USING COALESCE({}::text IN ('1', 'true', 't', "
+                                              "'yes'), FALSE)",
+                                              column)));
+  const bool isSet = std::get<std::int64_t>(StoredForm(*field, table.Blank));
+  TRY(transaction.Execute(alter + (isSet ? "SET DEFAULT TRUE" : "SET DEFAULT FALSE")));
+  return {};
+}
+
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column) {
   if (TRY(HasColumn(handle, table, column)))
     TRY(handle.Execute(fmt::format("ALTER TABLE {} DROP COLUMN {}", table, column)));

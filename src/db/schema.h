@@ -26,6 +26,10 @@ Result<ColumnsByTable> StoredTables(Handle& handle);
 
 Result<bool> HasTable(Handle& handle, const std::string& table);
 Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column);
+
+// Turns a flag that an older version stored as a number or text into a boolean. SQLite knows no difference.
+Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::string& column);
+
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);  // if it exists
 
 }  // namespace db

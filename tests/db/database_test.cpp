@@ -1,6 +1,7 @@
 #include "db/database.h"
 
 #include <filesystem>
+#include <fstream>
 #include <latch>
 #include <numeric>
 #include <thread>
@@ -38,6 +39,7 @@ TEST_P(DatabaseTest, CountsChangedRowsOnly) {
   EXPECT_EQ(database.Execute("SELECT value FROM samples"), 0);
   EXPECT_EQ(database.Execute("CREATE TABLE others(value BIGINT)"), 0);
   EXPECT_EQ(database.Execute("DELETE FROM samples"), 3);
+  EXPECT_TRUE(database.Execute("VACUUM"));
 }
 
 TEST_P(DatabaseTest, KeepsNothingOfATransactionThatFailsOrThrows) {
@@ -213,6 +215,17 @@ TEST_F(SqliteTest, KeepsItsFilesToTheOwner) {
   // A closed database is one complete file.
   ASSERT_TRUE(database.Close());
   EXPECT_FALSE(std::filesystem::exists(path_ + "-wal"));
+}
+
+TEST_F(SqliteTest, LeavesAFileAloneThatIsNoDatabase) {
+  const std::string text(5000, 'x');
+  std::ofstream(folder_ + "/notes") << text;
+  const auto opened =
+      db::Database(db::Sqlite(folder_ + "/notes")).Execute("CREATE TABLE samples(value BIGINT)");
+  ASSERT_FALSE(opened);
+  EXPECT_EQ(opened.error().Text, fmt::format("open {}/notes: file is not a database", folder_));
+  std::ifstream file(folder_ + "/notes");
+  EXPECT_EQ(std::string((std::istreambuf_iterator<char>(file)), {}), text);
 }
 
 TEST_F(SqliteTest, WaitsForLocksOfOthersUpToItsLimit) {
