@@ -38,6 +38,12 @@ class ProgramTest : public test::DatabaseTest {
         .value();
   }
 
+  // Ends it, and has all that it told afterwards.
+  void End(std::unique_ptr<ChildProcess> panel, int signal = SIGTERM) {
+    panel->Signal(signal);
+    EXPECT_TRUE(panel->WaitFor(20s));
+  }
+
   // Runs until it is killed or told to end. Its console is added to `console`.
   std::unique_ptr<ChildProcess> Start() {
     auto panel =
@@ -131,9 +137,7 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
 }
 
 TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
-  const auto panel = Start();
-  panel->Signal(SIGTERM);
-  EXPECT_TRUE(panel->WaitFor(20s));
+  End(Start());
   const auto at = console.find("password  ");
   ASSERT_NE(at, console.npos) << console;
   const std::string password = console.substr(at + 10, 16);
@@ -143,16 +147,14 @@ TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
   EXPECT_THAT(log, Not(HasSubstr(password)));
 
   console.clear();
-  const auto again = Start();
-  again->Signal(SIGTERM);
-  EXPECT_TRUE(again->WaitFor(20s));
+  End(Start());
   EXPECT_THAT(console, Not(HasSubstr("password")));
 }
 
 TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
   const std::string token = Call({"setting", "-createToken", "test"}).Output;
   const std::string authorization = "Authorization: Bearer " + token.substr(0, token.find('\n')) + "\r\n";
-  const auto panel = Start();
+  auto panel = Start();
   const Context patience = Context().WithTimeout(20s);
 
   EXPECT_EQ(Call({"setting", "-webBasePath", "/new"}).Status, 0);
@@ -164,8 +166,7 @@ TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
   EXPECT_EQ(test::Ask(port, "POST /new/panel/api/setting/restartPanel", authorization).Status, 200);
   while (test::Ask(port, "GET /newer/").Status != 200) ASSERT_TRUE(patience.Sleep(5ms));
 
-  panel->Signal(SIGINT);
-  EXPECT_TRUE(panel->WaitFor(20s));
+  End(std::move(panel), SIGINT);
   EXPECT_EQ(status, 0);
 }
 

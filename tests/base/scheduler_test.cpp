@@ -30,8 +30,9 @@ TEST(SchedulerTest, RunsEachJobByItselfAndGoesOnAfterAnException) {
 
 TEST(SchedulerTest, FollowsTheClockOnTheWall) {
   const UnixMs midnight = 15 * 3'600'000;  // in Tokyo
-  const UnixMs start = SystemClock();
-  const Clock clock = [&] { return midnight - 20 + SystemClock() - start; };
+  // Goes on only when it is looked at: the two jobs together can't miss midnight, however slow they start.
+  std::atomic<int> looks = 0;
+  const Clock clock = [&] { return looks++ < 4 ? midnight - 20 : midnight; };
   Scheduler scheduler(*TimeZone::Load("Asia/Tokyo"), clock);
   const int id = scheduler.Add(*ParseSchedule("@daily"), "removed", [](const Context&) { FAIL(); });
   scheduler.Remove(id);
