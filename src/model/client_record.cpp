@@ -154,6 +154,16 @@ Client ToClient(const ClientRecord& record) {
   return client;
 }
 
+void KeepCredentials(Client& client, const ClientRecord& stored) {
+  const auto keep = [](std::string& member, const std::string& old) {
+    if (member.empty()) member = old;
+  };
+  keep(client.ID, stored.UUID);
+  keep(client.Password, stored.Password);
+  keep(client.Auth, stored.Auth);
+  keep(client.Secret, stored.Secret);
+}
+
 HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids) {
   if (!ids) return {};
   std::vector<std::int64_t> kept;

@@ -54,6 +54,9 @@ struct ClientRecord {
 ClientRecord ToRecord(const Client& client);
 Client ToClient(const ClientRecord& record);
 
+// A client that comes without credentials keeps those that it has.
+void KeepCredentials(Client& client, const ClientRecord& stored);
+
 // The hosts that a client is bound to: ids above 0, each once, in their order. An absent list stays absent, a
 // present one stays present when it becomes empty.
 using HostRuleIds = std::optional<std::vector<std::int64_t>>;

@@ -7,6 +7,7 @@
 #include "db/record.h"
 #include "model/client_rules.h"
 #include "store/client_ips.h"
+#include "store/client_names.h"
 #include "store/client_renames.h"
 #include "store/client_traffics.h"
 #include "store/clients.h"
@@ -31,28 +32,12 @@ Result<ClientRecord> getRecord(db::Handle& handle, const std::string& email) {
   return store::GetRecordByEmail(handle, email);
 }
 
-Result<bool> isSubIdOfOthers(db::Handle& handle, const std::string& subId, const std::string& email) {
-  const auto records = TRY(store::GetRecordsBySubID(handle, subId));
-  return std::ranges::any_of(records, [&](const ClientRecord& record) { return record.Email != email; });
-}
-
 Result<void> checkAndNormalise(Client& client) {
   if (Trim(client.Email).empty()) return Fail("client email is required\n");
   TRY(ValidateClientFields(client));
   NormalizeClientTrafficReset(client);
   client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
   return {};
-}
-
-void keep(std::string& member, const std::string& stored) {
-  if (member.empty()) member = stored;
-}
-
-void keepCredentials(Client& client, const ClientRecord& stored) {
-  keep(client.ID, stored.UUID);
-  keep(client.Password, stored.Password);
-  keep(client.Auth, stored.Auth);
-  keep(client.Secret, stored.Secret);
 }
 
 bool contains(const Ids& ids, std::int64_t id) { return std::ranges::find(ids, id) != ids.end(); }
@@ -115,11 +100,13 @@ Result<void> Directory::Create(ClientCreatePayload payload) {
   TRY(checkAndNormalise(client));
   if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
   if (client.SubID.empty()) client.SubID = NewUuid();
-  if (const auto stored = TRY(findRecord(database_, client.Email))) {
-    if (stored->SubID != client.SubID) return Fail("email already in use: {}\n", client.Email);
-    keepCredentials(client, *stored);
+  const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
+  if (const ClientRecord* holder = names.HolderOf(client.Email)) {
+    if (holder->Email != client.Email || holder->SubID != client.SubID)
+      return Fail("email already in use: {}\n", client.Email);
+    KeepCredentials(client, *holder);
   }
-  if (TRY(isSubIdOfOthers(database_, client.SubID, client.Email)))
+  if (names.IsSubIdOfOthers(client.SubID, client.Email))
     return Fail("subId already in use: {}\n", client.SubID);
 
   TRY(join(payload.InboundIds, client));
@@ -162,12 +149,13 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Ids& i
 
 Result<void> Directory::complete(const ClientRecord& stored, Client& client) {
   TRY(checkAndNormalise(client));
-  keep(client.SubID, stored.SubID);
+  if (client.SubID.empty()) client.SubID = stored.SubID;
   if (client.SubID.empty()) client.SubID = NewUuid();
-  keepCredentials(client, stored);
-  if (client.Email != stored.Email && TRY(findRecord(database_, client.Email)))
-    return Fail("Duplicate email: {}\n", client.Email);
-  if (client.SubID != stored.SubID && TRY(isSubIdOfOthers(database_, client.SubID, stored.Email)))
+  KeepCredentials(client, stored);
+  const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
+  const ClientRecord* holder = names.HolderOf(client.Email);
+  if (holder && holder->Id != stored.Id) return Fail("Duplicate email: {}\n", client.Email);
+  if (client.SubID != stored.SubID && names.IsSubIdOfOthers(client.SubID, stored.Email))
     return Fail("Duplicate subId: {}\n", client.SubID);
   return {};
 }

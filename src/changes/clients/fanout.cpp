@@ -21,9 +21,4 @@ Result<void> OnAllInbounds(const std::vector<std::int64_t>& inboundIds, const In
   return isPartlyDone ? Partly(std::move(together)) : together;
 }
 
-Result<void> Partly(Result<void> done) {
-  if (!done) done.error().Kinds.push_back(&PartlyDone);
-  return done;
-}
-
 }  // namespace changes

@@ -22,6 +22,10 @@ Result<void> OnAllInbounds(const std::vector<std::int64_t>& inboundIds, const In
 inline constexpr ErrorKind PartlyDone;  // a failure that left something changed
 
 // For what follows on inbounds that have changed: its failure is PartlyDone.
-Result<void> Partly(Result<void> done);
+template <class T>
+Result<T> Partly(Result<T> done) {
+  if (!done) done.error().Kinds.push_back(&PartlyDone);
+  return done;
+}
 
 }  // namespace changes

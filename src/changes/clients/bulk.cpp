@@ -1,0 +1,114 @@
+#include "changes/clients/bulk.h"
+
+#include "changes/clients/fanout.h"
+#include "changes/clients/selection.h"
+#include "store/client_limits.h"
+#include "store/clients.h"
+
+namespace changes {
+
+BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
+                         store::ClientTombstones& tombstones, Clock clock)
+    : database_(database),
+      writer_(writer),
+      inbounds_(inbounds),
+      tombstones_(tombstones),
+      clock_(std::move(clock)) {}
+
+Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, bool enable) {
+  Selection selection = TRY(Selection::Of(database_, emails));
+  TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(),
+                                 [&](ClientsEdit& edit) -> Selection::Change {
+                                   // The core takes new peers of a tunnel only when it starts.
+                                   if (enable && edit.Inbound.Protocol == "wireguard")
+                                     edit.Applied = Applied::ByRestart;
+                                   return [enable, now = clock_()](const std::string&, json::object& client) {
+                                     if (IsEnabled(client) == enable) return false;
+                                     client["enable"] = enable;
+                                     client["updated_at"] = now;
+                                     return true;
+                                   };
+                                 }));
+  const Emails remaining = EmailsOf(selection.Remaining());
+  if (!remaining.empty())
+    TRY(Partly(writer_.Run(
+        [&](store::Write& write) { return store::SetClientsEnabled(write, remaining, enable); })));
+  return BulkSetEnableResult{.Changed = std::ssize(remaining), .Skipped = selection.Skipped()};
+}
+
+Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
+  Selection selection = TRY(Selection::Of(database_, emails));
+  const Emails found = EmailsOf(selection.Clients());
+  tombstones_.Add(found);
+  const auto leave = [&](std::int64_t id, const Emails& named) {
+    return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = keepsTraffic, .DeletesClients = true});
+  };
+  const auto deleted = [&]() -> Result<std::int64_t> {
+    TRY(selection.OnTheirInbounds(database_, selection.Clients(), leave));
+    const std::vector<ClientRecord> leaving = selection.Remaining();
+    if (!leaving.empty())
+      TRY(Partly(writer_.Run([&](store::Write& write) {
+        return store::DeleteClientRecords(
+            write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
+      })));
+    return std::ssize(leaving);
+  }();
+  Emails staying = found;
+  if (deleted) std::erase_if(staying, [&](const std::string& email) { return !selection.IsLeftOut(email); });
+  tombstones_.Withdraw(staying);
+  return BulkDeleteResult{.Deleted = TRY(deleted), .Skipped = selection.Skipped()};
+}
+
+Result<std::int64_t> BulkClients::DelDepleted() {
+  const Emails over = TRY(store::EmailsOverForGood(database_, clock_()));
+  return TRY(BulkDelete(over, false)).Deleted;
+}
+
+// Their JSON
+// --------------------------------------------------------------------------------------------------
+
+std::span<const Field> SkippedClient::Fields() {
+  static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),
+                                     Key<&SkippedClient::Reason>("reason")};
+  return fields;
+}
+
+std::span<const Field> BulkAttachResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkAttachResult::Attached>("attached"),
+                                     Key<&BulkAttachResult::Skipped>("skipped"),
+                                     Key<&BulkAttachResult::Errors>("errors")};
+  return fields;
+}
+
+std::span<const Field> BulkDetachResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkDetachResult::Detached>("detached"),
+                                     Key<&BulkDetachResult::Skipped>("skipped"),
+                                     Key<&BulkDetachResult::Errors>("errors")};
+  return fields;
+}
+
+std::span<const Field> BulkAdjustResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkAdjustResult::Adjusted>("adjusted"),
+                                     Nested<&BulkAdjustResult::Skipped>("skipped").OmitEmpty()};
+  return fields;
+}
+
+std::span<const Field> BulkSetEnableResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
+                                     Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty()};
+  return fields;
+}
+
+std::span<const Field> BulkDeleteResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkDeleteResult::Deleted>("deleted"),
+                                     Nested<&BulkDeleteResult::Skipped>("skipped").OmitEmpty()};
+  return fields;
+}
+
+std::span<const Field> BulkCreateResult::Fields() {
+  static constexpr Field fields[] = {Key<&BulkCreateResult::Created>("created"),
+                                     Nested<&BulkCreateResult::Skipped>("skipped").OmitEmpty()};
+  return fields;
+}
+
+}  // namespace changes

@@ -1,0 +1,167 @@
+#include <map>
+#include <unordered_set>
+
+#include "base/logger.h"
+#include "changes/clients/bulk.h"
+#include "changes/clients/fanout.h"
+#include "changes/clients/targets.h"
+#include "model/emails.h"
+#include "store/clients.h"
+
+namespace changes {
+namespace {
+
+using Emails = std::vector<std::string>;
+using Ids = std::vector<std::int64_t>;
+
+class Errors {
+ public:
+  Errors(const char* operation, Emails& texts) : operation_(operation), texts_(texts) {}
+
+  void Add(std::string text) {
+    logger::Warning("[{}] {}", operation_, text);
+    texts_.push_back(std::move(text));
+  }
+
+ private:
+  const char* operation_;
+  Emails& texts_;
+};
+
+struct Member {
+  ClientRecord Record;
+  Ids InboundIds;
+};
+
+// Each person once, in the order of the request.
+Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails, Errors& errors) {
+  auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  std::vector<Member> members;
+  std::unordered_set<std::string> seen;
+  Ids clientIds;
+  for (const std::string& email : emails) {
+    if (email.empty() || !seen.insert(FoldedEmail(email)).second) continue;
+    const auto record = records.find(email);
+    if (record == records.end()) {
+      errors.Add(email + ": record not found");
+      continue;
+    }
+    clientIds.push_back(record->second.Id);
+    members.push_back({.Record = record->second});
+  }
+  auto inboundIds = TRY(store::GetInboundIdsForRecords(handle, clientIds));
+  for (Member& member : members) member.InboundIds = inboundIds[member.Record.Id];
+  return members;
+}
+
+bool contains(const Ids& ids, std::int64_t id) { return std::ranges::find(ids, id) != ids.end(); }
+
+bool meet(const Ids& ids, const Ids& others) {
+  return std::ranges::any_of(ids, [&](std::int64_t id) { return contains(others, id); });
+}
+
+Ids eachOnce(const Ids& ids) {
+  Ids once;
+  for (const std::int64_t id : ids)
+    if (!contains(once, id)) once.push_back(id);
+  return once;
+}
+
+// The clients as they join further inbounds.
+Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<Member>& members) {
+  Emails emails;
+  Ids inboundIds;
+  for (const Member& member : members) {
+    emails.push_back(member.Record.Email);
+    inboundIds.insert(inboundIds.end(), member.InboundIds.begin(), member.InboundIds.end());
+  }
+  const auto flows = TRY(store::EffectiveFlowsByEmails(database, emails));
+  const Targets places = TRY(Targets::Find(database, inboundIds));
+  std::vector<Client> clients;
+  for (const Member& member : members) {
+    Client& client = clients.emplace_back(ToClient(member.Record));
+    const auto flow = flows.find(client.Email);
+    if (flow != flows.end() && !flow->second.empty()) client.Flow = flow->second;
+    // Addresses of a client without a tunnel are left over from an earlier one.
+    if (places.CountTunnels(member.InboundIds) == 0) client.AllowedIPs.clear();
+  }
+  return clients;
+}
+
+}  // namespace
+
+Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Ids& inboundIds) {
+  BulkAttachResult result;
+  if (emails.empty() || inboundIds.empty()) return result;
+  Errors errors("BulkAttach", result.Errors);
+  std::vector<Client> clients = TRY(clientsOf(database_, TRY(findMembers(database_, emails, errors))));
+  Targets targets = TRY(Targets::Find(database_, inboundIds));
+
+  struct Join {
+    std::vector<Client> Clients;
+    Emails Joined;
+  };
+  std::map<std::int64_t, Join> joins;
+  Ids existing;
+  for (const std::int64_t id : eachOnce(inboundIds)) {
+    if (!targets.Places().contains(id)) {
+      errors.Add(fmt::format("inbound {}: record not found", id));
+      continue;
+    }
+    existing.push_back(id);
+    for (Client& client : clients)
+      if (const auto prepared = targets.Prepare(id, client); prepared) joins[id].Clients.push_back(client);
+      else errors.Add(fmt::format("{} -> inbound {}: {}", client.Email, id, prepared.error().Text));
+  }
+
+  const auto answers = OnInbounds(
+      existing,
+      [&](std::int64_t id) -> Result<void> {
+        Join& join = joins.at(id);
+        join.Joined = TRY(inbounds_.AddInboundClient(id, join.Clients));
+        return {};
+      },
+      targets.AtOnce());
+  for (std::size_t i = 0; i < existing.size(); ++i) {
+    const Join& join = joins[existing[i]];
+    if (!answers[i]) {
+      errors.Add(fmt::format("inbound {}: {}", existing[i], answers[i].error().Text));
+      continue;
+    }
+    const std::unordered_set<std::string> joined(join.Joined.begin(), join.Joined.end());
+    for (const Client& client : join.Clients)
+      (joined.contains(client.Email) ? result.Attached : result.Skipped).push_back(client.Email);
+  }
+  return result;
+}
+
+Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Ids& inboundIds) {
+  BulkDetachResult result;
+  if (emails.empty() || inboundIds.empty()) return result;
+  Errors errors("BulkDetach", result.Errors);
+  const std::vector<Member> members = TRY(findMembers(database_, emails, errors));
+  const Ids ids = eachOnce(inboundIds);
+  std::map<std::int64_t, Emails> leaving;
+  for (const Member& member : members)
+    for (const std::int64_t id : member.InboundIds)
+      if (contains(ids, id)) leaving[id].push_back(member.Record.Email);
+
+  Ids targets = ids;
+  std::erase_if(targets, [&](std::int64_t id) { return !leaving.contains(id); });
+  const auto answers = OnInbounds(targets, [&](std::int64_t id) {
+    return inbounds_.DelInboundClients(id, leaving.at(id), {.KeepsTraffic = true});
+  });
+  Ids failed;
+  for (std::size_t i = 0; i < targets.size(); ++i)
+    if (!answers[i]) {
+      failed.push_back(targets[i]);
+      errors.Add(fmt::format("inbound {}: {}", targets[i], answers[i].error().Text));
+    }
+  for (const Member& member : members) {
+    if (!meet(member.InboundIds, ids)) result.Skipped.push_back(member.Record.Email);
+    else if (!meet(member.InboundIds, failed)) result.Detached.push_back(member.Record.Email);
+  }
+  return result;
+}
+
+}  // namespace changes

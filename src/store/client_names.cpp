@@ -1,0 +1,32 @@
+#include "store/client_names.h"
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/emails.h"
+#include "store/inbound_clients.h"
+
+namespace store {
+
+Result<ClientNames> ClientNames::Find(db::Handle& handle, const std::vector<std::string>& emails,
+                                      const std::vector<std::string>& subIds) {
+  ClientNames names;
+  for (ClientRecord& record :
+       TRY(db::Find<ClientRecord>(handle, "WHERE " + FoldedEmailIn(handle, "email"), db::List(emails))))
+    names.byEmail_.try_emplace(FoldedEmail(record.Email), std::move(record));
+  for (auto& [subId, email] : TRY((handle.Query<std::string, std::string>(
+           "SELECT sub_id, email FROM clients WHERE " + db::In(handle, "sub_id"), db::List(subIds)))))
+    names.subIds_.emplace(std::move(subId), FoldedEmail(email));
+  return names;
+}
+
+const ClientRecord* ClientNames::HolderOf(const std::string& email) const {
+  const auto holder = byEmail_.find(FoldedEmail(email));
+  return holder == byEmail_.end() ? nullptr : &holder->second;
+}
+
+bool ClientNames::IsSubIdOfOthers(const std::string& subId, const std::string& email) const {
+  const auto [begin, end] = subIds_.equal_range(subId);
+  return std::any_of(begin, end, [&](const auto& holder) { return holder.second != FoldedEmail(email); });
+}
+
+}  // namespace store

@@ -1,0 +1,25 @@
+// Who has the emails and subscription ids that new clients want.
+#pragma once
+
+#include <unordered_map>
+
+#include "model/client_record.h"
+#include "store/writer.h"
+
+namespace store {
+
+class ClientNames {
+ public:
+  static Result<ClientNames> Find(db::Handle& handle, const std::vector<std::string>& emails,
+                                  const std::vector<std::string>& subIds);
+
+  // The client with this email in any letter case, or null.
+  const ClientRecord* HolderOf(const std::string& email) const;
+  bool IsSubIdOfOthers(const std::string& subId, const std::string& email) const;
+
+ private:
+  std::unordered_map<std::string, ClientRecord> byEmail_;  // folded
+  std::unordered_multimap<std::string, std::string> subIds_;  // with the folded emails of who has them
+};
+
+}  // namespace store
