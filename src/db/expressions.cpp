@@ -5,8 +5,6 @@
 namespace db {
 namespace {
 
-constexpr std::int64_t largestCounter = 9'000'000'000'000'000'000;
-
 template <class T>
 std::string listOf(const std::vector<T>& values) {
   std::string text = "[";
@@ -21,7 +19,7 @@ std::string listOf(const std::vector<T>& values) {
 }  // namespace
 
 std::string ClampedAddExpr(const Handle& handle, const std::string& column) {
-  return fmt::format("{}({} + ?, {})", handle.IsPostgres() ? "LEAST" : "MIN", column, largestCounter);
+  return fmt::format("{}({} + ?, {})", handle.IsPostgres() ? "LEAST" : "MIN", column, LargestCounter);
 }
 
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b) {

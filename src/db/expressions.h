@@ -7,6 +7,8 @@
 
 namespace db {
 
+inline constexpr std::int64_t LargestCounter = 9'000'000'000'000'000'000;
+
 // Adds one bound value to a counter, never beyond the largest that a counter may have.
 std::string ClampedAddExpr(const Handle& handle, const std::string& column);
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b);

@@ -22,4 +22,6 @@ class ClientNames {
   std::unordered_multimap<std::string, std::string> subIds_;  // with the folded emails of who has them
 };
 
+Result<std::vector<std::string>> AllClientEmails(db::Handle& handle);
+
 }  // namespace store

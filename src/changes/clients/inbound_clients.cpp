@@ -129,6 +129,24 @@ Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   return {};
 }
 
+void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
+  const auto readmitted = [&]() -> Result<void> {
+    const auto lock = locks_.LockInbound(inboundId);
+    Inbound inbound = TRY(store::GetInbound(database_, inboundId));
+    if (inbound.NodeID) return {};
+    SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(inbound.Settings.Text)));
+    const json::object* client = settings.FindClient(email);
+    if (!client || !IsEnabled(*client)) return {};
+    ClientsEdit change{.Inbound = inbound, .Settings = settings};
+    change.Clients.push_back({.After = TRY(FromJson<Client>(*client))});
+    apply(TRY(router_.NodePushPlan(inbound)), inbound, change);
+    return {};
+  }();
+  if (readmitted) return;
+  logger::Debug("Error in enabling client {}: {}", email, readmitted.error().Text);
+  hooks_.NeedRestart();
+}
+
 Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, const ClientsEdit& change) {
   if (change.Rows) TRY(change.Rows(write));
   TRY(store::CommitInboundClientSettings(write, inbound, change.Settings));

@@ -87,6 +87,9 @@ class InboundClients {
   };
   Result<void> DelInboundClients(std::int64_t inboundId, const Emails& emails, Removal removal);
 
+  // Tells this panel's servers again of a client that they had dropped although its settings let it in.
+  void Readmit(std::int64_t inboundId, const std::string& email);
+
  private:
   Result<void> commit(store::Write& write, Inbound& inbound, const ClientsEdit& change);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);

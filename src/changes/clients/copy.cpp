@@ -1,0 +1,82 @@
+#include "changes/clients/copy.h"
+
+#include <unordered_set>
+
+#include "base/random.h"
+#include "base/text.h"
+#include "model/client_credentials.h"
+#include "model/emails.h"
+#include "model/tunnel_clients.h"
+#include "store/client_lookups.h"
+#include "store/client_names.h"
+
+namespace changes {
+namespace {
+
+using People = std::unordered_set<std::string>;  // folded emails
+
+People peopleOf(const std::vector<std::string>& emails) {
+  People people;
+  for (const std::string& email : emails) people.insert(FoldedEmail(email));
+  return people;
+}
+
+std::string nextAvailableCopiedEmail(const std::string& email, std::int64_t inboundId, People& taken) {
+  const std::string first = fmt::format("{}_{}", email, inboundId);
+  std::string free = first;
+  for (int i = 1; !taken.insert(FoldedEmail(free)).second; ++i) free = fmt::format("{}_{}", first, i);
+  return free;
+}
+
+Client buildTargetClientFromSource(const Inbound& target, const CopyRequest& request, Client client) {
+  client.ID = client.Password = client.Auth = client.Secret = "";
+  const bool isFlow = request.Flow == "xtls-rprx-vision" || request.Flow == "xtls-rprx-vision-udp443";
+  client.Flow = isFlow ? request.Flow : "";
+  client.CreatedAt = 0;
+  if (IsTunnelProtocol(target.Protocol)) {  // two peers can't share an address
+    client.PrivateKey = client.PublicKey = client.PreSharedKey = "";
+    client.AllowedIPs.clear();
+  }
+  const json::value settings = ParseJson(target.Settings.Text).value_or(nullptr);
+  FillCredentials(target.Protocol, FakeTlsDomain(settings), client);
+  return client;
+}
+
+// Both are found by the same subscription id.
+Result<void> shareSubId(InboundClients& inbounds, std::int64_t inboundId, Client& client) {
+  if (!client.SubID.empty()) return {};
+  client.SubID = NewUuid();
+  return inbounds.UpdateInboundClient(inboundId, client.Email, [&](Client stored) {
+    stored.SubID = client.SubID;
+    return stored;
+  });
+}
+
+}  // namespace
+
+Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClients& inbounds,
+                                             const CopyRequest& request) {
+  if (request.From == request.To) return Fail("source and target inbounds must be different\n");
+  const Inbound target = TRY(store::GetInbound(database, request.To));
+  const Inbound source = TRY(store::GetInbound(database, request.From));
+  const People wanted = peopleOf(request.Emails);
+  People taken = peopleOf(TRY(store::AllClientEmails(database)));
+
+  CopyClientsResult result;
+  std::vector<Client> copies;
+  for (Client client : TRY(ParseInboundSettingsClients(source.Settings.Text))) {
+    const std::string email = Trim(client.Email);
+    if (email.empty() || (!wanted.empty() && !wanted.contains(FoldedEmail(email)))) continue;
+    if (const auto shared = shareSubId(inbounds, request.From, client); !shared) {
+      result.Errors.push_back(
+          fmt::format("{}: failed to write source subId: {}", email, shared.error().Text));
+      continue;
+    }
+    client.Email = nextAvailableCopiedEmail(email, request.To, taken);
+    copies.push_back(buildTargetClientFromSource(target, request, std::move(client)));
+  }
+  result.Added = TRY(inbounds.AddInboundClient(request.To, copies));
+  return result;
+}
+
+}  // namespace changes
