@@ -21,7 +21,7 @@ Socket socketOf(const InboundConfig& inbound) {
   const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
   const json::value listen = ParseJson(inbound.Listen.Text).value_or(json::value());
   const std::string address = listen.is_string() ? std::string(listen.get_string()) : "";
-  const std::string_view protocol = inbound.Protocol == "socks" ? "mixed" : inbound.Protocol;
+  const std::string protocol = inbound.Protocol == "socks" ? "mixed" : inbound.Protocol;
   return {&inbound, {address, StreamV6Only(stream)}, InboundTransports(protocol, stream, settings)};
 }
 
