@@ -43,11 +43,12 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
     panel.Http.CloseIdle(60s);
     malloc_trim(0);
   };
-  const auto watchdog = std::make_shared<core::CheckXrayRunningJob>(panel.Xray);
+  const auto watchCore = [&panel,
+                          job = std::make_shared<core::CheckXrayRunningJob>(panel.Xray)](const Context&) {
+    if (panel.HasCore()) job->Run();  // a new panel has none yet
+  };
   return {
-      {.Name = "core watchdog",
-       .Schedule = "@every 1s",
-       .Run = [watchdog](const Context&) { watchdog->Run(); }},
+      {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart",
        .Schedule = "@every 30s",
        .Run = [&panel](const Context&) { panel.Xray.ApplyPendingRestart(); }},

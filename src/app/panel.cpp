@@ -1,9 +1,13 @@
 #include "app/panel.h"
 
+#include <filesystem>
+
 #include "app/panel_server.h"
 #include "base/encoding.h"
 #include "base/logger.h"
 #include "base/random.h"
+#include "core/executable.h"
+#include "core/template/dns.h"
 #include "net/own_address.h"
 
 namespace app {
@@ -17,6 +21,11 @@ constexpr const char* releaseSource = "";
 
 // With which a protocol server of this process logs in at its ways into the core.
 std::string relayPassword() { return Base64Encode(RandomBytes(24), Base64::UrlUnpadded); }
+
+Result<void> checkDns(const std::string& text) {
+  TRY(core::ParseDNS(text));
+  return {};
+}
 
 }  // namespace
 
@@ -49,7 +58,7 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       Users(Stored->Database, Stored->Writer, Stored->Settings, Now, net::CheckLogin),
       ApiTokens(Stored->Database, Stored->Writer, Now),
       SettingsPage(Stored->Database, Stored->Writer, Stored->Settings,
-                   {.HoldsPort = [this](std::int64_t port) { return port == port_; }}),
+                   {.JsonDns = checkDns, .HoldsPort = [this](std::int64_t port) { return port == port_; }}),
       Languages(std::move(languages)),
       FrontEnd(web::FrontEndFiles()),
       LoginLimiter(Now),
@@ -62,7 +71,7 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
            {.GetXrayConfig = [this] { return CoreConfig.GetXrayConfig(); },
             .RestartXrayOnClientDisable =
                 [this] { return Stored->Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
-            .Crashed = [](const Error&) {}}),
+            .Crashed = [this](const Error& error) { Publish({.Type = "xray.crash", .Data = error.Text}); }}),
       Template(Stored->Settings,
                {.CoreLoader = *CoreLoader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
       Geodata(core::GeodataFolder(Stored->Environment)),
@@ -73,10 +82,30 @@ Panel::~Panel() { Stop(); }
 Result<void> Panel::Start() {
   TRY(listen());
   server_ = TRY(PanelServer::Start(*this, listener_));
-  if (!Xray.CurrentProcess())  // over a restart of the server the core goes on
-    if (const auto started = Xray.RestartXray(core::Force::Yes); !started)
-      logger::Warning("start xray failed: {}", started.error().Text);
+  {
+    const std::lock_guard lock(eventsMutex_);
+    events_ = server_->Events();
+  }
+  if (!Xray.CurrentProcess()) startCore();  // over a restart of the server it goes on
+  server_->StartJobs();
   return {};
+}
+
+bool Panel::HasCore() const {
+  std::error_code error;
+  return std::filesystem::exists(core::GetBinaryPath(Stored->Environment), error);
+}
+
+void Panel::startCore() {
+  if (!HasCore())
+    return logger::Warning("start xray failed: no core at {}", core::GetBinaryPath(Stored->Environment));
+  if (const auto started = Xray.RestartXray(core::Force::Yes); !started)
+    logger::Warning("start xray failed: {}", started.error().Text);
+}
+
+void Panel::Publish(Event event) {
+  const std::lock_guard lock(eventsMutex_);
+  if (events_) events_->Publish(std::move(event));
 }
 
 Result<void> Panel::Restart() {

@@ -9,6 +9,7 @@
 
 #include "api/login_limiter.h"
 #include "app/storage.h"
+#include "base/event_bus.h"
 #include "core/build/build.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
@@ -51,7 +52,11 @@ class Panel {
   bool IsServing() const { return server_ != nullptr; }
   std::string Address() const;  // to open in a browser
 
+  bool HasCore() const;  // whether its program is in its place
   void RestartCore();
+
+  // Hands the event to the server that runs; without one nobody hears of it.
+  void Publish(Event event);
 
   const Clock Now;
   const std::unique_ptr<Storage> Stored;
@@ -86,12 +91,16 @@ class Panel {
         Hooks hooks, Clock clock);
 
   Result<void> listen();
+  void startCore();
   std::optional<std::int64_t> portInCore(const std::string& inboundTag) const;
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;
   std::atomic<std::int64_t> port_ = 0;
   std::unique_ptr<PanelServer> server_;
+
+  std::mutex eventsMutex_;
+  std::shared_ptr<EventBus> events_;  // of that server
 };
 
 }  // namespace app

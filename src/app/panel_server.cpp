@@ -34,6 +34,12 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
                                        clock);
 }
 
+void stopCore(core::XrayService& xray) {
+  const auto stopped = xray.StopXray();
+  if (!stopped && !stopped.error().Is(core::XrayNotRunning))
+    logger::Error("stop xray failed: {}", stopped.error().Text);
+}
+
 }  // namespace
 
 PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
@@ -60,7 +66,7 @@ PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions
            {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {}
 
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
-    : front_(std::move(front)), scheduler_(zone, panel.Now) {}
+    : panel_(panel), front_(std::move(front)), scheduler_(zone, panel.Now) {}
 
 Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                                                         std::shared_ptr<const web::Listener> listener) {
@@ -83,8 +89,11 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
       [front](web::Request& request) { return front->Site.Answer(request); }, panel.Workers));
   logger::Info("Web server running {} on {}:{}", tls ? "HTTPS" : "HTTP", settings.WebListen,
                listener->Port());
-  ScheduleJobs(PeriodicJobs(panel), stored, server->scheduler_, server->tasks_);
   return server;
+}
+
+void PanelServer::StartJobs() {
+  ScheduleJobs(PeriodicJobs(panel_), panel_.Stored->Settings, scheduler_, tasks_);
 }
 
 void PanelServer::Stop(Reason reason) {
@@ -100,7 +109,7 @@ void PanelServer::Stop(Reason reason) {
       {"TUIC servers, with their traffic", ForGood, {}},
       {"MTProto servers", ForGood, {}},
       {"AmneziaWG servers, with their traffic", ForGood, {}},
-      {"core, with its traffic", ForGood, {}},
+      {"core", ForGood, [this] { stopCore(panel_.Xray); }},
       {"events", ForRestart, [this] { front_->Events.Stop(); }},
       {"history of the machine's figures", ForRestart, {}},
       {"Telegram bot", ForRestart, {}},

@@ -12,8 +12,13 @@ namespace app {
 
 class PanelServer {
  public:
+  // Answers requests from now on.
   static Result<std::unique_ptr<PanelServer>> Start(Panel& panel,
                                                     std::shared_ptr<const web::Listener> listener);
+  void StartJobs();
+
+  std::shared_ptr<EventBus> Events() const { return {front_, &front_->Events}; }
+
   // Lets requests that run end within ten seconds. Over a restart the core and the protocol servers go on.
   enum Reason { ForRestart, ForGood };
   void Stop(Reason reason);
@@ -32,6 +37,7 @@ class PanelServer {
 
   PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone);
 
+  Panel& panel_;
   const std::shared_ptr<Front> front_;
   Scheduler scheduler_;
   Tasks tasks_;

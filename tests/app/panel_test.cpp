@@ -5,6 +5,7 @@
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
+#include "support/standin_core.h"
 
 namespace test {
 
@@ -80,6 +81,18 @@ TEST_P(PanelTest, ARestartThatCannotListenMayBeTriedAgain) {
   }
   EXPECT_TRUE(panel.Panel->Start());
   EXPECT_EQ(countOfTokens(panel), 1);
+}
+
+TEST_P(PanelTest, TheCoreRunsOnOverARestartAndEndsWithThePanel) {
+  const auto variables = FreshVariables();
+  test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  test::RunningPanel& panel = StartPanel(variables);
+  const std::vector<int> running = core.Running();
+  EXPECT_EQ(running.size(), 1);
+  EXPECT_TRUE(panel.Panel->Restart());
+  EXPECT_EQ(core.Running(), running);
+  panel.Panel->Stop();
+  EXPECT_THAT(core.Running(), testing::IsEmpty());
 }
 
 TEST_ON_BOTH_ENGINES(PanelTest);

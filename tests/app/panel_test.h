@@ -31,8 +31,9 @@ class PanelTest : public DatabaseTest {
     DatabaseTest::TearDown();
   }
 
-  RunningPanel& StartPanel() {
-    return *panels_.emplace_back(std::make_unique<RunningPanel>(FreshVariables()));
+  RunningPanel& StartPanel() { return StartPanel(FreshVariables()); }
+  RunningPanel& StartPanel(std::map<std::string, std::string> variables) {
+    return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables)));
   }
 
  private:
