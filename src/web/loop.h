@@ -66,6 +66,11 @@ class Door {
     return true;
   }
 
+  bool IsOpen() const {
+    std::lock_guard lock(mutex_);
+    return loop_;
+  }
+
   // The owner calls this on its loop before it ends.
   void Close() {
     std::lock_guard lock(mutex_);
@@ -73,7 +78,7 @@ class Door {
   }
 
  private:
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   Loop* loop_;
   const std::weak_ptr<void> owner_;
 };

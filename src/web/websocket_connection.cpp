@@ -14,6 +14,28 @@ constexpr auto closeLimit = 1s;
 constexpr int goingAway = 1001;
 constexpr int protocolError = 1002;
 
+// What others hold of a connection. It may outlive the connection and its loop.
+class Handle final : public WebSocket {
+ public:
+  Handle(WebSocketConnection& connection, std::shared_ptr<Door> door)
+      : connection_(connection), door_(std::move(door)) {}
+
+  void Send(std::shared_ptr<const WebSocketText> text) override {
+    door_->Post([&connection = connection_, text = std::move(text)] { connection.Send(text); });
+  }
+  void Ping() override {
+    door_->Post([&connection = connection_] { connection.Ping(); });
+  }
+  void Close(int code) override {
+    door_->Post([&connection = connection_, code] { connection.Close(code); });
+  }
+  bool Open() const override { return door_->IsOpen(); }
+
+ private:
+  WebSocketConnection& connection_;  // only while the door is open
+  const std::shared_ptr<Door> door_;
+};
+
 }  // namespace
 
 WebSocketConnection::WebSocketConnection(Loop& loop, Stream stream, bool packs)
@@ -21,48 +43,40 @@ WebSocketConnection::WebSocketConnection(Loop& loop, Stream stream, bool packs)
 
 Task<> WebSocketConnection::Serve(std::string_view head,
                                   const std::function<void(std::shared_ptr<WebSocket>)>& ready) {
-  door_ = std::make_shared<Door>(loop_, weak_from_this());
-  const Presence presence(loop_, *this, *door_);
+  const auto door = std::make_shared<Door>(loop_, weak_from_this());
+  const Presence presence(loop_, *this, *door);
   stream_.Allow(writeLimit);
   if (!co_await stream_.Write(head)) co_return;
   stream_.AllowAnyTime();
-  open_ = true;
-  ready(shared_from_this());
-  if (loop_.Stopping) close(goingAway);
+  ready(std::make_shared<Handle>(*this, door));
+  if (loop_.Stopping) Close(goingAway);
   do takeFrames();
   while (co_await stream_.ReadMore());
-  open_ = false;
 }
 
-void WebSocketConnection::Send(std::shared_ptr<const WebSocketText> text) {
-  door_->Post([this, text = std::move(text)] { queue(Bytes(text, packs_ ? &text->Packed : &text->Plain)); });
+void WebSocketConnection::Send(const std::shared_ptr<const WebSocketText>& text) {
+  queue(Bytes(text, packs_ ? &text->Packed : &text->Plain));
 }
 
 void WebSocketConnection::Ping() {
-  door_->Post([this] {
-    queue(ControlFrame(Opcode::Ping, ""));
-    answerDue_ = std::min(answerDue_, std::chrono::steady_clock::now() + pingLimit);
-  });
+  queue(ControlFrame(Opcode::Ping, ""));
+  answerDue_ = std::min(answerDue_, std::chrono::steady_clock::now() + pingLimit);
 }
 
 void WebSocketConnection::Close(int code) {
-  door_->Post([this, code] { close(code); });
+  if (!std::exchange(closing_, true)) write(std::make_shared<const std::string>(CloseFrame(code)));
 }
 
 void WebSocketConnection::Look(Moment now) {
   if (now > answerDue_ || stream_.IsLate(now)) Cut();
 }
 
-void WebSocketConnection::ShutDown() { close(goingAway); }
+void WebSocketConnection::ShutDown() { Close(goingAway); }
 
 void WebSocketConnection::queue(Bytes frame) {
   if (closing_) return;
   if (queue_.size() >= longestQueue) return Cut();  // it reads too slowly
   write(std::move(frame));
-}
-
-void WebSocketConnection::close(int code) {
-  if (!std::exchange(closing_, true)) write(std::make_shared<const std::string>(CloseFrame(code)));
 }
 
 void WebSocketConnection::write(Bytes frame) {
@@ -89,7 +103,7 @@ void WebSocketConnection::takeFrames() {
   for (;;) {
     const auto frame = CutFrame(rest, longestMessage);
     if (!frame) {
-      close(protocolError);
+      Close(protocolError);
       rest = {};
     }
     if (!frame || !*frame) break;
@@ -103,7 +117,7 @@ void WebSocketConnection::take(const Frame& frame) {
   if (frame.Kind == Opcode::Ping) queue(ControlFrame(Opcode::Pong, frame.Payload));
   if (frame.Kind != Opcode::Close) return;
   farewell_ = true;
-  if (!closing_) close(1000);
+  if (!closing_) Close(1000);
   else if (!writing_) Cut();
 }
 

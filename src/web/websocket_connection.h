@@ -8,8 +8,7 @@
 
 namespace web {
 
-class WebSocketConnection final : public WebSocket,
-                                  public Connection,
+class WebSocketConnection final : public Connection,
                                   public std::enable_shared_from_this<WebSocketConnection> {
  public:
   WebSocketConnection(Loop& loop, Stream stream, bool packs);
@@ -17,10 +16,9 @@ class WebSocketConnection final : public WebSocket,
   // Writes the head of the answer that ends HTTP, hands itself over and stays until the connection ends.
   Task<> Serve(std::string_view head, const std::function<void(std::shared_ptr<WebSocket>)>& ready);
 
-  void Send(std::shared_ptr<const WebSocketText> text) override;
-  void Ping() override;
-  void Close(int code) override;
-  bool Open() const override { return open_; }
+  void Send(const std::shared_ptr<const WebSocketText>& text);
+  void Ping();
+  void Close(int code);
 
   void Look(Moment now) override;
   void ShutDown() override;
@@ -31,7 +29,6 @@ class WebSocketConnection final : public WebSocket,
 
   void queue(Bytes frame);
   void queue(std::string frame) { queue(std::make_shared<const std::string>(std::move(frame))); }
-  void close(int code);
   void write(Bytes frame);
   Task<> writeQueue();
   void takeFrames();
@@ -40,8 +37,6 @@ class WebSocketConnection final : public WebSocket,
   Loop& loop_;
   Stream stream_;
   const bool packs_;
-  std::shared_ptr<Door> door_;
-  std::atomic<bool> open_ = false;
   std::deque<Bytes> queue_;
   bool writing_ = false;
   bool closing_ = false;  // our last frame is queued or sent
