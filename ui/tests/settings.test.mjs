@@ -89,6 +89,10 @@ test('the search finds settings on all pages, by name, help text and key', async
 
 test('the page waits for the restart and follows the panel to its new port and path', { skip: !isMock }, async () => {
   const page = await visit('panel/settings')
+  await page.getByRole('button', { name: 'Restart panel' }).click()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByText('The panel is running again').waitFor()
+
   const port = Number(new URL(page.url()).port) + 500
   await page.getByLabel('Port').fill(String(port))
   await save(page).click()

@@ -6,7 +6,11 @@ import { route } from './router.svelte'
 import { toast } from './toast.svelte'
 
 const PAUSE = 500
+/** The panel stops three seconds after it promised to. */
+const NOTICE = 3500
 const TELL_AFTER = 12_000
+/** After this a panel with another port is opened unseen. */
+const LEAP_AFTER = 8000
 /** So long the old address alone is tried: behind a proxy it stays right whatever the panel's own port is. */
 const OLD_ONLY = 4000
 
@@ -52,12 +56,31 @@ const greets = (address: string) =>
 /** Where the panel listens by its own settings, seen from this browser. */
 function ownAddress({ webPort, webDomain, webCertFile, webKeyFile }: Place, path: string) {
   const scheme = webCertFile || webKeyFile ? 'https' : 'http'
-  return new URL(path, `${scheme}://${webDomain || location.hostname}:${webPort}`).href
+  return new URL(path, `${scheme}://${webDomain || location.hostname}:${webPort}`)
 }
 
-/** The panel stops about three seconds after its promise; the live connection tells when. */
+/** The live connection tells when the panel stops; without one only the clock does. */
 async function stopped() {
-  for (let waited = 0; live.connected && waited < TELL_AFTER; waited += PAUSE) await sleep(PAUSE)
+  const told = live.connected
+  const goesOn = (waited: number) => (told ? live.connected && waited < TELL_AFTER : waited < NOTICE)
+  for (let waited = 0; goesOn(waited); waited += PAUSE) await sleep(PAUSE)
+}
+
+/** The address under which the panel is back. */
+async function back(here: URL, own: URL) {
+  // Another path, name or scheme hides our login, and then no greeting tells whether the panel is there.
+  const known = own.pathname === base && own.hostname === location.hostname && own.protocol === location.protocol
+  const from = Date.now()
+  while (!(await answers(here.href))) {
+    const waited = Date.now() - from
+    if (waited > OLD_ONLY && own.href !== here.href) {
+      restart.address = own.href
+      if ((await greets(own.href)) || (waited > LEAP_AFTER && !known)) return own
+    }
+    restart.late = waited > TELL_AFTER
+    await sleep(PAUSE)
+  }
+  return here
 }
 
 /** Restarts the panel and opens it again as soon as it answers, at its new address if that changed. */
@@ -65,27 +88,13 @@ export async function restartPanel() {
   const place = await api.post<Place>('setting/all')
   await api.post('setting/restartPanel')
   const path = `/${place.webBasePath}/`.replace(/\/+/g, '/')
-  const here = new URL(path, location.origin).href
-  const own = ownAddress(place, path)
-  const from = Date.now()
-  restart.address = here
+  const here = new URL(path, location.origin)
+  restart.address = here.href
   await stopped()
-  const down = Date.now()
-  while (!(await answers(here))) {
-    const waited = Date.now() - down
-    if (waited > OLD_ONLY && own !== here) {
-      restart.address = own
-      if (await greets(own)) break
-      // Another path hides our login, and then no greeting tells whether the panel is there.
-      if (waited > TELL_AFTER && path !== base) break
-    }
-    restart.late = Date.now() - from > TELL_AFTER
-    await sleep(PAUSE)
-  }
+  const address = await back(here, ownAddress(place, path))
   oweRestart(false)
-  if (restart.address === location.origin + base) {
-    restart.address = ''
-    restart.late = false
-    toast(t('restart.done'))
-  } else location.assign(`${restart.address}panel/${route().path}`)
+  if (address.href !== location.origin + base) return location.assign(`${address.href}panel/${route().path}`)
+  restart.address = ''
+  restart.late = false
+  toast(t('restart.done'))
 }
