@@ -9,7 +9,12 @@ Object.assign(globalThis, {
   sessionStorage: { getItem: () => null },
   addEventListener() {},
 })
-const vite = await createServer({ server: { middlewareMode: true, ws: false }, appType: 'custom', logLevel: 'error' })
+const vite = await createServer({
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+  appType: 'custom',
+  logLevel: 'error',
+})
 after(() => vite.close())
 
 export const load = (path) => vite.ssrLoadModule(`/${path}`)

@@ -11,7 +11,6 @@ export type Setting = Field<Settings> & {
 
 export interface Section {
   title: TextKey
-  note?: TextKey
   settings: Setting[]
   /** Folded away until somebody asks for them. */
   rare: Setting[]
@@ -29,7 +28,7 @@ const named = (setting: Plain): Setting =>
 export const section = (
   title: TextKey,
   settings: Plain[],
-  more: Pick<Section, 'note' | 'test'> & { rare?: Plain[] } = {},
+  more: Pick<Section, 'test'> & { rare?: Plain[] } = {},
 ) => ({ title, ...more, settings: settings.map(named), rare: (more.rare ?? []).map(named) }) as Section
 
 /** Settings that count only after a restart. */
