@@ -25,11 +25,8 @@ type Plain = Without<Setting, 'label' | 'hint'>
 const named = (setting: Plain): Setting =>
   ({ ...setting, label: `set.${setting.key}`, hint: `set.${setting.key}.hint` }) as Setting
 
-export const section = (
-  title: TextKey,
-  settings: Plain[],
-  more: Pick<Section, 'test'> & { rare?: Plain[] } = {},
-) => ({ title, ...more, settings: settings.map(named), rare: (more.rare ?? []).map(named) }) as Section
+export const section = (title: TextKey, settings: Plain[], more: Pick<Section, 'test'> & { rare?: Plain[] } = {}) =>
+  ({ title, ...more, settings: settings.map(named), rare: (more.rare ?? []).map(named) }) as Section
 
 /** Settings that count only after a restart. */
 export const atRestart = (settings: Plain[]): Plain[] => settings.map((setting) => ({ ...setting, restart: true }))
