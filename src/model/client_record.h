@@ -46,6 +46,7 @@ struct ClientRecord {
   static constexpr const char* Table = "clients";
   KeepAliveValue KeepAlive() const;
   Result<void> SetKeepAlive(const KeepAliveValue& value);
+  bool operator==(const ClientRecord&) const = default;
 
   static std::span<const Field> Fields();
 };

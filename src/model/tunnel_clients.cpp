@@ -8,13 +8,6 @@ namespace {
 
 using Range = ClaimedAddresses::Range;
 
-std::vector<std::string> addressesOf(const json::value& client) {
-  std::vector<std::string> entries;
-  for (const json::value& entry : Elements(client, "allowedIPs"))
-    if (entry.is_string()) entries.emplace_back(entry.get_string());
-  return entries;
-}
-
 // The range that the settings name, that of the first client, or none.
 std::string wireguardRange(const SettingsDocument& settings) {
   const std::string subnet = Trim(FindText(settings.Root(), "subnetIp"));
@@ -22,7 +15,7 @@ std::string wireguardRange(const SettingsDocument& settings) {
   if (!subnet.empty() && bits && bits->is_int64() && bits->get_int64() > 0)
     if (std::string range = fmt::format("{}/{}", subnet, bits->get_int64()); IsPrefix(range)) return range;
   for (const json::value& client : settings.Entries())
-    for (const std::string& entry : addressesOf(client))
+    for (const std::string& entry : TunnelAddressesOf(client))
       if (std::string range = WireguardAllocationBase(entry); !range.empty()) return range;
   return "";
 }
@@ -54,6 +47,13 @@ bool IsTunnelProtocol(std::string_view protocol) {
   return protocol == "wireguard" || protocol == "amneziawg";
 }
 
+std::vector<std::string> TunnelAddressesOf(const json::value& entry) {
+  std::vector<std::string> addresses;
+  for (const json::value& address : Elements(entry, "allowedIPs"))
+    if (address.is_string()) addresses.emplace_back(address.get_string());
+  return addresses;
+}
+
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {
   const auto server = TRY(AmneziaWGServerOf(settings));
   if (!server) return Fail("amneziawg: settings missing server block");
@@ -69,7 +69,7 @@ Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocum
   const AmneziaWGSubnets subnets = isPlain ? AmneziaWGSubnets{.IPv4 = wireguardRange(settings)}
                                            : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
   ClaimedAddresses& claimed = others;
-  for (const json::value& client : settings.Entries()) claimed.Claim(addressesOf(client));
+  for (const json::value& client : settings.Entries()) claimed.Claim(TunnelAddressesOf(client));
 
   const auto allocate = [&](const std::string& subnet) {
     return claimed.AllocateWireguardAddress(subnet, isPlain ? Range::MayWiden : Range::Fixed);

@@ -6,6 +6,7 @@
 #include "model/tunnel_addresses.h"
 
 bool IsTunnelProtocol(std::string_view protocol);
+std::vector<std::string> TunnelAddressesOf(const json::value& entry);  // of a client in the settings
 
 // Gives keys and addresses to clients that are about to join an inbound, and refuses addresses that others
 // have. `others` holds what clients of the other tunnel inbounds have (store::OtherTunnelAllowedIPs).

@@ -19,7 +19,7 @@ Result<void> CompactOrphans(db::Handle& handle, SettingsDocument& settings);
 
 // Gives VLESS clients the Vision flow that they lost while their inbound could not carry it. Answers whether
 // any did.
-Result<bool> RestoreVisionFlowForEligibleInbound(db::Handle& handle, const Inbound& inbound,
-                                                 SettingsDocument& settings);
+bool RestoreVisionFlowForEligibleInbound(db::Handle& handle, const Inbound& inbound,
+                                         SettingsDocument& settings);
 
 }  // namespace store

@@ -27,6 +27,9 @@ class ClientTables {
                                        const Delta& delta);
 
  private:
+  Result<void> sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings,
+                    std::vector<Client> clients, const std::vector<std::string>* removed);
+
   ClientTombstones& tombstones_;
 };
 

@@ -25,6 +25,9 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings);
 
+// Counters that come from elsewhere stay within what can be added up.
+std::int64_t ClampCounter(std::int64_t bytes);
+
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down);
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails);
@@ -49,6 +52,7 @@ struct InboundTrafficSummary {
   std::int64_t Total = 0;
   bool Enable = false;
 
+  static constexpr const char* Table = "inbounds";
   static std::span<const Field> Fields();
 };
 Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle);

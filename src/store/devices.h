@@ -65,9 +65,6 @@ class Devices {
   Result<void> ClearClientHwids(const std::string& email);
   Result<void> DeleteClientHwid(const std::string& email, std::int64_t id);
 
-  // What this panel calls itself when it fetches subscriptions elsewhere; "" when that can't be stored.
-  std::string ExternalSubscriptionHwid();
-
  private:
   void trackUnlimited(const std::string& subId, const HwidRequest& request);
 

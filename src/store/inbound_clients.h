@@ -32,12 +32,10 @@ Result<std::string> CheckEmailsExistForClients(db::Handle& handle, const std::ve
 Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
                                                const std::unordered_set<std::string>& except);
 
-// Completes the statistics loaded with inbounds: every client of an inbound shows its row, also when that is
-// filed under another inbound, and the second adds who it is. Failures are logged and leave them as they are.
-void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
-void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
-
-// "column is one of these people", with one bound list: db::List(emails).
+// "The column is one of these people":
+//   handle.Query<...>("... WHERE " + FoldedEmailIn(handle, "email"), FoldedEmailList(emails))
+// SQLite knows the small letters of ASCII alone, so it may miss somebody whose name is written otherwise.
 std::string FoldedEmailIn(const db::Handle& handle, const std::string& column);
+std::string FoldedEmailList(const std::vector<std::string>& emails);
 
 }  // namespace store
