@@ -22,9 +22,20 @@ constexpr const char* releaseSource = "";
 // With which a protocol server of this process logs in at its ways into the core.
 std::string relayPassword() { return Base64Encode(RandomBytes(24), Base64::UrlUnpadded); }
 
+std::string probePage(const Storage& storage) {
+  const std::string page = storage.Environment.Get("TOLVI_TUNNEL_PROBE_URL");
+  return page.empty() ? storage.Settings.GetXrayOutboundTestUrl().value_or("") : page;
+}
+
 Result<void> checkDns(const std::string& text) {
   TRY(core::ParseDNS(text));
   return {};
+}
+
+void stopCore(core::XrayService& xray) {
+  const auto stopped = xray.StopXray();
+  if (!stopped && !stopped.error().Is(core::XrayNotRunning))
+    logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
 }  // namespace
@@ -75,6 +86,10 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       Template(Stored->Settings,
                {.CoreLoader = *CoreLoader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
       Geodata(core::GeodataFolder(Stored->Environment)),
+      TunnelMonitor(Http, {.Page = [this] { return probePage(*Stored); },
+                           .Proxy = [this] { return Egress.PanelEgressProxyURL(); },
+                           .CoreRuns = [this] { return Xray.IsXrayRunning(); },
+                           .RestartCore = [this] { return Xray.RestartXray(core::Force::Yes); }}),
       Workers(workers) {}
 
 Panel::~Panel() { Stop(); }
@@ -88,6 +103,10 @@ Result<void> Panel::Start() {
   }
   if (!Xray.CurrentProcess()) startCore();  // over a restart of the server it goes on
   server_->StartJobs();
+  if (!watchesTunnel_ && Stored->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true") {
+    watchesTunnel_ = true;
+    tunnelWatch_.Start("tunnel monitor", [this](const Context& context) { TunnelMonitor.Run(context); });
+  }
   return {};
 }
 
@@ -109,16 +128,47 @@ void Panel::Publish(Event event) {
 }
 
 Result<void> Panel::Restart() {
-  if (server_) server_->Stop(PanelServer::ForRestart);
-  server_.reset();
+  stop(Reason::Restart);
   TRY(Start());
   logger::Info("Web server restarted successfully.");
   return {};
 }
 
 void Panel::Stop() {
-  if (!server_) return;
-  server_->Stop(PanelServer::ForGood);
+  if (!std::exchange(ended_, true)) stop(Reason::End);
+}
+
+void Panel::stop(Reason reason) {
+  const auto ofServer = [this](void (PanelServer::*part)()) {
+    return [this, part] {
+      if (server_) (server_.get()->*part)();
+    };
+  };
+  // From top to bottom. Over a restart the core and the protocol servers go on. What has no function waits
+  // for its room.
+  const struct {
+    const char* Name;
+    Reason Least;
+    std::function<void()> Stop;
+  } steps[] = {
+      {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
+      {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
+      {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
+      {"TUIC servers, with their traffic", Reason::End, {}},
+      {"MTProto servers", Reason::End, {}},
+      {"AmneziaWG servers, with their traffic", Reason::End, {}},
+      {"core", Reason::End, [this] { stopCore(Xray); }},
+      {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
+      {"history of the machine's figures", Reason::Restart, {}},
+      {"Telegram bot", Reason::Restart, {}},
+      {"Discord bot", Reason::Restart, {}},
+      {"live data", Reason::Restart, ofServer(&PanelServer::StopLiveData)},
+  };
+  for (const auto& step : steps) {
+    if (!step.Stop || step.Least > reason) continue;
+    logger::Debug("stopping {}", step.Name);
+    RunGuarded(step.Name, step.Stop);
+  }
   server_.reset();
 }
 

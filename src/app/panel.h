@@ -17,6 +17,7 @@
 #include "host/panel_restart.h"
 #include "host/panel_update.h"
 #include "host/sponsors.h"
+#include "host/tunnel_monitor.h"
 #include "net/http_client.h"
 #include "store/api_tokens.h"
 #include "store/egress.h"
@@ -47,7 +48,7 @@ class Panel {
   // Begins to answer. When that fails after a restart, try again later: all else goes on meanwhile.
   Result<void> Start();
   Result<void> Restart();  // new settings count afterwards
-  void Stop();
+  void Stop();  // for good
 
   bool IsServing() const { return server_ != nullptr; }
   std::string Address() const;  // to open in a browser
@@ -83,12 +84,16 @@ class Panel {
   core::XrayService Xray;
   core::Template Template;
   core::GeodataStore Geodata;
+  host::TunnelMonitor TunnelMonitor;
 
   WorkerPool Workers;
 
  private:
   Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> newUser, web::Languages languages,
         Hooks hooks, Clock clock);
+
+  enum class Reason { Restart, End };
+  void stop(Reason reason);
 
   Result<void> listen();
   void startCore();
@@ -99,8 +104,13 @@ class Panel {
   std::atomic<std::int64_t> port_ = 0;
   std::unique_ptr<PanelServer> server_;
 
+  bool ended_ = false;
+
   std::mutex eventsMutex_;
   std::shared_ptr<EventBus> events_;  // of that server
+
+  Tasks tunnelWatch_;
+  bool watchesTunnel_ = false;
 };
 
 }  // namespace app

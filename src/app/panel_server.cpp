@@ -34,12 +34,6 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
                                        clock);
 }
 
-void stopCore(core::XrayService& xray) {
-  const auto stopped = xray.StopXray();
-  if (!stopped && !stopped.error().Is(core::XrayNotRunning))
-    logger::Error("stop xray failed: {}", stopped.error().Text);
-}
-
 }  // namespace
 
 PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
@@ -96,31 +90,9 @@ void PanelServer::StartJobs() {
   ScheduleJobs(PeriodicJobs(panel_), panel_.Stored->Settings, scheduler_, tasks_);
 }
 
-void PanelServer::Stop(Reason reason) {
-  // From top to bottom. What has no function waits for its room.
-  const struct {
-    const char* Name;
-    Reason Least;
-    std::function<void()> Stop;
-  } steps[] = {
-      {"requests", ForRestart, [this] { server_->Stop(); }},
-      {"early runs of jobs", ForRestart, [this] { tasks_.Stop(); }},
-      {"jobs", ForRestart, [this] { scheduler_.Stop(); }},
-      {"TUIC servers, with their traffic", ForGood, {}},
-      {"MTProto servers", ForGood, {}},
-      {"AmneziaWG servers, with their traffic", ForGood, {}},
-      {"core", ForGood, [this] { stopCore(panel_.Xray); }},
-      {"events", ForRestart, [this] { front_->Events.Stop(); }},
-      {"history of the machine's figures", ForRestart, {}},
-      {"Telegram bot", ForRestart, {}},
-      {"Discord bot", ForRestart, {}},
-      {"live data", ForRestart, [this] { front_->Hub.Stop(); }},
-  };
-  for (const auto& step : steps) {
-    if (!step.Stop || step.Least > reason) continue;
-    logger::Debug("stopping {}", step.Name);
-    RunGuarded(step.Name, step.Stop);
-  }
+void PanelServer::StopJobs() {
+  tasks_.Stop();
+  scheduler_.Stop();
 }
 
 }  // namespace app

@@ -19,9 +19,11 @@ class PanelServer {
 
   std::shared_ptr<EventBus> Events() const { return {front_, &front_->Events}; }
 
-  // Lets requests that run end within ten seconds. Over a restart the core and the protocol servers go on.
-  enum Reason { ForRestart, ForGood };
-  void Stop(Reason reason);
+  // Its parts end one after the other, as the panel says. Requests that run get ten seconds.
+  void StopRequests() { server_->Stop(); }
+  void StopJobs();
+  void StopEvents() { front_->Events.Stop(); }
+  void StopLiveData() { front_->Hub.Stop(); }
 
  private:
   // What requests use. Those that outlast a stop keep it alive.

@@ -170,6 +170,18 @@ TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
   EXPECT_EQ(status, 0);
 }
 
+TEST_P(ProgramTest, MakesWayForANewExecutable) {
+  auto panel = Start();
+  panel->Signal(SIGUSR2);
+  const Context patience = Context().WithTimeout(20s);
+  while (!ReadFile(variables["TOLVI_LOG_FOLDER"] + "/korvo.log")->contains("Shutting down"))
+    ASSERT_TRUE(patience.Sleep(5ms));
+  while (test::Ask(port, "GET /").Status != 200) ASSERT_TRUE(patience.Sleep(5ms));
+  EXPECT_TRUE(panel->Running());
+  End(std::move(panel));
+  EXPECT_EQ(status, 0);
+}
+
 TEST_P(ProgramTest, AStartWithoutItsPortFails) {
   const test::SmallServer other([](test::Peer&) {});
   variables["TOLVI_PORT"] = std::to_string(other.Port());
