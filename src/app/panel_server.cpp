@@ -17,9 +17,8 @@ std::string clientAuthorities(const store::Settings& settings) {
   if (bundle->empty()) return {};
   if (const auto valid = net::CheckCertificateBundle(*bundle); !valid) {
     logger::Error(
-        "Node mTLS is configured but its trust bundle will not parse, so client certificates are not "
-        "accepted: "
-        "nodeMtlsClientCAPem is not a valid certificate bundle: {}",
+        "Node mTLS is configured but its trust bundle will not parse, so client certificates "
+        "are not accepted: nodeMtlsClientCAPem is not a valid certificate bundle: {}",
         valid.error().Text);
     return {};
   }

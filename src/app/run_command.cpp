@@ -46,10 +46,16 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
 // Past the log, which must not hold a password.
 void showNewUser(const Panel& panel) {
   if (!panel.NewUser) return;
-  fmt::print(stderr,
-             "\n  A new panel, a new user. This is shown only once:\n\n    name      {}\n    password  "
-             "{}\n\n  {}\n\n",
-             panel.NewUser->Username, panel.NewUser->Password, panel.Address());
+  constexpr const char* banner = R"(
+  A new panel, a new user. This is shown only once:
+
+    name      {}
+    password  {}
+
+  {}
+
+)";
+  fmt::print(stderr, banner, panel.NewUser->Username, panel.NewUser->Password, panel.Address());
 }
 
 void restart(Panel& panel) {

@@ -47,7 +47,7 @@ class ProgramTest : public test::DatabaseTest {
   // Runs until it is killed or told to end. Its console is added to `console`.
   std::unique_ptr<ChildProcess> Start() {
     auto panel =
-        ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables},
+        ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables, .Folder = folder},
                             {.Line = [this](std::string_view line) { console += std::string(line) + "\n"; },
                              .Ended = [this](const Finished& finished) { status = finished.Status; }})
             .value();
@@ -58,6 +58,7 @@ class ProgramTest : public test::DatabaseTest {
   }
 
   std::map<std::string, std::string> variables;
+  std::string folder;  // where it works
   std::uint16_t port = 0;
   std::string console;
   int status = -1;
@@ -168,6 +169,16 @@ TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
 
   End(std::move(panel), SIGINT);
   EXPECT_EQ(status, 0);
+}
+
+TEST_P(ProgramTest, ReadsTheEnvironmentFileOnceTheLogStands) {
+  folder = variables["TOLVI_DB_FOLDER"];
+  ASSERT_TRUE(MakeFolder(folder));
+  ASSERT_TRUE(WriteFile(folder + "/.env", "TOLVI_LOG_LEVEL=loud\nTOLVI_INIT_WEB_BASE_PATH=/late/\nTOLVI_PORT=" +
+                                              variables["TOLVI_PORT"]));
+  variables.erase("TOLVI_PORT");
+  const auto panel = Start();
+  EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
 }
 
 TEST_P(ProgramTest, MakesWayForANewExecutable) {
