@@ -13,6 +13,21 @@
 #include "store/groups.h"
 
 namespace store {
+namespace {
+
+// What every JSON writer leaves as it is, to search texts for.
+std::string longestPlainPart(std::string_view text) {
+  std::string longest;
+  std::string part;
+  for (const char c : text) {
+    const bool isPlain = std::isalnum(static_cast<unsigned char>(c)) || std::string_view("@._-").contains(c);
+    part = isPlain ? part + c : "";
+    if (part.size() > longest.size()) longest = part;
+  }
+  return longest;
+}
+
+}  // namespace
 
 Result<ClientRecord> GetRecordByEmail(db::Handle& handle, const std::string& email) {
   return db::First<ClientRecord>(handle, "WHERE email = ?", email);
@@ -88,15 +103,12 @@ Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundId
   return inbounds;
 }
 
-// The stored text holds the email as JSON writes it.
 Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email) {
-  std::string written;
-  AppendJsonString(written, email);
-  const std::string position = handle.IsPostgres() ? "STRPOS(settings, ?)" : "INSTR(settings, ?)";
   std::vector<std::int64_t> ids;
   for (auto& [id, text] : TRY((handle.Query<std::int64_t, std::string>(
-           fmt::format("SELECT id, settings FROM inbounds WHERE {0} > 0 OR {0} > 0 ORDER BY id", position),
-           written, "\"" + email + "\"")))) {
+           fmt::format("SELECT id, settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id",
+                       handle.IsPostgres() ? "STRPOS" : "INSTR"),
+           longestPlainPart(email))))) {
     const auto settings = SettingsDocument::Parse(std::move(text));
     if (settings && settings->FindClient(email)) ids.push_back(id);
   }

@@ -1,0 +1,59 @@
+#include "store/node_marks.h"
+
+#include "clients_test.h"
+#include "model/node.h"
+
+namespace {
+
+using Ids = std::vector<std::int64_t>;
+using Emails = std::unordered_set<std::string>;
+
+class NodeMarksTest : public test::ClientsTest {
+ protected:
+  Ids Queue(const std::function<Result<Ids>(store::Write&)>& queue) {
+    Ids nodes = Writer().Run(queue).value();
+    std::ranges::sort(nodes);
+    return nodes;
+  }
+};
+
+TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
+  const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
+  const auto dirty = [&] { return Column("SELECT config_dirty_at FROM nodes WHERE config_dirty"); };
+  for (const std::optional<std::int64_t> nobody : {std::optional<std::int64_t>(), {0}, {node + 1}})
+    EXPECT_EQ(Write([&](store::Write& write) { return store::MarkNodeDirty(write, nobody); }), "");
+  EXPECT_EQ(dirty(), "");
+  EXPECT_EQ(Write([&](store::Write& write) { return store::MarkNodeDirty(write, node); }), "");
+  EXPECT_EQ(dirty(), std::to_string(Now));
+}
+
+TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
+  AddInbound(1, "vless", R"([{"email": "a"}, {"email": "b"}])", "", 4);
+  AddInbound(2, "vless", R"([{"email": "a"}])", "", 4);
+  AddInbound(3, "vless", R"([{"email": "a"}])", "", 5);
+  AddInbound(6, "vless", R"([{"email": "c"}])");
+  EXPECT_EQ(Queue([](store::Write& write) {
+              return store::QueueNodeResets(write, {"a", "", "c", "x"});
+            }),
+            (Ids{4, 5}));
+  EXPECT_EQ(Queue([](store::Write& write) { return store::QueueNodeResets(write, {}); }), Ids());
+  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails{"a"});
+  const auto delivered = store::PendingNodeResets(Database(), 4).value();
+  ASSERT_EQ(delivered.size(), 1U);
+
+  // Queued again while it is delivered, in the same moment of the clock.
+  EXPECT_EQ(Queue(store::QueueAllNodeResets), (Ids{4, 5}));
+  const auto remove = [&](const std::vector<NodePendingReset>& resets) {
+    return Write([&](store::Write& write) { return store::RemoveNodeResets(write, resets); });
+  };
+  EXPECT_EQ(remove(delivered), "");
+  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), (Emails{"a", "b"}));
+  EXPECT_EQ(store::PendingNodeResets(Database(), 4)->at(0).Id, delivered[0].Id);
+  EXPECT_EQ(remove(store::PendingNodeResets(Database(), 4).value()), "");
+  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 4), Emails());
+  EXPECT_EQ(store::PendingNodeResetEmails(Database(), 5), Emails{"a"});
+}
+
+TEST_ON_BOTH_ENGINES(NodeMarksTest);
+
+}  // namespace
