@@ -103,21 +103,26 @@ TEST_P(SiteTest, NewCredentialsEndTheSession) {
 }
 
 TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
+  std::vector<std::string> expected(5, "login.attempt &lt;ann&gt; fail invalid credentials");
+  expected.push_back("login.attempt &lt;ann&gt; fail too many failed attempts");
   std::vector<std::string> attempts;
   std::mutex mutex;
+  std::condition_variable arrived;
   events.Subscribe("test", [&](const Event& event) {
     const auto& data = std::any_cast<const LoginEventData&>(event.Data);
     std::lock_guard lock(mutex);
     attempts.push_back(fmt::format("{} {} {} {}", event.Type, data.Username, data.Status, data.Reason));
+    arrived.notify_all();
   });
   for (int i = 0; i < 5; ++i) Login("<ann>", "wrong");
   const std::string refused = Login("<ann>", "wrong");
   EXPECT_EQ(refused,
             R"({"success":false,"msg":"Invalid username or password or two-factor code.","obj":null})");
-  events.Stop();
-  std::vector<std::string> expected(5, "login.attempt &lt;ann&gt; fail invalid credentials");
-  expected.push_back("login.attempt &lt;ann&gt; fail too many failed attempts");
+  std::unique_lock lock(mutex);
+  arrived.wait_for(lock, std::chrono::seconds(10), [&] { return attempts.size() >= expected.size(); });
   EXPECT_EQ(attempts, expected);
+  lock.unlock();
+  events.Stop();
 }
 
 TEST_P(SiteTest, FillsTheShells) {
