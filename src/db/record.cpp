@@ -139,10 +139,12 @@ Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* reco
   std::vector<Value> values;
   values.reserve(columns.size());
   append(values, columns, record);
-  std::string withConflict;
-  if (!conflict.empty()) withConflict = table.InsertOne + conflict;
-  const std::string& sql = conflict.empty() ? table.InsertOne : withConflict;
-  return table.GivenKey ? handle.Run(sql, values, [](const Row&) {}) : handle.InsertRow(sql, values);
+  if (table.GivenKey) return handle.Run(table.InsertOne + conflict, values, [](const Row&) {});
+  if (conflict.empty()) return handle.InsertRow(table.InsertOne, values);
+  std::int64_t id = 0;
+  TRY(handle.Run(table.InsertOne + conflict + " RETURNING id", values,
+                 [&](const Row& row) { id = row.Integer(0); }));
+  return id;
 }
 
 Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records,

@@ -88,7 +88,7 @@ Result<Record> First(Handle& handle, std::string_view rest, const Args&... args)
   return record;
 }
 
-// Answers the new row's id, or 0 when a conflict clause kept the row out.
+// Answers the row's id, or 0 when a conflict clause kept the row out.
 template <class Record>
 Result<std::int64_t> Insert(Handle& handle, const Record& record, const std::string& conflict = "") {
   return Insert(handle, TableOf<Record>(), &record, conflict);

@@ -228,6 +228,18 @@ TEST_F(SqliteTest, LeavesAFileAloneThatIsNoDatabase) {
   EXPECT_EQ(std::string((std::istreambuf_iterator<char>(file)), {}), text);
 }
 
+TEST_F(SqliteTest, RefusesStatementsInsideOthers) {
+  db::Database database(db::Sqlite(path_));
+  EXPECT_TRUE(database.Transaction([](db::Handle& transaction) -> Result<void> {
+    const auto nested = [&](const db::Row&) { EXPECT_FALSE(transaction.Execute("SELECT 2")); };
+    TRY(transaction.Run("SELECT 1", {}, nested));
+    const auto thrower = [](const db::Row&) { throw std::runtime_error("no"); };
+    EXPECT_THROW((void)transaction.Run("SELECT 1", {}, thrower), std::runtime_error);
+    TRY(transaction.Execute("SELECT 1"));
+    return {};
+  }));
+}
+
 TEST_F(SqliteTest, WaitsForLocksOfOthersUpToItsLimit) {
   db::Database owner(db::Sqlite(path_));
   ASSERT_TRUE(owner.Execute("CREATE TABLE samples(value BIGINT)"));

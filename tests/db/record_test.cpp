@@ -51,6 +51,32 @@ TEST_P(RecordTest, SurvivesJsonAndTheTable) {
   EXPECT_TRUE(!again && again.error().Is(db::UniqueViolation));
 }
 
+TEST_P(RecordTest, FollowsConflictClauses) {
+  db::Database database(Fresh());
+  const db::Table* const tables[] = {&db::TableOf<Sample>()};
+  ASSERT_TRUE(db::PrepareTables(database, tables));
+  std::vector<Sample> samples(451);
+  for (std::size_t i = 0; i < samples.size(); ++i) samples[i].Name = std::to_string(i);
+  EXPECT_EQ(db::InsertAll(database, samples), 451);
+  samples.push_back({.Name = "new"});
+  EXPECT_EQ(db::InsertAll(database, samples, "ON CONFLICT DO NOTHING"), 1);
+
+  const Sample known{.Name = "7", .TotalBytes = 70};
+  const char* update = "ON CONFLICT(name) DO UPDATE SET total_bytes = excluded.total_bytes";
+  EXPECT_EQ(db::Insert(database, known, "ON CONFLICT DO NOTHING"), 0);
+  EXPECT_EQ(db::Insert(database, known, update), 8);
+  EXPECT_EQ(db::Insert(database, known, std::string(update) + " WHERE samples.total_bytes < 70"), 0);
+  EXPECT_EQ(db::First<Sample>(database, "WHERE id = ?", 8)->TotalBytes, 70);
+  EXPECT_TRUE(db::First<Sample>(database, "WHERE id = 0").error().Is(db::NotFound));
+
+  Sample changed = *db::First<Sample>(database, "WHERE id = 8");
+  changed.Enable = false;
+  EXPECT_EQ(db::Save(database, changed), 1);
+  EXPECT_FALSE(db::First<Sample>(database, "WHERE id = 8")->Enable);
+  changed.Id = 9999;
+  EXPECT_EQ(db::Save(database, changed), 0);
+}
+
 TEST(FieldsTest, ReadsJsonLeniently) {
   const struct {
     const char* text;

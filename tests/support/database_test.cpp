@@ -21,6 +21,10 @@ class FaultyHandle final : public db::Handle {
     if (countdown_ >= 0 && countdown_-- == 0) return Fail("injected failure");
     return handle_->Run(sql, values, each);
   }
+  Result<std::int64_t> InsertRow(const std::string& sql, std::span<const db::Value> values) override {
+    if (countdown_ >= 0 && countdown_-- == 0) return Fail("injected failure");
+    return handle_->InsertRow(sql, values);
+  }
 
  private:
   std::unique_ptr<db::Handle> handle_;
