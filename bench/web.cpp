@@ -90,7 +90,7 @@ int main() {
   must(store::PrepareSchema(database));
   db::Insert(database, User{.Username = "ann"}).value();
   store::Writer writer(database, SystemClock);
-  test::ApiParts parts(database, writer, SystemClock);
+  test::ApiParts parts(database, writer, SystemClock, folder.Path());
 
   const std::string script = RandomBytes(10'000);
   const web::Files frontEnd{{"assets/a/panel.js", {script}}};

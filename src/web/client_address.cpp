@@ -52,7 +52,7 @@ std::string ClientAddress(const Request& request, std::string_view trusted) {
   const std::string peer = extractAddress(request.RemoteAddress);
   if (peer.empty()) return "unknown";
   if (!IsTrustedProxy(peer, trusted)) return peer;
-  const std::string real = extractAddress(request.GetHeader("X-Real-IP"));
+  const std::string real = extractAddress(request.JoinedHeader("X-Real-IP"));
   const std::string forwarded = forwardedFor(request.JoinedHeader("X-Forwarded-For"), trusted);
   if (!real.empty() && !forwarded.empty() && real != forwarded) return peer;
   if (!forwarded.empty()) return forwarded;

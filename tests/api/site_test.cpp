@@ -87,7 +87,8 @@ TEST_P(SiteTest, LetsAUserInAndOut) {
   EXPECT_EQ(Ask("POST /panel/api/setting/all").Status, 403);
   EXPECT_EQ(Ask("POST /panel/api/setting/all", "X-CSRF-Token: " + Token() + "\r\n").Status, 200);
 
-  EXPECT_EQ(Ask("POST /logout", "X-CSRF-Token: " + Token() + "\r\n").Body, R"({"success":true})");
+  const std::string form = "Content-Type: application/x-www-form-urlencoded\r\n";
+  EXPECT_EQ(Ask("POST /logout", form, "_csrf=" + Token()).Body, R"({"success":true})");
   EXPECT_EQ(cookie, "");
   EXPECT_EQ(Ask("GET /panel/").Status, 307);
 }

@@ -28,6 +28,7 @@ TEST(ClientAddressTest, BelievesOnlyTrustedProxies) {
        "::1",
        {{"X-Real-IP", "198.51.100.7"}, {"X-Forwarded-For", "198.51.100.7:80"}},
        "198.51.100.7"},
+      {loopback, "::1", {{"X-Real-IP", "198.51.100.7"}, {"X-Real-IP", "198.51.100.8"}}, "::1"},
       {loopback, "::1", {{"X-Real-IP", "[2001:DB8:0::1]:80"}}, "2001:db8::1"},
       {loopback, "::ffff:127.0.0.1", {{"X-Real-IP", "::ffff:198.51.100.7"}}, "198.51.100.7"},
       {wider, "127.0.0.1", {{"X-Forwarded-For", "198.51.100.7, name, 10.0.0.1"}}, "10.0.0.1"},
