@@ -219,15 +219,6 @@ bool saysAny(const Error& error, std::initializer_list<std::string_view> texts) 
 
 }  // namespace
 
-std::span<const Field> BalancerInfo::Fields() {
-  static constexpr Field fields[] = {
-      Key<&BalancerInfo::Tag>("tag"),
-      Key<&BalancerInfo::Override>("override"),
-      Key<&BalancerInfo::Selected>("selected"),
-  };
-  return fields;
-}
-
 std::span<const Field> RouteTestResult::Fields() {
   static constexpr Field fields[] = {
       Key<&RouteTestResult::Matched>("matched"),

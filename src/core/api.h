@@ -16,8 +16,6 @@ struct BalancerInfo {
   std::string Tag;
   std::string Override;  // the outbound it is forced to
   std::vector<std::string> Selected;
-
-  static std::span<const Field> Fields();
 };
 
 struct RouteTestRequest {

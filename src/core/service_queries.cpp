@@ -5,12 +5,26 @@
 namespace core {
 using namespace std::chrono_literals;
 
+namespace {
+
+// Callers get a list, also an empty one.
+constexpr Field selected() {
+  Field field = Key<&BalancerStatus::Selected>("selected");
+  field.Write = [](std::string& text, const void* record) {
+    const auto& tags = static_cast<const BalancerStatus*>(record)->Selected;
+    AppendJson(text, json::value(json::array(tags.begin(), tags.end())));
+  };
+  return field;
+}
+
+}  // namespace
+
 std::span<const Field> BalancerStatus::Fields() {
   static constexpr Field fields[] = {
       Key<&BalancerStatus::Tag>("tag"),
       Key<&BalancerStatus::Running>("running"),
       Key<&BalancerStatus::Override>("override"),
-      Key<&BalancerStatus::Selected>("selected"),
+      selected(),
   };
   return fields;
 }

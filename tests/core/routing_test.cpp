@@ -33,13 +33,13 @@ class RoutingTest : public test::CoreTest {
 TEST_F(RoutingTest, ForcesABalancer) {
   EXPECT_TRUE(xray.OverrideBalancer("b1", "other").error().Is(core::XrayNotRunning));
   EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1"}).value()).Text,
-            R"([{"tag":"b1","running":false,"override":"","selected":null}])");
+            R"([{"tag":"b1","running":false,"override":"","selected":[]}])");
   Start();
   EXPECT_TRUE(xray.OverrideBalancer("b1", "b2"));
   EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget b1 _bl_b2"));
   EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1", "?"}).value()).Text,
             R"([{"tag":"b1","running":true,"override":"_bl_b2","selected":["direct"]},)"
-            R"({"tag":"?","running":false,"override":"","selected":null}])");
+            R"({"tag":"?","running":false,"override":"","selected":[]}])");
   EXPECT_EQ(xray.OverrideBalancer("b1", "?").error().Text,
             "override target is not an outbound in the running config: \"?\"");
   EXPECT_FALSE(xray.OverrideBalancer("?", "other"));

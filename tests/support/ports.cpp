@@ -1,28 +1,24 @@
 #include "support/ports.h"
 
-#include <mutex>
-#include <set>
-
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 namespace test {
 
+// The socket stays bound, so that no other test gets the port. Servers can still listen there: they allow
+// the address to be used again, and so does this one, which never listens.
 std::int64_t FreePort() {
-  static std::mutex mutex;
-  static std::set<std::int64_t> given;
-  std::lock_guard lock(mutex);
-  while (true) {
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    socklen_t length = sizeof(address);
-    bind(socket, reinterpret_cast<sockaddr*>(&address), length);
-    getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length);
-    close(socket);
-    if (given.insert(ntohs(address.sin_port)).second) return ntohs(address.sin_port);
-  }
+  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+  setsockopt(socket, SOL_SOCKET, SO_REUSEPORT, &on, sizeof(on));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof(address);
+  bind(socket, reinterpret_cast<sockaddr*>(&address), length);
+  getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length);
+  return ntohs(address.sin_port);
 }
 
 }  // namespace test

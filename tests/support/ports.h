@@ -5,6 +5,6 @@
 
 namespace test {
 
-std::int64_t FreePort();  // never the same twice in one process
+std::int64_t FreePort();  // belongs to this process until its end
 
 }  // namespace test
