@@ -55,23 +55,22 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
 
 test('a secret is shown as set, kept by other changes, and goes only on purpose', async () => {
   const page = await visit('panel/settings/notifications')
+  const saveAll = async () => (await save(page).click(), await saved(page))
+  const secret = page.locator('[data-type=secret]')
   await page.getByLabel('Discord bot').check()
   await page.getByLabel('Bot token').fill('very secret')
-  await save(page).click()
-  await saved(page)
-  const text = page.locator('[data-type=secret]')
-  await text.getByText('Set').waitFor()
+  await saveAll()
+  await secret.getByText('Set').waitFor()
 
-  await page.getByLabel('Channel ID').fill('42')
-  await save(page).click()
-  await saved(page)
-  await text.getByText('Set').waitFor()
+  await page.getByLabel('Channel ID').fill(String(Date.now()))
+  await saveAll()
+  await secret.getByText('Set').waitFor()
 
   await page.getByRole('button', { name: 'Clear' }).click()
-  await save(page).click()
-  await saved(page)
-  await page.getByLabel('Bot token').waitFor()
+  await saveAll()
   assert.equal(await page.getByLabel('Bot token').inputValue(), '')
+  await page.getByLabel('Discord bot').uncheck()
+  await saveAll()
 })
 
 test('the search finds settings on all pages, by name, help text and key', async () => {
