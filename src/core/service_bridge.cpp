@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/logger.h"
+#include "core/build/egress.h"
 #include "core/service.h"
 
 namespace core {
@@ -27,16 +28,6 @@ json::object routingOf(const Config& config) {
   return ParseJsonObject(config.RouterConfig.Text).value_or(json::object());
 }
 
-json::object ruleTo(const std::string& target, const std::string& inboundTag, const json::object& routing) {
-  const json::array* balancers = FindArray(routing, "balancers");
-  const bool balanced = balancers && std::ranges::any_of(*balancers, [&](const json::value& balancer) {
-                          return FindText(balancer, "tag") == target;
-                        });
-  return {{"type", "field"},
-          {"inboundTag", json::array{inboundTag}},
-          {balanced ? "balancerTag" : "outboundTag", target}};
-}
-
 }  // namespace
 
 void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& outboundTag,
@@ -55,15 +46,10 @@ Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const s
   const std::string tag =
       fmt::format("node-test-{}-{}", nodeId,
                   std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
-  const InboundConfig inbound{.Listen = {"\"127.0.0.1\""},
-                              .Port = port,
-                              .Protocol = "socks",
-                              .Settings = {R"({"auth":"noauth","udp":false})"},
-                              .Tag = tag};
   const BuiltPieces built =
-      TRY(loader_.Build({.Inbounds = {ToJson(inbound)}, .Outbounds = {}, .Routing = {}}));
+      TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port))}, .Outbounds = {}, .Routing = {}}));
   TRY(run->Api->AddInbound(built.Inbounds.front()));
-  run->BridgeRules[tag] = ruleTo(outboundTag, tag, routingOf(*run->Process->GetConfig()));
+  run->BridgeRules[tag] = EgressRule(routingOf(*run->Process->GetConfig()), tag, outboundTag);
   const Result<void> loaded = loadBridges(*run);
   if (loaded) return Bridge{run, tag, fmt::format("socks5://127.0.0.1:{}", port)};
   run->BridgeRules.erase(tag);
@@ -96,9 +82,7 @@ Result<void> XrayService::loadBridges(Run& run) {
   json::object routing = routingOf(*config);
   json::array rules;
   for (const auto& [tag, rule] : run.BridgeRules) rules.push_back(rule);
-  if (const json::array* known = FindArray(routing, "rules"))
-    rules.insert(rules.end(), known->begin(), known->end());
-  routing["rules"] = std::move(rules);
+  PrependRules(routing, std::move(rules));
   const BuiltPieces built =
       TRY(loader_.Build({.Inbounds = {}, .Outbounds = {}, .Routing = RawJson{CompactJson(routing)}}));
   Result<void> loaded = run.Api->ApplyRoutingConfig(*built.Routing);

@@ -1,6 +1,7 @@
 #include "store/egress.h"
 
 #include "base/logger.h"
+#include "model/tags.h"
 
 namespace store {
 
@@ -8,11 +9,11 @@ std::string Egress::PanelEgressProxyURL() const {
   const auto outbound = settings_.Get<&AllSetting::PanelOutbound>();
   if (!outbound) logger::Warning("panel outbound can't be read: {}", outbound.error().Text);
   if (!outbound || outbound->empty()) return "";
-  return proxyAt("panel-egress", fmt::format("panel outbound [{}]", *outbound));
+  return proxyAt(PanelEgressTag, fmt::format("panel outbound [{}]", *outbound));
 }
 
 std::string Egress::NodeEgressProxyURL(std::int64_t nodeId) const {
-  const std::string tag = fmt::format("node-egress-{}", nodeId);
+  const std::string tag = NodeEgressInboundTag(nodeId);
   return proxyAt(tag, fmt::format("node outbound [{}]", tag));
 }
 

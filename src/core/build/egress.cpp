@@ -1,6 +1,7 @@
 #include "core/build/egress.h"
 
 #include "base/logger.h"
+#include "model/tags.h"
 
 namespace core {
 namespace {
@@ -47,11 +48,7 @@ void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
     logger::Warning("{}: no free port for inbound tag [{}], skipping injection", bridge.Name, bridge.Tag);
   } else {
     if (hasTarget) rules.push_back(EgressRule(draft.Routing, bridge.Tag, bridge.Target));
-    draft.Inbounds.push_back({.Listen = {R"("127.0.0.1")"},
-                              .Port = *bridge.Port,
-                              .Protocol = "socks",
-                              .Settings = {R"({"auth":"noauth","udp":false})"},
-                              .Tag = bridge.Tag});
+    draft.Inbounds.push_back(EgressInbound(bridge.Tag, *bridge.Port));
   }
 }
 
@@ -68,7 +65,13 @@ std::int64_t routedPort(const json::value& settings) {
 
 }  // namespace
 
-std::string NodeEgressInboundTag(std::int64_t nodeId) { return fmt::format("node-egress-{}", nodeId); }
+InboundConfig EgressInbound(const std::string& tag, std::int64_t port) {
+  return {.Listen = {R"("127.0.0.1")"},
+          .Port = port,
+          .Protocol = "socks",
+          .Settings = {R"({"auth":"noauth","udp":false})"},
+          .Tag = tag};
+}
 
 json::object EgressRule(const json::value& routing, const std::string& inboundTag,
                         const std::string& target) {
