@@ -22,10 +22,9 @@ void readNumber(const Environment& environment, const char* name, int least, int
 
 SqliteTuning tuningOf(const Environment& environment) {
   SqliteTuning tuning;
-  std::string mode = Trim(environment.Get("TOLVI_DB_JOURNAL_MODE"));
-  std::ranges::transform(mode, mode.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
-  if (mode == "WAL" || mode == "DELETE") tuning.JournalMode = mode;
-  else if (!mode.empty())
+  const std::string mode = Trim(environment.Get("TOLVI_DB_JOURNAL_MODE"));
+  if (EqualIgnoringCase(mode, "DELETE")) tuning.JournalMode = "DELETE";
+  else if (!mode.empty() && !EqualIgnoringCase(mode, "WAL"))
     logger::Warning("database: TOLVI_DB_JOURNAL_MODE must be WAL or DELETE, using the default");
   readNumber(environment, "TOLVI_DB_BUSY_TIMEOUT", 0, 600'000,
              [&](int number) { tuning.BusyTimeout = std::chrono::milliseconds(number); });

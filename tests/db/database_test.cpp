@@ -40,6 +40,8 @@ TEST_P(DatabaseTest, CountsChangedRowsOnly) {
   EXPECT_EQ(database.Execute("CREATE TABLE others(value BIGINT)"), 0);
   EXPECT_EQ(database.Execute("DELETE FROM samples"), 3);
   EXPECT_TRUE(database.Execute("VACUUM"));
+  EXPECT_FALSE(database.Execute("DELETE FROM samples; DELETE FROM others"));
+  EXPECT_FALSE(database.Execute("DELETE FROM samples WHERE value = ?"));
 }
 
 TEST_P(DatabaseTest, KeepsNothingOfATransactionThatFailsOrThrows) {
