@@ -260,7 +260,9 @@ void AppendJson(std::string& text, std::span<const Field> fields, const void* re
     } else {
       const Member member = field.Of(record);
       std::visit([&](const auto* member) { write(text, *member); }, member);
-      empty = field.OmitsEmpty && std::visit([](const auto* member) { return isEmpty(*member); }, member);
+      if (field.OmitsEmpty || field.ShowsEmptyList)
+        empty = std::visit([](const auto* member) { return isEmpty(*member); }, member);
+      if (empty && field.ShowsEmptyList) text.replace(value, text.npos, "[]");
     }
     if (field.OmitsEmpty && empty) text.resize(before);
   }

@@ -42,6 +42,7 @@ struct Field {
   Member (*Of)(const void* record) = nullptr;  // write through it only when the record is yours to change
   ::Index Indexed = ::Index::None;
   bool OmitsEmpty = false;
+  bool ShowsEmptyList = false;
   const char* Rule = nullptr;
 
   // For members that are records or lists of records; Of is null then.
@@ -59,6 +60,11 @@ struct Field {
   // Left out of JSON when empty, absent, zero or false.
   constexpr Field OmitEmpty() const {
     return with([](Field& field) { field.OmitsEmpty = true; });
+  }
+
+  // An empty list is [] and not null.
+  constexpr Field ShowEmptyList() const {
+    return with([](Field& field) { field.ShowsEmptyList = true; });
   }
 
   // Checked on request bodies: "required", "min=1,max=65535", "oneof=node listen custom". After "omitempty" a

@@ -19,6 +19,15 @@ char32_t lower(char32_t c) {
   return c + static_cast<char32_t>(run->distance);
 }
 
+// Several capitals may have the same small letter; the first is the usual one.
+char32_t upper(char32_t c) {
+  for (const Capitals& run : capitals)
+    if (const char32_t capital = c - static_cast<char32_t>(run.distance);
+        capital >= run.first && capital <= run.last && (capital - run.first) % run.step == 0)
+      return capital;
+  return c;
+}
+
 char32_t decode(std::string_view character) {
   if (character.size() == 1) return static_cast<unsigned char>(character[0]);
   char32_t c = static_cast<unsigned char>(character[0]) & (0x7F >> character.size());
@@ -37,6 +46,18 @@ void append(std::string& text, char32_t c) {
     put(0x80 | (c >> 6 & 0x3F));
   }
   put(0x80 | (c & 0x3F));
+}
+
+std::string mapped(std::string_view text, char32_t (*map)(char32_t)) {
+  std::string result;
+  result.reserve(text.size());
+  while (!text.empty()) {
+    const std::size_t size = CharacterSize(text);
+    if (size) append(result, map(decode(text.substr(0, size))));
+    else result += text[0];
+    text.remove_prefix(std::max<std::size_t>(size, 1));
+  }
+  return result;
 }
 
 }  // namespace
@@ -65,14 +86,5 @@ std::size_t CountCharacters(std::string_view text) {
   return count;
 }
 
-std::string LowerUnicode(std::string_view text) {
-  std::string result;
-  result.reserve(text.size());
-  while (!text.empty()) {
-    const std::size_t size = CharacterSize(text);
-    if (size) append(result, lower(decode(text.substr(0, size))));
-    else result += text[0];
-    text.remove_prefix(std::max<std::size_t>(size, 1));
-  }
-  return result;
-}
+std::string LowerUnicode(std::string_view text) { return mapped(text, lower); }
+std::string UpperUnicode(std::string_view text) { return mapped(text, upper); }

@@ -10,3 +10,4 @@ std::size_t CharacterSize(std::string_view text);
 std::size_t CountCharacters(std::string_view text);
 
 std::string LowerUnicode(std::string_view text);  // "ÄПΣ" is "äпσ"
+std::string UpperUnicode(std::string_view text);  // only for short texts

@@ -4,15 +4,6 @@
 #include "store/global_traffics.h"
 
 namespace store {
-namespace {
-
-// Compared so that no sum can leave the range of a counter.
-constexpr const char* usedUp = "(total > 0 AND up >= total - down)";
-
-std::string isOver(UnixMs now) { return fmt::format("(expiry_time > 0 AND expiry_time <= {})", now); }
-
-}  // namespace
-
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients) {
   for (const ClientLimits& client : clients) {
     TRY(
@@ -41,26 +32,19 @@ Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& email
   return {};
 }
 
-std::string DepletedCond(UnixMs now) {
-  return fmt::format(
-      "({} OR {} OR (total > 0 AND EXISTS (SELECT 1 FROM client_global_traffics AS told "
-      "WHERE told.email = client_traffics.email AND told.updated_at >= {} "
-      "AND told.up >= client_traffics.total - told.down)))",
-      usedUp, isOver(now), now - GlobalTrafficLifetime);
-}
-
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now) {
   return handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email") + " AND " + DepletedCond(now),
-      db::List(emails));
+      fmt::format("SELECT email FROM client_traffics WHERE {} AND {}", db::In(handle, "email"), DepletedCond),
+      db::List(emails), now, now - GlobalTrafficLifetime);
 }
 
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now) {
   return handle.Query<std::string>(
-      fmt::format("SELECT email FROM client_traffics WHERE email <> '' AND reset = 0 AND reset_day = 0 "
-                  "AND reset_weekday = 0 AND ({} OR {}) ORDER BY id",
-                  usedUp, isOver(now)));
+      "SELECT email FROM client_traffics WHERE email <> '' AND reset = 0 AND reset_day = 0 AND "
+      "reset_weekday = 0 AND ((total > 0 AND up >= total - down) OR (expiry_time > 0 AND expiry_time <= ?)) "
+      "ORDER BY id",
+      now);
 }
 
 }  // namespace store

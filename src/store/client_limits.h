@@ -15,9 +15,12 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable);
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag);
 
-// Whether a row of client_traffics has used up its quota, also by what a master told lately, or is past its
-// time. In SQL, without values to bind.
-std::string DepletedCond(UnixMs now);
+// Whether a row of client_traffics is past its time or has used up its quota, also by what a master told
+// lately. In SQL; binds the present and the oldest time at which a master counts (store/global_traffics.h).
+inline constexpr const char* DepletedCond =
+    "((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - down) OR (total > 0 AND EXISTS ("
+    "SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
+    "AND told.updated_at >= ? AND told.up >= client_traffics.total - told.down)))";
 
 // Those of the emails that are depleted.
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,

@@ -77,6 +77,22 @@ TEST(FieldsTest, SurviveJson) {
   EXPECT_EQ(FromJson<Everything>(R"({"secret":"stolen"})")->Secret, "secret");
 }
 
+struct Lists {
+  std::vector<std::string> Texts;
+  std::vector<std::int64_t> Numbers;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Lists::Texts>("texts").ShowEmptyList(),
+                                       Key<&Lists::Numbers>("numbers").OmitEmpty()};
+    return fields;
+  }
+};
+
+TEST(FieldsTest, AnEmptyListIsNullUnlessToldOtherwise) {
+  EXPECT_EQ(ToJson(Lists()).Text, R"({"texts":[]})");
+  EXPECT_EQ(ToJson(Lists{{"a"}, {1}}).Text, R"({"texts":["a"],"numbers":[1]})");
+}
+
 TEST(FieldsTest, RefuseWrongTypes) {
   const struct {
     const char *text, *error;

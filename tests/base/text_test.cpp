@@ -50,6 +50,7 @@ TEST(UnicodeTest, LowersEveryAlphabet) {
   };
   for (const auto& [text, lower] : cases) EXPECT_EQ(LowerUnicode(text), lower);
   EXPECT_EQ(CountCharacters("aä漢🙂\xFF"), 5u);
+  EXPECT_EQ(UpperUnicode("iäпσ漢ßkÿ\xFF"), "IÄПΣ漢ẞKŸ\xFF");
 }
 
 TEST(VersionTest, ComparesThreeNumbers) {

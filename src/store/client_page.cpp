@@ -1,0 +1,381 @@
+#include "store/client_page.h"
+
+#include <charconv>
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/client_inbound.h"
+#include "model/client_record.h"
+#include "store/global_traffics.h"
+
+namespace store {
+namespace {
+
+constexpr std::int64_t usualPageSize = 25;
+constexpr std::int64_t largestPageSize = 200;
+constexpr std::size_t mostNamed = 200;
+
+struct Sql {
+  std::string Text;
+  std::vector<db::Value> Values;
+
+  template <class... Args>
+  Sql& Add(const std::string& text, const Args&... args) {
+    Text += text;
+    (Values.push_back(db::ToValue(args)), ...);
+    return *this;
+  }
+  Sql& Add(const Sql& more) {
+    Text += more.Text;
+    Values.insert(Values.end(), more.Values.begin(), more.Values.end());
+    return *this;
+  }
+};
+
+template <class T>
+Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
+  std::vector<T> values;
+  TRY(handle.Run(sql.Text, sql.Values,
+                 [&](const db::Row& row) { db::ReadColumn(row, 0, values.emplace_back()); }));
+  return values;
+}
+
+// Lists of a request
+// -------------------------------------------------------------------------------------------
+
+std::vector<std::string> parts(const std::string& text) {
+  std::vector<std::string> parts;
+  for (const std::string& part : Split(text, ','))
+    if (std::string trimmed = Trim(part); !trimmed.empty()) parts.push_back(std::move(trimmed));
+  return parts;
+}
+
+std::vector<std::string> lowered(const std::string& text) {
+  std::vector<std::string> names = parts(text);
+  for (std::string& name : names) name = LowerUnicode(name);
+  return names;
+}
+
+std::vector<std::int64_t> numbers(const std::string& text) {
+  std::vector<std::int64_t> numbers;
+  for (const std::string& part : parts(text)) {
+    std::int64_t number = 0;
+    const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), number);
+    if (error == std::errc() && end == part.data() + part.size() && number > 0) numbers.push_back(number);
+  }
+  return numbers;
+}
+
+// The letter cases in which people write a word. The engines know those of ASCII alone.
+std::vector<std::string> caseVariants(const std::string& text) {
+  const std::string lower = LowerUnicode(text);
+  const std::size_t first = std::max<std::size_t>(CharacterSize(lower), 1);
+  std::vector<std::string> variants;
+  for (std::string& variant :
+       std::vector{lower, text, UpperUnicode(text),
+                   UpperUnicode(lower.substr(0, first)) + lower.substr(std::min(first, lower.size()))})
+    if (std::ranges::find(variants, variant) == variants.end()) variants.push_back(std::move(variant));
+  return variants;
+}
+
+bool isAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+}
+
+// The clients with their traffic, and conditions about them
+// ------------------------------------------------------
+
+class ClientQuery {
+ public:
+  static Result<ClientQuery> On(db::Handle& handle, const ClientStates& states);
+
+  // "SELECT ... FROM clients AS c ... WHERE ..." with the conditions of the request.
+  Sql Select(const std::string& columns) const;
+  Sql SelectAll(const std::string& columns) const { return Sql().Add("SELECT " + columns).Add(from_); }
+
+  void Apply(const ClientPageParams& params);
+  bool IsFiltered() const { return !where_.Text.empty(); }
+  std::string Order(const ClientPageParams& params) const;
+
+  std::string Depleted() const;
+  std::string Near() const;
+  std::string Active() const { return fmt::format("(c.enable AND NOT {} AND NOT {})", Depleted(), Near()); }
+  std::string Expiring() const { return fmt::format("(c.enable AND NOT {} AND {})", Depleted(), Near()); }
+  std::string Deactive() const { return fmt::format("(NOT c.enable AND NOT {})", Depleted()); }
+
+ private:
+  explicit ClientQuery(db::Handle& handle) : handle_(handle) {}
+
+  void where(const Sql& condition);
+  template <class... Args>
+  void where(const std::string& condition, const Args&... args) {
+    where(Sql().Add(condition, args...));
+  }
+  void whereText(const std::string& text);
+  void whereState(const std::vector<std::string>& states);
+  void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
+
+  db::Handle& handle_;
+  std::string online_;  // a bound list
+  std::string used_;
+  Sql from_;
+  Sql where_;
+};
+
+Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& states) {
+  constexpr std::int64_t day = 86'400'000;
+  ClientQuery query(handle);
+  query.online_ = db::List(states.Online);
+  query.from_.Add(
+      " FROM clients AS c CROSS JOIN (SELECT CAST(? AS BIGINT) AS present, CAST(? AS BIGINT) AS soon, "
+      "CAST(? AS BIGINT) AS little) AS bounds LEFT JOIN client_traffics AS ct ON ct.email = c.email",
+      states.Now, states.Now + states.ExpireDiff * day, states.TrafficDiff << 30);
+  const UnixMs oldest = states.Now - GlobalTrafficLifetime;
+  const auto told =
+      TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
+  std::string up = "COALESCE(ct.up, 0)";
+  std::string down = "COALESCE(ct.down, 0)";
+  if (!told.empty()) {
+    query.from_.Add(
+        " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
+        "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
+        oldest);
+    up = db::GreatestExpr(handle, "COALESCE(g.up, 0)", up);
+    down = db::GreatestExpr(handle, "COALESCE(g.down, 0)", down);
+  }
+  query.used_ = fmt::format("({} + {})", up, down);
+  return query;
+}
+
+std::string ClientQuery::Depleted() const {
+  return fmt::format(
+      "((c.total_gb > 0 AND {} >= c.total_gb) OR (c.expiry_time > 0 AND c.expiry_time <= bounds.present))",
+      used_);
+}
+
+std::string ClientQuery::Near() const {
+  return fmt::format(
+      "((c.expiry_time > 0 AND c.expiry_time < bounds.soon) OR "
+      "(c.total_gb > 0 AND c.total_gb - {} < bounds.little))",
+      used_);
+}
+
+Sql ClientQuery::Select(const std::string& columns) const {
+  Sql sql = SelectAll(columns);
+  if (IsFiltered()) sql.Add(" WHERE ").Add(where_);
+  return sql;
+}
+
+void ClientQuery::where(const Sql& condition) {
+  if (IsFiltered()) where_.Add(" AND ");
+  where_.Add(condition);
+}
+
+void ClientQuery::Apply(const ClientPageParams& params) {
+  if (const std::string text = Trim(params.Search); !text.empty()) whereText(text);
+  if (const auto protocols = lowered(params.Protocol); !protocols.empty())
+    where(
+        "EXISTS (SELECT 1 FROM client_inbounds AS ci JOIN inbounds AS i ON i.id = ci.inbound_id "
+        "WHERE ci.client_id = c.id AND " +
+            db::In(handle_, "LOWER(i.protocol)") + ")",
+        db::List(protocols));
+  if (const auto ids = numbers(params.Inbound); !ids.empty())
+    where("EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id AND " +
+              db::InNumbers(handle_, "ci.inbound_id") + ")",
+          db::List(ids));
+  if (const auto states = lowered(params.Filter); !states.empty()) whereState(states);
+  if (params.ExpiryFrom > 0 || params.ExpiryTo > 0) where("c.expiry_time > 0");
+  if (params.ExpiryFrom > 0) where("c.expiry_time >= ?", params.ExpiryFrom);
+  if (params.ExpiryTo > 0) where("c.expiry_time <= ?", params.ExpiryTo);
+  if (params.UsageFrom > 0) where(used_ + " >= ?", params.UsageFrom);
+  if (params.UsageTo > 0) where(used_ + " <= ?", params.UsageTo);
+  whereFlag(params.AutoRenew, "on", "off", "(c.reset > 0 OR c.reset_day > 0 OR c.reset_weekday > 0)");
+  whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
+  whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
+  if (const auto groups = parts(params.Group); !groups.empty()) {
+    std::vector<std::string> variants;
+    for (const std::string& group : groups)
+      for (std::string& variant : caseVariants(group)) variants.push_back(std::move(variant));
+    where("(" + db::In(handle_, "LOWER(TRIM(c.group_name))") + " OR " +
+              db::In(handle_, "TRIM(c.group_name)") + ")",
+          db::List(lowered(params.Group)), db::List(variants));
+  }
+}
+
+void ClientQuery::whereFlag(const std::string& wish, const char* yes, const char* no,
+                            const std::string& condition) {
+  const std::string wanted = LowerUnicode(Trim(wish));
+  if (wanted == yes) where(condition);
+  if (wanted == no) where("NOT " + condition);
+}
+
+void ClientQuery::whereState(const std::vector<std::string>& states) {
+  Sql any;
+  for (const std::string& state : states) {
+    any.Add(any.Text.empty() ? "(" : " OR ");
+    if (state == "active") any.Add(Active());
+    else if (state == "deactive") any.Add(Deactive());
+    else if (state == "depleted") any.Add(Depleted());
+    else if (state == "expiring") any.Add(Expiring());
+    else if (state == "online") any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", online_);
+    else any.Add("1 = 1");
+  }
+  where(any.Add(")"));
+}
+
+void ClientQuery::whereText(const std::string& text) {
+  const auto pattern = [](std::string word) {
+    for (std::size_t at = 0; (at = word.find_first_of("\\%_", at)) != word.npos; at += 2)
+      word.insert(at, 1, '\\');
+    return "%" + word + "%";
+  };
+  const std::string lower = pattern(LowerUnicode(text));
+  const auto variants = isAscii(text) ? std::vector<std::string>() : caseVariants(text);
+  Sql any;
+  // SQLite's LIKE takes both letter cases of ASCII by itself.
+  const char* anyCase = handle_.IsPostgres() ? "LOWER({}) LIKE ? ESCAPE '\\'" : "{} LIKE ? ESCAPE '\\'";
+  for (const char* column : {"c.email", "c.sub_id", "c.comment", "c.uuid", "c.password", "c.auth"}) {
+    any.Add(any.Text.empty() ? "(" : " OR ");
+    any.Add(fmt::format(fmt::runtime(anyCase), column), lower);
+    for (const std::string& variant : variants)
+      any.Add(fmt::format(" OR {} LIKE ? ESCAPE '\\'", column), pattern(variant));
+  }
+  where(any.Add(" OR (c.tg_id <> 0 AND CAST(c.tg_id AS TEXT) LIKE ? ESCAPE '\\'))", lower));
+}
+
+std::string ClientQuery::Order(const ClientPageParams& params) const {
+  constexpr const char* last = "4611686018427387903";  // after every real value
+  const std::string direction = params.Order == "descend" ? " DESC" : " ASC";
+  const auto by = [&](const std::string& key) { return " ORDER BY " + key + direction + ", c.id ASC"; };
+  const auto byTime = [&](const char* key) {
+    return " ORDER BY " + (key + direction) + ", c.id" + direction;
+  };
+  if (params.Sort == "email") return by("LOWER(c.email)");
+  if (params.Sort == "enable") return by("c.enable");
+  if (params.Sort == "traffic") return by(used_);
+  if (params.Sort == "remaining")
+    return by(fmt::format("CASE WHEN c.total_gb > 0 THEN c.total_gb - {} ELSE {} END", used_, last));
+  if (params.Sort == "expiryTime")
+    return by(fmt::format("CASE WHEN c.expiry_time > 0 THEN c.expiry_time ELSE {} END", last));
+  if (params.Sort == "inboundIds")
+    return by("(SELECT COUNT(*) FROM client_inbounds AS ci WHERE ci.client_id = c.id)");
+  if (params.Sort == "createdAt") return byTime("c.created_at");
+  if (params.Sort == "updatedAt") return byTime("c.updated_at");
+  if (params.Sort == "lastOnline") return byTime("COALESCE(ct.last_online, 0)");
+  return " ORDER BY c.id ASC";
+}
+
+// The parts of a page
+// --------------------------------------------------------------------------------------------
+
+Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<std::int64_t>& ids,
+                                          UnixMs now) {
+  const std::string list = db::List(ids);
+  std::unordered_map<std::int64_t, ClientSlim> byId;
+  std::vector<std::string> emails;
+  for (const ClientRecord& client :
+       TRY(db::Find<ClientRecord>(handle, "WHERE " + db::InNumbers(handle, "id"), list))) {
+    emails.push_back(client.Email);
+    byId[client.Id] = {.Email = client.Email,
+                       .SubID = client.SubID,
+                       .Enable = client.Enable,
+                       .TotalGB = client.TotalGB,
+                       .ExpiryTime = client.ExpiryTime,
+                       .LimitIP = client.LimitIP,
+                       .LimitHwid = client.LimitHwid,
+                       .Reset = client.Reset,
+                       .ResetDay = client.ResetDay,
+                       .ResetWeekday = client.ResetWeekday,
+                       .ResetMax = client.ResetMax,
+                       .Group = client.Group,
+                       .Comment = client.Comment,
+                       .CreatedAt = client.CreatedAt,
+                       .UpdatedAt = client.UpdatedAt};
+  }
+  for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
+           handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))
+    byId[link.ClientId].InboundIds.push_back(link.InboundId);
+  auto traffics = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  OverlayGlobalTraffic(handle, traffics, now);
+  std::unordered_map<std::string, ClientTraffic> byEmail;
+  for (ClientTraffic& traffic : traffics) byEmail[traffic.Email] = std::move(traffic);
+
+  std::vector<ClientSlim> items;
+  for (const std::int64_t id : ids) {
+    ClientSlim& item = items.emplace_back(std::move(byId[id]));
+    if (const auto traffic = byEmail.find(item.Email); traffic != byEmail.end())
+      item.Traffic = std::move(traffic->second);
+  }
+  return items;
+}
+
+Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
+  ClientsSummary summary;
+  const auto count = [](const std::string& condition) {
+    return fmt::format("COALESCE(SUM(CASE WHEN {} THEN 1 ELSE 0 END), 0)", condition);
+  };
+  const Sql counts =
+      clients.SelectAll("COUNT(*), " + count(clients.Active()) + ", " + count(clients.Depleted()) + ", " +
+                        count(clients.Expiring()) + ", " + count(clients.Deactive()));
+  TRY(handle.Run(counts.Text, counts.Values, [&](const db::Row& row) {
+    int column = 0;
+    for (std::int64_t* number : {&summary.Total, &summary.Active, &summary.DepletedCount,
+                                 &summary.ExpiringCount, &summary.DeactiveCount})
+      *number = row.Integer(column++);
+  }));
+  const auto name = [&](std::int64_t howMany, const std::string& condition,
+                        std::vector<std::string>& emails) -> Result<void> {
+    if (howMany == 0) return {};
+    emails = TRY(column<std::string>(handle, clients.SelectAll("c.email").Add(fmt::format(
+                                                 " WHERE {} ORDER BY c.id LIMIT {}", condition, mostNamed))));
+    return {};
+  };
+  TRY(name(summary.DepletedCount, clients.Depleted(), summary.Depleted));
+  TRY(name(summary.ExpiringCount, clients.Expiring(), summary.Expiring));
+  TRY(name(summary.DeactiveCount, clients.Deactive(), summary.Deactive));
+  if (states.Online.empty()) return summary;
+  summary.Online = TRY(handle.Query<std::string>(
+      "SELECT email FROM clients WHERE enable = ? AND " + db::In(handle, "email") + " ORDER BY id", true,
+      db::List(states.Online)));
+  summary.OnlineCount = std::ssize(summary.Online);
+  if (summary.Online.size() > mostNamed) summary.Online.resize(mostNamed);
+  return summary;
+}
+
+Result<std::vector<std::string>> listGroupNames(db::Handle& handle) {
+  auto names =
+      TRY(handle.Query<std::string>("SELECT name FROM client_groups WHERE name <> '' UNION "
+                                    "SELECT group_name FROM clients WHERE group_name <> ''"));
+  std::ranges::stable_sort(names, {}, LowerUnicode);
+  return names;
+}
+
+}  // namespace
+
+Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
+                                     const ClientStates& states) {
+  ClientPageResponse page{
+      .Page = std::max<std::int64_t>(params.Page, 1),
+      .PageSize = params.PageSize <= 0 ? usualPageSize : std::min(params.PageSize, largestPageSize)};
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    ClientQuery clients = TRY(ClientQuery::On(handle, states));
+    page.Summary = TRY(summarise(handle, clients, states));
+    page.Total = page.Filtered = page.Summary.Total;
+    clients.Apply(params);
+    if (clients.IsFiltered())
+      page.Filtered = TRY(column<std::int64_t>(handle, clients.Select("COUNT(*)"))).at(0);
+    if (page.Page - 1 < (page.Filtered + page.PageSize - 1) / page.PageSize) {
+      const auto ids = TRY(column<std::int64_t>(
+          handle, clients.Select("c.id").Add(clients.Order(params) + " LIMIT ? OFFSET ?", page.PageSize,
+                                             (page.Page - 1) * page.PageSize)));
+      page.Items = TRY(loadItems(handle, ids, states.Now));
+    }
+    page.Groups = TRY(listGroupNames(handle));
+    return {};
+  }));
+  return page;
+}
+
+}  // namespace store
