@@ -29,12 +29,6 @@ struct LoginForm {
   }
 };
 
-std::string Rfc3339(UnixMs moment) {
-  std::string text = FormatTime(moment, TimeZone::Utc()) + "Z";
-  std::ranges::replace(text, ' ', 'T');
-  return text;
-}
-
 class Attempt {
  public:
   Attempt(const Services& panel, const LoginParts& parts, web::Request& request, LoginForm form)
@@ -69,7 +63,7 @@ class Attempt {
 
   // The answer never tells what was wrong.
   web::Response fail(const char* reason, UnixMs blockedUntil) {
-    const std::string block = blockedUntil ? ", blocked_until=" + Rfc3339(blockedUntil) : "";
+    const std::string block = blockedUntil ? ", blocked_until=" + FormatRfc3339(blockedUntil / 1000 * 1000, TimeZone::Utc()) : "";
     logger::Warning("failed login: username={}, IP={}, reason={}{}", Quoted(form_.Username), Quoted(address_),
                     Quoted(reason), block);
     notify("fail", reason);

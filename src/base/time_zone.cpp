@@ -76,3 +76,16 @@ std::string FormatTime(UnixMs moment, const TimeZone& zone) {
   return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}", time.Year, time.Month, time.Day, time.Hour,
                      time.Minute, time.Second);
 }
+
+std::string FormatRfc3339(UnixMs moment, const TimeZone& zone) {
+  const CivilTime time = zone.At(moment);
+  const auto fraction = (moment % 1000 + 1000) % 1000;
+  std::string text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", time.Year, time.Month, time.Day,
+                                 time.Hour, time.Minute, time.Second);
+  if (fraction) text += fmt::format(".{:03}", fraction);
+  while (fraction && text.back() == '0') text.pop_back();
+  const auto minutes = (TimeZone::Utc().Moment(time) - (moment - fraction)) / 60'000;
+  if (minutes == 0) return text + "Z";
+  return text + fmt::format("{}{:02}:{:02}", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
+                            std::abs(minutes) % 60);
+}

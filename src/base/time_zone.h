@@ -41,3 +41,6 @@ class TimeZone {
 
 // "2026-01-31 14:05:09"
 std::string FormatTime(UnixMs moment, const TimeZone& zone);
+
+// "2026-01-31T14:05:09.25+03:30", in UTC with "Z" in place of the offset
+std::string FormatRfc3339(UnixMs moment, const TimeZone& zone);

@@ -42,6 +42,24 @@ TEST(TimeZoneTest, CarriesOverAndSurvivesChangedClocks) {
   EXPECT_EQ(FormatTime(twice, TimeZone::Utc()), "2024-10-27 00:30:00");
 }
 
+TEST(TimeZoneTest, WritesMomentsWithTheirOffset) {
+  const struct {
+    UnixMs Moment;
+    const char* Zone;
+    const char* Text;
+  } cases[] = {
+      {1'893'456'000'000, "UTC", "2030-01-01T00:00:00Z"},
+      {1'893'456'000'500, "UTC", "2030-01-01T00:00:00.5Z"},
+      {1'893'456'000'050, "Asia/Tehran", "2030-01-01T03:30:00.05+03:30"},
+      {1'893'456'000'000, "America/New_York", "2029-12-31T19:00:00-05:00"},
+      {1'893'456'000'000, "Europe/London", "2030-01-01T00:00:00Z"},
+      {1'900'000'000'000, "Europe/London", "2030-03-17T17:46:40Z"},
+      {1'905'000'000'000, "Europe/London", "2030-05-14T15:40:00+01:00"},
+  };
+  for (const auto& [moment, zone, text] : cases)
+    EXPECT_EQ(FormatRfc3339(moment, TimeZone::Load(zone).value()), text);
+}
+
 TEST(TimeZoneTest, RefusesUnknownNames) {
   EXPECT_EQ(TimeZone::Load("Mars/Base").error().Text, "unknown time zone Mars/Base");
   EXPECT_FALSE(TimeZone::Load("../../etc/passwd"));

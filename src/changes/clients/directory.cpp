@@ -33,7 +33,6 @@ Result<ClientRecord> getRecord(db::Handle& handle, const std::string& email) {
 }
 
 Result<void> checkAndNormalise(Client& client) {
-  if (Trim(client.Email).empty()) return Fail("client email is required\n");
   TRY(ValidateClientFields(client));
   NormalizeClientTrafficReset(client);
   client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);

@@ -1,0 +1,109 @@
+// Servers that note what they are told:
+//
+//   test::RecordingRouter router;
+//   ... EXPECT_THAT(router.Calls(), ElementsAre("local: RemoveUser web ann", "node 3: DeleteClient ann"));
+//
+// `Answer` decides how a call ends. It may also wait, and may be asked by several threads at once.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "runtime/runtime.h"
+
+namespace test {
+
+class RecordingRouter : public runtime::Router {
+ public:
+  std::function<Result<void>(const std::string& call)> Answer = [](const auto&) { return Result<void>(); };
+  std::function<bool(std::int64_t nodeId)> IsReachable = [](auto) { return true; };
+
+  std::vector<std::string> Calls() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(calls_, {});
+  }
+
+  Result<std::shared_ptr<runtime::Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) override {
+    return std::make_shared<Recorder>(*this, nodeId ? fmt::format("node {}", *nodeId) : "local");
+  }
+  Result<runtime::PushPlan> NodePushPlan(const Inbound& inbound) override {
+    if (inbound.NodeID && !IsReachable(*inbound.NodeID)) return runtime::PushPlan{.MarkDirty = true};
+    return runtime::PushPlan{.Target = TRY(RuntimeFor(inbound.NodeID)),
+                             .MarkDirty = inbound.NodeID.has_value()};
+  }
+  void ApplyLocalServer(std::int64_t inboundId) override {
+    (void)note(fmt::format("local: ApplyLocalServer {}", inboundId));
+  }
+
+ private:
+  Result<void> note(std::string call) {
+    {
+      const std::lock_guard lock(mutex_);
+      calls_.push_back(call);
+    }
+    return Answer(call);
+  }
+
+  class Recorder : public runtime::Runtime {
+   public:
+    Recorder(RecordingRouter& router, std::string name) : router_(router), name_(std::move(name)) {}
+
+    std::string Name() const override { return name_; }
+    Result<void> AddInbound(const Context&, const Inbound& inbound) override {
+      return note("AddInbound", inbound);
+    }
+    Result<void> DelInbound(const Context&, const Inbound& inbound) override {
+      return note("DelInbound", inbound);
+    }
+    Result<void> UpdateInbound(const Context&, const Inbound&, const Inbound& inbound) override {
+      return note("UpdateInbound", inbound);
+    }
+    Result<void> AddUser(const Context&, const Inbound& inbound, const json::object& user) override {
+      return note("AddUser", inbound, FindText(user, "email"));
+    }
+    Result<void> RemoveUser(const Context&, const Inbound& inbound, const std::string& email) override {
+      return note("RemoveUser", inbound, email);
+    }
+    Result<void> AddClient(const Context&, const Inbound& inbound, const Client& client) override {
+      return note("AddClient", inbound, client.Email);
+    }
+    Result<void> UpdateUser(const Context&, const Inbound& inbound, const std::string& old,
+                            const Client& client) override {
+      return note("UpdateUser", inbound, old == client.Email ? old : old + " " + client.Email);
+    }
+    Result<void> DeleteUser(const Context&, const Inbound& inbound, const std::string& email) override {
+      return note("DeleteUser", inbound, email);
+    }
+    Result<void> DeleteClient(const Context&, const std::string& email) override {
+      return router_.note(fmt::format("{}: DeleteClient {}", name_, email));
+    }
+    Result<void> ResetClientTraffic(const Context&, const Inbound& inbound,
+                                    const std::string& email) override {
+      return note("ResetClientTraffic", inbound, email);
+    }
+    Result<void> ResetInboundTraffic(const Context&, const Inbound& inbound) override {
+      return note("ResetInboundTraffic", inbound);
+    }
+    Result<void> ResetAllTraffics(const Context&) override {
+      return router_.note(name_ + ": ResetAllTraffics");
+    }
+    Result<void> RestartXray(const Context&) override { return router_.note(name_ + ": RestartXray"); }
+    void AdvancePushedInbound(const Inbound&, const Inbound& inbound) override {
+      (void)note("AdvancePushedInbound", inbound);
+    }
+
+   private:
+    Result<void> note(const char* call, const Inbound& inbound, std::string_view email = {}) {
+      return router_.note(
+          fmt::format("{}: {} {}{}{}", name_, call, inbound.Tag, email.empty() ? "" : " ", email));
+    }
+
+    RecordingRouter& router_;
+    const std::string name_;
+  };
+
+  std::mutex mutex_;
+  std::vector<std::string> calls_;
+};
+
+}  // namespace test
