@@ -35,7 +35,8 @@ changes::Hooks ChangesTest::Hooks() {
 }
 
 Client ChangesTest::Named(const std::string& email) {
-  return {.ID = "00000000-0000-4000-8000-" + email,
+  const auto number = std::hash<std::string>()(email) & 0xffff'ffff'ffff;
+  return {.ID = fmt::format("00000000-0000-4000-8000-{:012x}", number),
           .Password = "password of " + email,
           .Auth = "auth of " + email,
           .Email = email,
@@ -64,17 +65,24 @@ Inbound ChangesTest::StoredInbound(std::int64_t id) {
   return store::GetInbound(Database(), id).value_or(Inbound());
 }
 
+std::vector<Client> ChangesTest::stored(std::int64_t inboundId) {
+  auto clients = ParseInboundSettingsClients(StoredInbound(inboundId).Settings.Text);
+  EXPECT_TRUE(clients) << clients.error().Text;
+  return clients ? *std::move(clients) : std::vector<Client>();
+}
+
 Client ChangesTest::StoredClient(std::int64_t inboundId, const std::string& email) {
-  for (Client& client : ParseInboundSettingsClients(StoredInbound(inboundId).Settings.Text).value())
-    if (client.Email == email) return std::move(client);
+  const std::vector<Client> clients = stored(inboundId);
+  const auto client = std::ranges::find(clients, email, &Client::Email);
+  if (client != clients.end()) return *client;
   ADD_FAILURE() << "inbound " << inboundId << " has no " << email;
   return {};
 }
 
 std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
   std::vector<std::string> emails;
-  for (const Client& client : ParseInboundSettingsClients(StoredInbound(inboundId).Settings.Text).value())
-    emails.push_back(client.Email);
+  const std::vector<Client> clients = stored(inboundId);
+  for (const Client& client : clients) emails.push_back(client.Email);
   return emails;
 }
 

@@ -46,6 +46,8 @@ class ChangesTest : public StoreTest {
   RecordingRouter Router;
 
  private:
+  std::vector<Client> stored(std::int64_t inboundId);
+
   struct Parts {
     explicit Parts(ChangesTest& test);
 
