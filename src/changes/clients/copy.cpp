@@ -28,17 +28,16 @@ std::string nextAvailableCopiedEmail(const std::string& email, std::int64_t inbo
   return free;
 }
 
-Client buildTargetClientFromSource(const Inbound& target, const CopyRequest& request, Client client) {
+Client buildTargetClientFromSource(const std::string& protocol, const std::string& domain,
+                                   const std::string& flow, Client client) {
   client.ID = client.Password = client.Auth = client.Secret = "";
-  const bool isFlow = request.Flow == "xtls-rprx-vision" || request.Flow == "xtls-rprx-vision-udp443";
-  client.Flow = isFlow ? request.Flow : "";
+  client.Flow = flow == "xtls-rprx-vision" || flow == "xtls-rprx-vision-udp443" ? flow : "";
   client.CreatedAt = 0;
-  if (IsTunnelProtocol(target.Protocol)) {  // two peers can't share an address
+  if (IsTunnelProtocol(protocol)) {  // two peers can't share an address
     client.PrivateKey = client.PublicKey = client.PreSharedKey = "";
     client.AllowedIPs.clear();
   }
-  const json::value settings = ParseJson(target.Settings.Text).value_or(nullptr);
-  FillCredentials(target.Protocol, FakeTlsDomain(settings), client);
+  FillCredentials(protocol, domain, client);
   return client;
 }
 
@@ -62,6 +61,7 @@ Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClie
   const People wanted = peopleOf(request.Emails);
   People taken = peopleOf(TRY(store::AllClientEmails(database)));
 
+  const std::string domain = FakeTlsDomain(TRY(ParseJson(target.Settings.Text)));
   CopyClientsResult result;
   std::vector<Client> copies;
   for (Client client : TRY(ParseInboundSettingsClients(source.Settings.Text))) {
@@ -73,7 +73,7 @@ Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClie
       continue;
     }
     client.Email = nextAvailableCopiedEmail(email, request.To, taken);
-    copies.push_back(buildTargetClientFromSource(target, request, std::move(client)));
+    copies.push_back(buildTargetClientFromSource(target.Protocol, domain, request.Flow, std::move(client)));
   }
   result.Added = TRY(inbounds.AddInboundClient(request.To, copies));
   return result;

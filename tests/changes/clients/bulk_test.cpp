@@ -1,0 +1,240 @@
+#include "changes/clients/bulk.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_test.h"
+#include "changes/clients/fanout.h"
+#include "db/record.h"
+#include "store/clients.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+constexpr UnixMs day = 86'400'000;
+
+class BulkTest : public test::ChangesTest {
+ protected:
+  changes::BulkClients bulk() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
+
+  ClientTraffic traffic(const std::string& email) {
+    return db::First<ClientTraffic>(Database(), "WHERE email = ?", email).value_or(ClientTraffic());
+  }
+  ClientRecord record(const std::string& email) {
+    return store::GetRecordByEmail(Database(), email).value_or(ClientRecord());
+  }
+  std::string adjust(const std::vector<std::string>& emails, const changes::BulkAdjustment& adjustment) {
+    const auto result = bulk().BulkAdjust(emails, adjustment);
+    return result ? summary(result->Adjusted, result->Skipped) : result.error().Text;
+  }
+  static std::string summary(std::int64_t count, const std::vector<changes::SkippedClient>& skipped) {
+    std::string text = std::to_string(count);
+    for (const auto& client : skipped) text += fmt::format("; {}: {}", client.Email, client.Reason);
+    return text;
+  }
+};
+
+Client with(Client client, const std::function<void(Client&)>& change) {
+  change(client);
+  return client;
+}
+
+TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("old")});
+  const auto ssh = AddInbound({.Protocol = "trojan"});
+  std::vector<std::size_t> created;
+  const auto result = bulk().BulkCreate(
+      {
+          {.Client = Named("ann"), .InboundIds = {web, ssh}, .LimitHwid = 2},
+          {.Client = {.Email = " bob "}, .InboundIds = {ssh, ssh}},
+          {.Client = {.Email = "  "}, .InboundIds = {web}},
+          {.Client = Named("ANN"), .InboundIds = {web}},
+          {.Client = with(Named("eve"), [](Client& eve) { eve.SubID = "sub-ann"; }), .InboundIds = {web}},
+          {.Client = {.Email = "old"}, .InboundIds = {ssh}},
+          {.Client = {.Email = "old", .SubID = "sub-old"}, .InboundIds = {ssh}},
+          {.Client = Named("lost")},
+          {.Client = Named("gone"), .InboundIds = {web, 9}},
+      },
+      &created);
+  ASSERT_TRUE(result) << result.error().Text;
+  EXPECT_EQ(
+      summary(result->Created, result->Skipped),
+      "2; (missing email): client email is required; ANN: email already in use: ANN; "
+      "eve: subId already in use: sub-ann; old: email already in use: old; old: email already in use: old; "
+      "lost: at least one inbound is required; gone: record not found");
+  EXPECT_THAT(created, ElementsAre(0, 1));
+  EXPECT_THAT(EmailsOn(web), ElementsAre("old", "ann"));
+  EXPECT_THAT(EmailsOn(ssh), ElementsAre("ann", "bob"));
+  EXPECT_EQ(record("ann").LimitHwid, 2);
+
+  const auto again =
+      bulk().BulkCreate({{.Client = {.Email = "old", .SubID = "sub-old"}, .InboundIds = {ssh}}});
+  EXPECT_EQ(again->Created, 1);
+  EXPECT_EQ(StoredClient(ssh, "old").Password, "password of old");
+}
+
+TEST_P(BulkTest, AttachingTellsWhoWasThere) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("bob")});
+  const auto result = bulk().BulkAttach({"ann", "ANN", "", "bob", "eve"}, {ssh, 9, web, ssh}).value();
+  EXPECT_THAT(result.Attached, ElementsAre("ann"));
+  EXPECT_THAT(result.Skipped, ElementsAre("bob", "ann", "bob"));
+  EXPECT_THAT(result.Errors, ElementsAre("eve: record not found", "inbound 9: record not found"));
+  EXPECT_EQ(ToJson(bulk().BulkAttach({}, {web}).value()).Text,
+            R"({"attached":null,"skipped":null,"errors":null})");
+}
+
+TEST_P(BulkTest, DetachingLeavesClientsAndTraffic) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("eve")});
+  const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("bob")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("eve")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", ssh));
+  const auto result = bulk().BulkDetach({"eve", "bob", "ann", "lost"}, {web, ssh}).value();
+  EXPECT_THAT(result.Detached, ElementsAre("eve", "ann"));
+  EXPECT_THAT(result.Errors, ElementsAre("lost: record not found", testing::StartsWith("inbound 2: ")));
+  EXPECT_THAT(EmailsOn(web), IsEmpty());
+  EXPECT_EQ(traffic("ann").Email, "ann");
+  EXPECT_THAT(bulk().BulkDetach({"ann", "eve"}, {mail})->Skipped, ElementsAre("ann"));
+}
+
+TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  const auto tunnel = AddInbound({.Protocol = "wireguard"}, {Named("bob")});
+  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
+  auto result = bulk().BulkSetEnable({"ann", "bob", "bob", "eve"}, false).value();
+  EXPECT_EQ(summary(result.Changed, result.Skipped), "2; eve: client not found");
+  EXPECT_FALSE(StoredClient(web, "ann").Enable);
+  EXPECT_FALSE(StoredClient(tunnel, "bob").Enable);
+  EXPECT_FALSE(traffic("bob").Enable);
+  EXPECT_FALSE(record("bob").Enable);
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser vless-1 ann", "local: RemoveUser vless-1 bob",
+                                            "local: RemoveUser wireguard-2 bob"));
+  EXPECT_EQ(Restarts(), 0);
+
+  result = bulk().BulkSetEnable({"bob"}, true).value();
+  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 bob"));
+  EXPECT_EQ(Restarts(), 1);  // for the peer
+}
+
+TEST_P(BulkTest, AClientThatAnInboundLacksIsReported) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{\"clients\": []}' WHERE id = ?", web));
+  const auto result = bulk().BulkSetEnable({"ann"}, false).value();
+  EXPECT_EQ(summary(result.Changed, result.Skipped), "0; ann: Client Not Found In Inbound");
+  EXPECT_TRUE(traffic("ann").Enable);
+  EXPECT_EQ(bulk().BulkDelete({"ann"}, false)->Deleted, 1);
+}
+
+TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
+  const auto client = [&](const char* email, UnixMs expiry, std::int64_t total) {
+    return with(Named(email), [&](Client& client) {
+      client.ExpiryTime = expiry;
+      client.TotalGB = total;
+    });
+  };
+  const auto web = AddInbound(
+      {.Protocol = "vless"},
+      {client("dated", Now + 10 * day, 100), client("delayed", -7 * day, 0), client("free", 0, 100)});
+  EXPECT_EQ(adjust({"dated", "delayed", "free", "lost"}, {.AddDays = 3, .AddBytes = 50}),
+            "3; delayed: unlimited traffic; free: unlimited expiry; lost: client not found");
+  EXPECT_EQ(StoredClient(web, "dated").ExpiryTime, Now + 13 * day);
+  EXPECT_EQ(StoredClient(web, "delayed").ExpiryTime, -10 * day);
+  EXPECT_EQ(traffic("free").Total, 150);
+  EXPECT_EQ(record("free").TotalGB, 150);
+
+  EXPECT_EQ(adjust({"delayed"}, {.AddDays = -10}), "0; delayed: reduction exceeds delay window");
+  EXPECT_EQ(adjust({"delayed"}, {.AddDays = -9}), "1");
+  EXPECT_EQ(adjust({"dated"}, {.AddDays = -30}), "1");  // into the past
+  EXPECT_EQ(adjust({"dated"}, {.AddDays = -100'000}), "0; dated: reduction exceeds remaining time");
+  EXPECT_EQ(adjust({"free"}, {.AddBytes = -150}), "0; free: reduction exceeds remaining quota");
+  EXPECT_EQ(adjust({"free"}, {}), "no adjustment specified\n");
+  EXPECT_EQ(adjust({"free"}, {.Flow = "XTLS-RPRX-VISION"}), "no adjustment specified\n");
+  EXPECT_EQ(adjust({"free"}, {.AdTag = "x"}), "mtproto client ad tag must be 32 hex characters\n");
+  EXPECT_EQ(adjust({}, {.AdTag = "x"}), "0");
+  EXPECT_EQ(adjust({"free"}, {.AddDays = std::numeric_limits<std::int64_t>::max()}),
+            "addDays is out of range\n");
+}
+
+TEST_P(BulkTest, FlowAndAdTagNeedAnInboundThatTakesThem) {
+  const auto web = AddInbound(
+      {.Protocol = "vless", .StreamSettings = {R"({"network":"tcp","security":"reality"})"}}, {Named("ann")});
+  const auto chat =
+      AddInbound({.Protocol = "mtproto"}, {with(Named("ann"), [](Client& client) { client.Secret = "ee"; })});
+  AddInbound({.Protocol = "trojan"}, {Named("ann"), Named("bob")});
+  const std::string tag(32, 'A');
+  EXPECT_EQ(adjust({"ann", "bob"}, {.Flow = "xtls-rprx-vision", .AdTag = tag}),
+            "1; bob: flow not supported on inbound; bob: adTag not supported on inbound");
+  EXPECT_EQ(StoredClient(web, "ann").Flow, "xtls-rprx-vision");
+  EXPECT_EQ(StoredClient(chat, "ann").AdTag, std::string(32, 'a'));
+  EXPECT_EQ(record("ann").AdTag, std::string(32, 'a'));
+  EXPECT_EQ(Restarts(), 1);
+  EXPECT_THAT(Calls(), ElementsAre("local: ApplyLocalServer 2"));
+
+  EXPECT_EQ(adjust({"ann"}, {.Flow = "none", .AdTag = "none"}), "1");
+  EXPECT_EQ(StoredClient(web, "ann").Flow, "");
+  EXPECT_EQ(record("ann").AdTag, "");
+  EXPECT_EQ(adjust({"bob"}, {.LimitHwid = -3}), "1");
+  EXPECT_EQ(record("bob").LimitHwid, 0);
+}
+
+TEST_P(BulkTest, WhoGetsMoreIsSwitchedOnAgain) {
+  const auto quota = [](Client& client) { client.TotalGB = 100; };
+  const auto web = AddInbound({.Protocol = "vless"}, {with(Named("ann"), quota), with(Named("bob"), quota)});
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET up = CASE email WHEN 'ann' THEN 120 ELSE 300 END"));
+  ASSERT_TRUE(bulk().BulkSetEnable({"ann", "bob"}, false));
+  EXPECT_EQ(adjust({"ann", "bob"}, {.AddBytes = 100}), "2");
+  EXPECT_TRUE(StoredClient(web, "ann").Enable);
+  EXPECT_TRUE(traffic("ann").Enable);
+  EXPECT_FALSE(StoredClient(web, "bob").Enable);
+}
+
+TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("eve")});
+  const auto broken = AddInbound({.Protocol = "vmess"}, {Named("eve")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '' WHERE id = ?", broken));
+  const auto result = bulk().BulkDelete({"ann", "eve", "lost"}, false).value();
+  EXPECT_EQ(summary(result.Deleted, result.Skipped),
+            "1; eve: inbound settings is empty\n; lost: client not found");
+  EXPECT_THAT(EmailsOn(web), ElementsAre("bob"));
+  EXPECT_EQ(record("ann").Id, 0);
+  EXPECT_EQ(traffic("ann").Email, "");
+  EXPECT_NE(record("eve").Id, 0);
+  EXPECT_TRUE(Tombstones().Has("ann"));
+  EXPECT_FALSE(Tombstones().Has("eve"));
+  EXPECT_EQ(bulk().BulkDelete({"bob"}, true)->Deleted, 1);
+  EXPECT_EQ(traffic("bob").Email, "bob");
+}
+
+TEST_P(BulkTest, ClientsThatRenewThemselvesAreNeverOver) {
+  const auto ended = [&](const char* email, std::int64_t reset) {
+    return with(Named(email), [&](Client& client) {
+      client.ExpiryTime = Now;
+      client.Reset = reset;
+    });
+  };
+  const auto web = AddInbound({.Protocol = "vless"}, {ended("ann", 0), ended("bob", 30), Named("eve")});
+  EXPECT_EQ(bulk().DelDepleted().value(), 1);
+  EXPECT_THAT(EmailsOn(web), ElementsAre("bob", "eve"));
+}
+
+TEST_P(BulkTest, AFailureAfterTheInboundsIsKnownAsSuch) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  bool sawPartly = false;
+  for (int statement = 0;; ++statement) {
+    FailAt(statement);
+    const auto result = bulk().BulkDelete({"ann"}, false);
+    if (!FailNoMore()) break;
+    if (result) continue;
+    sawPartly |= result.error().Is(changes::PartlyDone);
+    EXPECT_NE(record("ann").Id, 0) << statement;
+    EXPECT_FALSE(Tombstones().Has("ann")) << statement;
+  }
+  EXPECT_TRUE(sawPartly);
+}
+
+TEST_ON_BOTH_ENGINES(BulkTest);
+
+}  // namespace

@@ -1,0 +1,241 @@
+#include "changes/clients/directory.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_test.h"
+#include "changes/clients/copy.h"
+#include "changes/clients/fanout.h"
+#include "db/record.h"
+#include "store/clients.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class DirectoryTest : public test::ChangesTest {
+ protected:
+  changes::Directory directory() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
+
+  std::string create(Client client, std::vector<std::int64_t> inbounds, std::int64_t limitHwid = 0) {
+    return textOf(directory().Create(
+        {.Client = std::move(client), .InboundIds = std::move(inbounds), .LimitHwid = limitHwid}));
+  }
+  std::string update(const std::string& email, const Client& client,
+                     std::vector<std::int64_t> inbounds = {}) {
+    return textOf(directory().UpdateByEmail(email, {.Client = client, .InboundIds = std::move(inbounds)}));
+  }
+  ClientRecord record(const std::string& email) {
+    return store::GetRecordByEmail(Database(), email).value_or(ClientRecord());
+  }
+  std::vector<std::int64_t> inboundsOf(const std::string& email) {
+    return store::GetInboundIdsForEmail(Database(), email).value();
+  }
+  std::optional<ClientTraffic> traffic(const std::string& email) {
+    const auto rows = db::Find<ClientTraffic>(Database(), "WHERE email = ?", email).value();
+    return rows.empty() ? std::nullopt : std::optional(rows[0]);
+  }
+  static std::string textOf(const Result<void>& done) { return done ? "" : done.error().Text; }
+};
+
+TEST_P(DirectoryTest, OneClientIsTheSameOnAllItsInbounds) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  const auto mail = AddInbound({.Protocol = "vmess"});
+  const auto ssh = AddInbound({.Protocol = "trojan"});
+  EXPECT_EQ(create({.Email = "ann", .Enable = true}, {web, mail, ssh}, 3), "");
+  const Client ann = StoredClient(web, "ann");
+  EXPECT_EQ(ann.ID.size(), 36u);
+  EXPECT_EQ(StoredClient(mail, "ann").ID, ann.ID);
+  EXPECT_EQ(StoredClient(ssh, "ann").Password.size(), 32u);
+  EXPECT_EQ(record("ann").UUID, ann.ID);
+  EXPECT_EQ(record("ann").LimitHwid, 3);
+  EXPECT_EQ(record("ann").TrafficReset, "never");
+  EXPECT_THAT(inboundsOf("ann"), ElementsAre(web, mail, ssh));
+}
+
+TEST_P(DirectoryTest, AnExistingClientJoinsFurtherInboundsUnderItsSubscription) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto mail = AddInbound({.Protocol = "vmess"});
+  EXPECT_EQ(create({.Email = "ann"}, {mail}), "email already in use: ann\n");
+  EXPECT_EQ(create({.Email = "bob", .SubID = "sub-ann"}, {mail}), "subId already in use: sub-ann\n");
+  EXPECT_EQ(create({.Email = "ann", .SubID = "sub-ann"}, {mail}), "");
+  EXPECT_EQ(StoredClient(mail, "ann").ID, StoredClient(web, "ann").ID);
+}
+
+TEST_P(DirectoryTest, WhatOneInboundWouldRefuseChangesNone) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  const auto tuic = AddInbound({.Protocol = "tuic"});
+  const auto before = test::Dump(Database());
+  EXPECT_EQ(create({.Email = std::string(256, 'a')}, {web, tuic}),
+            "inbound 2: TUIC client email must contain 1 to 255 UTF-8 bytes");
+  EXPECT_EQ(create({.Email = "ann"}, {web, 7}), "inbound 7: record not found");
+  EXPECT_EQ(create({.Email = "ann"}, {}), "at least one inbound is required\n");
+  EXPECT_EQ(create({.Email = "  "}, {web}), "client email is required\n");
+  EXPECT_EQ(test::Dump(Database()), before);
+}
+
+TEST_P(DirectoryTest, InboundsThatTookAClientKeepIt) {
+  const std::vector ids{AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "vless"}),
+                        AddInbound({.Protocol = "vless"})};
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", ids[1]));
+  const auto done = directory().Create({.Client = Named("ann"), .InboundIds = ids});
+  ASSERT_FALSE(done);
+  EXPECT_TRUE(done.error().Is(changes::PartlyDone));
+  EXPECT_THAT(done.error().Text, testing::StartsWith("inbound 2: "));
+  EXPECT_THAT(inboundsOf("ann"), ElementsAre(ids[0], ids[2]));
+}
+
+TEST_P(DirectoryTest, AnUpdateReachesAllInboundsOrThoseNamed) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  Client form = Named("ann");
+  form.ID = "";
+  form.TotalGB = 5;
+  EXPECT_EQ(update("ann", form), "");
+  EXPECT_EQ(StoredClient(web, "ann").TotalGB, 5);
+  EXPECT_EQ(StoredClient(mail, "ann").TotalGB, 5);
+  EXPECT_EQ(StoredClient(mail, "ann").ID, Named("ann").ID);
+  EXPECT_EQ(traffic("ann")->Total, 5);
+
+  form.Comment = "here";
+  EXPECT_EQ(update("ann", form, {mail, 99}), "");
+  EXPECT_EQ(StoredClient(web, "ann").Comment, "");
+  EXPECT_EQ(StoredClient(mail, "ann").Comment, "here");
+  EXPECT_EQ(update("eve", form), "record not found");
+}
+
+TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 9 WHERE email = 'ann'"));
+  Client form = Named("ann");
+  form.Email = "BOB";
+  EXPECT_EQ(update("ann", form), "Duplicate email: BOB\n");
+  form.Email = "eve";
+  EXPECT_EQ(update("ann", form, {mail}), "");
+  EXPECT_THAT(EmailsOn(web), ElementsAre("eve", "bob"));
+  EXPECT_THAT(EmailsOn(mail), ElementsAre("eve"));
+  EXPECT_THAT(inboundsOf("eve"), ElementsAre(web, mail));
+  EXPECT_EQ(traffic("eve")->Up, 9);
+  EXPECT_FALSE(traffic("ann"));
+  EXPECT_EQ(record("ann").Id, 0);
+}
+
+TEST_P(DirectoryTest, AClientWithoutInboundChangesInAllItsRows) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(directory().DetachByEmailMany("ann", {web}));
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 9"));
+  Client form = Named("anna");
+  form.SubID = "";
+  form.TotalGB = 7;
+  form.Group = "friends";
+  EXPECT_EQ(update("ann", form), "");
+  EXPECT_EQ(record("anna").TotalGB, 7);
+  EXPECT_EQ(record("anna").Group, "friends");
+  EXPECT_EQ(record("anna").SubID, "sub-ann");
+  EXPECT_EQ(traffic("anna")->Up, 9);
+  EXPECT_EQ(traffic("anna")->Total, 7);
+}
+
+TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {
+  const auto first = AddInbound({.Protocol = "wireguard"});
+  const auto second = AddInbound({.Protocol = "wireguard"});
+  ASSERT_EQ(create(Named("bob"), {second}), "");
+  ASSERT_EQ(create(Named("ann"), {first}), "");
+  ASSERT_EQ(create(Named("ann"), {second}), "");
+  const Client here = StoredClient(first, "ann");
+  const Client there = StoredClient(second, "ann");
+  Client form = Named("ann");
+  form.PrivateKey = here.PrivateKey;
+  form.AllowedIPs = here.AllowedIPs;
+  form.AllowedIPsByInbound[second] = {"10.0.0.77/32"};
+  ASSERT_EQ(update("ann", form), "");
+  EXPECT_EQ(StoredClient(first, "ann").AllowedIPs, here.AllowedIPs);
+  EXPECT_EQ(StoredClient(first, "ann").PublicKey, here.PublicKey);
+  EXPECT_THAT(StoredClient(second, "ann").AllowedIPs, ElementsAre("10.0.0.77/32"));
+}
+
+TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  ASSERT_TRUE(directory().DeleteByEmail("ann", false));
+  EXPECT_EQ(record("ann").Id, 0);
+  EXPECT_FALSE(traffic("ann"));
+  EXPECT_TRUE(Tombstones().Has("ann"));
+  ASSERT_TRUE(directory().DeleteByEmail("bob", true));
+  EXPECT_EQ(record("bob").Id, 0);
+  EXPECT_TRUE(traffic("bob"));
+  EXPECT_THAT(EmailsOn(web), IsEmpty());
+  EXPECT_EQ(textOf(directory().DeleteByEmail("eve", false)),
+            "client \"eve\" not found in any inbound or client record\n");
+}
+
+TEST_P(DirectoryTest, AClientStaysWhereAnInboundDoesNotLetGo) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto broken = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", broken));
+  EXPECT_THAT(textOf(directory().DeleteByEmail("ann", false)), testing::StartsWith("inbound 2: "));
+  EXPECT_NE(record("ann").Id, 0);
+  EXPECT_TRUE(traffic("ann"));
+  EXPECT_FALSE(Tombstones().Has("ann"));
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE id = ?", broken));
+  EXPECT_EQ(textOf(directory().DeleteByEmail("ann", false)), "");
+  EXPECT_THAT(EmailsOn(web), IsEmpty());
+  EXPECT_EQ(record("ann").Id, 0);
+}
+
+TEST_P(DirectoryTest, AttachingAndDetachingLeaveTheClientAlone) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto tunnel = AddInbound({.Protocol = "wireguard"});
+  ASSERT_EQ(textOf(directory().AttachByEmail("ann", {web, tunnel})), "");
+  EXPECT_EQ(StoredClient(tunnel, "ann").AllowedIPs.size(), 1u);
+  EXPECT_EQ(textOf(directory().AttachByEmail("ann", {9})), "inbound 9: record not found");
+  ASSERT_EQ(textOf(directory().DetachByEmailMany("ann", {web, tunnel, 9})), "");
+  EXPECT_THAT(inboundsOf("ann"), IsEmpty());
+  EXPECT_TRUE(traffic("ann"));
+}
+
+TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  EXPECT_EQ(directory().ToggleClientEnableByEmail("ann").value(), false);
+  EXPECT_EQ(directory().CheckIsEnabledByEmail("ann").value(), false);
+  EXPECT_EQ(directory().SetClientEnableByEmail("ann", false).value(), false);
+  EXPECT_EQ(directory().SetClientEnableByEmail("ann", true).value(), true);
+  ASSERT_TRUE(directory().ResetClientIpLimitByEmail("ann", 2));
+  ASSERT_TRUE(directory().ResetClientTrafficLimitByEmail("ann", 5));
+  ASSERT_TRUE(directory().ResetClientExpiryTimeByEmail("ann", -86'400'000));
+  ASSERT_TRUE(directory().SetClientTelegramUserID(traffic("ann")->Id, 77));
+  for (const auto inbound : {web, mail}) {
+    const Client ann = StoredClient(inbound, "ann");
+    EXPECT_TRUE(ann.Enable);
+    EXPECT_EQ(ann.LimitIP, 2);
+    EXPECT_EQ(ann.TotalGB, 5'368'709'120);
+    EXPECT_EQ(ann.ExpiryTime, -86'400'000);
+    EXPECT_EQ(ann.TgID, 77);
+  }
+  EXPECT_EQ(record("ann").TgID, 77);
+  EXPECT_EQ(textOf(directory().ResetClientTrafficLimitByEmail("ann", -1)), "totalGB must be >= 0\n");
+  EXPECT_EQ(textOf(directory().ResetClientIpLimitByEmail("eve", 2)), "Inbound Not Found For Email: eve\n");
+  EXPECT_EQ(textOf(directory().SetClientTelegramUserID(99, 2)), "Inbound Not Found For Traffic ID: 99\n");
+}
+
+TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
+  Client bob = Named("Bob");
+  bob.SubID = "";
+  const auto from = AddInbound({.Protocol = "vless"}, {Named("ann"), bob, Named("bob")});
+  const auto to = AddInbound({.Protocol = "trojan"}, {Named("ann_2")});
+  const auto copied = changes::CopyInboundClients(Database(), Clients(), {.From = from, .To = to});
+  ASSERT_TRUE(copied) << copied.error().Text;
+  EXPECT_THAT(copied->Added, ElementsAre("ann_2_1", "Bob_2", "bob_2_1"));
+  const Client copy = StoredClient(to, "Bob_2");
+  EXPECT_EQ(copy.SubID, StoredClient(from, "Bob").SubID);
+  EXPECT_EQ(copy.SubID.size(), 36u);
+  EXPECT_EQ(copy.Password.size(), 32u);
+  EXPECT_EQ(copy.ID, "");
+}
+
+TEST_ON_BOTH_ENGINES(DirectoryTest);
+
+}  // namespace
