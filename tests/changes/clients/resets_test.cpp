@@ -1,0 +1,140 @@
+#include "changes/clients/resets.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_test.h"
+#include "db/record.h"
+#include "model/node_client_traffic.h"
+#include "store/clients.h"
+#include "store/groups.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ResetsTest : public test::ChangesTest {
+ protected:
+  void SetUp() override {
+    ChangesTest::SetUp();
+    if (IsSkipped()) return;
+    bulk_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
+    changes::Hooks hooks = Hooks();
+    hooks.ResetMtprotoQuotas = [this](const auto& emails) {
+      quotas_.insert(quotas_.end(), emails.begin(), emails.end());
+    };
+    hooks.ResetAllMtprotoQuotas = [this] { quotas_.push_back("*"); };
+    hooks.DeliverNodeResets = [this](const auto& ids) { nodes_ = ids; };
+    resets_.emplace(Database(), Writer(), Clients(), *bulk_, std::move(hooks));
+  }
+  void TearDown() override {
+    resets_.reset();
+    bulk_.reset();
+    ChangesTest::TearDown();
+  }
+
+  Client limited(const std::string& email) {
+    Client client = Named(email);
+    client.TotalGB = 100;
+    client.Group = "friends";
+    return client;
+  }
+  void use(const std::string& email, std::int64_t bytes) {
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ? WHERE email = ?", bytes, email));
+    ASSERT_TRUE(db::Insert(Database(), NodeClientTraffic{.NodeId = 1, .Email = email, .Up = bytes}));
+  }
+  std::string state(const std::string& email) {
+    const auto traffic = db::First<ClientTraffic>(Database(), "WHERE email = ?", email).value();
+    const auto record = store::GetRecordByEmail(Database(), email).value();
+    return fmt::format("{} {} {}", traffic.Up, traffic.Enable ? "on" : "off", record.Enable ? "on" : "off");
+  }
+  std::int64_t groupTraffic() { return store::ListGroups(Database()).value().at(0).TrafficUsed; }
+  std::int64_t nodeRows() {
+    return Database().Query<int>("SELECT COUNT(*) FROM node_client_traffics")->at(0);
+  }
+
+  std::optional<changes::BulkClients> bulk_;
+  std::optional<changes::ClientResets> resets_;
+  std::vector<std::string> quotas_;
+  std::vector<std::int64_t> nodes_;
+};
+
+TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
+  const auto node = AddNode();
+  const auto web = AddInbound({.Protocol = "vless"}, {limited("ann")});
+  const auto far = AddInbound({.Protocol = "vless", .NodeID = node}, {limited("ann")});
+  use("ann", 150);
+  ASSERT_TRUE(bulk_->BulkSetEnable({"ann"}, false));
+  Calls();
+  Restarts();
+
+  ASSERT_TRUE(resets_->ResetTrafficByEmail("ann"));
+  EXPECT_EQ(state("ann"), "0 on on");
+  EXPECT_TRUE(StoredClient(web, "ann").Enable);
+  EXPECT_EQ(groupTraffic(), 150);
+  EXPECT_EQ(nodeRows(), 0);
+  EXPECT_EQ(StoredInbound(far).LastTrafficResetTime, Now);
+  EXPECT_TRUE(IsDirty(node));
+  EXPECT_THAT(nodes_, ElementsAre(node));
+  EXPECT_THAT(quotas_, ElementsAre("ann"));
+  EXPECT_THAT(Calls(), testing::Contains("local: AddUser vless-1 ann"));
+  EXPECT_EQ(Restarts(), 0);
+}
+
+TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", false));
+  ASSERT_TRUE(resets_->ResetTrafficByEmail("ann"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann"));
+  EXPECT_EQ(Restarts(), 0);
+
+  ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics"));
+  EXPECT_EQ(resets_->ResetTrafficByEmail("ann").error().Text, "client \"ann\" has no traffic");
+  EXPECT_EQ(resets_->ResetTrafficByEmail("").error().Text, "client email is required\n");
+}
+
+TEST_P(ResetsTest, AListCountsThoseWithTraffic) {
+  const auto web = AddInbound({.Protocol = "vless"}, {limited("ann"), limited("bob")});
+  use("ann", 150);
+  ASSERT_TRUE(bulk_->BulkSetEnable({"ann"}, false));
+  EXPECT_EQ(resets_->BulkResetTraffic({"ann", " ann", "", "eve"}).value(), 1);
+  EXPECT_EQ(state("ann"), "0 on on");
+  EXPECT_TRUE(StoredClient(web, "ann").Enable);
+  EXPECT_EQ(resets_->BulkResetTraffic({" "}).value(), 0);
+}
+
+TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
+  const auto web = AddInbound({.Protocol = "vless"}, {limited("ann"), limited("bob")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {limited("eve")});
+  const auto empty = AddInbound({.Protocol = "vmess"});
+  for (const char* email : {"ann", "eve"}) use(email, 150);
+  ASSERT_TRUE(bulk_->BulkSetEnable({"ann", "bob"}, false));
+  ASSERT_TRUE(resets_->ResetAllClientTraffics(web));
+  EXPECT_EQ(state("ann"), "0 on on");
+  EXPECT_EQ(state("bob"), "0 on off");
+  EXPECT_EQ(state("eve"), "150 on on");
+  EXPECT_EQ(groupTraffic(), 300);
+  EXPECT_EQ(StoredInbound(web).LastTrafficResetTime, Now / 1000 * 1000);
+  ASSERT_TRUE(resets_->ResetAllClientTraffics(empty));
+  EXPECT_EQ(StoredInbound(empty).LastTrafficResetTime, 0);
+  ASSERT_TRUE(resets_->ResetAllClientTraffics({}));
+  EXPECT_EQ(state("eve"), "0 on on");
+  EXPECT_EQ(StoredInbound(mail).LastTrafficResetTime, Now / 1000 * 1000);
+}
+
+TEST_P(ResetsTest, EverybodyBeginsAnewWithTheGroups) {
+  ASSERT_TRUE(resets_->ResetAllTraffics());
+  EXPECT_EQ(Restarts(), 0);
+  AddInbound({.Protocol = "vless"}, {limited("ann")});
+  use("ann", 150);
+  ASSERT_TRUE(resets_->ResetAllTraffics());
+  EXPECT_EQ(state("ann"), "0 on on");
+  EXPECT_EQ(groupTraffic(), 0);
+  EXPECT_EQ(nodeRows(), 0);
+  EXPECT_EQ(Restarts(), 1);
+  EXPECT_THAT(quotas_, ElementsAre("*", "*"));
+}
+
+TEST_ON_BOTH_ENGINES(ResetsTest);
+
+}  // namespace

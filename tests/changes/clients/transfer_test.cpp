@@ -1,0 +1,90 @@
+#include "changes/clients/transfer.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_test.h"
+#include "db/record.h"
+#include "store/clients.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+class TransferTest : public test::ChangesTest {
+ protected:
+  changes::BulkClients bulk() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
+  template <class Work>
+  auto transfer(const Work& work) {
+    changes::BulkClients bulk = this->bulk();
+    return work(changes::ClientTransfer(Database(), Writer(), bulk, Tombstones()));
+  }
+  std::vector<ClientCreatePayload> exported() {
+    return transfer([](changes::ClientTransfer transfer) { return transfer.ExportAll(); }).value();
+  }
+  std::string imported(const std::vector<ClientCreatePayload>& payloads) {
+    const auto result =
+        transfer([&](changes::ClientTransfer transfer) { return transfer.ImportClients(payloads); });
+    if (!result) return result.error().Text;
+    std::string text = std::to_string(result->Created);
+    for (const auto& client : result->Skipped) text += fmt::format("; {}: {}", client.Email, client.Reason);
+    return text;
+  }
+  std::int64_t deleteOrphans() {
+    return transfer([](changes::ClientTransfer transfer) { return transfer.DeleteOrphans(); }).value();
+  }
+};
+
+TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  const auto mail = AddInbound({.Protocol = "vmess"});
+  Client ann = Named("ann");
+  ann.TrafficReset = "monthly";
+  ann.TrafficResetDay = 5;
+  for (const auto id : {mail, web}) ASSERT_TRUE(Clients().AddInboundClient(id, {ann}));
+  ASSERT_EQ(imported({{.Client = Named("loose"), .LimitHwid = 2, .Traffic = ClientPortableTraffic{.Up = 4}}}),
+            "1");
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET down = 9, reset_count = 2, last_online = 5"));
+  const auto before = exported();
+  const std::string text = ToJson(before).Text;
+  EXPECT_THAT(before[0].InboundIds, testing::ElementsAre(web, mail));
+
+  EXPECT_EQ(imported(before), "1; loose: email already in use: loose");  // ann joins what she has
+  ASSERT_TRUE(bulk().BulkDelete({"ann", "loose"}, false));
+  EXPECT_EQ(imported(ListFromJson<ClientCreatePayload>(text).value()), "2");
+  const auto after = exported();
+  ASSERT_EQ(after.size(), 2u);
+  EXPECT_EQ(after[0].Traffic->Down, 9);
+  EXPECT_EQ(after[0].Traffic->ResetCount, 2);
+  EXPECT_EQ(after[1].LimitHwid, 2);
+  EXPECT_EQ(ToJson(after).Text, text);
+}
+
+TEST_P(TransferTest, ClientsWithoutInboundAreCheckedLikeOthers) {
+  Client off = Named("off");
+  off.Enable = false;
+  off.SubID = "";
+  Client twin = Named("twin");
+  twin.SubID = "sub-ann";
+  EXPECT_EQ(
+      imported({{.Client = Named("ann")}, {.Client = twin}, {.Client = {.Email = " "}}, {.Client = off}}),
+      "2; twin: subId already in use: sub-ann; (missing email): client email is required");
+  const auto record = store::GetRecordByEmail(Database(), "off").value();
+  EXPECT_FALSE(record.Enable);
+  EXPECT_EQ(record.SubID.size(), 36u);
+  EXPECT_THAT(db::Find<ClientTraffic>(Database(), "").value(), IsEmpty());
+}
+
+TEST_P(TransferTest, OnlyClientsWithoutInboundAreOrphans) {
+  EXPECT_EQ(deleteOrphans(), 0);
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  ASSERT_TRUE(bulk().BulkDetach({"ann"}, {web}));
+  EXPECT_EQ(deleteOrphans(), 1);
+  EXPECT_TRUE(Tombstones().Has("ann"));
+  EXPECT_FALSE(store::GetRecordByEmail(Database(), "ann"));
+  EXPECT_TRUE(store::GetRecordByEmail(Database(), "bob"));
+  EXPECT_EQ(db::Find<ClientTraffic>(Database(), "")->size(), 1u);
+}
+
+TEST_ON_BOTH_ENGINES(TransferTest);
+
+}  // namespace
