@@ -1,0 +1,216 @@
+import { api } from '../../lib/api'
+import { toast } from '../../lib/toast.svelte'
+import type { Field, Section } from '../../parts/form'
+import { t } from '../../lib/i18n.svelte'
+import { hex, newPair } from './keys'
+import { letters } from '../../lib/random'
+
+const choices = (...values: string[]) => values.map((value) => ({ value, label: value || '–' }))
+const path: Field<any> = { key: 'path', label: 'stream.path', type: 'code', half: true }
+const host: Field<any> = { key: 'host', label: 'stream.host', type: 'code', half: true, example: 'example.com' }
+const proxyHeader: Field<any> = { key: 'acceptProxyProtocol', label: 'stream.proxyProtocol', type: 'switch' }
+const newPath = () => ({ path: `/${letters(8)}`, host: '' })
+
+interface Transport {
+  start: () => object
+  fields: Field<any>[]
+}
+/** By the core's name of the transport; its settings stand under this name with "Settings" behind. */
+const transports: Record<string, Transport> = {
+  tcp: { start: () => ({ acceptProxyProtocol: false, header: { type: 'none' } }), fields: [proxyHeader] },
+  ws: { start: newPath, fields: [path, host, proxyHeader] },
+  httpupgrade: { start: newPath, fields: [path, host, proxyHeader] },
+  grpc: {
+    start: () => ({ serviceName: letters(8), authority: '', multiMode: false }),
+    fields: [
+      { key: 'serviceName', label: 'stream.service', type: 'code', half: true },
+      { key: 'authority', label: 'stream.host', type: 'code', half: true },
+      { key: 'multiMode', label: 'stream.multi', type: 'switch' },
+    ],
+  },
+  xhttp: {
+    start: () => ({ ...newPath(), mode: 'auto' }),
+    fields: [
+      path,
+      host,
+      {
+        key: 'mode',
+        label: 'stream.mode',
+        type: 'choice',
+        options: choices('auto', 'packet-up', 'stream-up', 'stream-one'),
+      },
+    ],
+  },
+  kcp: {
+    start: () => ({ mtu: 1350, tti: 20, uplinkCapacity: 50, downlinkCapacity: 100 }),
+    fields: [
+      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 1460, half: true },
+      { key: 'tti', label: 'stream.interval', type: 'number', min: 10, max: 100, half: true },
+    ],
+  },
+  hysteria: {
+    start: () => ({ version: 2, udpIdleTimeout: 60 }),
+    fields: [{ key: 'udpIdleTimeout', label: 'stream.idle', type: 'number', min: 2, max: 600, optional: true }],
+  },
+  masque: { start: () => ({}), fields: [{ ...path, half: false, example: '/' }] },
+  xdrive: {
+    start: () => ({ service: 'local', remoteFolder: '' }),
+    fields: [
+      {
+        key: 'service',
+        label: 'stream.storage',
+        type: 'choice',
+        options: choices('local', 'google-drive', 'template'),
+      },
+      { key: 'remoteFolder', label: 'stream.folder', type: 'code', required: true },
+      { key: 'secrets', label: 'stream.secrets', type: 'list', when: ({ service }) => service === 'google-drive' },
+    ],
+  },
+}
+
+/** The certificate of the panel itself, as long as it has one. */
+export async function panelCertificate() {
+  const { webCertFile, webKeyFile } = await api.get<{ webCertFile: string; webKeyFile: string }>(
+    'server/getWebCertFiles',
+  )
+  return { certificateFile: webCertFile, keyFile: webKeyFile }
+}
+
+async function newTls(network: string) {
+  const alpn = ['hysteria', 'masque'].includes(network) ? ['h3'] : ['h2', 'http/1.1']
+  return { serverName: '', alpn, certificates: [await panelCertificate()], settings: { fingerprint: 'chrome' } }
+}
+async function newReality() {
+  const { privateKey, publicKey } = await newPair()
+  const site = 'www.cloudflare.com'
+  return {
+    show: false,
+    xver: 0,
+    target: `${site}:443`,
+    serverNames: [site],
+    privateKey,
+    shortIds: [hex(8), hex(4)],
+    settings: { publicKey, fingerprint: 'chrome', spiderX: '/' },
+  }
+}
+
+/** Gives the transport and the security their settings where they have none yet. */
+export async function complete(stream: any) {
+  stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
+  if (stream.security === 'tls') {
+    stream.tlsSettings ??= await newTls(stream.network)
+    if (!stream.tlsSettings.certificates?.length) stream.tlsSettings.certificates = [await panelCertificate()]
+  }
+  if (stream.security === 'reality') {
+    stream.realitySettings ??= await newReality()
+    stream.realitySettings.settings ??= {}
+  }
+}
+
+/** Without the settings of transports and kinds of security that were only tried. */
+export function settled(stream: any) {
+  const others = [...Object.keys(transports).map((name) => `${name}Settings`), 'tlsSettings', 'realitySettings']
+  const used = [`${stream.network}Settings`, `${stream.security}Settings`]
+  return Object.fromEntries(Object.entries(stream).filter(([key]) => !others.includes(key) || used.includes(key)))
+}
+
+interface ScanResult {
+  feasible: boolean
+  target: string
+  serverNames: string[] | null
+  latencyMs: number
+}
+async function findSite(reality: any) {
+  const found = (await api.postForm<ScanResult[]>('server/scanRealityTargets')).filter((one) => one.feasible)
+  const best = found.sort((a, b) => a.latencyMs - b.latencyMs)[0]
+  if (!best) return toast(t('reality.noSite'), 'error')
+  reality.target = best.target
+  reality.serverNames = best.serverNames?.slice(0, 4) ?? [best.target.split(':')[0]]
+}
+const newRealityKeys = async (reality: any) => {
+  const { privateKey, publicKey } = await newPair()
+  reality.privateKey = privateKey
+  reality.settings = { ...reality.settings, publicKey }
+  reality.shortIds = [hex(8), hex(4)]
+}
+
+const fingerprints = choices('chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized')
+
+function tls(stream: any): Section[] {
+  const tls = stream.tlsSettings
+  const certificate = tls.certificates[0]
+  return [
+    {
+      title: 'tls',
+      values: certificate,
+      tools: [{ label: 'tls.panel', run: async () => Object.assign(certificate, await panelCertificate()) }],
+      fields: [
+        {
+          key: 'certificateFile',
+          label: 'tls.certificate',
+          type: 'code',
+          check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
+        },
+        {
+          key: 'keyFile',
+          label: 'tls.key',
+          type: 'code',
+          check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
+        },
+      ],
+    },
+    {
+      title: 'tls.more',
+      values: tls,
+      fields: [
+        { key: 'serverName', label: 'tls.name', type: 'code', example: 'example.com' },
+        { key: 'alpn', label: 'tls.alpn', type: 'choices', options: choices('h3', 'h2', 'http/1.1') },
+        { key: 'minVersion', label: 'tls.version', type: 'choice', options: choices('', '1.2', '1.3') },
+      ],
+    },
+  ]
+}
+
+function reality(stream: any): Section[] {
+  const reality = stream.realitySettings
+  return [
+    {
+      title: 'reality',
+      values: reality,
+      tools: [
+        { label: 'reality.findSite', run: () => findSite(reality) },
+        { label: 'inbound.newKeys', run: () => newRealityKeys(reality) },
+      ],
+      fields: [
+        { key: 'target', label: 'reality.target', hint: 'reality.targetHint', type: 'code', required: true },
+        {
+          key: 'serverNames',
+          label: 'reality.names',
+          type: 'list',
+          check: ({ serverNames }) => (serverNames?.length ? undefined : 'form.required'),
+        },
+        { key: 'privateKey', label: 'inbound.secretKey', type: 'code', required: true },
+        { key: 'shortIds', label: 'reality.shortIds', type: 'list' },
+      ],
+    },
+    {
+      title: 'reality.clients',
+      values: reality.settings,
+      fields: [
+        { key: 'publicKey', label: 'inbound.publicKey', type: 'code', required: true },
+        { key: 'fingerprint', label: 'reality.fingerprint', type: 'choice', options: fingerprints, half: true },
+        { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
+      ],
+    },
+  ]
+}
+
+export function streamSections(stream: any): Section[] {
+  const transport = stream[`${stream.network}Settings`]
+  const found: Section[] = []
+  if (transport)
+    found.push({ title: 'stream.settings', values: transport, fields: transports[stream.network]?.fields ?? [] })
+  if (stream.security === 'tls' && stream.tlsSettings?.certificates?.[0]) found.push(...tls(stream))
+  if (stream.security === 'reality' && stream.realitySettings) found.push(...reality(stream))
+  return found.filter((section) => section.fields.length)
+}
