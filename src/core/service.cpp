@@ -1,7 +1,7 @@
 #include "core/service.h"
 
 #include "base/logger.h"
-#include "core/build/bind_conflicts.h"
+#include "core/bind_conflicts.h"
 
 namespace core {
 namespace {

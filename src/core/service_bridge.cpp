@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "base/logger.h"
-#include "core/build/egress.h"
+#include "core/egress_bridge.h"
 #include "core/service.h"
 
 namespace core {

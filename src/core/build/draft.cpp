@@ -45,11 +45,4 @@ json::array* SectionArray(json::value& section) {
   return section.if_array();
 }
 
-void PrependRules(json::object& routing, json::array rules) {
-  json::value& existing = routing["rules"];
-  if (const json::array* others = existing.if_array())
-    rules.insert(rules.end(), others->begin(), others->end());
-  existing = std::move(rules);
-}
-
 }  // namespace core

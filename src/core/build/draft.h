@@ -26,7 +26,4 @@ struct Draft {
 json::object* SectionObject(json::value& section);
 json::array* SectionArray(json::value& section);
 
-// Puts rules in front of the others.
-void PrependRules(json::object& routing, json::array rules);
-
 }  // namespace core

@@ -1,6 +1,7 @@
 #include "core/build/egress.h"
 
 #include "base/logger.h"
+#include "core/egress_bridge.h"
 #include "model/tags.h"
 
 namespace core {
@@ -9,15 +10,6 @@ namespace {
 constexpr std::int64_t firstPanelPort = 62790;
 constexpr std::int64_t firstNodePort = 62800;
 constexpr std::int64_t lastPort = 65535;
-
-bool hasTag(const json::array* list, std::string_view tag) {
-  return list && !tag.empty() &&
-         std::ranges::any_of(*list, [&](const json::value& entry) { return FindText(entry, "tag") == tag; });
-}
-
-bool isBalancer(const json::value& routing, std::string_view tag) {
-  return hasTag(FindArray(routing, "balancers"), tag);
-}
 
 std::optional<std::int64_t> freePort(const Draft& draft, std::int64_t first) {
   for (std::int64_t port = first; port <= lastPort; ++port)
@@ -64,25 +56,6 @@ std::int64_t routedPort(const json::value& settings) {
 }
 
 }  // namespace
-
-InboundConfig EgressInbound(const std::string& tag, std::int64_t port) {
-  return {.Listen = {R"("127.0.0.1")"},
-          .Port = port,
-          .Protocol = "socks",
-          .Settings = {R"({"auth":"noauth","udp":false})"},
-          .Tag = tag};
-}
-
-json::object EgressRule(const json::value& routing, const std::string& inboundTag,
-                        const std::string& target) {
-  return {{"type", "field"},
-          {"inboundTag", json::array{inboundTag}},
-          {isBalancer(routing, target) ? "balancerTag" : "outboundTag", target}};
-}
-
-bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target) {
-  return isBalancer(routing, target) || hasTag(outbounds.if_array(), target);
-}
 
 void InjectPanelEgress(Draft& draft, const std::string& target) {
   if (target.empty()) return;

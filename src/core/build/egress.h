@@ -13,9 +13,4 @@ void InjectPanelEgress(Draft& draft, const std::string& target);  // "" for none
 void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
 void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);  // enabled ones of this panel
 
-// The parts of a bridge: the inbound, and what leads from it to an outbound or balancer.
-InboundConfig EgressInbound(const std::string& tag, std::int64_t port);
-json::object EgressRule(const json::value& routing, const std::string& inboundTag, const std::string& target);
-bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target);
-
 }  // namespace core

@@ -6,6 +6,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/egress_bridge.h"
 #include "model/ports.h"
 #include "net/address_guard.h"
 

@@ -1,4 +1,4 @@
-#include "core/build/bind_conflicts.h"
+#include "core/bind_conflicts.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
