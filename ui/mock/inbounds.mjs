@@ -1,5 +1,4 @@
 // The routes of inbounds and of the keys that their forms ask for.
-import { generateKeyPairSync } from 'node:crypto'
 import { clients, inbounds } from './data.mjs'
 import { broadcast } from './websocket.mjs'
 
@@ -42,7 +41,6 @@ function remove(id) {
   inbounds.splice(inbounds.indexOf(find(id)), 1)
   for (const client of clients) client.inboundIds = client.inboundIds?.filter((one) => one !== id) ?? null
 }
-const base64url = (key, type) => key.export({ type, format: 'der' }).subarray(-32).toString('base64url')
 
 const fallbacks = new Map()
 
@@ -84,10 +82,6 @@ export const routes = {
     changed(void inbounds.forEach((one) => Object.assign(one, { up: 0, down: 0 }))),
   'GET inbounds/(\\d+)/fallbacks': ({ args }) => fallbacks.get(args[0]) ?? [],
   'POST inbounds/(\\d+)/fallbacks': ({ args, body }) => changed(void fallbacks.set(args[0], body.fallbacks)),
-  'GET server/getNewX25519Cert': () => {
-    const { privateKey, publicKey } = generateKeyPairSync('x25519')
-    return { privateKey: base64url(privateKey, 'pkcs8'), publicKey: base64url(publicKey, 'spki') }
-  },
   'GET server/getNewVlessEnc': () => ({
     auths: [
       {
@@ -97,7 +91,6 @@ export const routes = {
       },
     ],
   }),
-  'GET server/getWebCertFiles': () => ({ webCertFile: '/etc/ssl/panel.pem', webKeyFile: '/etc/ssl/panel.key' }),
   'POST server/scanRealityTargets': () => [
     { feasible: true, target: 'example.com:443', serverNames: ['example.com', 'www.example.com'], latencyMs: 12 },
     { feasible: false, target: 'example.org:443', serverNames: null, latencyMs: 0 },

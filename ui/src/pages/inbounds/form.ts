@@ -15,7 +15,7 @@ const choices = (group: string, values: string[]): Option[] =>
 /** Everything that a protocol needs, so that the inbound can be saved as it stands. */
 async function startProtocol(inbound: Inbound) {
   const { start, networks, securities } = protocols[inbound.protocol]!
-  inbound.settings = await start()
+  inbound.settings = start()
   inbound.streamSettings = networks ? { network: networks[0], security: securities?.[0] ?? 'none' } : null
   if (inbound.streamSettings) await complete(inbound.streamSettings)
   if (inbound.protocol === 'tuic') {

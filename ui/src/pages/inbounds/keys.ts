@@ -1,19 +1,19 @@
-import { api } from '../../lib/api'
 import { letters, randomBytes } from '../../lib/random'
+import { newKeyPair } from '../../lib/x25519'
 
 export const hex = (count: number) =>
   Array.from(randomBytes(count), (byte) => byte.toString(16).padStart(2, '0')).join('')
-export const base64 = (count: number) => btoa(String.fromCharCode(...randomBytes(count)))
+export const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
 export const password = () => letters(20)
 
-/** An X25519 pair as REALITY writes it. */
-export const newPair = () => api.get<{ privateKey: string; publicKey: string }>('server/getNewX25519Cert')
-
-/** A private key as WireGuard writes it. */
-export async function newTunnelKey() {
-  const { privateKey } = await newPair()
-  return privateKey.replaceAll('-', '+').replaceAll('_', '/').padEnd(44, '=')
+/** A pair as REALITY writes it. */
+export function newPair() {
+  const { privateKey, publicKey } = newKeyPair()
+  const text = (key: Uint8Array) => base64(key).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+  return { privateKey: text(privateKey), publicKey: text(publicKey) }
 }
+/** A private key as WireGuard writes it. */
+export const newTunnelKey = () => base64(newKeyPair().privateKey)
 
 /** Any port from 10,000 on that no inbound has. */
 export function freePort(taken: number[]) {
@@ -26,4 +26,4 @@ export function freePort(taken: number[]) {
 
 /** How many bytes the key of a method has; 0 for a free password. */
 const keySize = (method: string) => (/^2022-.*128/.test(method) ? 16 : /^2022-/.test(method) ? 32 : 0)
-export const shadowsocksKey = (method: string) => (keySize(method) ? base64(keySize(method)) : password())
+export const shadowsocksKey = (method: string) => (keySize(method) ? base64(randomBytes(keySize(method))) : password())

@@ -4,7 +4,7 @@ import { newTunnelKey, password, shadowsocksKey } from './keys'
 
 interface Protocol {
   /** The settings of a new inbound. */
-  start: () => object | Promise<object>
+  start: () => object
   fields?: Field<any>[]
   /** Whether clients of the panel use it. */
   clients?: boolean
@@ -71,7 +71,7 @@ export const protocols: Record<string, Protocol> = {
   },
   wireguard: {
     clients: true,
-    start: async () => ({ mtu: 1420, secretKey: await newTunnelKey(), clients: [], noKernelTun: false }),
+    start: () => ({ mtu: 1420, secretKey: newTunnelKey(), clients: [], noKernelTun: false }),
     fields: [
       { key: 'secretKey', label: 'inbound.secretKey', type: 'code' },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, half: true },

@@ -70,9 +70,7 @@ const transports: Record<string, Transport> = {
 
 /** The certificate of the panel itself, as long as it has one. */
 export async function panelCertificate() {
-  const { webCertFile, webKeyFile } = await api.get<{ webCertFile: string; webKeyFile: string }>(
-    'server/getWebCertFiles',
-  )
+  const { webCertFile, webKeyFile } = await api.post<{ webCertFile: string; webKeyFile: string }>('setting/all')
   return { certificateFile: webCertFile, keyFile: webKeyFile }
 }
 
@@ -80,8 +78,8 @@ async function newTls(network: string) {
   const alpn = ['hysteria', 'masque'].includes(network) ? ['h3'] : ['h2', 'http/1.1']
   return { serverName: '', alpn, certificates: [await panelCertificate()], settings: { fingerprint: 'chrome' } }
 }
-async function newReality() {
-  const { privateKey, publicKey } = await newPair()
+function newReality() {
+  const { privateKey, publicKey } = newPair()
   const site = 'www.cloudflare.com'
   return {
     show: false,
@@ -102,7 +100,7 @@ export async function complete(stream: any) {
     if (!stream.tlsSettings.certificates?.length) stream.tlsSettings.certificates = [await panelCertificate()]
   }
   if (stream.security === 'reality') {
-    stream.realitySettings ??= await newReality()
+    stream.realitySettings ??= newReality()
     stream.realitySettings.settings ??= {}
   }
 }
@@ -127,8 +125,8 @@ async function findSite(reality: any) {
   reality.target = best.target
   reality.serverNames = best.serverNames?.slice(0, 4) ?? [best.target.split(':')[0]]
 }
-const newRealityKeys = async (reality: any) => {
-  const { privateKey, publicKey } = await newPair()
+const newRealityKeys = (reality: any) => {
+  const { privateKey, publicKey } = newPair()
   reality.privateKey = privateKey
   reality.settings = { ...reality.settings, publicKey }
   reality.shortIds = [hex(8), hex(4)]
