@@ -25,7 +25,10 @@ function checked(record) {
   const other = inbounds.find((one) => one.port === inbound.port && one.id !== inbound.id)
   if (other) refuse(`Port ${inbound.port} is already used by inbound '${other.remark}' (#${other.id})`)
   const { security, tlsSettings } = inbound.streamSettings ?? {}
-  if (security === 'tls' && !tlsSettings?.certificates?.[0]?.certificateFile)
+  if (
+    security === 'tls' &&
+    !(tlsSettings?.certificates?.[0]?.certificateFile || tlsSettings?.certificates?.[0]?.certificate)
+  )
     refuse(
       'TLS certificate 1 is missing. Configure a certificate file path or certificate content before saving the inbound.',
     )

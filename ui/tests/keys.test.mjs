@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { createPublicKey } from 'node:crypto'
+import { createPrivateKey, createPublicKey, X509Certificate } from 'node:crypto'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 
 const { newKeyPair } = await load('src/lib/x25519.ts')
+const { selfSigned } = await load('src/lib/certificate.ts')
 
 test('public keys fit their private keys', () => {
   for (let round = 0; round < 5; round++) {
@@ -12,4 +13,14 @@ test('public keys fit their private keys', () => {
     const known = createPublicKey({ key: der, format: 'der', type: 'pkcs8' }).export({ format: 'der', type: 'spki' })
     assert.deepEqual(Buffer.from(publicKey), known.subarray(-32))
   }
+})
+
+test('a server can use the certificate that is signed by itself', () => {
+  const { certificate, key, hash } = selfSigned('vpn.example.com')
+  const read = new X509Certificate(certificate.join('\n'))
+  assert.ok(read.verify(read.publicKey))
+  assert.ok(read.checkPrivateKey(createPrivateKey(key.join('\n'))))
+  assert.equal(read.checkHost('vpn.example.com'), 'vpn.example.com')
+  assert.equal(read.fingerprint256.replaceAll(':', '').toLowerCase(), hash)
+  assert.ok(new Date(read.validTo) > Date.now() + 3600 * 86_400_000)
 })

@@ -4,7 +4,7 @@ import type { Inbound, InboundRow } from '../../lib/types'
 import type { Field, Option, Section } from '../../parts/form'
 import { freePort } from './keys'
 import { protocols } from './protocols'
-import { complete, panelCertificate, settled, streamSections } from './stream'
+import { complete, certificateTexts, settled, streamSections } from './stream'
 
 const choices = (group: string, values: string[]): Option[] =>
   values.map((value) => ({
@@ -18,10 +18,7 @@ async function startProtocol(inbound: Inbound) {
   inbound.settings = start()
   inbound.streamSettings = networks ? { network: networks[0], security: securities?.[0] ?? 'none' } : null
   if (inbound.streamSettings) await complete(inbound.streamSettings)
-  if (inbound.protocol === 'tuic') {
-    const { certificateFile, keyFile } = await panelCertificate()
-    Object.assign(inbound.settings, { certificate: certificateFile, private_key: keyFile })
-  }
+  if (inbound.protocol === 'tuic') Object.assign(inbound.settings, await certificateTexts())
 }
 
 export async function newInbound(ports: number[]): Promise<Inbound> {

@@ -87,8 +87,15 @@ export const protocols: Record<string, Protocol> = {
     clients: true,
     start: () => ({ clients: [], congestion_control: 'bbr', alpn: ['h3'], udp_relay_mode: 'native' }),
     fields: [
-      { key: 'certificate', label: 'tls.certificate', hint: 'tls.certificateHint', type: 'code', required: true },
-      { key: 'private_key', label: 'tls.key', type: 'code', required: true },
+      {
+        key: 'certificate',
+        label: 'tls.certificate',
+        hint: 'tls.certificateHint',
+        type: 'code',
+        rows: 2,
+        required: true,
+      },
+      { key: 'private_key', label: 'tls.key', type: 'code', rows: 2, required: true },
       { key: 'sni', label: 'tls.name', type: 'code', example: 'example.com' },
       {
         key: 'congestion_control',

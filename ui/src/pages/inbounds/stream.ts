@@ -1,4 +1,5 @@
 import { api } from '../../lib/api'
+import { selfSigned } from '../../lib/certificate'
 import { toast } from '../../lib/toast.svelte'
 import type { Field, Section } from '../../parts/form'
 import { t } from '../../lib/i18n.svelte'
@@ -68,15 +69,51 @@ const transports: Record<string, Transport> = {
   },
 }
 
-/** The certificate of the panel itself, as long as it has one. */
-export async function panelCertificate() {
+interface Certificate {
+  certificateFile?: string
+  keyFile?: string
+  /** Lines of PEM text, in place of files. */
+  certificate?: string[]
+  key?: string[]
+}
+
+async function panelCertificate(): Promise<Certificate | undefined> {
   const { webCertFile, webKeyFile } = await api.post<{ webCertFile: string; webKeyFile: string }>('setting/all')
-  return { certificateFile: webCertFile, keyFile: webKeyFile }
+  if (webCertFile && webKeyFile) return { certificateFile: webCertFile, keyFile: webKeyFile }
+}
+/** Clients trust no such certificate unless they know its hash. */
+function ownCertificate() {
+  const { certificate, key, hash } = selfSigned(/[a-z]/i.test(location.hostname) ? location.hostname : 'localhost')
+  return { certificate: { certificate, key }, hash }
+}
+
+/** The panel's own files, or texts that are signed by themselves where it has none. */
+export async function certificateTexts() {
+  const { certificateFile, keyFile } = (await panelCertificate()) ?? {}
+  if (certificateFile) return { certificate: certificateFile, private_key: keyFile }
+  const { certificate, key } = ownCertificate().certificate
+  return { certificate: certificate.join('\n'), private_key: key.join('\n') }
+}
+
+function useOwn(tls: any) {
+  const { certificate, hash } = ownCertificate()
+  tls.certificates = [certificate]
+  tls.settings = { ...tls.settings, pinnedPeerCertSha256: [hash] }
+}
+async function usePanels(tls: any) {
+  const certificate = await panelCertificate()
+  if (!certificate) return toast(t('tls.panelHasNone'), 'error')
+  tls.certificates = [certificate]
+  tls.settings = { ...tls.settings, pinnedPeerCertSha256: undefined }
 }
 
 async function newTls(network: string) {
   const alpn = ['hysteria', 'masque'].includes(network) ? ['h3'] : ['h2', 'http/1.1']
-  return { serverName: '', alpn, certificates: [await panelCertificate()], settings: { fingerprint: 'chrome' } }
+  const tls = { serverName: '', alpn, certificates: [] as Certificate[], settings: { fingerprint: 'chrome' } }
+  const certificate = await panelCertificate()
+  if (certificate) tls.certificates = [certificate]
+  else useOwn(tls)
+  return tls
 }
 function newReality() {
   const { privateKey, publicKey } = newPair()
@@ -97,7 +134,8 @@ export async function complete(stream: any) {
   stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
   if (stream.security === 'tls') {
     stream.tlsSettings ??= await newTls(stream.network)
-    if (!stream.tlsSettings.certificates?.length) stream.tlsSettings.certificates = [await panelCertificate()]
+    stream.tlsSettings.certificates ??= []
+    if (!stream.tlsSettings.certificates.length) stream.tlsSettings.certificates.push({})
   }
   if (stream.security === 'reality') {
     stream.realitySettings ??= newReality()
@@ -141,7 +179,10 @@ function tls(stream: any): Section[] {
     {
       title: 'tls',
       values: certificate,
-      tools: [{ label: 'tls.panel', run: async () => Object.assign(certificate, await panelCertificate()) }],
+      tools: [
+        { label: 'tls.panel', run: () => usePanels(tls) },
+        { label: 'tls.own', run: () => useOwn(tls) },
+      ],
       fields: [
         {
           key: 'certificateFile',
@@ -155,6 +196,8 @@ function tls(stream: any): Section[] {
           type: 'code',
           check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
         },
+        { key: 'certificate', label: 'tls.certificateText', type: 'list', when: (one) => !one.certificateFile },
+        { key: 'key', label: 'tls.keyText', type: 'list', when: (one) => !one.keyFile },
       ],
     },
     {
