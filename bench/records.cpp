@@ -199,22 +199,25 @@ class Bench {
     sqlite3_finalize(statement);
   }
 
-  // The best of several rounds that take turns, so that other load hits both.
+  // Both take turns, and the middle ratio of all rounds counts, so that other load hits both alike.
   bool compare(const char* what, const std::function<void()>& plain, const std::function<void()>& ours) {
-    const auto secondsOf = [&](const std::function<void()>& work) {
-      const std::clock_t start = std::clock();  // processor time: the machine may be busy with other things
+    const auto secondsOf = [](const std::function<void()>& work) {
+      const std::clock_t start = std::clock();  // processor time
       work();
       return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     };
-    double plainSeconds = 1e9;
-    double ourSeconds = 1e9;
+    std::vector<double> ratios;
+    double seconds = 0;
     for (int round = 0; round < rounds; ++round) {
-      plainSeconds = std::min(plainSeconds, secondsOf(plain));
-      ourSeconds = std::min(ourSeconds, secondsOf(ours));
+      const double plainSeconds = secondsOf(plain);
+      const double ourSeconds = secondsOf(ours);
+      seconds += ourSeconds;
+      ratios.push_back(plainSeconds / ourSeconds);
     }
-    const double ratio = plainSeconds / ourSeconds;
-    fmt::print("{:<16} {:<22} {:>10.0f} {:>10.0f} {:>6.2f}{}\n", table_, what, count / plainSeconds,
-               count / ourSeconds, ratio, ratio < least ? "  too slow" : "");
+    std::ranges::nth_element(ratios, ratios.begin() + rounds / 2);
+    const double ratio = ratios[rounds / 2];
+    fmt::print("{:<16} {:<22} {:>10.0f} {:>6.2f}{}\n", table_, what, rounds * count / seconds, ratio,
+               ratio < least ? "  too slow" : "");
     return ratio >= least;
   }
 
@@ -257,7 +260,7 @@ std::vector<ClientRecord> clients() {
 int main() {
   std::string folder = std::filesystem::temp_directory_path() / "records-XXXXXX";
   require(mkdtemp(folder.data()), "folder");
-  fmt::print("{:<16} {:<22} {:>10} {:>10} {:>6}\n", "rows/s", "", "plain", "ours", "ratio");
+  fmt::print("{:<16} {:<22} {:>10} {:>6}\n", "table", "", "rows/s", "ratio");
   const bool fine = Bench<ClientTraffic, PlainTraffic>(folder, traffics()).Run() &
                     Bench<ClientRecord, PlainClient>(folder, clients()).Run();
   std::filesystem::remove_all(folder);

@@ -75,14 +75,14 @@ Result<std::vector<Record>> Find(Handle& handle, std::string_view rest, const Ar
 // The first of them, or NotFound.
 template <class Record, class... Args>
 Result<Record> First(Handle& handle, std::string_view rest, const Args&... args) {
-  const Table& table = TableOf<Record>();
   Result<Record> record(tl::in_place);
   bool found = false;
-  const auto run = handle.Run(SelectSql(table, rest, " LIMIT 1"),
-                              std::array<Value, sizeof...(args)>{Borrow(args)...}, [&](const Row& row) {
-                                Read(table, row, &*record);
-                                found = true;
-                              });
+  const auto read = [&](const Row& row) {
+    Read(TableOf<Record>(), row, &*record);
+    found = true;
+  };
+  const auto run = handle.Run(SelectSql(TableOf<Record>(), rest, " LIMIT 1"),
+                              std::array<Value, sizeof...(args)>{Borrow(args)...}, read);
   if (!run) record = tl::unexpected(run.error());
   else if (!found) record = FailAs(NotFound, "record not found");
   return record;
