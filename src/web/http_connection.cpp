@@ -150,9 +150,9 @@ Task<bool> HttpConnection::serveRequest() {
   }
   if (response->Upgraded) response = std::make_shared<Response>(Bare(400));
   const bool keep = parser_.Done() && parser_.KeepsAlive() && !loop_.Stopping;
-  const bool sent = co_await write(*response, withBody, keep);
+  const bool open = co_await write(*response, withBody, keep) && keep;
   finishLater(std::move(response));
-  co_return sent&& keep;
+  co_return open;
 }
 
 void HttpConnection::finishLater(Answer response) const {
