@@ -135,6 +135,7 @@ export const routes = {
   'POST clients/delDepleted': () => removeAll(depleted),
   'POST clients/delOrphans': () => removeAll(({ inboundIds }) => !inboundIds?.length),
   'GET clients/export': () => clients.map((client) => ({ client: recordOf(client), inboundIds: client.inboundIds })),
+  'POST clients/bulkCreate': ({ body }) => (body.forEach(add), { created: body.length }),
   'POST clients/import': ({ body }) => {
     const list = JSON.parse(body.data)
     list.forEach(add)

@@ -85,6 +85,7 @@ export const routes = {
     changed(void inbounds.forEach((one) => Object.assign(one, { up: 0, down: 0 }))),
   'GET inbounds/(\\d+)/fallbacks': ({ args }) => fallbacks.get(args[0]) ?? [],
   'POST inbounds/(\\d+)/fallbacks': ({ args, body }) => changed(void fallbacks.set(args[0], body.fallbacks)),
+  'GET nodes/list': () => [],
   'GET server/getNewVlessEnc': () => ({
     auths: [
       {

@@ -5,7 +5,7 @@ import { tell } from '../../lib/outcome'
 import type { InboundOption } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import type { Field } from '../../parts/form'
-import { groupOptions, inboundOptions } from './form'
+import { groupOptions, inboundOptions, newClient, recordOf, type ClientValues } from './form'
 
 type Skipped = { email: string; reason: string }[]
 interface Outcome {
@@ -38,6 +38,31 @@ async function ask(question: TextKey, emails: string[], path: string) {
 }
 export const remove = (emails: string[]) => ask('client.deleteAsk', emails, 'bulkDel')
 export const resetTraffic = (emails: string[]) => ask('client.resetAsk', emails, 'bulkResetTraffic')
+
+/** Many new clients that differ only in their numbers. */
+export const several = (inbounds: InboundOption[], groups: string[], chosen: number[]) => ({
+  start: { ...newClient(chosen), email: 'client-', count: 10 },
+  fields: [
+    { key: 'email', label: 'bulk.prefix', type: 'text', half: true, required: true },
+    { key: 'count', label: 'bulk.count', type: 'number', min: 1, max: 1000, half: true },
+    ...inboundForm('bulk.attach', '', inbounds).fields,
+    { key: 'totalGB', label: 'client.quota', type: 'bytes', half: true },
+    { key: 'group', label: 'client.group', type: 'choice', options: groupOptions(groups), half: true },
+    { key: 'expiryTime', label: 'client.expiry', type: 'moment' },
+  ] as Field<ClientValues & { count: number }>[],
+  async save({ count: wanted, ...values }: ClientValues & { count: number }) {
+    const { inboundIds } = values
+    const one = (_: unknown, index: number) => {
+      const { id, subId } = newClient()
+      return { client: recordOf({ ...values, id, subId, email: `${values.email}${index + 1}` }), inboundIds }
+    }
+    const { created, skipped } = await api.post<{ created: number; skipped?: Skipped }>(
+      'clients/bulkCreate',
+      Array.from({ length: wanted }, one),
+    )
+    tell(created, skipped)
+  },
+})
 
 /** Asked for in a form before it is done. */
 export interface BulkForm {

@@ -38,6 +38,7 @@ export async function newInbound(ports: number[]): Promise<Inbound> {
     shareAddrStrategy: 'node',
     shareAddr: '',
     disableFlow: false,
+    nodeId: 0,
     settings: {},
     streamSettings: null,
     sniffing: { enabled: true, destOverride: ['http', 'tls', 'quic'], metadataOnly: false, routeOnly: false },
@@ -90,7 +91,8 @@ function top(inbound: Inbound, ports: number[]): Field<Inbound>[] {
       min: inbound.protocol === 'tun' ? 0 : 1,
       max: 65535,
       half: true,
-      check: ({ port }) => (ports.includes(port) && inbound.protocol !== 'tun' ? 'inbound.portTaken' : undefined),
+      check: ({ port }) =>
+        ports.includes(port) && !inbound.nodeId && inbound.protocol !== 'tun' ? 'inbound.portTaken' : undefined,
     },
     { key: 'total', label: 'client.quota', type: 'bytes', half: true },
   ]
@@ -178,12 +180,19 @@ const sniffing = (values: any): Section => ({
 })
 
 const resets = ['never', 'hourly', 'daily', 'weekly', 'monthly']
-const rest = (inbound: Inbound): Section => ({
+const rest = (inbound: Inbound, nodes: Option[]): Section => ({
   title: 'inbound.more',
   values: inbound,
   fields: [
     { key: 'listen', label: 'inbound.listen', hint: 'inbound.listenHint', type: 'code', half: true },
     { key: 'tag', label: 'inbound.tag', type: 'code', half: true },
+    {
+      key: 'nodeId',
+      label: 'inbound.node',
+      type: 'choice',
+      options: [{ value: 0, label: t('inbound.here') }, ...nodes],
+      when: ({ id }) => !id && nodes.length > 0, // an inbound never moves
+    },
     { key: 'expiryTime', label: 'client.expiry', type: 'moment' },
     { key: 'trafficReset', label: 'inbound.reset', type: 'choice', options: choices('reset', resets), half: true },
     {
@@ -219,7 +228,7 @@ const rest = (inbound: Inbound): Section => ({
 /** Served by the panel, not by the core. */
 const ownServers = ['mtproto', 'amneziawg', 'tuic']
 
-export function inboundSections(inbound: Inbound, ports: number[]): Section[] {
+export function inboundSections(inbound: Inbound, ports: number[], nodes: Option[]): Section[] {
   const { protocol, settings, streamSettings } = inbound
   const own = protocols[protocol]?.fields ?? []
   return [
@@ -230,6 +239,6 @@ export function inboundSections(inbound: Inbound, ports: number[]): Section[] {
     ...(streamSettings ? streamSections(streamSettings) : []),
     ...(protocol === 'vless' ? [vlessKeys(settings)] : []),
     ...(ownServers.includes(protocol) ? [] : [sniffing(inbound.sniffing)]),
-    rest(inbound),
+    rest(inbound, nodes),
   ]
 }
