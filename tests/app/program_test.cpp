@@ -137,6 +137,22 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
 }
 
+TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgres) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "needs a PostgreSQL server";
+  const std::string dsn = std::exchange(variables["TOLVI_DB_DSN"], "");
+  variables["TOLVI_DB_TYPE"] = "";
+  EXPECT_EQ(Call({"setting", "-webDomain", "moved.org", "-createToken", "one"}).Status, 0);
+  EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("-copy needs -dsn or TOLVI_DB_DSN"));
+  const Finished copied = Call({"migrate-db", "-copy", "-dsn", dsn});
+  EXPECT_EQ(copied.Status, 0) << copied.Errors;
+  EXPECT_THAT(copied.Output, HasSubstr("TOLVI_DB_TYPE"));
+
+  variables["TOLVI_DB_TYPE"] = "postgres";
+  variables["TOLVI_DB_DSN"] = dsn;
+  EXPECT_THAT(Call({"setting", "-show", "-listTokens"}).Output,
+              testing::AllOf(HasSubstr("webDomain: moved.org"), HasSubstr("1\tone\tadmin\tenabled")));
+}
+
 TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
   End(Start());
   const auto at = console.find("password  ");
@@ -174,8 +190,9 @@ TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
 TEST_P(ProgramTest, ReadsTheEnvironmentFileOnceTheLogStands) {
   folder = variables["TOLVI_DB_FOLDER"];
   ASSERT_TRUE(MakeFolder(folder));
-  ASSERT_TRUE(WriteFile(folder + "/.env", "TOLVI_LOG_LEVEL=loud\nTOLVI_INIT_WEB_BASE_PATH=/late/\nTOLVI_PORT=" +
-                                              variables["TOLVI_PORT"]));
+  ASSERT_TRUE(WriteFile(
+      folder + "/.env",
+      "TOLVI_LOG_LEVEL=loud\nTOLVI_INIT_WEB_BASE_PATH=/late/\nTOLVI_PORT=" + variables["TOLVI_PORT"]));
   variables.erase("TOLVI_PORT");
   const auto panel = Start();
   EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
