@@ -9,7 +9,8 @@
 //   TRY(store::CommitInboundClientSettings(write, inbound, settings));
 //
 // Members that nobody here knows survive, and a document that was not changed keeps its bytes. Two entries
-// may have the same email, so changes go by all of them; an entry may also be no object at all.
+// may have the same email, so changes go by all of them; an entry may also be no object at all. One thread at
+// a time.
 #pragma once
 
 #include <functional>

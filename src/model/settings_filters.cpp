@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include "model/emails.h"
-#include "model/stream_settings.h"
 
 namespace {
 

@@ -87,18 +87,6 @@ Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocum
   return {};
 }
 
-void WriteTunnelMembers(std::string_view protocol, const Client& client, json::object& entry) {
-  if (!IsTunnelProtocol(protocol)) return;
-  entry["privateKey"] = client.PrivateKey;
-  entry["publicKey"] = client.PublicKey;
-  entry["allowedIPs"] = json::value_from(client.AllowedIPs);
-  if (!client.PreSharedKey.empty()) entry["preSharedKey"] = client.PreSharedKey;
-  if (client.KeepAlive)
-    if (const auto keepAlive = KeepAliveToJson(*client.KeepAlive))
-      entry["keepAlive"] = *ParseJson(*keepAlive);
-  if (protocol == "amneziawg" && client.ForwardedPorts) entry["forwardedPorts"] = *client.ForwardedPorts;
-}
-
 Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
                                           const std::vector<Client>& clients) {
   if (inbound.Protocol != "amneziawg") return {};

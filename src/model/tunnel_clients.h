@@ -14,9 +14,6 @@ std::vector<std::string> TunnelAddressesOf(const json::value& entry);  // of a c
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
                                   ClaimedAddresses others, std::vector<Client>& clients);
 
-// Writes what DefaultTunnelClients filled in, and what else a peer is made of, into the client's entry.
-void WriteTunnelMembers(std::string_view protocol, const Client& client, json::object& entry);
-
 // The ranges from which an AmneziaWG inbound gives addresses; the second is "" without IPv6.
 struct AmneziaWGSubnets {
   std::string IPv4;

@@ -1,6 +1,5 @@
 #include "store/client_lookups.h"
 
-#include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "model/settings_document.h"
@@ -23,12 +22,10 @@ Result<Inbound> inboundOf(db::Handle& handle, const ClientTraffic& traffic) {
 }
 
 template <class Key>
-Result<std::optional<ClientTraffic>> findTraffic(db::Handle& handle, const char* column, const Key& key) {
-  auto rows = db::Find<ClientTraffic>(handle, fmt::format("WHERE {} = ?", column), key);
-  if (!rows) logger::Warning("Error retrieving ClientTraffic with {} {}: {}", column, key, rows.error().Text);
-  if (!rows) return tl::unexpected(rows.error());
-  if (rows->empty()) return std::nullopt;
-  return std::move(rows->front());
+Result<std::optional<ClientTraffic>> findTraffic(db::Handle& handle, const char* condition, const Key& key) {
+  auto rows = TRY(db::Find<ClientTraffic>(handle, condition, key));
+  if (rows.empty()) return std::nullopt;
+  return std::move(rows.front());
 }
 
 }  // namespace
@@ -38,13 +35,13 @@ Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id) {
 }
 
 Result<ClientInboundLookup> GetClientInboundByTrafficID(db::Handle& handle, std::int64_t trafficId) {
-  ClientInboundLookup found{.Traffic = TRY(findTraffic(handle, "id", trafficId))};
+  ClientInboundLookup found{.Traffic = TRY(findTraffic(handle, "WHERE id = ?", trafficId))};
   if (found.Traffic) found.Inbound = TRY(inboundOf(handle, *found.Traffic));
   return found;
 }
 
 Result<ClientInboundLookup> GetClientInboundByEmail(db::Handle& handle, const std::string& email) {
-  ClientInboundLookup found{.Traffic = TRY(findTraffic(handle, "email", email))};
+  ClientInboundLookup found{.Traffic = TRY(findTraffic(handle, "WHERE email = ?", email))};
   if (!found.Traffic) return found;
   found.Inbound = TRY(inboundOf(handle, *found.Traffic));
   if (inboundHasClientEmail(*found.Inbound, email)) return found;

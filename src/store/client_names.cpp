@@ -10,8 +10,8 @@ namespace store {
 Result<ClientNames> ClientNames::Find(db::Handle& handle, const std::vector<std::string>& emails,
                                       const std::vector<std::string>& subIds) {
   ClientNames names;
-  for (ClientRecord& record :
-       TRY(db::Find<ClientRecord>(handle, "WHERE " + FoldedEmailIn(handle, "email"), db::List(emails))))
+  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "WHERE " + FoldedEmailIn(handle, "email"),
+                                                         FoldedEmailList(emails))))
     names.byEmail_.try_emplace(FoldedEmail(record.Email), std::move(record));
   for (auto& [subId, email] : TRY((handle.Query<std::string, std::string>(
            "SELECT sub_id, email FROM clients WHERE " + db::In(handle, "sub_id"), db::List(subIds)))))

@@ -117,8 +117,8 @@ Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clie
       if (row.CreatedAt <= 0) row.CreatedAt = write_.Now;
       if (row.UpdatedAt <= 0) row.UpdatedAt = write_.Now;
       created.push_back(client.Email);
-    } else if (row.Id) {
-      ClientRecord merged = merge(row, client);
+    } else {
+      ClientRecord merged = row.Id ? merge(row, client) : row;  // of two new ones the first counts
       if (merged == row) continue;
       row = std::move(merged);
     }

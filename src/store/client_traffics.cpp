@@ -1,6 +1,5 @@
 #include "store/client_traffics.h"
 
-#include "base/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/client_rules.h"
@@ -179,6 +178,18 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
     traffic.SubId = record.SubID;
   }
   return traffics;
+}
+
+Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
+  const auto texts = TRY(handle.Query<std::string>(
+      fmt::format("SELECT settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id LIMIT 1",
+                  handle.IsPostgres() ? "STRPOS" : "INSTR"),
+      "\"" + query + "\""));
+  if (texts.empty()) return FailAs(db::NotFound, "record not found");
+  for (const Client& client : TRY(ParseInboundSettingsClients(texts[0])))
+    if ((client.ID == query || client.Password == query) && !client.Email.empty())
+      return db::First<ClientTraffic>(handle, "WHERE email = ?", client.Email);
+  return FailAs(db::NotFound, "record not found");
 }
 
 std::span<const Field> InboundTrafficSummary::Fields() {

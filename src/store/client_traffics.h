@@ -45,6 +45,9 @@ Result<std::int64_t> CountClientTraffics(db::Handle& handle);
 // The clients of a Telegram user, without what masters told.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
 
+// The row of the client with this id or password, or db::NotFound.
+Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query);
+
 struct InboundTrafficSummary {
   std::int64_t Id = 0;
   std::int64_t Up = 0;

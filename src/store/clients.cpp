@@ -6,10 +6,8 @@
 #include "model/emails.h"
 #include "model/settings_document.h"
 #include "store/client_ips.h"
-#include "store/client_lookups.h"
 #include "store/client_traffics.h"
 #include "store/devices.h"
-#include "store/global_traffics.h"
 #include "store/groups.h"
 
 namespace store {

@@ -1,7 +1,5 @@
 #include "store/global_traffics.h"
 
-#include <unordered_set>
-
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/expressions.h"

@@ -2,6 +2,7 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
+#include "store/clients.h"
 
 namespace store {
 namespace {
@@ -33,6 +34,20 @@ Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = ? WHERE id = ?", true, write.Now,
                     *nodeId));
   return {};
+}
+
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
+  const auto pending = handle.Query<std::int64_t>(
+      "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id WHERE "
+      "(NOT nodes.enable OR nodes.status <> 'online') AND " +
+          db::InNumbers(handle, "inbounds.id") + " LIMIT 1",
+      db::List(inboundIds));
+  return pending && !pending->empty();
+}
+
+bool HasPendingNode(db::Handle& handle, const std::string& email) {
+  const auto inboundIds = GetInboundIdsForEmail(handle, email);
+  return inboundIds && AnyNodePending(handle, *inboundIds);
 }
 
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {

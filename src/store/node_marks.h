@@ -11,6 +11,11 @@ namespace store {
 // Every write that changes an inbound calls it; inbounds of this panel have no node.
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId);
 
+// Whether changes of one of the inbounds, or of a client's, must wait for their node. What can't be read does
+// not wait.
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds);
+bool HasPendingNode(db::Handle& handle, const std::string& email);
+
 // Remembers the reset of clients for every node that serves them; answers those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);

@@ -69,24 +69,6 @@ TEST(TunnelClientsTest, GetTheKeysThatTheyLack) {
   EXPECT_FALSE(DefaultTunnelClients("wireguard", parse("{}"), {}, clients));
 }
 
-TEST(TunnelClientsTest, WriteTheirPeerIntoTheSettings) {
-  const Client client{.PrivateKey = "p",
-                      .PublicKey = "q",
-                      .AllowedIPs = {"10.0.0.2/32"},
-                      .KeepAlive = KeepAliveValue{"15-25"},
-                      .ForwardedPorts = ""};
-  const auto write = [&](std::string_view protocol) {
-    json::object entry{{"preSharedKey", "old"}, {"x", 1}};
-    WriteTunnelMembers(protocol, client, entry);
-    return SortedJson(entry);
-  };
-  EXPECT_EQ(write("vless"), R"({"preSharedKey":"old","x":1})");
-  EXPECT_EQ(write("amneziawg"),
-            R"({"allowedIPs":["10.0.0.2/32"],"forwardedPorts":"","keepAlive":"15-25","preSharedKey":"old",)"
-            R"("privateKey":"p","publicKey":"q","x":1})");
-  EXPECT_FALSE(write("wireguard").contains("forwardedPorts"));
-}
-
 TEST(TunnelClientsTest, AmneziaWGRefusesWhatItCannotServe) {
   const auto check = [](const char* settings, const Client& client, const char* listen = "") {
     const Inbound inbound{.Listen = listen, .Protocol = "amneziawg"};

@@ -113,6 +113,10 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   EXPECT_EQ(get("hidden")->UUID, "h");
   EXPECT_FALSE(get("x"));
 
+  EXPECT_EQ(store::SearchClientTraffic(Database(), "h")->Email, "hidden");
+  EXPECT_TRUE(store::SearchClientTraffic(Database(), "s").error().Is(db::NotFound));
+  EXPECT_TRUE(store::SearchClientTraffic(Database(), "x").error().Is(db::NotFound));
+
   const auto own = store::GetClientTrafficTgBot(Database(), 7).value();
   ASSERT_EQ(own.size(), 1U);
   EXPECT_EQ(own[0].Up, 3);

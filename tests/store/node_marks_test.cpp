@@ -27,6 +27,23 @@ TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
   EXPECT_EQ(dirty(), std::to_string(Now));
 }
 
+TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {
+  const auto add = [&](std::int64_t inbound, const char* email, const Node& node) {
+    const std::int64_t id = db::Insert(Database(), node).value();
+    AddInbound(inbound, "vless", fmt::format(R"([{{"email": "{}"}}])", email), "", id);
+  };
+  AddInbound(1, "vless", R"([{"email": "here"}])");
+  add(2, "online", {.Name = "a", .Status = "online"});
+  add(3, "unknown", {.Name = "b"});
+  add(4, "disabled", {.Name = "c", .Enable = false, .Status = "online"});
+  for (const char* email : {"here", "online", "nobody", " "})
+    EXPECT_FALSE(store::HasPendingNode(Database(), email)) << email;
+  for (const char* email : {"unknown", "disabled"})
+    EXPECT_TRUE(store::HasPendingNode(Database(), email)) << email;
+  EXPECT_FALSE(store::AnyNodePending(Database(), {1, 2, 99}));
+  EXPECT_TRUE(store::AnyNodePending(Database(), {1, 4}));
+}
+
 TEST_P(NodeMarksTest, ResetsAreQueuedForEveryNodeOfAClient) {
   AddInbound(1, "vless", R"([{"email": "a"}, {"email": "b"}])", "", 4);
   AddInbound(2, "vless", R"([{"email": "a"}])", "", 4);
