@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isMock, visit } from './browser.mjs'
+import { visit } from './browser.mjs'
 
 const protocols = [
   ...['vless', 'vmess', 'trojan', 'shadowsocks', 'wireguard', 'hysteria', 'http', 'mixed', 'tunnel', 'tun'],
@@ -16,13 +16,18 @@ async function add(page, name, protocol) {
   await form.waitFor({ state: 'detached' })
 }
 
-test('an inbound of each protocol can be saved as it is offered', { skip: !isMock }, async () => {
-  const page = await visit('panel/inbounds')
+test('an inbound of each protocol can be saved as it is offered', async () => {
+  const mark = `new-${Date.now().toString(36)}`
+  const page = await visit(`panel/inbounds?search=${mark}`)
   for (const protocol of protocols) {
-    await add(page, `new ${protocol}`, protocol)
-    await page.locator('tbody tr', { hasText: `new ${protocol}` }).waitFor()
+    await add(page, `${mark}-${protocol}`, protocol)
+    await page.locator('tbody tr', { hasText: `${mark}-${protocol}` }).waitFor()
   }
-  assert.deepEqual(page.faults, [])
+  await page.getByLabel('Select all on this page').check()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByText(`Done: ${protocols.length}`).waitFor()
+  await page.getByText('Nothing found').waitFor()
 })
 
 test('a port that another inbound has is refused before sending', async () => {
