@@ -67,7 +67,7 @@ TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
   Limit("a", 3);
   Limit("b", 2);  // the larger one counts
   EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "3");
-  Limit("a", 2);
+  WriteDespiteFaults([](store::Write& write) { return store::SetClientLimitHwids(write, {{"a", 2}}); });
   EXPECT_EQ(Enter("phone1"), "allowed 2/2 full");
   EXPECT_EQ(Enter("phone2"), "refused 2/2 full");
   Limit("b", -1);

@@ -35,8 +35,12 @@ TEST_P(ExternalLinksTest, AreReplacedAsAWhole) {
 
   ASSERT_TRUE(
       Database().Execute("UPDATE client_external_links SET last_fetch_at = 5, last_fetch_error = 'e'"));
-  EXPECT_EQ(Set("a", {{.Kind = "subscription", .Value = "HTTPS://example.org/x"}, {.Value = "vless://2"}}),
-            "");
+  const std::vector<store::ExternalLinkInput> next{{.Kind = "subscription", .Value = "HTTPS://example.org/x"},
+                                                   {.Value = "vless://2"}};
+  const std::int64_t client = Row("a").Id;
+  WriteDespiteFaults([&](store::Write& write) {
+    return store::SetExternalLinksForRecord(write, client, next, [](const auto&) { return true; });
+  });
   EXPECT_EQ(Get("a")[0].LastFetchAt, 5);
   EXPECT_EQ(Get("a")[0].LastFetchError, "e");
   EXPECT_EQ(Get("a")[0].SortIndex, 0);

@@ -114,7 +114,10 @@ TEST_P(GroupsTest, ClientsJoinAndLeave) {
     return Count([&](store::Write& write) { return store::AddToGroup(write, emails, group); });
   };
   const std::string untouched = Clients(2);
-  EXPECT_EQ(add({"a", "c", "x"}, " new "), "2");
+  WriteDespiteFaults([](store::Write& write) -> Result<void> {
+    EXPECT_EQ(TRY(store::AddToGroup(write, {"a", "c", "x"}, " new ")), 2);
+    return {};
+  });
   EXPECT_EQ(List(), "g 1 30 20;new 2 100 50;");
   EXPECT_EQ(Clients(3), R"([{"email":"c","group":"new"}])");
   EXPECT_EQ(add({"a"}, "new"), "0");
