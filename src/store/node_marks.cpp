@@ -50,6 +50,15 @@ bool HasPendingNode(db::Handle& handle, const std::string& email) {
   return inboundIds && AnyNodePending(handle, *inboundIds);
 }
 
+Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) {
+  if (nodeId <= 0) return Fail("invalid node id");
+  const auto states = TRY((handle.Query<bool, std::string, bool, UnixMs>(
+      "SELECT enable, status, config_dirty, config_dirty_at FROM nodes WHERE id = ?", nodeId)));
+  if (states.empty()) return FailAs(db::NotFound, "record not found");
+  const auto& [enable, status, dirty, dirtyAt] = states.front();
+  return NodeSyncState{.Enable = enable, .Status = status, .Dirty = dirty, .DirtyAt = dirtyAt};
+}
+
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
   return queue(write, "AND " + db::In(write, "clients.email"), db::List(emails));
 }

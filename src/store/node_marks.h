@@ -1,4 +1,5 @@
-// What nodes have yet to be told: that their inbounds changed, and whose traffic was reset.
+// Whether nodes can be told of changes, and what they have yet to be told: that their inbounds changed, and
+// whose traffic was reset.
 #pragma once
 
 #include <unordered_set>
@@ -15,6 +16,14 @@ Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId);
 // not wait.
 bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds);
 bool HasPendingNode(db::Handle& handle, const std::string& email);
+
+struct NodeSyncState {
+  bool Enable = false;
+  std::string Status;
+  bool Dirty = false;
+  UnixMs DirtyAt = 0;
+};
+Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);  // or db::NotFound
 
 // Remembers the reset of clients for every node that serves them; answers those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);

@@ -1,0 +1,82 @@
+#include "runtime/forms.h"
+
+#include "db/expressions.h"
+#include "model/settings_document.h"
+#include "model/stream_settings.h"
+#include "store/client_traffics.h"
+#include "store/fallbacks.h"
+
+namespace runtime {
+namespace {
+
+bool mayHaveFallbacks(const Inbound& inbound) {
+  if (inbound.Protocol != "vless" && inbound.Protocol != "trojan") return false;
+  const auto stream = ParseJson(inbound.StreamSettings.Text);
+  return stream && StreamSupportsFallbacks(*stream);
+}
+
+// Answers whether there were any. Without them the settings keep their own, if they have such.
+Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::object& settings) {
+  if (!mayHaveFallbacks(inbound)) return false;
+  json::array fallbacks = TRY(store::BuildFallbacksJSON(handle, inbound.Id));
+  if (fallbacks.empty()) return false;
+  settings["fallbacks"] = std::move(fallbacks);
+  return true;
+}
+
+using TrafficIds = std::unordered_map<std::string, std::int64_t>;
+
+Result<TrafficIds> trafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails) {
+  TrafficIds ids;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids.emplace(std::move(email), id);
+  return ids;
+}
+
+Result<void> keepActiveClients(db::Handle& handle, const Inbound& inbound, json::array& clients) {
+  std::vector<std::string> emails;
+  for (const json::value& client : clients)
+    if (const auto email = EmailOf(client); !email.empty()) emails.emplace_back(email);
+  const auto disabled = TRY(store::TrafficDisabledEmails(handle, emails));
+  const bool isTuic = inbound.Protocol == "tuic";
+  const TrafficIds ids = isTuic ? TRY(trafficIdsOf(handle, emails)) : TrafficIds();
+
+  json::array active(clients.storage());
+  for (json::value& client : clients) {
+    if (!client.is_object()) continue;
+    const json::value* enable = FindMember(client, "enable");
+    const std::string email(EmailOf(client));
+    if ((enable && *enable == false) || disabled.contains(email)) continue;
+    if (isTuic) {
+      client.get_object().erase("traffic_id");
+      if (const auto id = ids.find(email); id != ids.end()) client.get_object()["traffic_id"] = id->second;
+    }
+    active.push_back(std::move(client));
+  }
+  clients = std::move(active);
+  return {};
+}
+
+}  // namespace
+
+Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound) {
+  Inbound form = inbound;
+  json::object settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
+  if (TRY(mergeFallbacks(handle, inbound, settings))) form.Settings.Text = WrittenJson(settings);
+  return form;
+}
+
+Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound) {
+  Inbound form = inbound;
+  json::object settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
+  bool isChanged = TRY(mergeFallbacks(handle, inbound, settings));
+  if (json::array* clients = FindArray(settings, "clients")) {
+    TRY(keepActiveClients(handle, inbound, *clients));
+    isChanged = true;
+  }
+  if (isChanged) form.Settings.Text = WrittenJson(settings);
+  return form;
+}
+
+}  // namespace runtime

@@ -1,0 +1,107 @@
+#include "runtime/local.h"
+
+#include "core/build/inbound_config.h"
+
+namespace runtime {
+namespace {
+
+Server serving(const Inbound& inbound) {
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  return protocol ? protocol->ServedBy : Server::Core;
+}
+
+json::object accountOf(const Client& client) {
+  const std::int64_t keepAlive = KeepAliveSeconds(client);
+  return {{"email", client.Email},
+          {"id", client.ID},
+          {"security", client.Security},
+          {"flow", client.Flow},
+          {"auth", client.Auth},
+          {"password", client.Password},
+          {"publicKey", client.PublicKey},
+          {"allowedIPs", json::value_from(client.AllowedIPs)},
+          {"preSharedKey", client.PreSharedKey},
+          {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""}};
+}
+
+}  // namespace
+
+const ProtocolServer* Local::serverOf(Server server) const {
+  switch (server) {
+    case Server::Core: return nullptr;
+    case Server::Mtproto: return &servers_.Mtproto;
+    case Server::AmneziaWG: return &servers_.AmneziaWG;
+    case Server::Tuic: return &servers_.Tuic;
+  }
+  return nullptr;
+}
+
+// The core has a way in for each inbound of these servers.
+void Local::letCoreFollow(Server server) {
+  if (server == Server::AmneziaWG) core_.SetToNeedRestart();
+  if (server == Server::Tuic) core_.SetToNeedReconcile();
+}
+
+Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
+  const ProtocolServer* server = serverOf(serving(inbound));
+  if (!server) return core_.AddInbound(core::GenXrayInboundConfig(inbound));
+  const Result<void> ensured = server->Ensure(inbound);
+  letCoreFollow(serving(inbound));
+  return ensured;
+}
+
+Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
+  const ProtocolServer* server = serverOf(serving(inbound));
+  if (!server) return core_.DelInbound(inbound.Tag);
+  server->Remove(inbound.Id);
+  letCoreFollow(serving(inbound));
+  return {};
+}
+
+Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
+  const ProtocolServer* server = serverOf(serving(inbound));
+  if (server && serving(old) == serving(inbound)) {
+    letCoreFollow(serving(inbound));
+    if (inbound.Enable) return server->Ensure(inbound);
+    server->Remove(inbound.Id);
+    return {};
+  }
+  std::ignore = DelInbound(context, old);  // it may never have been there
+  letCoreFollow(serving(inbound));
+  return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
+}
+
+Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::object& user) {
+  if (!serverOf(serving(inbound))) return core_.AddUser(inbound.Protocol, inbound.Tag, user);
+  if (serving(inbound) == Server::Tuic) core_.SetToNeedReconcile();
+  return {};
+}
+
+Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std::string& email) {
+  if (!serverOf(serving(inbound))) return core_.RemoveUser(inbound.Tag, email);
+  if (serving(inbound) == Server::Tuic) core_.SetToNeedReconcile();
+  return {};
+}
+
+Result<void> Local::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
+  return client.Enable ? AddUser(context, inbound, accountOf(client)) : Result<void>();
+}
+
+Result<void> Local::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
+                               const Client& client) {
+  TRY(DeleteUser(context, inbound, oldEmail));
+  return AddClient(context, inbound, client);
+}
+
+Result<void> Local::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
+  if (email.empty()) return {};
+  const auto removed = RemoveUser(context, inbound, email);
+  return removed || removed.error().Text.contains("not found") ? Result<void>() : removed;
+}
+
+Result<void> Local::RestartXray(const Context&) {
+  core_.SetToNeedRestart();
+  return {};
+}
+
+}  // namespace runtime

@@ -1,0 +1,52 @@
+#include "runtime/panel_router.h"
+
+#include "base/logger.h"
+#include "db/record.h"
+#include "model/protocols.h"
+#include "runtime/forms.h"
+#include "store/client_lookups.h"
+#include "store/node_marks.h"
+
+namespace runtime {
+
+PanelRouter::PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, NodeRuntime makeNode)
+    : database_(database), local_(std::move(local)), makeNode_(std::move(makeNode)) {}
+
+Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int64_t> nodeId) {
+  if (!nodeId) return local_;
+  const std::lock_guard lock(mutex_);
+  if (const auto known = nodes_.find(*nodeId); known != nodes_.end()) return known->second;
+  const Node node = TRY(db::First<Node>(database_, "WHERE id = ?", *nodeId));
+  if (!node.Enable) return Fail("node {} is disabled", node.Name);
+  if (!makeNode_) return Fail("node {} can't be reached from here", node.Name);
+  return nodes_[*nodeId] = TRY(makeNode_(node));
+}
+
+Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
+  if (!inbound.NodeID) return PushPlan{.Target = local_};
+  const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
+  if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
+  const auto node = RuntimeFor(inbound.NodeID);
+  return node ? PushPlan{.Target = *node} : PushPlan{.MarkDirty = true};
+}
+
+void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {
+  if (const auto applied = applyLocalServer(inboundId); !applied)
+    logger::Debug("immediate change of the servers of inbound {} failed: {}", inboundId,
+                  applied.error().Text);
+}
+
+Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
+  const Inbound inbound = TRY(store::GetInbound(database_, inboundId));
+  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
+  if (inbound.NodeID || !protocol || protocol->ServedBy == Server::Core) return {};
+  if (!inbound.Enable) return local_->UpdateInbound(Context(), inbound, inbound);
+  return local_->UpdateInbound(Context(), inbound, TRY(BuildInboundForLocalRuntime(database_, inbound)));
+}
+
+void PanelRouter::InvalidateNode(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  nodes_.erase(nodeId);
+}
+
+}  // namespace runtime
