@@ -14,6 +14,9 @@ class GeodataStore;
 class Template;
 class XrayService;
 }  // namespace core
+namespace runtime {
+class Router;
+}
 namespace store {
 class ApiTokens;
 class Settings;
@@ -39,6 +42,7 @@ struct Services {
   core::XrayService& Xray;
   core::Template& Template;
   core::GeodataStore& Geodata;
+  runtime::Router& Runtime;
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;

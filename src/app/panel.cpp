@@ -9,6 +9,7 @@
 #include "core/executable.h"
 #include "core/template/dns.h"
 #include "net/own_address.h"
+#include "runtime/local.h"
 
 namespace app {
 namespace {
@@ -90,6 +91,12 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
                            .Proxy = [this] { return Egress.PanelEgressProxyURL(); },
                            .CoreRuns = [this] { return Xray.IsXrayRunning(); },
                            .RestartCore = [this] { return Xray.RestartXray(core::Force::Yes); }}),
+      Runtime(Stored->Database, std::make_shared<runtime::Local>(Xray, runtime::ProtocolServers())),
+      ClientTombstones(Now),
+      ClientTables(ClientTombstones),
+      ChangeHooks{.NeedRestart = [this] { Xray.SetToNeedRestart(); }},
+      InboundClients(Stored->Database, Stored->Writer, Stored->Settings, ClientTables, Runtime, InboundLocks,
+                     ChangeHooks, Now),
       Workers(workers) {}
 
 Panel::~Panel() { Stop(); }

@@ -10,6 +10,7 @@
 #include "api/login_limiter.h"
 #include "app/storage.h"
 #include "base/event_bus.h"
+#include "changes/clients/inbound_clients.h"
 #include "core/build/build.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
@@ -19,6 +20,7 @@
 #include "host/sponsors.h"
 #include "host/tunnel_monitor.h"
 #include "net/http_client.h"
+#include "runtime/panel_router.h"
 #include "store/api_tokens.h"
 #include "store/egress.h"
 #include "store/first_user.h"
@@ -85,6 +87,13 @@ class Panel {
   core::Template Template;
   core::GeodataStore Geodata;
   host::TunnelMonitor TunnelMonitor;
+
+  runtime::PanelRouter Runtime;
+  store::ClientTombstones ClientTombstones;
+  store::ClientTables ClientTables;
+  changes::InboundLocks InboundLocks;
+  const changes::Hooks ChangeHooks;
+  changes::InboundClients InboundClients;
 
   WorkerPool Workers;
 

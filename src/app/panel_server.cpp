@@ -49,6 +49,7 @@ PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions
           .Xray = panel.Xray,
           .Template = panel.Template,
           .Geodata = panel.Geodata,
+          .Runtime = panel.Runtime,
           .Languages = panel.Languages,
           .Sessions = Sessions,
           .Hub = Hub,

@@ -35,8 +35,8 @@ ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& c
       Geodata(folder),
       Sessions("secret", std::chrono::hours(1), clock),
       Hub(clock),
-      Services{database, writer,   Settings, SettingsPage, Users,    ApiTokens,
-               Xray,     Template, Geodata,  languages(),  Sessions, Hub} {
+      Services{database, writer,  Settings, SettingsPage, Users,    ApiTokens, Xray,
+               Template, Geodata, Runtime,  languages(),  Sessions, Hub} {
   api::Mount(Router, Services);
 }
 

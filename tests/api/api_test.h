@@ -11,6 +11,7 @@
 #include "store/api_tokens.h"
 #include "store/settings_page.h"
 #include "store/users.h"
+#include "support/recording_runtime.h"
 #include "support/store_test.h"
 #include "support/temporary_folder.h"
 #include "web/hub.h"
@@ -37,6 +38,7 @@ struct ApiParts {
   core::XrayService Xray;
   core::Template Template;
   core::GeodataStore Geodata;
+  RecordingRouter Runtime;
 
   web::Sessions Sessions;
   web::Hub Hub;

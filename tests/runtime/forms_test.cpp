@@ -1,0 +1,47 @@
+#include "runtime/forms.h"
+
+#include <gmock/gmock.h>
+
+#include "db/record.h"
+#include "model/client_traffic.h"
+#include "model/inbound_fallback.h"
+#include "support/json.h"
+#include "support/store_test.h"
+
+namespace {
+
+class InboundFormsTest : public test::StoreTest {};
+
+TEST_P(InboundFormsTest, LeaveOutWhoMayNotConnectAndBringFallbacks) {
+  const std::string settings =
+      R"({"clients":[{"email":"ann"},{"email":"bob","enable":false},{"email":"cid"},7],"decryption":"none"})";
+  Inbound inbound{.Protocol = "vless",
+                  .Settings = {settings},
+                  .StreamSettings = {R"({"network":"tcp","security":"tls"})"},
+                  .Tag = "web"};
+  inbound.Id = db::Insert(Database(), inbound).value();
+  ASSERT_TRUE(
+      db::Insert(Database(), ClientTraffic{.InboundId = inbound.Id, .Enable = false, .Email = "cid"}));
+  EXPECT_EQ(runtime::BuildInboundForNodePush(Database(), inbound)->Settings.Text, settings);
+  EXPECT_EQ(ParseJson(runtime::BuildInboundForLocalRuntime(Database(), inbound)->Settings.Text).value(),
+            ParseJson(R"({"clients":[{"email":"ann"}],"decryption":"none"})").value());
+
+  ASSERT_TRUE(db::Insert(Database(), InboundFallback{.MasterId = inbound.Id, .Dest = "80"}));
+  const auto fallbacks = ParseJson(R"([{"dest":"80"}])").value();
+  for (const auto form : {runtime::BuildInboundForNodePush, runtime::BuildInboundForLocalRuntime})
+    EXPECT_EQ(ParseJsonObject(form(Database(), inbound)->Settings.Text)->at("fallbacks"), fallbacks);
+  inbound.StreamSettings.Text = R"({"network":"ws","security":"tls"})";
+  EXPECT_EQ(runtime::BuildInboundForNodePush(Database(), inbound)->Settings.Text, settings);
+}
+
+TEST_P(InboundFormsTest, TuicClientsBringTheIdsOfTheirTrafficRows) {
+  const Inbound inbound{.Protocol = "tuic",
+                        .Settings = {R"({"clients":[{"email":"ann"},{"email":"bob","traffic_id":5}]})"}};
+  const std::int64_t id = db::Insert(Database(), ClientTraffic{.Enable = true, .Email = "ann"}).value();
+  const auto form = ParseJsonObject(runtime::BuildInboundForLocalRuntime(Database(), inbound)->Settings.Text);
+  EXPECT_EQ(form->at("clients"), json::array({{{"email", "ann"}, {"traffic_id", id}}, {{"email", "bob"}}}));
+}
+
+TEST_ON_BOTH_ENGINES(InboundFormsTest);
+
+}  // namespace

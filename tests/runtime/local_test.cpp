@@ -1,0 +1,111 @@
+#include "runtime/local.h"
+
+#include "core/core_test.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+class LocalRuntimeTest : public test::CoreTest {
+ protected:
+  // Servers that note what they are told.
+  runtime::ProtocolServer noting(const std::string& name) {
+    return {
+        .Ensure = [this, name](const Inbound& inbound) -> Result<void> {
+          told.push_back(fmt::format("{} serves {}", name, inbound.Id));
+          return {};
+        },
+        .Remove = [this, name](std::int64_t id) { told.push_back(fmt::format("{} drops {}", name, id)); }};
+  }
+
+  static Inbound inboundOf(const std::string& protocol, const std::string& tag) {
+    return {.Id = 7,
+            .Enable = true,
+            .Port = test::FreePort(),
+            .Protocol = protocol,
+            .Settings = {R"({"clients":[],"decryption":"none"})"},
+            .StreamSettings = {R"({"network":"tcp"})"},
+            .Tag = tag};
+  }
+  static Client named(const std::string& email) {
+    return {.ID = "0d1b1f4e-7d5c-4a93-8e4f-1c8a2c3b4d5e", .Email = email, .Enable = true};
+  }
+
+  std::vector<std::string> Told() { return std::exchange(told, {}); }
+
+  const Context context;
+  std::vector<std::string> told;
+  runtime::Local local{xray, {noting("mtproto"), noting("amneziawg"), noting("tuic")}};
+};
+
+TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {
+  Inbound inbound = inboundOf("vless", "in-1");
+  EXPECT_THAT(local.AddInbound(context, inbound).error().Text, "local xray is not running");
+  Start();
+  ASSERT_TRUE(local.AddInbound(context, inbound));
+  ASSERT_TRUE(local.AddClient(context, inbound, named("ann")));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1", StartsWith("AddUser in-1 ann")));
+
+  Client ann = named("ann");
+  ann.Enable = false;
+  ASSERT_TRUE(local.AddClient(context, inbound, ann));
+  ASSERT_TRUE(local.UpdateUser(context, inbound, "ann", ann));
+  ASSERT_TRUE(local.DeleteUser(context, inbound, "ann")) << "who is gone already";
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", "RemoveUser in-1 ann"));
+
+  Inbound renamed = inbound;
+  renamed.Tag = "in-2";
+  ASSERT_TRUE(local.UpdateInbound(context, inbound, renamed));
+  renamed.Enable = false;
+  ASSERT_TRUE(local.UpdateInbound(context, renamed, renamed));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-2", "RemoveInbound in-2"));
+}
+
+TEST_F(LocalRuntimeTest, AUserWhomTheCoreKeepsIsNotReplaced) {
+  const Inbound inbound = inboundOf("vless", "in-1");
+  Start();
+  ASSERT_TRUE(local.AddInbound(context, inbound));
+  ASSERT_TRUE(local.AddClient(context, inbound, named("ann")));
+  standin.Calls();
+  standin.Give("RemoveUser", {.Error = "broken"});
+  EXPECT_THAT(local.UpdateUser(context, inbound, "ann", named("bob")).error().Text, HasSubstr("broken"));
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("RemoveUser")));
+}
+
+TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
+  const struct {
+    const char* From;
+    const char* To;
+    std::vector<std::string> Told;
+    std::vector<std::string> Core;
+    bool Restarts = false;
+  } cases[] = {
+      {"vless", "tuic", {"tuic serves 7"}, {"RemoveInbound in-1"}},
+      {"tuic", "vless", {"tuic drops 7"}, {"AddInbound in-1"}},
+      {"mtproto", "mtproto", {"mtproto serves 7"}, {}},
+      {"tuic", "amneziawg", {"tuic drops 7", "amneziawg serves 7"}, {}, true},
+      {"amneziawg", "mtproto", {"amneziawg drops 7", "mtproto serves 7"}, {}, true},
+  };
+  Start();
+  for (const auto& [from, to, servers, core, restarts] : cases) {
+    if (from == std::string("vless")) {
+      ASSERT_TRUE(local.AddInbound(context, inboundOf(from, "in-1")));
+    }
+    standin.Calls();
+    EXPECT_TRUE(local.UpdateInbound(context, inboundOf(from, "in-1"), inboundOf(to, "in-1")));
+    EXPECT_EQ(Told(), servers) << from << " to " << to;
+    EXPECT_EQ(standin.Calls(), core) << from << " to " << to;
+    EXPECT_EQ(xray.IsNeedRestartAndSetFalse(), restarts) << from << " to " << to;
+  }
+
+  Inbound off = inboundOf("amneziawg", "in-1");
+  off.Enable = false;
+  EXPECT_TRUE(local.UpdateInbound(context, off, off));
+  EXPECT_THAT(Told(), ElementsAre("amneziawg drops 7"));
+  EXPECT_TRUE(xray.IsNeedRestartAndSetFalse());
+}
+
+}  // namespace
