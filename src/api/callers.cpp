@@ -110,6 +110,19 @@ bool IsTrustedForwardedRequest(const Services& panel, const web::Request& reques
   return web::IsTrustedProxy(request.RemoteAddress, trustedProxies(panel));
 }
 
+std::string GetRequestHost(const Services& panel, const web::Request& request) {
+  std::string host(request.GetHeader("Host"));
+  if (IsTrustedForwardedRequest(panel, request))
+    if (std::string forwarded = Trim(Split(std::string(request.GetHeader("X-Forwarded-Host")), ',').front());
+        !forwarded.empty())
+      host = std::move(forwarded);
+  const std::size_t colon = host.rfind(':');
+  const bool hasPort = colon != std::string::npos && (host.find(':') == colon || host[colon - 1] == ']');
+  if (hasPort) host.resize(colon);
+  if (hasPort && host.starts_with('[')) return host.substr(1, host.size() - 2);
+  return host;
+}
+
 bool IsAjax(const web::Request& request) { return request.GetHeader("X-Requested-With") == "XMLHttpRequest"; }
 
 }  // namespace api

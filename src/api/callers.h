@@ -28,6 +28,9 @@ std::string GetRemoteIp(const Services& panel, const web::Request& request);
 // Whether what a proxy wrote into the headers may be believed.
 bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request);
 
+// The name under which the caller reached the panel, without a port.
+std::string GetRequestHost(const Services& panel, const web::Request& request);
+
 bool IsAjax(const web::Request& request);
 
 }  // namespace api

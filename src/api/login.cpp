@@ -63,7 +63,8 @@ class Attempt {
 
   // The answer never tells what was wrong.
   web::Response fail(const char* reason, UnixMs blockedUntil) {
-    const std::string block = blockedUntil ? ", blocked_until=" + FormatRfc3339(blockedUntil / 1000 * 1000, TimeZone::Utc()) : "";
+    const std::string block =
+        blockedUntil ? ", blocked_until=" + FormatRfc3339(blockedUntil / 1000 * 1000, TimeZone::Utc()) : "";
     logger::Warning("failed login: username={}, IP={}, reason={}{}", Quoted(form_.Username), Quoted(address_),
                     Quoted(reason), block);
     notify("fail", reason);

@@ -5,7 +5,12 @@
 
 #include "api/notifiers.h"
 #include "base/json.h"
+#include "base/time.h"
 
+namespace changes {
+class BulkClients;
+class Inbounds;
+}  // namespace changes
 namespace db {
 class Database;
 }
@@ -43,13 +48,19 @@ struct Services {
   core::Template& Template;
   core::GeodataStore& Geodata;
   runtime::Router& Runtime;
+  changes::Inbounds& Inbounds;
+  changes::BulkClients& BulkClients;
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;
+  Clock Now;
 
   // Calls that go up. An absent one does nothing.
   api::Notifiers Notifiers = {};
   std::function<json::array()> SubscriptionOutbounds = {};  // of all that are enabled
+  std::function<Result<std::vector<std::string>>(const std::string& host, std::int64_t userId)>
+      AllInboundLinks = {};  // share links, as seen from that host
+  std::function<RawJson()> AmneziaWGReadiness = {};  // whether the host's kernel can serve it
   std::function<RawJson()> GeodataSources = {};  // where the known data files come from
   std::function<void(std::chrono::milliseconds delay)> RestartPanel = {};  // returns at once
 };

@@ -3,7 +3,7 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(), SettingRoutes(), CoreSettingRoutes()};
+  return {GeneralRoutes(), SettingRoutes(), CoreSettingRoutes(), InboundRoutes()};
 }
 
 }  // namespace api

@@ -10,5 +10,6 @@ std::vector<std::span<const Route>> AllTables();
 std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
 std::span<const Route> CoreSettingRoutes();
+std::span<const Route> InboundRoutes();
 
 }  // namespace api

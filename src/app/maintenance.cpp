@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "changes/inbounds/migrate.h"
+
 namespace app {
 
 void LoadEnvironmentFile(Environment& environment) {
@@ -16,8 +18,10 @@ Result<std::unique_ptr<Storage>> OpenStorage(Environment& environment) {
   return Storage::Open(environment);
 }
 
-Result<void> MigrateDB(Storage&) {
-  return Fail("inbounds and clients can't be migrated: this build lacks the inbound service");
+Result<void> MigrateDB(Storage& storage) {
+  store::ClientTombstones tombstones(SystemClock);
+  store::ClientTables tables(tombstones);
+  return changes::MigrateDB(storage.Database, storage.Writer, tables);
 }
 
 }  // namespace app

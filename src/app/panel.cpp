@@ -97,6 +97,16 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       ChangeHooks{.NeedRestart = [this] { Xray.SetToNeedRestart(); }},
       InboundClients(Stored->Database, Stored->Writer, Stored->Settings, ClientTables, Runtime, InboundLocks,
                      ChangeHooks, Now),
+      Directory(Stored->Database, Stored->Writer, InboundClients, ClientTombstones, Now),
+      BulkClients(Stored->Database, Stored->Writer, InboundClients, ClientTombstones, Now),
+      Inbounds({.Database = Stored->Database,
+                .Writer = Stored->Writer,
+                .Settings = Stored->Settings,
+                .Tables = ClientTables,
+                .Template = Template,
+                .Router = Runtime,
+                .Locks = InboundLocks},
+               ChangeHooks, Now),
       Workers(workers) {}
 
 Panel::~Panel() { Stop(); }

@@ -10,7 +10,9 @@
 #include "api/login_limiter.h"
 #include "app/storage.h"
 #include "base/event_bus.h"
-#include "changes/clients/inbound_clients.h"
+#include "changes/clients/bulk.h"
+#include "changes/clients/directory.h"
+#include "changes/inbounds/inbounds.h"
 #include "core/build/build.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
@@ -94,6 +96,9 @@ class Panel {
   changes::InboundLocks InboundLocks;
   const changes::Hooks ChangeHooks;
   changes::InboundClients InboundClients;
+  changes::Directory Directory;
+  changes::BulkClients BulkClients;
+  changes::Inbounds Inbounds;
 
   WorkerPool Workers;
 

@@ -50,9 +50,12 @@ PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions
           .Template = panel.Template,
           .Geodata = panel.Geodata,
           .Runtime = panel.Runtime,
+          .Inbounds = panel.Inbounds,
+          .BulkClients = panel.BulkClients,
           .Languages = panel.Languages,
           .Sessions = Sessions,
           .Hub = Hub,
+          .Now = panel.Now,
           .RestartPanel =
               [&panel](std::chrono::milliseconds delay) { panel.PanelRestart.RestartPanel(delay); },
       },

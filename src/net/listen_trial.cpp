@@ -4,6 +4,7 @@
 #include <memory>
 
 #include <netdb.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -41,6 +42,21 @@ Result<void> TryListen(const std::string& address, std::int64_t port) {
     if (error && !lacksFamily) return Fail("listen {}:{}: {}", address, port, std::strerror(error));
   }
   return {};
+}
+
+Result<std::int64_t> FreeLocalPort() {
+  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (socket < 0) return Fail("listen 127.0.0.1:0: {}", std::strerror(errno));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  auto* where = reinterpret_cast<sockaddr*>(&address);
+  const bool listens = ::bind(socket, where, size) == 0 && ::getsockname(socket, where, &size) == 0;
+  const int error = errno;
+  ::close(socket);
+  if (!listens) return Fail("listen 127.0.0.1:0: {}", std::strerror(error));
+  return ntohs(address.sin_port);
 }
 
 }  // namespace net

@@ -41,6 +41,11 @@ class Runtime {
 
   virtual Result<void> RestartXray(const Context& context) = 0;
 
+  // The order of inbounds in subscriptions, which only other panels know of.
+  virtual Result<void> SetInboundSubSortIndex(const Context&, const Inbound&, std::int64_t /*index*/) {
+    return Fail("runtime {} does not support narrow subscription ordering updates", Name());
+  }
+
   // Every client that differs between the two was told by the calls above, so a node need not be sent the
   // whole inbound.
   virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}

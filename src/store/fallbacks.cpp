@@ -1,6 +1,7 @@
 #include "store/fallbacks.h"
 
 #include "base/text.h"
+#include "db/record.h"
 #include "model/ports.h"
 #include "model/stream_settings.h"
 
@@ -77,6 +78,28 @@ Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::
     if (auto fallback = toJson(row)) byMaster[row.MasterId].push_back(*std::move(fallback));
   }));
   return byMaster;
+}
+
+Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId) {
+  return db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId);
+}
+
+Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    rows[i].MasterId = masterId;
+    if (rows[i].ChildId == masterId) rows[i].ChildId = 0;
+    if (rows[i].SortOrder == 0) rows[i].SortOrder = static_cast<std::int64_t>(i);
+  }
+  std::erase_if(rows, [](const InboundFallback& row) { return row.ChildId <= 0 && Trim(row.Dest).empty(); });
+  TRY(write.Execute("DELETE FROM inbound_fallbacks WHERE master_id = ?", masterId));
+  TRY(db::InsertAll(write, rows));
+  return {};
+}
+
+Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId) {
+  return !TRY(handle.Query<std::int64_t>(
+                  "SELECT id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = '' LIMIT 1", childId))
+              .empty();
 }
 
 }  // namespace store

@@ -3,8 +3,8 @@
 
 #include <unordered_map>
 
-#include "base/json.h"
-#include "db/handle.h"
+#include "model/inbound_fallback.h"
+#include "store/writer.h"
 
 namespace store {
 
@@ -14,5 +14,13 @@ Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId
 
 // Those of all inbounds that have any, by id.
 Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::Handle& handle);
+
+Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId);
+
+// Puts the rows in the place of those that the master has. A row that leads nowhere is left out.
+Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows);
+
+// Whether somebody's fallback follows the address of this inbound.
+Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId);
 
 }  // namespace store

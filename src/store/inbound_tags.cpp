@@ -4,8 +4,15 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "model/inbound_tag.h"
+#include "model/ports.h"
 
 namespace store {
+namespace {
+
+constexpr int mostOfOneName = 99;
+
+}  // namespace
 
 Result<std::vector<std::string>> GetInboundTags(db::Handle& handle) {
   return handle.Query<std::string>("SELECT tag FROM inbounds ORDER BY id");
@@ -22,6 +29,31 @@ Result<std::vector<std::string>> GetClientReverseTags(db::Handle& handle) {
     if (std::string tag = Trim(FindText(reverse, "tag")); !tag.empty()) tags.insert(std::move(tag));
   }
   return std::vector(tags.begin(), tags.end());
+}
+
+Result<ReservedTags> GetReservedTags(const Settings& settings) {
+  const json::value config = TRY(ParseJson(TRY(settings.GetXrayConfigTemplate())));
+  ReservedTags tags{"api"};
+  if (const json::object* api = FindObject(config, "api")) tags.emplace(FindText(*api, "tag"));
+  for (const json::value& inbound : Elements(config, "inbounds")) tags.emplace(FindText(inbound, "tag"));
+  tags.erase("");
+  return tags;
+}
+
+Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, const ReservedTags& reserved) {
+  const auto others = TRY(write.Query<std::string>("SELECT tag FROM inbounds WHERE id <> ?", inbound.Id));
+  const std::unordered_set<std::string> taken(others.begin(), others.end());
+  const auto isFree = [&](const std::string& tag) { return !taken.contains(tag) && !reserved.contains(tag); };
+  if (!inbound.Tag.empty() && isFree(inbound.Tag)) return inbound.Tag;
+
+  const std::string composed = ComposeInboundTag(
+      inbound.Port, inbound.NodeID,
+      InboundTransports(inbound.Protocol, ParseJson(inbound.StreamSettings.Text).value_or(nullptr),
+                        ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr)));
+  if (isFree(composed)) return composed;
+  for (int number = 2; number <= mostOfOneName; ++number)
+    if (std::string tag = fmt::format("{}-{}", composed, number); isFree(tag)) return tag;
+  return Fail("could not pick a unique inbound tag for port: {}\n", inbound.Port);
 }
 
 }  // namespace store

@@ -33,10 +33,29 @@ ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& c
             .Crashed = [](const Error&) {}}),
       Template(Settings, {.CoreLoader = *Loader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
       Geodata(folder),
+      Tombstones(clock),
+      Tables(Tombstones),
+      InboundClients(database, writer, Settings, Tables, Runtime, Locks, {}, clock),
+      BulkClients(database, writer, InboundClients, Tombstones, clock),
+      Inbounds({database, writer, Settings, Tables, Template, Runtime, Locks}, {}, clock),
       Sessions("secret", std::chrono::hours(1), clock),
       Hub(clock),
-      Services{database, writer,  Settings, SettingsPage, Users,    ApiTokens, Xray,
-               Template, Geodata, Runtime,  languages(),  Sessions, Hub} {
+      Services{.Database = database,
+               .Writer = writer,
+               .Settings = Settings,
+               .SettingsPage = SettingsPage,
+               .Users = Users,
+               .ApiTokens = ApiTokens,
+               .Xray = Xray,
+               .Template = Template,
+               .Geodata = Geodata,
+               .Runtime = Runtime,
+               .Inbounds = Inbounds,
+               .BulkClients = BulkClients,
+               .Languages = languages(),
+               .Sessions = Sessions,
+               .Hub = Hub,
+               .Now = clock} {
   api::Mount(Router, Services);
 }
 

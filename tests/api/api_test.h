@@ -5,6 +5,8 @@
 #pragma once
 
 #include "api/services.h"
+#include "changes/clients/bulk.h"
+#include "changes/inbounds/inbounds.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
 #include "core/template/template.h"
@@ -39,6 +41,13 @@ struct ApiParts {
   core::Template Template;
   core::GeodataStore Geodata;
   RecordingRouter Runtime;
+
+  store::ClientTombstones Tombstones;
+  store::ClientTables Tables;
+  changes::InboundLocks Locks;
+  changes::InboundClients InboundClients;
+  changes::BulkClients BulkClients;
+  changes::Inbounds Inbounds;
 
   web::Sessions Sessions;
   web::Hub Hub;

@@ -1,0 +1,186 @@
+#include "changes/inbounds/migrate.h"
+
+#include <charconv>
+
+#include "base/logger.h"
+#include "changes/inbounds/share_address.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "db/schema.h"
+#include "store/client_settings.h"
+#include "store/client_traffics.h"
+
+namespace changes {
+namespace {
+
+constexpr std::string_view vision = "xtls-rprx-vision";
+
+Result<void> repairShareAddresses(store::Write& write) {
+  for (const auto& [id, strategy, address] : TRY((write.Query<std::int64_t, std::string, std::string>(
+           "SELECT id, share_addr_strategy, share_addr FROM inbounds")))) {
+    Inbound inbound{.ShareAddrStrategy = strategy, .ShareAddr = address};
+    if (!NormalizeInboundShareAddressStrict(inbound)) {
+      inbound.ShareAddrStrategy = "node";
+      inbound.ShareAddr.clear();
+    }
+    if (inbound.ShareAddrStrategy != strategy || inbound.ShareAddr != address)
+      TRY(write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
+                        inbound.ShareAddrStrategy, inbound.ShareAddr, id));
+  }
+  return {};
+}
+
+// "123 456" was a number.
+void repairTgId(json::value& tgId) {
+  if (!tgId.is_string()) return;
+  std::string digits(tgId.get_string());
+  std::erase(digits, ' ');
+  std::int64_t number = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  if (error == std::errc() && end == digits.data() + digits.size()) tgId = number;
+}
+
+bool repairClient(json::object& client, UnixMs now) {
+  client.emplace("email", "");
+  if (json::value* tgId = client.if_contains("tgId")) repairTgId(*tgId);
+  if (FindText(client, "flow") == "xtls-rprx-direct") client["flow"] = "";
+  client.emplace("created_at", now);
+  client["updated_at"] = now;
+  return true;
+}
+
+Result<void> repairClients(store::Write& write, store::ClientTables& tables, const Inbound& inbound) {
+  SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  if (const json::value* clients = FindMember(settings.Root(), "clients"); clients && clients->is_null())
+    settings.Edit()["clients"] = json::array();
+  settings.ChangeClients([&](json::object& client) { return repairClient(client, write.Now / 1000 * 1000); });
+  const auto hasVision = [](const json::value& client) { return FindText(client, "flow") == vision; };
+  if (inbound.Protocol == "vless" && std::ranges::none_of(settings.Entries(), hasVision) &&
+      FindMember(settings.Root(), "testseed"))
+    settings.Edit().erase("testseed");
+
+  std::vector<Client> clients = TRY(settings.Clients());
+  std::vector<std::string> emails;
+  for (const Client& client : clients) emails.push_back(client.Email);
+  const auto counted = TRY(write.Query<std::string>(
+      "SELECT email FROM client_traffics WHERE " + db::In(write, "email"), db::List(emails)));
+  const std::unordered_set<std::string> known(counted.begin(), counted.end());
+  std::erase_if(clients, [&](const Client& client) { return known.contains(client.Email); });
+  TRY(store::AddClientStats(write, inbound.Id, clients));
+  TRY(write.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", settings.Text(), inbound.Id));
+  return tables.SyncInbound(write, inbound.Id, settings);
+}
+
+Result<void> repairAllClients(store::Write& write, store::ClientTables& tables) {
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(
+           write, "WHERE protocol IN ('vmess', 'vless', 'trojan', 'shadowsocks', 'hysteria') ORDER BY id")))
+    if (auto repaired = repairClients(write, tables, inbound); !repaired)
+      return Wrap(std::move(repaired).error(), "inbound {} ({})", inbound.Id, inbound.Tag);
+  return {};
+}
+
+// Names for which TLS was offered became external proxies.
+bool moveDomains(json::object& stream, std::int64_t port) {
+  json::object* tls = FindText(stream, "security") == "tls" ? FindObject(stream, "tlsSettings") : nullptr;
+  json::object* settings = tls ? FindObject(*tls, "settings") : nullptr;
+  json::value* domains = settings ? settings->if_contains("domains") : nullptr;
+  if (!domains || domains->is_null()) return false;
+  for (json::value& entry : Elements(*settings, "domains")) {
+    if (!entry.is_object()) continue;
+    json::object& proxy = entry.get_object();
+    proxy["forceTls"] = "same";
+    proxy["port"] = port;
+    proxy["dest"] = json::value(FindText(proxy, "domain"));
+    proxy.erase("domain");
+  }
+  json::value moved = std::move(*domains);
+  settings->erase("domains");
+  stream["externalProxy"] = std::move(moved);
+  return true;
+}
+
+Result<bool> moveAllDomains(store::Write& write) {
+  bool found = false;
+  for (const auto& [id, port, text] : TRY((write.Query<std::int64_t, std::int64_t, std::string>(
+           "SELECT id, port, stream_settings FROM inbounds WHERE protocol IN ('vmess', 'vless', 'trojan') "
+           "AND stream_settings LIKE '%\"domains\"%'")))) {
+    auto stream = ParseJsonObject(text);
+    if (!stream || !moveDomains(*stream, port)) continue;
+    found = true;
+    TRY(write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", WrittenJson(*stream), id));
+  }
+  return found;
+}
+
+Result<void> shortenTags(store::Write& write) {
+  constexpr std::string_view prefix = "0.0.0.0:";
+  const auto rows = TRY((write.Query<std::int64_t, std::string>("SELECT id, tag FROM inbounds ORDER BY id")));
+  std::unordered_set<std::string> taken;
+  for (const auto& [id, tag] : rows) taken.insert(tag);
+  for (auto [id, tag] : rows) {
+    const std::size_t place = tag.find(prefix);
+    if (place == std::string::npos) continue;
+    tag.erase(place, prefix.size());
+    if (taken.insert(tag).second) TRY(write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id));
+  }
+  return {};
+}
+
+Result<void> migrationRequirements(store::Write& write, store::ClientTables& tables) {
+  for (const char* table : {"inbounds", "client_traffics"}) TRY(db::DropColumn(write, table, "all_time"));
+  TRY(repairShareAddresses(write));
+  TRY(repairAllClients(write, tables));
+  TRY(write.Execute("DELETE FROM client_traffics WHERE inbound_id = 0"));
+  return TRY(moveAllDomains(write)) ? shortenTags(write) : Result<void>();
+}
+
+Result<void> removeOrphanedTraffics(store::Write& write) {
+  const std::string email = db::JSONFieldText(write, "client.value", "email");
+  const std::int64_t removed = TRY(write.Execute(fmt::format(
+      "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND email NOT IN "
+      "(SELECT {0} {1} WHERE {0} IS NOT NULL)",
+      email, db::JSONClientsFromInbound(write))));
+  if (removed > 0)
+    logger::Info("MigrationRemoveOrphanedTraffics: removed {} orphaned client_traffics row(s)", removed);
+  return {};
+}
+
+Result<bool> restoreVisionFlow(store::Write& write, store::ClientTables& tables, Inbound& inbound) {
+  SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  if (!store::RestoreVisionFlowForEligibleInbound(write, inbound, settings)) return false;
+  TRY(store::CommitInboundClientSettings(write, inbound, settings));
+  TRY(tables.SyncInbound(write, inbound.Id, settings));
+  return true;
+}
+
+void restoreVisionFlows(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
+  auto inbounds =
+      db::Find<Inbound>(database, "WHERE protocol = 'vless' AND disable_flow = ? ORDER BY id", false);
+  if (!inbounds)
+    return logger::Warning("MigrationRestoreVisionFlow: load inbounds failed: {}", inbounds.error().Text);
+  for (Inbound& inbound : *inbounds) {
+    const auto restored =
+        writer.Run([&](store::Write& write) { return restoreVisionFlow(write, tables, inbound); });
+    if (!restored)
+      logger::Warning("MigrationRestoreVisionFlow: update inbound {} failed: {}", inbound.Id,
+                      restored.error().Text);
+    else if (*restored)
+      logger::Info("MigrationRestoreVisionFlow: restored XTLS Vision flow on inbound {}", inbound.Id);
+  }
+}
+
+}  // namespace
+
+Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
+  const auto migrated = writer.Run([&](store::Write& write) { return migrationRequirements(write, tables); });
+  if (!migrated) logger::Error("MigrationRequirements failed: {}", migrated.error().Text);
+  else if (!database.IsPostgres())
+    if (const auto vacuumed = database.Execute("VACUUM main"); !vacuumed)
+      logger::Warning("VACUUM failed: {}", vacuumed.error().Text);
+  if (const auto removed = writer.Run(removeOrphanedTraffics); !removed)
+    logger::Warning("MigrationRemoveOrphanedTraffics failed: {}", removed.error().Text);
+  restoreVisionFlows(database, writer, tables);
+  return migrated;
+}
+
+}  // namespace changes

@@ -1,0 +1,89 @@
+#include "model/inbound_stream.h"
+
+#include "base/text.h"
+#include "model/finalmask.h"
+#include "model/stream_settings.h"
+
+namespace {
+
+// A file's name, or the content in lines.
+bool isGiven(const json::value& certificate, std::string_view file, std::string_view content) {
+  if (const std::string_view name = FindText(certificate, file); !name.empty()) return !Trim(name).empty();
+  return std::ranges::any_of(Elements(certificate, content), [](const json::value& line) {
+    return line.is_string() && !Trim(line.get_string()).empty();
+  });
+}
+
+bool renameMethod(json::object& stream) {
+  const std::string method(FindText(stream, "method"));
+  if (method.empty()) return false;
+  stream["network"] = method;
+  stream.erase("method");
+  return true;
+}
+
+bool renameDrive(json::object& stream) {
+  json::object* drive = FindObject(stream, "xdriveSettings");
+  if (!drive || FindText(*drive, "service") != "Google Drive") return false;
+  (*drive)["service"] = "google-drive";
+  return true;
+}
+
+bool hasTcpMasks(const json::value& stream) {
+  const json::object* masks = FindObject(stream, "finalmask");
+  const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
+  return tcp && !tcp->empty();
+}
+
+}  // namespace
+
+bool NormalizeStreamSettings(json::value& stream) {
+  json::object* members = stream.if_object();
+  if (!members) return false;
+  bool changed = renameMethod(*members);
+  if (json::value* masks = members->if_contains("finalmask")) changed |= UpgradeLegacyXdns(*masks);
+  changed |= renameDrive(*members);
+  return changed;
+}
+
+Result<void> ValidateStreamSettings(const json::value& stream) {
+  if (FindText(stream, "security") == "reality" && hasTcpMasks(stream))
+    return Fail(
+        "Finalmask is not supported with REALITY security — it crashes Xray-core on the first connection "
+        "(see "
+        "XTLS/Xray-core#6453). Remove the finalmask configuration or switch security to tls/none.\n");
+  if (IncompleteXmcMaskCount(stream) > 0)
+    return Fail(
+        "XMC finalmask requires at least one complete Minecraft profile — each needs a username (3-16 of A-Z "
+        "a-z 0-9 _), a UUID, and both texture fields from Mojang's session server (XTLS/Xray-core#6487). "
+        "Complete the profiles or remove the XMC mask.\n");
+  if (const json::value* masks = FindMember(stream, "finalmask")) TRY(CheckSalamanderPasswords(*masks));
+  return ValidateXDriveStorage(stream);
+}
+
+Result<void> ValidateInboundTLSCertificates(const json::value& stream) {
+  if (!EqualIgnoringCase(FindText(stream, "security"), "tls")) return {};
+  const json::object* tls = FindObject(stream, "tlsSettings");
+  const json::value settings = tls ? json::value(*tls) : json::value();
+  int number = 0;
+  bool serves = false;
+  for (const json::value& certificate : Elements(settings, "certificates")) {
+    ++number;
+    if (!isGiven(certificate, "certificateFile", "certificate"))
+      return Fail(
+          "TLS certificate {} is missing. Configure a certificate file path or certificate content before "
+          "saving the inbound.",
+          number);
+    if (EqualIgnoringCase(FindText(certificate, "usage"), "verify")) continue;
+    if (!isGiven(certificate, "keyFile", "key"))
+      return Fail(
+          "TLS certificate {} is missing its private key. Configure a private key file path or private key "
+          "content before saving the inbound.",
+          number);
+    serves = true;
+  }
+  if (serves) return {};
+  return Fail(
+      "TLS requires a server certificate and private key. Configure an encipherment or issue certificate "
+      "before saving the inbound.\n");
+}

@@ -1,0 +1,40 @@
+// Inbounds with what their readers want to see beside them: the traffic of their clients, and whose fallback
+// they are. All lists are ordered by id.
+#pragma once
+
+#include "model/inbound.h"
+#include "store/settings.h"
+#include "store/writer.h"
+
+namespace store {
+
+// An annotation that fails is left out, with a warning.
+class InboundLists {
+ public:
+  InboundLists(db::Handle& handle, Settings& settings) : handle_(handle), settings_(settings) {}
+
+  Result<std::vector<Inbound>> GetInbounds(std::int64_t userId) const;
+  Result<std::vector<Inbound>> GetAllInbounds() const;
+  Result<Inbound> GetInboundDetail(std::int64_t id, UnixMs now) const;  // or db::NotFound
+
+  // With no more of each client in the settings than its email, whether it is on, and its comment.
+  Result<std::vector<Inbound>> GetInboundsSlim(std::int64_t userId, UnixMs now) const;
+
+  Result<std::vector<Inbound>> SearchInbounds(const std::string& remark) const;
+
+ private:
+  void annotateFallbackParents(std::vector<Inbound>& inbounds) const;
+  void annotateLocalOriginGuid(std::vector<Inbound>& inbounds) const;
+
+  db::Handle& handle_;
+  Settings& settings_;
+};
+
+Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
+
+// How many rows of clients' traffic a user's inbounds have.
+Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId);
+
+Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);  // of the clients in all settings
+
+}  // namespace store

@@ -1,0 +1,30 @@
+// What listens on the ports that an inbound wants: other inbounds of the same host, the panel itself, the
+// loopback ports behind TUIC and AmneziaWG inbounds, and ports that AmneziaWG clients forward.
+//
+// An inbound holds its port also while it is switched off. Those of two hosts never meet.
+#pragma once
+
+#include "model/inbound.h"
+#include "model/ports.h"
+#include "store/settings.h"
+#include "store/writer.h"
+
+namespace store {
+
+// What listens on this host beside inbounds, all of it on TCP.
+struct BuiltInPort {
+  std::string Tag;
+  std::int64_t Port = 0;
+  std::string Listen;
+};
+using BuiltInPorts = std::vector<BuiltInPort>;
+
+// Reads the settings, so call it before a write begins.
+Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings);
+
+// Says what is in the way, "" when nothing is. An inbound that has no row yet has the id 0; after its
+// insertion FindRelayConflict looks at the ports that follow from the id.
+Result<std::string> FindPortConflict(db::Handle& handle, const Inbound& inbound, const BuiltInPorts& ports);
+Result<std::string> FindRelayConflict(db::Handle& handle, const Inbound& inbound);
+
+}  // namespace store
