@@ -9,9 +9,7 @@
 
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
-using testing::SizeIs;
 using testing::StartsWith;
 
 class InboundsTest : public test::PanelTest {};
@@ -62,16 +60,16 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     ASSERT_EQ(answer.at("success"), true) << name << ": " << answer;
     const std::string tag(answer.at("obj").at("tag").as_string());
     const bool isCores = protocol.ServedBy == Server::Core;
-    const std::vector<std::string> calls = core.Calls();
-    EXPECT_THAT(calls, isCores ? ElementsAre("AddInbound " + tag) : SizeIs(0)) << name;
+    EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
     if (!protocol.HasClients) continue;
-    const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = "s"};
+    const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = "of " + name};
     const auto added = panel.Panel->Directory.Create(
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});
     EXPECT_TRUE(added) << name << ": " << added.error().Text;
-    if (protocol.UsersChangeLive)
+    if (protocol.UsersChangeLive) {
       EXPECT_THAT(core.Calls(), ElementsAre(StartsWith("AddUser " + tag + " ann@" + name)));
+    }
   }
   EXPECT_EQ(core.Running(), running) << "restarted";
 }

@@ -16,6 +16,7 @@
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
+#include "support/standin_core.h"
 
 namespace {
 
@@ -256,6 +257,31 @@ TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {
   for (const json::value& token : list.at("obj").as_array())
     answered.erase(std::string(token.at("name").as_string()));
   EXPECT_THAT(answered, testing::IsEmpty());
+}
+
+// Between the commit and the call to the core. The next start makes up for it.
+TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
+  const std::string authorization =
+      "Authorization: Bearer " + Call({"setting", "-createToken", "test"}).Output;
+  const std::string headers =
+      authorization.substr(0, authorization.find('\n')) + "\r\nContent-Type: application/json\r\n";
+  test::StandinCore core(variables["TOLVI_BIN_FOLDER"]);
+  core.Give("AddInbound", {.Hang = true});
+  auto panel = Start();
+  const std::string inbound = fmt::format(
+      R"({{"enable":true,"port":{},"protocol":"vless","settings":{{"clients":[],"decryption":"none"}},)"
+      R"("tag":"stored"}})",
+      test::FreePort());
+  std::thread caller([&] { test::Ask(port, "POST /panel/api/inbounds/add", headers, inbound); });
+  EXPECT_EQ(core.WaitFor("AddInbound stored"), "AddInbound stored");
+  End(std::move(panel), SIGKILL);
+  caller.join();
+
+  panel = Start();
+  const json::object list =
+      test::Json(test::Ask(port, "GET /panel/api/inbounds/list", headers).Body).as_object();
+  EXPECT_EQ(list.at("obj").as_array().size(), 1);
+  EXPECT_THAT(ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value(), HasSubstr(R"("stored")"));
 }
 
 TEST_ON_BOTH_ENGINES(ProgramTest);

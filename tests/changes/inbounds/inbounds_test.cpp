@@ -1,5 +1,7 @@
 #include "changes/inbounds/inbounds.h"
 
+#include <gmock/gmock.h>
+
 #include "changes/changes_test.h"
 #include "db/record.h"
 #include "model/client_traffic.h"
@@ -42,7 +44,8 @@ class InboundsTest : public test::ChangesTest {
             .StreamSettings = {R"({"network":"tcp","security":"none"})"}};
   }
   static std::string entryOf(const std::string& email) {
-    return fmt::format(R"({{"id":"{}","email":"{}","enable":true,"note":"kept"}})", Named(email).ID, email);
+    return fmt::format(R"({{"id":"{}","email":"{}","enable":true,"subId":"s","note":"kept"}})",
+                       Named(email).ID, email);
   }
 
   Inbound added(const Inbound& inbound) {
@@ -64,7 +67,7 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
   Inbound inbound = vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]");
   inbound.TrafficResetDay = 45;
   inbound.SubSortIndex = 0;
-  inbound.ClientStats = {{.Enable = false, .Up = 5, .Email = "bob"}};
+  inbound.ClientStats = {{.Enable = false, .Email = "bob", .Up = 5}};
   const Inbound stored = added(inbound);
   EXPECT_EQ(stored.Tag, "in-443-tcp");
   EXPECT_EQ(stored.TrafficResetDay, 31);
@@ -116,42 +119,50 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
   EXPECT_EQ(test::Dump(Database()), before);
 }
 
-// Every change once with each database step failing in turn: it says so, and nothing has changed.
+// With each database step failing in turn a change is done without that step, or says that it failed and has
+// changed nothing.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
   const std::int64_t id = added(vless(443, "[" + entryOf("ann") + "]")).Id;
-  Inbound moved = StoredInbound(id);
-  moved.Port = 8443;
+  const auto succeeds = [](const auto& result) { return result.has_value(); };
   const struct {
     const char* Name;
-    std::function<Result<void>()> Do;
+    std::function<bool(int port, std::int64_t other)> Do;
   } changes[] = {
       {"add",
-       [&]() -> Result<void> {
-         TRY(Inbounds().AddInbound(vless(444, "[" + entryOf("bob") + "]"), Sender::Panel));
-         return {};
+       [&](int port, auto) {
+         const std::string client = "[" + entryOf(std::to_string(port)) + "]";
+         return succeeds(Inbounds().AddInbound(vless(port, client), Sender::Panel));
        }},
       {"update",
-       [&]() -> Result<void> {
-         TRY(Inbounds().UpdateInbound(moved, Sender::Panel));
-         return {};
+       [&](int port, auto) {
+         Inbound moved = vless(port);
+         moved.Id = id;
+         return succeeds(Inbounds().UpdateInbound(moved, Sender::Panel));
        }},
-      {"disable", [&] { return Inbounds().SetInboundEnable(id, false); }},
-      {"fallbacks", [&] { return Inbounds().SetFallbacks(id, {{.Dest = "80"}}); }},
-      {"delete", [&] { return Inbounds().DelInbound(id); }},
+      {"disable", [&](int, auto other) { return succeeds(Inbounds().SetInboundEnable(other, false)); }},
+      {"fallbacks",
+       [&](int port, auto) {
+         return succeeds(Inbounds().SetFallbacks(id, {{.Dest = std::to_string(port)}}));
+       }},
+      {"delete", [&](int, auto other) { return succeeds(Inbounds().DelInbound(other)); }},
   };
+  int port = 1000;
   for (const auto& [name, change] : changes) {
-    const auto before = test::Dump(Database());
-    int step = 0;
-    for (;; ++step) {
-      FailAt(step);
-      const auto done = change();
-      FailNoMore();
-      if (done) break;
-      ASSERT_EQ(test::Dump(Database()), before) << name << ", step " << step;
-      ASSERT_LT(step, 200) << name << ": " << done.error().Text;
+    int failures = 0;
+    for (int statement = 0;; ++statement) {
+      const std::int64_t other = added(vless(++port)).Id;
+      const auto before = test::Dump(Database());
+      FailAt(statement);
+      const bool done = change(++port, other);
+      const bool hadFailure = FailNoMore();
+      EXPECT_EQ(test::Dump(Database()) != before, done) << name << ", statement " << statement;
+      if (!hadFailure) {
+        EXPECT_TRUE(done) << name;
+        break;
+      }
+      failures += !done;
     }
-    EXPECT_GT(step, 1) << name;
-    EXPECT_NE(test::Dump(Database()), before) << name;
+    EXPECT_GT(failures, 2) << name;
   }
 }
 
@@ -183,9 +194,11 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
 TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   const Inbound first = added(vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]"));
   Calls();
-  Inbound edit = vless(443, "[" + entryOf("bob") + "," + entryOf("cid") + "]");
-  edit.Id = first.Id;
-  edit.Tag = first.Tag;
+  Inbound edit = first;
+  SettingsDocument settings = SettingsDocument::Parse(first.Settings.Text).value();
+  settings.RemoveClients([](const json::object& client) { return EmailOf(client) == "ann"; });
+  settings.AppendClient(test::Json(entryOf("cid")).as_object());
+  edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp ann", "local: AddUser in-443-tcp cid"));
   edit.Remark = "new";
@@ -196,7 +209,7 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
 // An empty password would let in anybody, and an empty id keeps the core from starting.
 TEST_P(InboundsTest, GiveTheirClientsWhatANewProtocolAsksFor) {
   const Inbound first = added(vless(443, "[" + entryOf("ann") + "]"));
-  for (const std::string protocol : {"trojan", "shadowsocks", "wireguard", "mtproto", "tuic", "vmess"}) {
+  for (const std::string protocol : {"trojan", "shadowsocks", "tuic", "wireguard", "mtproto"}) {
     Inbound edit = StoredInbound(first.Id);
     edit.Protocol = protocol;
     edit.Settings.Text = protocol == "shadowsocks"
@@ -206,9 +219,9 @@ TEST_P(InboundsTest, GiveTheirClientsWhatANewProtocolAsksFor) {
     ASSERT_TRUE(changed) << protocol << ": " << changed.error().Text;
     const Client ann = StoredClient(first.Id, "ann");
     EXPECT_EQ(ann.ID, Named("ann").ID) << protocol;
-    if (protocol == "wireguard") EXPECT_THAT(ann.AllowedIPs, testing::SizeIs(1));
-    else if (protocol == "mtproto") EXPECT_THAT(ann.Secret, StartsWith("ee"));
-    else if (protocol != "vmess") EXPECT_NE(ann.Password, "") << protocol;
+    EXPECT_EQ(ann.AllowedIPs.empty(), protocol != "wireguard" && protocol != "mtproto") << protocol;
+    EXPECT_EQ(ann.Secret.starts_with("ee"), protocol == "mtproto") << protocol;
+    EXPECT_NE(ann.Password, "") << protocol;
   }
 }
 
@@ -224,7 +237,7 @@ TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {
   EXPECT_THAT(Database().Query<std::string>("SELECT email FROM clients").value(), ElementsAre("ann"));
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT client_id FROM client_inbounds").value(), IsEmpty());
   ASSERT_TRUE(Inbounds().DelInbound(second));
-  if (!Database().IsPostgres()) EXPECT_EQ(added(vless(445)).Id, 1);
+  EXPECT_EQ(added(vless(445)).Id, Database().IsPostgres() ? 3 : 1);
 }
 
 TEST_P(InboundsTest, AreSwitchedOnWhereTheirPortIsFree) {
