@@ -63,7 +63,7 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
     if (!protocol.HasClients) continue;
-    const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = "of " + name};
+    const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = name};
     const auto added = panel.Panel->Directory.Create(
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});
     EXPECT_TRUE(added) << name << ": " << added.error().Text;

@@ -11,6 +11,9 @@
 
 namespace test {
 
+// Gives the core's API a port that no other core on this machine has.
+void FreeApiPort(app::Storage& storage);
+
 struct RunningPanel {
   explicit RunningPanel(std::map<std::string, std::string> variables);
 

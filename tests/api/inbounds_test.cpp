@@ -1,0 +1,101 @@
+#include <gmock/gmock.h>
+
+#include "api/api_test.h"
+#include "db/record.h"
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr const char* created = "Inbound has been successfully created.";
+constexpr const char* updated = "Inbound has been successfully updated.";
+
+class InboundsApiTest : public test::ApiTest {
+ protected:
+  static json::object vless(std::int64_t port) {
+    return {{"enable", true},
+            {"port", port},
+            {"protocol", "vless"},
+            {"nodeId", 0},
+            {"settings", R"({"clients":[],"decryption":"none"})"},
+            {"streamSettings", {{"network", "tcp"}}}};
+  }
+};
+
+TEST_P(InboundsApiTest, CreateChangeAndDelete) {
+  json::object answer = Post("/inbounds/add", vless(443));
+  EXPECT_EQ(answer["msg"], created);
+  EXPECT_EQ(answer["obj"].at("tag"), "in-443-tcp");
+  EXPECT_FALSE(answer["obj"].as_object().contains("nodeId"));
+  EXPECT_THAT(Parts().Runtime.Calls(), ElementsAre("local: AddInbound in-443-tcp"));
+  EXPECT_EQ(Get("/inbounds/list")["obj"].as_array().size(), 1);
+  EXPECT_EQ(Get("/inbounds/list/slim")["obj"].as_array().size(), 1);
+  EXPECT_EQ(Get("/inbounds/options")["obj"].at(0).at("port"), 443);
+  EXPECT_EQ(Get("/inbounds/get/1")["obj"].at("id"), 1);
+  EXPECT_EQ(Get("/inbounds/allLinks")["obj"], json::array());
+
+  answer = Post("/inbounds/update/1", vless(444));
+  EXPECT_EQ(answer["msg"], updated);
+  EXPECT_EQ(answer["obj"].at("port"), 444);
+  EXPECT_EQ(Post("/inbounds/setEnable/1", {{"enable", false}})["msg"], updated);
+  EXPECT_EQ(Post("/inbounds/1/subSortIndex", {{"subSortIndex", 5}})["msg"], updated);
+  EXPECT_EQ(Get("/inbounds/get/1")["obj"].at("subSortIndex"), 5);
+  EXPECT_EQ(Post("/inbounds/1/fallbacks", Json(R"({"fallbacks":[{"childId":1},{"dest":"80"}]})"))["msg"],
+            updated);
+  EXPECT_EQ(Get("/inbounds/1/fallbacks")["obj"].at(0).at("dest"), "80");
+  EXPECT_EQ(Post("/inbounds/1/resetTraffic")["msg"], "Inbound traffic has been reset.");
+  EXPECT_EQ(Post("/inbounds/resetAllTraffics")["msg"], "All traffic has been reset.");
+  EXPECT_EQ(Post("/inbounds/1/delAllClients")["obj"], Json(R"({"deleted":0})"));
+  EXPECT_EQ(Post("/inbounds/pushClientTraffics", {{"masterGuid", "m"}})["msg"], "success");
+
+  answer = Post("/inbounds/del/1");
+  EXPECT_EQ(answer["msg"], "Inbound has been successfully deleted.");
+  EXPECT_EQ(answer["obj"], 1);
+  EXPECT_EQ(Post("/inbounds/bulkDel", Json(R"({"ids":[7]})"))["obj"], Json(R"({"deleted":1})"));
+}
+
+TEST_P(InboundsApiTest, TellWhatIsWrong) {
+  ASSERT_EQ(Post("/inbounds/add", vless(443))["success"], true);
+  const struct {
+    const char* Path;
+    json::value Body;
+    std::string Told;
+  } cases[] = {
+      {"/inbounds/add", vless(443), "Something went wrong (port 443 (tcp) already used by inbound"},
+      {"/inbounds/add", vless(99999), "request body failed validation"},
+      {"/inbounds/del/x", {}, "Inbound has been successfully deleted. ("},
+      {"/inbounds/update/x", vless(1), updated},
+      {"/inbounds/update/9", vless(1), "Something went wrong (record not found)"},
+      {"/inbounds/1/subSortIndex", json::object(), "Something went wrong"},
+      {"/inbounds/import", {{"data", "{"}}, "Something went wrong"},
+  };
+  for (const auto& [path, body, told] : cases) {
+    const json::object answer = Post(path, body);
+    EXPECT_EQ(answer.at("success"), false) << path;
+    EXPECT_THAT(answer.at("msg").as_string().c_str(), StartsWith(told)) << path;
+  }
+  EXPECT_THAT(Get("/inbounds/get/9")["msg"].as_string().c_str(), HasSubstr("record not found"));
+}
+
+TEST_P(InboundsApiTest, ImportWhatAnotherPanelExported) {
+  json::object exported = vless(443);
+  exported["id"] = 17;
+  exported["nodeId"] = 5;
+  exported["clientStats"] = Json(R"([{"id":3,"email":"ann","enable":false,"up":7}])");
+  const json::object answer = Post("/inbounds/import", {{"data", CompactJson(exported)}});
+  EXPECT_EQ(answer.at("msg"), created);
+  EXPECT_EQ(answer.at("obj").at("id"), 1);
+  EXPECT_FALSE(answer.at("obj").as_object().contains("nodeId")) << "there is no such node here";
+  const auto row = db::First<ClientTraffic>(Database(), "WHERE email = ?", std::string("ann"));
+  ASSERT_TRUE(row);
+  EXPECT_TRUE(row->Enable);
+  EXPECT_EQ(row->Up, 7);
+}
+
+TEST_ON_BOTH_ENGINES(InboundsApiTest);
+
+}  // namespace
