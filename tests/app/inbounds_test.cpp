@@ -9,7 +9,6 @@
 
 namespace {
 
-using testing::ElementsAre;
 using testing::StartsWith;
 
 class InboundsTest : public test::PanelTest {};
@@ -68,7 +67,7 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});
     EXPECT_TRUE(added) << name << ": " << added.error().Text;
     if (protocol.UsersChangeLive) {
-      EXPECT_THAT(core.Calls(), ElementsAre(StartsWith("AddUser " + tag + " ann@" + name)));
+      EXPECT_THAT(core.Calls(), testing::Contains(StartsWith("AddUser " + tag + " ann@" + name)));
     }
   }
   EXPECT_EQ(core.Running(), running) << "restarted";

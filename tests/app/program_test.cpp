@@ -271,6 +271,7 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   const Environment environment(variables);
   test::FreeApiPort(*app::Storage::Open(environment).value());
   auto panel = Start();
+  ASSERT_NE(core.WaitFor("started"), "");
   const std::string inbound = fmt::format(
       R"({{"enable":true,"port":{},"protocol":"vless","settings":{{"clients":[],"decryption":"none"}},)"
       R"("tag":"stored"}})",
