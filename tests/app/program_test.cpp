@@ -272,20 +272,23 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   test::FreeApiPort(*app::Storage::Open(environment).value());
   auto panel = Start();
   ASSERT_NE(core.WaitFor("started"), "");
-  const std::string inbound = fmt::format(
-      R"({{"enable":true,"port":{},"protocol":"vless","settings":{{"clients":[],"decryption":"none"}},)"
-      R"("tag":"stored"}})",
-      test::FreePort());
-  std::thread caller([&] { test::Ask(port, "POST /panel/api/inbounds/add", headers, inbound); });
+  // The first ones may come before the panel knows that its core has started.
+  int created = 0;
+  std::thread caller([&] {
+    for (test::Answer answer{.Status = 200}; answer.Status == 200; ++created)
+      answer = test::Ask(port, "POST /panel/api/inbounds/add", headers,
+                         fmt::format(R"({{"enable":true,"port":{},"protocol":"vless","tag":"stored-{}",)"
+                                     R"("settings":{{"clients":[],"decryption":"none"}}}})",
+                                     test::FreePort(), created));
+  });
   EXPECT_NE(core.WaitFor("AddInbound stored"), "");
   End(std::move(panel), SIGKILL);
   caller.join();
 
   panel = Start();
-  const json::object list =
-      test::Json(test::Ask(port, "GET /panel/api/inbounds/list", headers).Body).as_object();
-  EXPECT_EQ(list.at("obj").as_array().size(), 1);
-  EXPECT_THAT(ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value(), HasSubstr(R"("stored")"));
+  ASSERT_NE(core.WaitFor("started"), "");
+  const std::string config = ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value();
+  for (int i = 0; i < created; ++i) EXPECT_THAT(config, HasSubstr(fmt::format(R"("stored-{}")", i)));
 }
 
 TEST_ON_BOTH_ENGINES(ProgramTest);

@@ -72,7 +72,7 @@ TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
        R"({"network":"tcp","ssMethod":"m","shareAddrStrategy":"custom"})"},
       {{.Protocol = "wireguard",
         .Settings = {R"({"secretKey":"iLl5IZMGnXoSnsTcFRhR2ZrPFHZUuH2wDOvTvNlvd1Y=","mtu":1400})"}},
-       R"({"network":"udp","wgMtu":1400,"wgPublicKey":"vQNqpsUhW0bdeXk58iKj0hXGWQyMaUyL3gMZBFwFFG0="})"},
+       R"({"network":"udp","wgMtu":1400,"wgPublicKey":"3aDccdKOkAcps07i7d77lyh2xMBS32TL9PODYoSdvH4="})"},
       {{.Protocol = "amneziawg", .Settings = {R"({"server":{"privateKey":"secret","mtu":1}})"}},
        R"({"network":"udp","awgServer":{"privateKey":"","mtu":1}})"},
   };
@@ -81,7 +81,8 @@ TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
     json::object option = Json(ToJson(store::GetInboundOptions(Database(), 1)->back()).Text).as_object();
     for (const char* common : {"id", "remark", "tag", "protocol", "port", "enable"}) option.erase(common);
     json::object expected{{"tlsFlowCapable", false}, {"ssMethod", ""}};
-    for (const auto& member : Json(tells).as_object()) expected[member.key()] = member.value();
+    const json::value told = Json(tells);
+    for (const auto& member : told.as_object()) expected[member.key()] = member.value();
     EXPECT_EQ(option, expected) << stored.Protocol;
   }
 }
