@@ -1,0 +1,78 @@
+#include "changes/inbounds/migrate.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_test.h"
+#include "db/record.h"
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class MigrateTest : public test::ChangesTest {
+ protected:
+  std::int64_t add(Inbound inbound) { return db::Insert(Database(), inbound).value(); }
+  Result<void> migrate() { return changes::MigrateDB(Database(), Writer(), Tables()); }
+  json::value settingsOf(std::int64_t id) { return Json(StoredInbound(id).Settings.Text); }
+};
+
+TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
+  const std::int64_t id = add({.Protocol = "vless",
+                               .Settings = {R"({"testseed":[1],"clients":[)"
+                                            R"({"email":"ann","id":"i","tgId":"123 456","created_at":5},)"
+                                            R"({"email":"bob","id":"j","flow":"xtls-rprx-direct"}]})"},
+                               .Tag = "a"});
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "ann", .Up = 7}));
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = id, .Email = "nobody"}));
+  ASSERT_TRUE(migrate());
+
+  const json::value settings = settingsOf(id);
+  EXPECT_FALSE(settings.as_object().contains("testseed"));
+  EXPECT_EQ(settings.at("clients").at(0).at("tgId"), 123456);
+  EXPECT_EQ(settings.at("clients").at(0).at("created_at"), 5);
+  EXPECT_EQ(settings.at("clients").at(1).at("created_at"), Now);
+  EXPECT_EQ(settings.at("clients").at(1).at("flow"), "");
+  EXPECT_THAT(Database().Query<std::string>("SELECT email FROM client_traffics ORDER BY email").value(),
+              ElementsAre("ann", "bob"));
+  EXPECT_THAT(Database().Query<std::string>("SELECT email FROM clients ORDER BY email").value(),
+              ElementsAre("ann", "bob"));
+  ASSERT_TRUE(migrate()) << "again";
+  EXPECT_EQ(settingsOf(id), settings);
+}
+
+TEST_P(MigrateTest, TurnsNamesForTlsIntoExternalProxies) {
+  const std::string stream =
+      R"({"security":"tls","tlsSettings":{"settings":{"domains":[{"domain":"a.org","remark":"r"}]}}})";
+  const std::int64_t id = add({.Port = 443,
+                               .Protocol = "vmess",
+                               .Settings = {"{}"},
+                               .StreamSettings = {stream},
+                               .Tag = "0.0.0.0:443"});
+  add({.Protocol = "http", .Tag = "444"});
+  const std::int64_t taken =
+      add({.Protocol = "http", .Tag = "0.0.0.0:444", .ShareAddrStrategy = "custom", .ShareAddr = "a/b"});
+  ASSERT_TRUE(migrate());
+  EXPECT_EQ(Json(StoredInbound(id).StreamSettings.Text),
+            Json(R"({"security":"tls","tlsSettings":{"settings":{}},)"
+                 R"("externalProxy":[{"dest":"a.org","forceTls":"same","port":443,"remark":"r"}]})"));
+  EXPECT_EQ(StoredInbound(id).Tag, "443");
+  EXPECT_EQ(StoredInbound(taken).Tag, "0.0.0.0:444") << "somebody has the short one";
+  EXPECT_EQ(StoredInbound(taken).ShareAddrStrategy, "node");
+  EXPECT_EQ(StoredInbound(taken).ShareAddr, "");
+}
+
+TEST_P(MigrateTest, NamesTheInboundThatItCannotRepairAndChangesNone) {
+  const std::int64_t id =
+      add({.Protocol = "vless", .Settings = {R"({"clients":[{"email":"ann","id":"i"}]})"}, .Tag = "a"});
+  add({.Protocol = "vless", .Tag = "broken"});
+  const std::string before = StoredInbound(id).Settings.Text;
+  EXPECT_THAT(migrate().error().Text, HasSubstr("(broken): inbound settings is empty"));
+  EXPECT_EQ(StoredInbound(id).Settings.Text, before);
+}
+
+TEST_ON_BOTH_ENGINES(MigrateTest);
+
+}  // namespace
