@@ -2,23 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include "base/child_process.h"
 #include "base/encoding.h"
-#include "base/files.h"
 
 namespace {
 
 using testing::HasSubstr;
 
-// What the openssl program says about a certificate.
 std::string described(const std::string& pem) {
-  const std::string file = testing::TempDir() + "/described.pem";
-  EXPECT_TRUE(WriteFile(file, pem));
-  FILE* const output = popen(("openssl x509 -noout -text -in " + file).c_str(), "r");
-  std::string text;
-  char buffer[4096];
-  while (const std::size_t size = fread(buffer, 1, sizeof buffer, output)) text.append(buffer, size);
-  pclose(output);
-  return text;
+  return RunCommand({}, {.Program = "openssl", .Arguments = {"x509", "-noout", "-text"}, .Input = pem})
+      ->Output;
 }
 
 TEST(Certificates, AnAuthorityIssuesClientCertificates) {
