@@ -87,6 +87,7 @@ json::object ApiTest::call(const char* method, const std::string& path, std::str
             .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", "application/json"}},
             .Body = std::move(body)});
   EXPECT_EQ(response.Status, 200) << path;
+  if (response.AfterSending) response.AfterSending();
   return ParseJsonObject(response.Body).value_or(json::object());
 }
 

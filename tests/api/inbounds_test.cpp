@@ -1,8 +1,12 @@
+#include <semaphore>
+
 #include <gmock/gmock.h>
 
 #include "api/api_test.h"
 #include "db/record.h"
 #include "support/json.h"
+#include "support/websocket_client.h"
+#include "web/server.h"
 
 namespace {
 
@@ -10,6 +14,7 @@ using test::Json;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 constexpr const char* created = "Inbound has been successfully created.";
 constexpr const char* updated = "Inbound has been successfully updated.";
@@ -94,6 +99,35 @@ TEST_P(InboundsApiTest, ImportWhatAnotherPanelExported) {
   ASSERT_TRUE(row);
   EXPECT_TRUE(row->Enable);
   EXPECT_EQ(row->Up, 7);
+}
+
+TEST_P(InboundsApiTest, OpenPagesHearOfChanges) {
+  std::binary_semaphore joined{0};
+  const auto join = [&](web::Request&) {
+    return web::Response{.Upgraded = [&](std::shared_ptr<web::WebSocket> connection) {
+      Parts().Hub.Join(std::move(connection), [] { return true; });
+      joined.release();
+    }};
+  };
+  const std::shared_ptr<const web::Listener> listener = web::Listener::Open("127.0.0.1", 0).value();
+  WorkerPool workers{1};
+  const auto server = web::Server::Start(listener, {}, join, workers).value();
+  test::WebSocketClient page(listener->Port());
+  joined.acquire();
+
+  Post("/inbounds/add", vless(443));
+  const std::vector<std::string> heard{page.ReadText(), page.ReadText()};
+  EXPECT_THAT(heard, UnorderedElementsAre(StartsWith(R"({"type":"inbounds","payload":[{"id":1,)"),
+                                          HasSubstr(R"("invalidate","payload":{"type":"clients"})")));
+  Post("/inbounds/setEnable/1", {{"enable", false}});
+  EXPECT_THAT(page.ReadText(), HasSubstr(R"({"type":"invalidate","payload":{"type":"inbounds"})"));
+
+  std::vector<ClientTraffic> rows;
+  for (int i = 0; i <= 5000; ++i) rows.push_back({.InboundId = 1, .Email = std::to_string(i)});
+  ASSERT_TRUE(db::InsertAll(Database(), rows));
+  Post("/inbounds/update/1", vless(444));
+  EXPECT_THAT(page.ReadText(), HasSubstr(R"({"type":"invalidate","payload":{"type":"inbounds"})"))
+      << "too many to push";
 }
 
 TEST_ON_BOTH_ENGINES(InboundsApiTest);
