@@ -109,6 +109,7 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"cert", "-reset"}, 0, "restart"},
       {{"cert"}, 0, "webCertFile: \nwebKeyFile: \n"},
       {{"encrypt-tokens"}, 1, "token migration failed: "},
+      {{"migrate"}, 0, "Start migrating database...\nMigration done!\n"},
       {{"migrate-db"}, 2, "exactly one of"},
       {{"migrate-db", "-restore", "x"}, 2, "-restore and -dst belong together"},
       {{"pgclient", "x"}, 2, "major version"},
