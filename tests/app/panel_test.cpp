@@ -9,10 +9,11 @@
 
 namespace test {
 
-void FreeApiPort(app::Storage& storage) {
+void FreeCorePorts(app::Storage& storage) {
   json::value config = Json(storage.Settings.GetXrayConfigTemplate().value());
   for (json::value& inbound : Elements(config, "inbounds"))
     if (FindText(inbound, "tag") == "api") inbound.get_object()["port"] = FreePort();
+  config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", FreePort());
   EXPECT_TRUE(storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
 }
 
@@ -21,7 +22,7 @@ RunningPanel::RunningPanel(std::map<std::string, std::string> variables)
       Panel(app::Panel::Open(Environment, {}).value()),
       Port(static_cast<std::uint16_t>(FreePort())) {
   EXPECT_TRUE(Panel->Stored->Settings.SetInt("webPort", Port));
-  FreeApiPort(*Panel->Stored);
+  FreeCorePorts(*Panel->Stored);
   Authorization = "Authorization: Bearer " + Panel->ApiTokens.Create("test", "admin", 0)->Token + "\r\n";
   EXPECT_TRUE(Panel->Start());
 }

@@ -11,8 +11,8 @@
 
 namespace test {
 
-// Gives the core's API a port that no other core on this machine has.
-void FreeApiPort(app::Storage& storage);
+// Gives the core's API and metrics ports that no other core on this machine has.
+void FreeCorePorts(app::Storage& storage);
 
 struct RunningPanel {
   explicit RunningPanel(std::map<std::string, std::string> variables);
