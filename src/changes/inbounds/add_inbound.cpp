@@ -39,7 +39,8 @@ Result<void> checkTrafficRows(const std::vector<ClientTraffic>& rows) {
 }  // namespace
 
 Result<Inbounds::Surroundings> Inbounds::readSurroundings() const {
-  return Surroundings{.Ports = TRY(store::GetBuiltInPorts(parts_.Settings)),
+  return Surroundings{.WebPort = TRY(parts_.Settings.GetWebPort()),
+                      .Ports = TRY(store::GetBuiltInPorts(parts_.Settings)),
                       .Tags = TRY(store::GetReservedTags(parts_.Settings))};
 }
 
@@ -77,7 +78,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, const Surroundi
   inbound.Id = TRY(db::Insert(write, inbound));
   const std::string relayConflict = TRY(store::FindRelayConflict(write, inbound));
   if (!relayConflict.empty()) return Fail("{}\n", relayConflict);
-  TRY(CheckForwardedPorts(write, draft, parts_.Settings));
+  TRY(CheckForwardedPorts(write, draft, surroundings.WebPort));
 
   TRY(insertClients(write, draft));
   TRY(store::CreateHostsFromExternalProxy(write, inbound.Id, inbound.StreamSettings.Text));

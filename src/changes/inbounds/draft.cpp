@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "base/wireguard_keys.h"
+#include "model/amneziawg.h"
+#include "model/amneziawg_obfuscation.h"
 #include "model/client_rules.h"
 #include "model/inbound_stream.h"
 #include "model/mtproto_secret.h"
@@ -61,14 +63,37 @@ Result<void> normalizeMtproto(db::Handle& handle, const Inbound& inbound, const 
   return {};
 }
 
+json::object newAmneziaWGServer() {
+  json::object server = GenerateObfuscation31();
+  server["subnetIp"] = "10.8.1.0";
+  server["subnetCidr"] = 24;
+  server["primaryDns"] = "8.8.8.8";
+  server["secondaryDns"] = "8.8.4.4";
+  return server;
+}
+
+// All of it gets into configurations of the kernel and of clients.
+Result<void> checkAmneziaWGTexts(const json::value& settings) {
+  const auto check = [](const json::object& holder) -> Result<void> {
+    for (const auto& [name, value] : holder)
+      if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
+    return {};
+  };
+  const auto checked = [&]() -> Result<void> {
+    if (const json::object* server = FindObject(settings, "server")) TRY(check(*server));
+    for (const json::value& client : Elements(settings, "clients"))
+      for (const char* name : {"email", "publicKey", "preSharedKey"})
+        TRY(ValidateConfigValue(name, FindText(client, name)));
+    return {};
+  }();
+  return checked ? checked : Wrap(checked.error(), "amneziawg");
+}
+
 // A server keeps its keys over edits that don't send them.
 Result<void> completeAmneziaWG(const json::value& stored, SettingsDocument& document) {
+  TRY(checkAmneziaWGTexts(document.Root()));
   const json::object* given = FindObject(document.Root(), "server");
-  json::object server = given ? *given
-                              : json::object{{"subnetIp", "10.8.1.0"},
-                                             {"subnetCidr", 24},
-                                             {"primaryDns", "8.8.8.8"},
-                                             {"secondaryDns", "8.8.4.4"}};
+  json::object server = given ? *given : newAmneziaWGServer();
   const json::object* before = FindObject(stored, "server");
   if (FindText(server, "privateKey").empty()) {
     const WireguardKeypair fresh = GenerateWireguardKeypair();

@@ -71,6 +71,7 @@ class Inbounds {
  private:
   // What the settings tell, read before a write begins.
   struct Surroundings {
+    std::int64_t WebPort = 0;
     store::BuiltInPorts Ports;
     store::ReservedTags Tags;
   };

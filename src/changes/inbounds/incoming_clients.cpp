@@ -159,14 +159,13 @@ Result<void> FitToProtocol(db::Handle& handle, Draft& draft) {
                    });
 }
 
-Result<void> CheckForwardedPorts(store::Write& write, const Draft& draft, const store::Settings& settings) {
+Result<void> CheckForwardedPorts(store::Write& write, const Draft& draft, std::int64_t webPort) {
   if (draft.Inbound.Protocol != "amneziawg") return {};
   const std::vector<Client> clients = TRY(draft.Settings.Clients());
   TRY(ValidateAmneziaWGClientWrite(draft.Inbound, draft.Settings.Root(), clients));
   const auto forwards = [](const Client& client) { return !client.ForwardedPorts.value_or("").empty(); };
   if (std::ranges::none_of(clients, forwards)) return {};
-  const auto context =
-      TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, settings.GetWebPort().value_or(0)));
+  const auto context = TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, webPort));
   for (const Client& client : clients)
     if (const std::string conflict =
             store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "changes/inbounds/draft.h"
-#include "store/settings.h"
+#include "store/writer.h"
 
 namespace changes {
 
@@ -18,6 +18,6 @@ void KeepTimestamps(SettingsDocument& settings, const SettingsDocument& before, 
 Result<void> FitToProtocol(db::Handle& handle, Draft& draft);
 
 // After the inbound is stored, as its own ports count too.
-Result<void> CheckForwardedPorts(store::Write& write, const Draft& draft, const store::Settings& settings);
+Result<void> CheckForwardedPorts(store::Write& write, const Draft& draft, std::int64_t webPort);
 
 }  // namespace changes

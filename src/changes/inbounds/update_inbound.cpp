@@ -149,7 +149,7 @@ Result<Inbounds::Replaced> Inbounds::replace(store::Write& write, Draft& draft,
   if (inbound.NodeID) TRY(store::EnsureInboundTagAllowed(write, *inbound.NodeID, inbound.Tag));
 
   TRY(db::Save(write, inbound));
-  TRY(CheckForwardedPorts(write, draft, parts_.Settings));
+  TRY(CheckForwardedPorts(write, draft, surroundings.WebPort));
   TRY(parts_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::MarkNodeDirty(write, inbound.NodeID));
   replaced.MovesFallbacks =

@@ -1,5 +1,7 @@
 #include "changes/inbounds/inbounds.h"
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "changes/changes_test.h"
@@ -225,6 +227,23 @@ TEST_P(InboundsTest, GiveTheirClientsWhatANewProtocolAsksFor) {
   }
 }
 
+TEST_P(InboundsTest, OfAmneziaWGKeepTheirKeys) {
+  Inbound inbound{.Port = 51820, .Protocol = "amneziawg", .Settings = {"{}"}};
+  const Inbound first = added(inbound);
+  const json::value server = test::Json(first.Settings.Text).at("server");
+  EXPECT_NE(server.at("publicKey"), "");
+  EXPECT_LE(server.at("jmin").as_int64(), server.at("jmax").as_int64());
+  EXPECT_NE(server.at("h1"), server.at("h2"));
+
+  inbound.Id = first.Id;
+  inbound.Settings.Text = R"({"server":{"subnetIp":"10.9.0.0"}})";
+  const Inbound changed = Inbounds().UpdateInbound(inbound, Sender::Panel).value();
+  EXPECT_EQ(test::Json(changed.Settings.Text).at("server").at("privateKey"), server.at("privateKey"));
+  inbound.Settings.Text = R"({"server":{"i1":"x\nPostUp = reboot"}})";
+  EXPECT_EQ(Inbounds().UpdateInbound(inbound, Sender::Panel).error().Text,
+            "amneziawg: invalid i1: control characters are not allowed");
+}
+
 TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {
   const std::int64_t first = added(vless(443, "[" + entryOf("ann") + "]")).Id;
   const std::int64_t second = added(vless(444)).Id;
@@ -281,6 +300,22 @@ TEST_P(InboundsTest, OfNodesAreLeftForThemToFetch) {
   EXPECT_TRUE(IsDirty(node));
   EXPECT_THAT(StoredInbound(stored.Id).Settings.Text, testing::Not(HasSubstr("fallbacks")))
       << "they would come back from the node";
+}
+
+TEST_P(InboundsTest, LoseNoClientThatJoinsDuringAnEdit) {
+  const std::int64_t id = added(vless(443)).Id;
+  constexpr int rounds = 20;
+  std::thread joining([&] {
+    for (int i = 0; i < rounds; ++i) EXPECT_TRUE(Clients().AddInboundClient(id, {Named(std::to_string(i))}));
+  });
+  for (int i = 0; i < rounds; ++i) {
+    Inbound edit = vless(1000 + i);
+    edit.Id = id;
+    EXPECT_TRUE(Inbounds().UpdateInbound(edit, Sender::Panel));
+  }
+  joining.join();
+  EXPECT_EQ(EmailsOn(id).size(), rounds);
+  EXPECT_EQ(StoredInbound(id).Port, 1000 + rounds - 1);
 }
 
 TEST_ON_BOTH_ENGINES(InboundsTest);
