@@ -46,6 +46,19 @@ web::Response reportFailure(const Services& panel, const web::Request& request, 
   return Envelope(false, fmt::format("{} ({})", message, error), answer.Beside);
 }
 
+web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,
+                         Answer answer) {
+  if (answer.Whole) return *std::move(answer.Whole);
+  if (!answer.Value && route.ListsIssues && answer.Value.error().Is(InvalidBody))
+    return listIssues(request, answer.Value.error().Text);
+
+  const std::string message = messageOf(panel, route, request, answer);
+  web::Response response =
+      answer.Value ? Envelope(true, message, *answer.Value) : reportFailure(panel, request, answer, message);
+  response.AfterSending = std::move(answer.Afterwards);
+  return response;
+}
+
 }  // namespace
 
 web::Response Envelope(bool success, std::string_view message, const RawJson& object) {
@@ -59,14 +72,8 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
 
 web::Response ToResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
-  if (answer.Whole) return *std::move(answer.Whole);
-  if (!answer.Value && route.ListsIssues && answer.Value.error().Is(InvalidBody))
-    return listIssues(request, answer.Value.error().Text);
-
-  const std::string message = messageOf(panel, route, request, answer);
-  web::Response response =
-      answer.Value ? Envelope(true, message, *answer.Value) : reportFailure(panel, request, answer, message);
-  response.AfterSending = std::move(answer.Afterwards);
+  web::Response response = toResponse(panel, route, request, std::move(answer));
+  if (route.IsSecret) response.Headers.push_back({"Cache-Control", "no-store"});
   return response;
 }
 

@@ -1,5 +1,3 @@
-#include <charconv>
-
 #include "api/route.h"
 #include "base/text.h"
 #include "web/multipart.h"
@@ -62,11 +60,9 @@ Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fiel
 Result<std::int64_t> PathId(const web::Request& request, std::string_view name) {
   const auto found = request.Parameters.find(name);
   const std::string_view text = found == request.Parameters.end() ? std::string_view() : found->second;
-  std::int64_t id = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), id);
-  if (error != std::errc() || end != text.data() + text.size())
-    return FailAs(BadPathId, "invalid number \"{}\"", text);
-  return id;
+  const auto id = ParseInteger(text);
+  if (!id) return FailAs(BadPathId, "invalid number \"{}\"", text);
+  return *id;
 }
 
 }  // namespace api

@@ -1,10 +1,10 @@
 // Inbounds: lists, changes, resets, fallbacks and links. Masters manage the inbounds of their nodes here.
 #include "changes/inbounds/inbounds.h"
-#include "core/service.h"
 
 #include "api/callers.h"
 #include "api/tables.h"
 #include "changes/clients/bulk.h"
+#include "core/service.h"
 #include "db/record.h"
 #include "store/client_lookups.h"
 #include "store/fallbacks.h"
@@ -48,9 +48,9 @@ Answer listOptions(const Services& panel, web::Request& request) {
 }
 
 Answer getAllLinks(const Services& panel, web::Request& request) {
-  if (!panel.AllInboundLinks) return json::value(json::array());
+  if (!panel.Links.OfInbounds) return json::value(json::array());
   const std::vector<std::string> links =
-      TRY(panel.AllInboundLinks(GetRequestHost(panel, request), userOf(panel, request)));
+      TRY(panel.Links.OfInbounds(GetRequestHost(panel, request), userOf(panel, request)));
   return json::value(json::array(links.begin(), links.end()));
 }
 

@@ -95,6 +95,7 @@ struct Route {
   JsonShape Reply = {};
   const char* Query = "";  // names, separated by blanks
   bool ListsIssues = false;  // a body that can't be read is answered with a list of its faults
+  bool IsSecret = false;  // the answer is never kept by a browser or proxy
   const char* File = nullptr;  // the form's field with a file of any length, which the handler streams
 };
 

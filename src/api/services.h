@@ -3,12 +3,16 @@
 
 #include <chrono>
 
+#include "api/links.h"
 #include "api/notifiers.h"
 #include "base/json.h"
 #include "base/time.h"
 
 namespace changes {
 class BulkClients;
+class ClientResets;
+class ClientTransfer;
+class Directory;
 class Inbounds;
 }  // namespace changes
 namespace db {
@@ -24,6 +28,7 @@ class Router;
 }
 namespace store {
 class ApiTokens;
+class Devices;
 class Settings;
 class SettingsPage;
 class Users;
@@ -49,7 +54,11 @@ struct Services {
   core::GeodataStore& Geodata;
   runtime::Router& Runtime;
   changes::Inbounds& Inbounds;
+  changes::Directory& Clients;
   changes::BulkClients& BulkClients;
+  changes::ClientResets& ClientResets;
+  changes::ClientTransfer& ClientTransfer;
+  store::Devices& Devices;
   const web::Languages& Languages;
   const web::Sessions& Sessions;
   web::Hub& Hub;
@@ -57,9 +66,8 @@ struct Services {
 
   // Calls that go up. An absent one does nothing.
   api::Notifiers Notifiers = {};
+  api::Links Links = {};
   std::function<json::array()> SubscriptionOutbounds = {};  // of all that are enabled
-  std::function<Result<std::vector<std::string>>(const std::string& host, std::int64_t userId)>
-      AllInboundLinks = {};  // share links, as seen from that host
   std::function<RawJson()> AmneziaWGReadiness = {};  // whether the host's kernel can serve it
   std::function<RawJson()> GeodataSources = {};  // where the known data files come from
   std::function<void(std::chrono::milliseconds delay)> RestartPanel = {};  // returns at once

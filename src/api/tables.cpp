@@ -3,7 +3,8 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(), SettingRoutes(), CoreSettingRoutes(), InboundRoutes()};
+  return {GeneralRoutes(), SettingRoutes(),    CoreSettingRoutes(), InboundRoutes(),
+          ClientRoutes(),  BulkClientRoutes(), GroupRoutes()};
 }
 
 }  // namespace api

@@ -11,5 +11,8 @@ std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
 std::span<const Route> CoreSettingRoutes();
 std::span<const Route> InboundRoutes();
+std::span<const Route> ClientRoutes();
+std::span<const Route> BulkClientRoutes();
+std::span<const Route> GroupRoutes();
 
 }  // namespace api

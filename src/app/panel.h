@@ -12,6 +12,8 @@
 #include "base/event_bus.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/directory.h"
+#include "changes/clients/resets.h"
+#include "changes/clients/transfer.h"
 #include "changes/inbounds/inbounds.h"
 #include "core/build/build.h"
 #include "core/geodata/store.h"
@@ -24,6 +26,7 @@
 #include "net/http_client.h"
 #include "runtime/panel_router.h"
 #include "store/api_tokens.h"
+#include "store/devices.h"
 #include "store/egress.h"
 #include "store/first_user.h"
 #include "store/settings_page.h"
@@ -98,6 +101,9 @@ class Panel {
   changes::InboundClients InboundClients;
   changes::Directory Directory;
   changes::BulkClients BulkClients;
+  changes::ClientResets ClientResets;
+  changes::ClientTransfer ClientTransfer;
+  store::Devices Devices;
   changes::Inbounds Inbounds;
 
   WorkerPool Workers;

@@ -1,5 +1,7 @@
 #include "base/text.h"
 
+#include <charconv>
+
 #include <algorithm>
 
 #include <fmt/format.h>
@@ -69,6 +71,13 @@ std::string Quoted(std::string_view text) {
     else result += c;
   }
   return result += '"';
+}
+
+std::optional<std::int64_t> ParseInteger(std::string_view text) {
+  std::int64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
 }
 
 std::string FormatTraffic(std::int64_t bytes) {

@@ -1,6 +1,8 @@
 // Small operations on texts.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,5 +15,7 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
 
 // In double quotes, as messages name what somebody typed: quotes, backslashes and control characters escaped.
 std::string Quoted(std::string_view text);
+
+std::optional<std::int64_t> ParseInteger(std::string_view text);  // all of the text, in decimal digits
 
 std::string FormatTraffic(std::int64_t bytes);  // "1.50KB"

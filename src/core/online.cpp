@@ -33,11 +33,12 @@ class Union {
   Names names_;
 };
 
-Tree merge(const std::map<std::int64_t, Tree>& trees) {
+Tree merge(const std::map<std::int64_t, Tree>& trees, const std::string& ownGuid, const Names& own) {
   std::map<std::string, Union> unions;
   for (const auto& [node, tree] : trees)
     for (const auto& [guid, names] : tree)
       if (!guid.empty() && !names.empty()) unions[guid].Add(names);
+  if (!ownGuid.empty() && !own.empty()) unions[ownGuid].Add(own);
   Tree merged;
   for (auto& [guid, names] : unions) merged[guid] = names.Take();
   return merged;
@@ -77,14 +78,14 @@ Names OnlineClients::GetLocalActiveInbounds() const {
   return activeInbounds_;
 }
 
-Tree OnlineClients::GetMergedNodeTrees() const {
+Tree OnlineClients::GetOnlineClientsByGuid(const std::string& ownGuid) const {
   std::shared_lock lock(mutex_);
-  return merge(clientTrees_);
+  return merge(clientTrees_, ownGuid, clients_);
 }
 
-Tree OnlineClients::GetMergedActiveInboundTrees() const {
+Tree OnlineClients::GetActiveInboundsByGuid(const std::string& ownGuid) const {
   std::shared_lock lock(mutex_);
-  return merge(inboundTrees_);
+  return merge(inboundTrees_, ownGuid, activeInbounds_);
 }
 
 void OnlineClients::SetNodeOnlineTree(std::int64_t nodeId, Tree tree) {

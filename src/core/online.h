@@ -28,8 +28,9 @@ class OnlineClients {
   Names GetLocalOnlineClients() const;
   Names GetLocalActiveInbounds() const;
 
-  Tree GetMergedNodeTrees() const;
-  Tree GetMergedActiveInboundTrees() const;
+  // Of each panel. What this one sees stands under its own GUID.
+  Tree GetOnlineClientsByGuid(const std::string& ownGuid) const;
+  Tree GetActiveInboundsByGuid(const std::string& ownGuid) const;
 
   // An empty tree removes the node's.
   void SetNodeOnlineTree(std::int64_t nodeId, Tree tree);

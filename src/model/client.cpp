@@ -1,18 +1,11 @@
 #include "model/client.h"
 
-#include <charconv>
-
 #include "base/text.h"
 
 namespace {
 
 const Client& clientOf(const void* record) { return *static_cast<const Client*>(record); }
 Client& clientOf(void* record) { return *static_cast<Client*>(record); }
-
-bool readNumber(std::string_view text, std::int64_t& number) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size();
-}
 
 // "null" leaves a member out, so that absent and empty stay apart.
 constexpr Field reverse = {
@@ -77,12 +70,12 @@ constexpr Field allowedIPsByInbound = {
       auto& byInbound = clientOf(record).AllowedIPsByInbound;
       byInbound.clear();
       for (const auto& [key, value] : TRY(ParseJsonObject(text))) {
-        std::int64_t inbound = 0;
-        if (!readNumber(key, inbound)) return Fail("allowedIPsByInbound has a key that is no inbound id");
+        const auto inbound = ParseInteger(key);
+        if (!inbound) return Fail("allowedIPsByInbound has a key that is no inbound id");
         auto addresses =
             json::try_value_to<std::vector<std::string>>(value.is_null() ? json::array() : value);
         if (!addresses) return Fail("allowedIPsByInbound has a value of the wrong type");
-        byInbound[inbound] = *std::move(addresses);
+        byInbound[*inbound] = *std::move(addresses);
       }
       return {};
     },
@@ -142,8 +135,7 @@ bool NormalizeLegacyClientFields(json::object& client) {
     if (!value || !value->is_string()) continue;
     std::string text = Trim(value->get_string());
     std::erase(text, ' ');
-    std::int64_t number = 0;
-    if (readNumber(text, number)) *value = number;
+    if (const auto number = ParseInteger(text)) *value = *number;
     else client.stable_erase(client.find(key));
     changed = true;
   }

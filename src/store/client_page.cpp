@@ -1,6 +1,7 @@
 #include "store/client_page.h"
 
-#include <charconv>
+#include <map>
+#include <unordered_set>
 
 #include "base/text.h"
 #include "base/unicode.h"
@@ -15,7 +16,7 @@ namespace {
 
 constexpr std::int64_t usualPageSize = 25;
 constexpr std::int64_t largestPageSize = 200;
-constexpr std::size_t mostNamed = 200;
+constexpr std::int64_t mostNamed = 200;
 
 struct Sql {
   std::string Text;
@@ -60,11 +61,8 @@ std::vector<std::string> lowered(const std::string& text) {
 
 std::vector<std::int64_t> numbers(const std::string& text) {
   std::vector<std::int64_t> numbers;
-  for (const std::string& part : parts(text)) {
-    std::int64_t number = 0;
-    const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), number);
-    if (error == std::errc() && end == part.data() + part.size() && number > 0) numbers.push_back(number);
-  }
+  for (const std::string& part : parts(text))
+    if (const auto number = ParseInteger(part); number && *number > 0) numbers.push_back(*number);
   return numbers;
 }
 
@@ -87,26 +85,24 @@ bool isAscii(std::string_view text) {
 // The clients with their traffic, and conditions about them
 // ------------------------------------------------------
 
+enum class State { Active, Depleted, Expiring, Deactive };
+
 class ClientQuery {
  public:
   static Result<ClientQuery> On(db::Handle& handle, const ClientStates& states);
 
   // "SELECT ... FROM clients AS c ... WHERE ..." with the conditions of the request.
-  Sql Select(const std::string& columns) const;
-  Sql SelectAll(const std::string& columns) const { return Sql().Add("SELECT " + columns).Add(from_); }
+  Sql Select(const Sql& columns) const;
+  Sql SelectAll(const Sql& columns) const { return Sql().Add("SELECT ").Add(columns).Add(from_); }
 
   void Apply(const ClientPageParams& params);
   bool IsFiltered() const { return !where_.Text.empty(); }
   std::string Order(const ClientPageParams& params) const;
 
-  std::string Depleted() const;
-  std::string Near() const;
-  std::string Active() const { return fmt::format("(c.enable AND NOT {} AND NOT {})", Depleted(), Near()); }
-  std::string Expiring() const { return fmt::format("(c.enable AND NOT {} AND {})", Depleted(), Near()); }
-  std::string Deactive() const { return fmt::format("(NOT c.enable AND NOT {})", Depleted()); }
+  Sql StateOf() const;
 
  private:
-  explicit ClientQuery(db::Handle& handle) : handle_(handle) {}
+  ClientQuery(db::Handle& handle, const ClientStates& states) : handle_(handle), states_(states) {}
 
   void where(const Sql& condition);
   template <class... Args>
@@ -118,51 +114,40 @@ class ClientQuery {
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
   db::Handle& handle_;
-  std::string online_;  // a bound list
-  std::string used_;
+  const ClientStates& states_;
+  std::string used_ = "COALESCE(ct.up + ct.down, 0)";
   Sql from_;
   Sql where_;
 };
 
 Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& states) {
-  constexpr std::int64_t day = 86'400'000;
-  ClientQuery query(handle);
-  query.online_ = db::List(states.Online);
-  query.from_.Add(
-      " FROM clients AS c CROSS JOIN (SELECT CAST(? AS BIGINT) AS present, CAST(? AS BIGINT) AS soon, "
-      "CAST(? AS BIGINT) AS little) AS bounds LEFT JOIN client_traffics AS ct ON ct.email = c.email",
-      states.Now, states.Now + states.ExpireDiff * day, states.TrafficDiff << 30);
+  ClientQuery query(handle, states);
+  query.from_.Add(" FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email");
   const UnixMs oldest = states.Now - GlobalTrafficLifetime;
   const auto told =
       TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
-  std::string up = "COALESCE(ct.up, 0)";
-  std::string down = "COALESCE(ct.down, 0)";
-  if (!told.empty()) {
-    query.from_.Add(
-        " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
-        "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
-        oldest);
-    up = db::GreatestExpr(handle, "COALESCE(g.up, 0)", up);
-    down = db::GreatestExpr(handle, "COALESCE(g.down, 0)", down);
-  }
-  query.used_ = fmt::format("({} + {})", up, down);
+  if (told.empty()) return query;
+  query.from_.Add(
+      " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
+      "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
+      oldest);
+  query.used_ = fmt::format("({} + {})", db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
+                            db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
   return query;
 }
 
-std::string ClientQuery::Depleted() const {
-  return fmt::format(
-      "((c.total_gb > 0 AND {} >= c.total_gb) OR (c.expiry_time > 0 AND c.expiry_time <= bounds.present))",
-      used_);
+Sql ClientQuery::StateOf() const {
+  constexpr std::int64_t day = 86'400'000;
+  return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
+                               "(c.total_gb > 0 AND {0} >= c.total_gb) THEN {1} WHEN NOT c.enable THEN {2} "
+                               "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
+                               "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
+                               used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
+                               int(State::Active)),
+                   states_.Now, states_.Now + states_.ExpireDiff * day, states_.TrafficDiff << 30);
 }
 
-std::string ClientQuery::Near() const {
-  return fmt::format(
-      "((c.expiry_time > 0 AND c.expiry_time < bounds.soon) OR "
-      "(c.total_gb > 0 AND c.total_gb - {} < bounds.little))",
-      used_);
-}
-
-Sql ClientQuery::Select(const std::string& columns) const {
+Sql ClientQuery::Select(const Sql& columns) const {
   Sql sql = SelectAll(columns);
   if (IsFiltered()) sql.Add(" WHERE ").Add(where_);
   return sql;
@@ -212,17 +197,21 @@ void ClientQuery::whereFlag(const std::string& wish, const char* yes, const char
 }
 
 void ClientQuery::whereState(const std::vector<std::string>& states) {
+  static const std::map<std::string, State> known{{"active", State::Active},
+                                                  {"depleted", State::Depleted},
+                                                  {"expiring", State::Expiring},
+                                                  {"deactive", State::Deactive}};
   Sql any;
+  std::vector<std::int64_t> wanted;
   for (const std::string& state : states) {
-    any.Add(any.Text.empty() ? "(" : " OR ");
-    if (state == "active") any.Add(Active());
-    else if (state == "deactive") any.Add(Deactive());
-    else if (state == "depleted") any.Add(Depleted());
-    else if (state == "expiring") any.Add(Expiring());
-    else if (state == "online") any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", online_);
-    else any.Add("1 = 1");
+    if (const auto found = known.find(state); found != known.end()) wanted.push_back(int(found->second));
+    else if (state != "online") return;  // an unknown one lets everybody in
   }
-  where(any.Add(")"));
+  if (std::ranges::count(states, "online"))
+    any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(states_.Online));
+  if (!wanted.empty())
+    any.Add(any.Text.empty() ? "" : " OR ").Add(StateOf()).Add(db::InNumbers(handle_, ""), db::List(wanted));
+  where(Sql().Add("(").Add(any).Add(")"));
 }
 
 void ClientQuery::whereText(const std::string& text) {
@@ -311,37 +300,47 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   return items;
 }
 
+// One look at every client: both its state and its email are at hand.
 Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
   ClientsSummary summary;
-  const auto count = [](const std::string& condition) {
-    return fmt::format("COALESCE(SUM(CASE WHEN {} THEN 1 ELSE 0 END), 0)", condition);
+  const std::unordered_set<std::string_view> online(states.Online.begin(), states.Online.end());
+  const auto name = [](std::int64_t& count, std::vector<std::string>& emails, std::string_view email) {
+    if (++count <= mostNamed) emails.emplace_back(email);
   };
-  const Sql counts =
-      clients.SelectAll("COUNT(*), " + count(clients.Active()) + ", " + count(clients.Depleted()) + ", " +
-                        count(clients.Expiring()) + ", " + count(clients.Deactive()));
-  TRY(handle.Run(counts.Text, counts.Values, [&](const db::Row& row) {
-    int column = 0;
-    for (std::int64_t* number : {&summary.Total, &summary.Active, &summary.DepletedCount,
-                                 &summary.ExpiringCount, &summary.DeactiveCount})
-      *number = row.Integer(column++);
+  const Sql all = clients.SelectAll(Sql().Add("c.email, c.enable, ").Add(clients.StateOf()));
+  TRY(handle.Run(all.Text + " ORDER BY c.id", all.Values, [&](const db::Row& row) {
+    const std::string_view email = row.Text(0);
+    ++summary.Total;
+    if (!online.empty() && row.Integer(1) && online.contains(email))
+      name(summary.OnlineCount, summary.Online, email);
+    switch (State(row.Integer(2))) {
+      case State::Active: ++summary.Active; break;
+      case State::Depleted: name(summary.DepletedCount, summary.Depleted, email); break;
+      case State::Expiring: name(summary.ExpiringCount, summary.Expiring, email); break;
+      case State::Deactive: name(summary.DeactiveCount, summary.Deactive, email); break;
+    }
   }));
-  const auto name = [&](std::int64_t howMany, const std::string& condition,
-                        std::vector<std::string>& emails) -> Result<void> {
-    if (howMany == 0) return {};
-    emails = TRY(column<std::string>(handle, clients.SelectAll("c.email").Add(fmt::format(
-                                                 " WHERE {} ORDER BY c.id LIMIT {}", condition, mostNamed))));
-    return {};
-  };
-  TRY(name(summary.DepletedCount, clients.Depleted(), summary.Depleted));
-  TRY(name(summary.ExpiringCount, clients.Expiring(), summary.Expiring));
-  TRY(name(summary.DeactiveCount, clients.Deactive(), summary.Deactive));
-  if (states.Online.empty()) return summary;
-  summary.Online = TRY(handle.Query<std::string>(
-      "SELECT email FROM clients WHERE enable = ? AND " + db::In(handle, "email") + " ORDER BY id", true,
-      db::List(states.Online)));
-  summary.OnlineCount = std::ssize(summary.Online);
-  if (summary.Online.size() > mostNamed) summary.Online.resize(mostNamed);
   return summary;
+}
+
+// The clients of the page, and how many match.
+Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery& clients,
+                                           const ClientPageParams& params, ClientPageResponse& page) {
+  Sql sql = clients.Select(Sql().Add("c.id")).Add(clients.Order(params));
+  const auto skipped = [&](std::int64_t count) {
+    return page.Page - 1 < (count + page.PageSize - 1) / page.PageSize ? (page.Page - 1) * page.PageSize
+                                                                       : count;
+  };
+  if (!clients.IsFiltered()) {
+    sql.Add(" LIMIT ? OFFSET ?", page.PageSize, skipped(page.Total));
+    return column<std::int64_t>(handle, sql);
+  }
+  // Searching again to count them would cost more than their ids do.
+  auto ids = TRY(column<std::int64_t>(handle, sql));
+  page.Filtered = std::ssize(ids);
+  ids.erase(ids.begin(), ids.begin() + skipped(page.Filtered));
+  if (std::ssize(ids) > page.PageSize) ids.resize(page.PageSize);
+  return ids;
 }
 
 Result<std::vector<std::string>> listGroupNames(db::Handle& handle) {
@@ -364,14 +363,7 @@ Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPagePar
     page.Summary = TRY(summarise(handle, clients, states));
     page.Total = page.Filtered = page.Summary.Total;
     clients.Apply(params);
-    if (clients.IsFiltered())
-      page.Filtered = TRY(column<std::int64_t>(handle, clients.Select("COUNT(*)"))).at(0);
-    if (page.Page - 1 < (page.Filtered + page.PageSize - 1) / page.PageSize) {
-      const auto ids = TRY(column<std::int64_t>(
-          handle, clients.Select("c.id").Add(clients.Order(params) + " LIMIT ? OFFSET ?", page.PageSize,
-                                             (page.Page - 1) * page.PageSize)));
-      page.Items = TRY(loadItems(handle, ids, states.Now));
-    }
+    page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), states.Now));
     page.Groups = TRY(listGroupNames(handle));
     return {};
   }));

@@ -152,6 +152,14 @@ Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, Unix
   return rows;
 }
 
+Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
+  std::unordered_map<std::string, UnixMs> times;
+  for (auto& [email, time] :
+       TRY((handle.Query<std::string, UnixMs>("SELECT email, last_online FROM client_traffics"))))
+    times[std::move(email)] = time;
+  return times;
+}
+
 Result<std::int64_t> CountClientTraffics(db::Handle& handle) {
   return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM client_traffics")).at(0);
 }

@@ -41,6 +41,7 @@ Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
                                                            UnixMs now);
 Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, UnixMs now);
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
+Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);  // by email
 
 // The clients of a Telegram user, without what masters told.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);

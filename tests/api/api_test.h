@@ -5,12 +5,15 @@
 #pragma once
 
 #include "api/services.h"
-#include "changes/clients/bulk.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/resets.h"
+#include "changes/clients/transfer.h"
 #include "changes/inbounds/inbounds.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
 #include "core/template/template.h"
 #include "store/api_tokens.h"
+#include "store/devices.h"
 #include "store/settings_page.h"
 #include "store/users.h"
 #include "support/recording_runtime.h"
@@ -46,7 +49,11 @@ struct ApiParts {
   store::ClientTables Tables;
   changes::InboundLocks Locks;
   changes::InboundClients InboundClients;
+  changes::Directory Directory;
   changes::BulkClients BulkClients;
+  changes::ClientResets ClientResets;
+  changes::ClientTransfer ClientTransfer;
+  store::Devices Devices;
   changes::Inbounds Inbounds;
 
   web::Sessions Sessions;

@@ -30,14 +30,16 @@ TEST(OnlineClients, OfAllPanelsAreListedOnce) {
   online.SetNodeActiveInboundTree(2, {{"guid-1", {"in-1", ""}}});
   EXPECT_EQ(online.GetOnlineClients().front(), "a");
   EXPECT_THAT(online.GetOnlineClients(), UnorderedElementsAre("a", "b", "c", "x"));
-  EXPECT_THAT(online.GetMergedNodeTrees(), ElementsAre(Pair("guid-1", ElementsAre("a", "b", "c"))));
-  EXPECT_THAT(online.GetMergedActiveInboundTrees(), ElementsAre(Pair("guid-1", ElementsAre("in-1"))));
+  EXPECT_THAT(online.GetOnlineClientsByGuid(""), ElementsAre(Pair("guid-1", ElementsAre("a", "b", "c"))));
+  EXPECT_THAT(online.GetActiveInboundsByGuid(""), ElementsAre(Pair("guid-1", ElementsAre("in-1"))));
+  EXPECT_THAT(online.GetOnlineClientsByGuid("own"),
+              ElementsAre(Pair("guid-1", ElementsAre("a", "b", "c")), Pair("own", ElementsAre("a"))));
 
   online.SetNodeOnlineTree(1, {});
   EXPECT_THAT(online.GetOnlineClients(), UnorderedElementsAre("a", "b", "c"));
   online.RetainNodeOnlineClients([](std::int64_t node) { return node == 1; });
-  EXPECT_THAT(online.GetMergedNodeTrees(), IsEmpty());
-  EXPECT_THAT(online.GetMergedActiveInboundTrees(), IsEmpty());
+  EXPECT_THAT(online.GetOnlineClientsByGuid(""), IsEmpty());
+  EXPECT_THAT(online.GetActiveInboundsByGuid(""), IsEmpty());
 }
 
 class OnlineTest : public test::CoreTest {};

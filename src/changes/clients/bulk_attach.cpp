@@ -109,8 +109,9 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Ids
       continue;
     }
     existing.push_back(id);
+    Join& join = joins[id];
     for (Client& client : clients)
-      if (const auto prepared = targets.Prepare(id, client); prepared) joins[id].Clients.push_back(client);
+      if (const auto prepared = targets.Prepare(id, client); prepared) join.Clients.push_back(client);
       else errors.Add(fmt::format("{} -> inbound {}: {}", client.Email, id, prepared.error().Text));
   }
 

@@ -87,12 +87,8 @@ Result<void> saveRecord(store::Write& write, std::int64_t id, const Client& clie
 }  // namespace
 
 Directory::Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                     store::ClientTombstones& tombstones, Clock clock)
-    : database_(database),
-      writer_(writer),
-      inbounds_(inbounds),
-      tombstones_(tombstones),
-      clock_(std::move(clock)) {}
+                     store::ClientTombstones& tombstones)
+    : database_(database), writer_(writer), inbounds_(inbounds), tombstones_(tombstones) {}
 
 Result<void> Directory::Create(ClientCreatePayload payload) {
   Client& client = payload.Client;

@@ -15,7 +15,7 @@ namespace changes {
 class Directory {
  public:
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-            store::ClientTombstones& tombstones, Clock clock);
+            store::ClientTombstones& tombstones);
 
   // An email that exists with the same subscription id joins more inbounds.
   Result<void> Create(ClientCreatePayload payload);
@@ -54,7 +54,6 @@ class Directory {
   store::Writer& writer_;
   InboundClients& inbounds_;
   store::ClientTombstones& tombstones_;
-  const Clock clock_;
 };
 
 }  // namespace changes

@@ -82,6 +82,7 @@ TEST_P(BulkTest, AttachingTellsWhoWasThere) {
   EXPECT_THAT(result.Attached, ElementsAre("ann"));
   EXPECT_THAT(result.Skipped, ElementsAre("bob", "ann", "bob"));
   EXPECT_THAT(result.Errors, ElementsAre("eve: record not found", "inbound 9: record not found"));
+  EXPECT_THAT(bulk().BulkAttach({"eve"}, {web})->Errors, ElementsAre("eve: record not found"));
   EXPECT_EQ(ToJson(bulk().BulkAttach({}, {web}).value()).Text,
             R"({"attached":null,"skipped":null,"errors":null})");
 }

@@ -1,0 +1,157 @@
+// Changes of clients beside the least work that they need, and pages of clients beside their search alone.
+#include "base/random.h"
+#include "changes/clients/bulk.h"
+#include "db/record.h"
+#include "ratio.h"
+#include "store/client_page.h"
+#include "store/client_traffics.h"
+#include "store/schema.h"
+#include "support/recording_runtime.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+Client named(const std::string& email) {
+  return {.ID = NewUuid(),
+          .Flow = "xtls-rprx-vision",
+          .Email = email,
+          .TotalGB = 107'374'182'400,
+          .ExpiryTime = 1'893'456'000'000,
+          .Enable = true,
+          .SubID = "sub-" + email,
+          .Comment = "a client of the bench",
+          .TrafficReset = "never",
+          .TrafficResetDay = 1,
+          .CreatedAt = 1'767'225'600'000,
+          .UpdatedAt = 1'767'225'600'000};
+}
+
+// A panel with one inbound.
+class Panel {
+ public:
+  explicit Panel(int clients) {
+    check(store::PrepareSchema(database_));
+    std::vector<Client> all;
+    for (int i = 0; i < clients; ++i) all.push_back(named(fmt::format("client{}@example.org", i)));
+    json::object settings{{"decryption", "none"}, {"clients", ParseJson(ToJson(all).Text).value()}};
+    const ::Inbound inbound{.Enable = true,
+                            .Port = 443,
+                            .Protocol = "vless",
+                            .Settings = {WrittenJson(settings)},
+                            .StreamSettings = {R"({"network":"tcp","security":"reality"})"},
+                            .Tag = "web"};
+    check(writer_.Run([&](store::Write& write) -> Result<void> {
+      Inbound = TRY(db::Insert(write, inbound));
+      TRY(store::AddClientStats(write, Inbound, all));
+      return tables_.SyncInbound(write, Inbound, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
+    }));
+  }
+
+  template <class T>
+  static T check(Result<T> result) {
+    if (result) return std::move(result).Take();
+    fmt::print("{}\n", result.error().Text);
+    std::exit(1);
+  }
+
+  std::int64_t Inbound = 0;
+  db::Database& Database() { return database_; }
+  changes::InboundClients& Clients() { return clients_; }
+  changes::BulkClients& Bulk() { return bulk_; }
+
+ private:
+  test::TemporaryFolder folder_;
+  db::Database database_{db::Sqlite(folder_.Path() + "/panel.db")};
+  store::Writer writer_{database_, SystemClock};
+  const Codec plain_;
+  const Environment environment_;
+  store::Settings settings_{database_, writer_, plain_, environment_};
+  store::ClientTombstones tombstones_{SystemClock};
+  store::ClientTables tables_{tombstones_};
+  test::RecordingRouter router_;
+  changes::InboundLocks locks_;
+  changes::InboundClients clients_{database_, writer_, settings_, tables_, router_, locks_, {}, SystemClock};
+  changes::BulkClients bulk_{database_, writer_, clients_, tombstones_, SystemClock};
+};
+
+std::vector<std::string> emails(int from, int count) {
+  std::vector<std::string> emails;
+  for (int i = from; i < from + count; ++i) emails.push_back(fmt::format("client{}@example.org", i));
+  return emails;
+}
+
+bool oneClient() {
+  Panel panel(10'000);
+  const std::string text =
+      Panel::check(panel.Database().Query<std::string>("SELECT settings FROM inbounds"))[0];
+  int added = 0;
+  fmt::print("one client added to 10,000, beside parsing, writing and storing their settings: ");
+  return bench::AtMost(
+      2.5,
+      [&] {
+        Panel::check(panel.Clients().AddInboundClient(panel.Inbound, {named(fmt::format("new{}", added++))}));
+        return added;
+      },
+      [&] {
+        json::value settings = ParseJson(text).value();
+        return Panel::check(panel.Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
+                                                     WrittenJson(settings), panel.Inbound));
+      });
+}
+
+bool manyClients() {
+  Panel panel(10'000);
+  bool hold = true;
+  const auto compare = [&](const char* name, const auto& change) {
+    fmt::print("{} 1,000 clients of 10,000, beside one: ", name);
+    hold &= bench::AtMost(
+        20, [&] { return change(emails(0, 1000)); }, [&] { return change(emails(0, 1)); });
+  };
+  compare("switching", [&](const auto& emails) {
+    Panel::check(panel.Bulk().BulkSetEnable(emails, false));
+    return Panel::check(panel.Bulk().BulkSetEnable(emails, true)).Changed;
+  });
+  compare("adjusting", [&](const auto& emails) {
+    return Panel::check(panel.Bulk().BulkAdjust(emails, {.AddDays = 1})).Adjusted;
+  });
+  compare("creating and deleting", [&](const auto& emails) {
+    std::vector<ClientCreatePayload> payloads;
+    std::vector<std::string> created;
+    for (const std::string& email : emails) {
+      created.push_back("new-" + email);
+      payloads.push_back({.Client = named(created.back()), .InboundIds = {panel.Inbound}});
+    }
+    Panel::check(panel.Bulk().BulkCreate(payloads));
+    return Panel::check(panel.Bulk().BulkDelete(created, false)).Deleted;
+  });
+  return hold;
+}
+
+bool searchedPage() {
+  Panel panel(50'000);
+  fmt::print("a searched page of 50,000 clients, beside its search alone: ");
+  return bench::AtMost(
+      3,
+      [&] {
+        return Panel::check(store::ListPaged(panel.Database(), {.Search = "ent4999", .Sort = "traffic"},
+                                             {.Now = SystemClock()}))
+            .Filtered;
+      },
+      [&] {
+        const std::string like = "%ent4999%";
+        return Panel::check(
+                   panel.Database().Query<std::int64_t>(
+                       "SELECT c.id FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email "
+                       "WHERE c.email LIKE ? OR c.sub_id LIKE ? OR c.comment LIKE ? OR c.uuid LIKE ? OR "
+                       "c.password LIKE ? OR c.auth LIKE ? ORDER BY ct.up + ct.down, c.id LIMIT 25",
+                       like, like, like, like, like, like))
+            .size();
+      });
+}
+
+}  // namespace
+
+int main() {
+  const bool hold[] = {oneClient(), manyClients(), searchedPage()};
+  return std::ranges::count(hold, false) ? 1 : 0;
+}
