@@ -115,7 +115,7 @@ class ClientQuery {
 
   db::Handle& handle_;
   const ClientStates& states_;
-  std::string used_ = "COALESCE(ct.up + ct.down, 0)";
+  std::string used_;
   Sql from_;
   Sql where_;
 };
@@ -126,12 +126,16 @@ Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& stat
   const UnixMs oldest = states.Now - GlobalTrafficLifetime;
   const auto told =
       TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
+  // The sum of two counters may be larger than either can get, at which PostgreSQL fails the whole query.
+  const char* wide = handle.IsPostgres() ? "::float8" : "";
+  query.used_ = fmt::format("COALESCE(ct.up{0} + ct.down{0}, 0)", wide);
   if (told.empty()) return query;
   query.from_.Add(
       " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
       "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
       oldest);
-  query.used_ = fmt::format("({} + {})", db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
+  query.used_ = fmt::format("({1}{0} + {2}{0})", wide,
+                            db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
                             db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
   return query;
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "db/expressions.h"
 #include "db/record.h"
 #include "model/client_global_traffic.h"
 #include "model/client_group.h"
@@ -104,6 +105,12 @@ TEST_P(ClientPageTest, WhatAMasterToldCountsWhereItIsMore) {
   EXPECT_EQ(emails({.Filter = "depleted"}), "ann");
   EXPECT_EQ(emails({.Sort = "traffic", .Order = "descend"}), "ann bob");
   EXPECT_EQ(page({}).Items.at(0).Traffic->Up, 100);
+}
+
+TEST_P(ClientPageTest, TheLargestCountersAreCountedToo) {
+  add({.Email = "ann", .TotalGB = 100}, db::LargestCounter);
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET down = up"));
+  EXPECT_EQ(emails({.Filter = "depleted", .UsageFrom = gigabyte}), "ann");
 }
 
 TEST_P(ClientPageTest, SortsWithTiesInTheOrderOfCreation) {
