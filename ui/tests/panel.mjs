@@ -1,0 +1,106 @@
+// The real program in a folder of its own, with the stand-in core. BUILD names the folder that holds both.
+//
+//   const panel = await startPanel()
+//   await panel.post('clients/groups/create', { name: 'family' })
+//   const page = await visit('panel/groups', { panel })
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { after } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { promisify } from 'node:util'
+
+const build = resolve(process.env.BUILD ?? '../build/debug')
+const coreName = `xray-linux-${process.arch === 'x64' ? 'amd64' : process.arch}`
+
+export const username = 'admin'
+export const password = 'admin'
+
+export async function freePort() {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address()
+  await once(server.close(), 'close')
+  return port
+}
+
+/** The first answer of `look` that is neither false nor a failure. */
+export async function until(look) {
+  for (const end = Date.now() + 30_000; ; await pause(20)) {
+    try {
+      const found = await look()
+      if (found) return found
+      throw new Error(`It never came true: ${look}`)
+    } catch (error) {
+      if (Date.now() > end) throw error
+    }
+  }
+}
+
+/** Cores that run side by side can't all have the ports of the built-in template. */
+async function freeCorePorts(panel) {
+  const template = await panel.get('xray/getDefaultJsonConfig')
+  template.inbounds.find(({ tag }) => tag === 'api').port = await freePort()
+  template.metrics.listen = `127.0.0.1:${await freePort()}`
+  await panel.post('xray/update', { xraySetting: template })
+}
+
+function standinCore(folder) {
+  const log = join(folder, 'standin.log')
+  /** What the core was asked, one line for each command and call. */
+  const lines = () => readFileSync(log, 'utf8').split('\n')
+  /** The process ids of all cores that were started. */
+  const starts = () => lines().flatMap((line) => (line.startsWith('started ') ? [Number(line.slice(8))] : []))
+  async function install() {
+    writeFileSync(log, '')
+    copyFileSync(join(build, 'standin_core'), join(folder, coreName))
+    await until(() => starts().length)
+  }
+  return { folder, lines, starts, install }
+}
+
+/** It ends with the test, or the file, that started it. */
+export async function startPanel({ withCore = true } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'panel-'))
+  const port = await freePort()
+  const program = join(build, 'tolvi')
+  const options = {
+    cwd: folder,
+    env: { PATH: process.env.PATH, TOLVI_DB_FOLDER: '.', TOLVI_LOG_FOLDER: 'log', TOLVI_BIN_FOLDER: 'bin' },
+  }
+  mkdirSync(join(folder, 'bin'))
+  const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath /demo/ -createToken tests`
+  const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
+  const [token] = stdout.split('\n')
+
+  const child = spawn(program, { ...options, stdio: 'ignore' })
+  const ended = once(child, 'exit')
+  after(async () => {
+    child.kill('SIGKILL')
+    await ended
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  })
+
+  const site = `http://127.0.0.1:${port}/demo/`
+  async function call(method, path, body) {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    const response = await fetch(`${site}panel/api/${path}`, { method, headers, body: JSON.stringify(body) })
+    const { success, msg, obj } = await response.json()
+    if (!success) throw new Error(`${method} ${path}: ${msg}`)
+    return obj
+  }
+  const panel = {
+    site,
+    folder,
+    core: standinCore(join(folder, 'bin')),
+    get: (path) => call('GET', path),
+    post: (path, body = {}) => call('POST', path, body),
+  }
+  await until(() => fetch(site))
+  await freeCorePorts(panel)
+  if (withCore) await panel.core.install()
+  return panel
+}
