@@ -4,8 +4,9 @@
 //   await panel.post('clients/groups/create', { name: 'family' })
 //   const page = await visit('panel/groups', { panel })
 import { execFile, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -19,12 +20,17 @@ const coreName = `xray-linux-${process.arch === 'x64' ? 'amd64' : process.arch}`
 export const username = 'admin'
 export const password = 'admin'
 
+const givenPorts = new Set()
+
+/** Below the ports that the system hands to connections, and below those that forms offer, so that it stays free. */
 export async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address()
-  await once(server.close(), 'close')
-  return port
+  for (;;) {
+    const port = randomInt(10_100, 20_000)
+    if (givenPorts.has(port)) continue
+    givenPorts.add(port)
+    const server = createServer().listen(port)
+    if (await once(server, 'listening').catch(() => false)) return once(server.close(), 'close').then(() => port)
+  }
 }
 
 /** The first answer of `look` that is neither false nor a failure. */
@@ -56,7 +62,8 @@ function standinCore(folder) {
   const starts = () => lines().flatMap((line) => (line.startsWith('started ') ? [Number(line.slice(8))] : []))
   async function install() {
     writeFileSync(log, '')
-    copyFileSync(join(build, 'standin_core'), join(folder, coreName))
+    copyFileSync(join(build, 'standin_core'), join(folder, 'copy'))
+    renameSync(join(folder, 'copy'), join(folder, coreName)) // half a file is never started
     await until(() => starts().length)
   }
   return { folder, lines, starts, install }
@@ -76,7 +83,8 @@ export async function startPanel({ withCore = true } = {}) {
   const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
   const [token] = stdout.split('\n')
 
-  const child = spawn(program, { ...options, stdio: 'ignore' })
+  // It dies with this process, however that ends, and the core dies with it.
+  const child = spawn('setpriv', ['--pdeathsig', 'KILL', program], { ...options, stdio: 'ignore' })
   const ended = once(child, 'exit')
   after(async () => {
     child.kill('SIGKILL')

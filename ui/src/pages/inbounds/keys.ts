@@ -15,11 +15,11 @@ export function newPair() {
 /** A private key as WireGuard writes it. */
 export const newTunnelKey = () => base64(newKeyPair().privateKey)
 
-/** Any port from 10,000 on that no inbound has. */
+/** Any port that no inbound has, below those that the system hands to outgoing connections. */
 export function freePort(taken: number[]) {
   for (;;) {
     const [high, low] = randomBytes(2)
-    const port = 10_000 + ((high! * 256 + low!) % 50_000)
+    const port = 20_000 + ((high! * 256 + low!) % 12_768)
     if (!taken.includes(port)) return port
   }
 }
