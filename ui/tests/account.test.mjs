@@ -1,22 +1,24 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { codeAt } from '../mock/settings.mjs'
-import { isMock, password, username, visit } from './browser.mjs'
+import { visit } from './browser.mjs'
 import { load } from './load.mjs'
+import { password, startPanel, until, username } from './panel.mjs'
 
-test('one-time codes are those of the standard', async () => {
-  const { codeAt: ours } = await load('src/lib/totp.ts')
+const { codeAt } = await load('src/lib/totp.ts')
+const visitAccount = async () => visit('panel/account', { panel: await startPanel({ withCore: false }) })
+
+test('one-time codes are those of the standard', () => {
   const secret = 'GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ' // "12345678901234567890"
   const known = [
     [59, '287082'],
     [1111111109, '081804'],
     [20000000000, '353130'],
   ]
-  for (const [second, code] of known) assert.equal(ours(secret, second * 1000), code)
+  for (const [second, code] of known) assert.equal(codeAt(secret, second * 1000), code)
 })
 
 test('a token is shown once, can be switched off and deleted', async () => {
-  const page = await visit('panel/account')
+  const page = await visitAccount()
   await page.getByRole('button', { name: 'Create token' }).click()
   const form = page.getByRole('dialog', { name: 'Create token' })
   await form.getByLabel('Name').fill('backup script')
@@ -26,12 +28,16 @@ test('a token is shown once, can be switched off and deleted', async () => {
   const once = page.getByRole('dialog', { name: 'backup script' })
   const token = await once.locator('code').innerText()
   assert.equal(token.length, 48)
+  const headers = { Authorization: `Bearer ${token}` }
+  const knock = async () => (await fetch(new URL('api/setting/apiTokens', page.url()), { headers })).status
+  assert.equal(await knock(), 403, 'known, but not for this route')
   await once.getByRole('button', { name: 'I have copied it' }).click()
   await page.reload()
   await page.getByText('backup script').waitFor()
   assert.ok(!(await page.content()).includes(token))
 
   await page.getByLabel('Token backup script is valid').uncheck()
+  await until(async () => (await knock()) === 401)
   await page.reload()
   assert.equal(await page.getByLabel('Token backup script is valid').isChecked(), false)
   await page.getByRole('button', { name: 'Delete token backup script' }).click()
@@ -40,7 +46,7 @@ test('a token is shown once, can be switched off and deleted', async () => {
 })
 
 test('two-factor login starts with a right code only, is asked for at the login, and ends with a code', async () => {
-  const page = await visit('panel/account')
+  const page = await visitAccount()
   await page.getByRole('button', { name: 'Set up' }).click()
   const dialog = page.getByRole('dialog')
   const secret = (await dialog.locator('code').innerText()).replaceAll(' ', '')
@@ -63,8 +69,8 @@ test('two-factor login starts with a right code only, is asked for at the login,
   await page.getByRole('button', { name: 'Set up' }).waitFor()
 })
 
-test('new credentials need the old ones and end the session', { skip: !isMock }, async () => {
-  const page = await visit('panel/account')
+test('new credentials need the old ones and end the session', async () => {
+  const page = await visitAccount()
   const change = page.getByRole('button', { name: 'Change' })
   const fill = async (values) => {
     for (const [label, value] of Object.entries(values)) await page.getByLabel(label, { exact: true }).fill(value)

@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { startPanel } from './panel.mjs'
 
 test('an operation is found, filled in, tried, and copied for a shell', async () => {
-  const page = await visit('panel/api-docs')
-  await page.getByLabel('Search the API').fill('history metric')
-  const operation = page.locator('details').filter({ hasText: '/server/history/{metric}/{bucket}' })
+  const panel = await startPanel({ withCore: false })
+  await panel.post('clients/groups/create', { name: 'my family' })
+  const page = await visit('panel/api-docs', { panel })
+  await page.getByLabel('Search the API').fill('groups emails')
+  const operation = page.locator('details').filter({ hasText: '/clients/groups/{name}/emails' })
   await operation.locator('summary').click()
-  await operation.getByLabel('metric').fill('cpu')
-  await operation.getByLabel('bucket').fill('2')
+  await operation.getByLabel('name').fill('my family')
   await operation.getByRole('button', { name: 'Send' }).click()
   await operation.getByRole('status').getByText('200').waitFor()
   assert.match(await operation.locator('pre').innerText(), /"success": true/)
@@ -17,5 +19,8 @@ test('an operation is found, filled in, tried, and copied for a shell', async ()
   await operation.getByRole('button', { name: 'Copy as curl' }).click()
   await page.getByText('Copied').waitFor()
   const line = await page.evaluate(() => navigator.clipboard.readText())
-  assert.match(line, /^curl -H "Authorization: Bearer \$TOKEN" 'http.*\/panel\/api\/server\/history\/cpu\/2'$/)
+  assert.match(
+    line,
+    /^curl -H "Authorization: Bearer \$TOKEN" 'http.*\/panel\/api\/clients\/groups\/my%20family\/emails'$/,
+  )
 })

@@ -1,16 +1,36 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { settings as all } from '../mock/settings.mjs'
-import { isMock, visit } from './browser.mjs'
+import { visit } from './browser.mjs'
 import { load } from './load.mjs'
+import { freePort, startPanel } from './panel.mjs'
+
+const panel = await startPanel({ withCore: false })
 
 const save = (page) => page.getByRole('button', { name: 'Save' })
 const saved = (page) => save(page).waitFor({ state: 'detached' })
 
 test('every setting of the panel has its place, and only one', async () => {
-  const { allSettings } = await load('src/pages/settings/tabs.ts')
-  const account = ['twoFactorEnable', 'twoFactorToken']
-  assert.deepEqual([...allSettings.map((setting) => setting.key), ...account].sort(), Object.keys(all).sort())
+  const choices = { subProfileMode: 'custom', subHappPerAppMode: 'on' }
+  const { tabs } = await load('src/pages/settings/tabs.ts')
+  const shown = ['twoFactorEnable', 'twoFactorToken'] // these two belong to the account
+  for (const { path } of tabs) {
+    const page = await visit(`panel/settings/${path}`, { panel })
+    await page.locator('.setting').first().waitFor()
+    const closed = page.locator('details:not([open]) > summary, .setting [type=checkbox]:not(:checked):visible')
+    while (await closed.count()) await closed.first().click()
+    for (const [key, value] of Object.entries(choices)) {
+      for (const choice of await page.locator(`#set-${key}`).all()) await choice.selectOption(value)
+    }
+    const labels = page.locator('.setting label[for^=set-]:visible')
+    shown.push(...(await labels.evaluateAll((all) => all.map((label) => label.htmlFor.slice('set-'.length)))))
+    assert.deepEqual(page.faults, [])
+  }
+  const members = Object.keys(await panel.post('setting/all')).filter((key) => !/^has[A-Z]/.test(key))
+  assert.deepEqual(
+    members.filter((key) => !shown.includes(key)),
+    [],
+  )
+  assert.equal(shown.length, members.length)
 })
 
 test('values are checked as the panel checks them', async () => {
@@ -37,7 +57,7 @@ test('values are checked as the panel checks them', async () => {
 })
 
 test('a faulty value is not sent, what the panel refuses is told, and what was typed stays', async () => {
-  const page = await visit('panel/settings/subscriptions')
+  const page = await visit('panel/settings/subscriptions', { panel })
   const port = page.getByLabel('Port')
   const old = await port.inputValue()
   await port.fill('70000')
@@ -54,7 +74,7 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
 })
 
 test('a secret is shown as set, kept by other changes, and goes only on purpose', async () => {
-  const page = await visit('panel/settings/notifications')
+  const page = await visit('panel/settings/notifications', { panel })
   const saveAll = async () => (await save(page).click(), await saved(page))
   const secret = page.locator('[data-type=secret]')
   await page.getByLabel('Discord bot').check()
@@ -74,7 +94,7 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
 })
 
 test('the search finds settings on all pages, by name, help text and key', async () => {
-  const page = await visit('panel/settings')
+  const page = await visit('panel/settings', { panel })
   await page.keyboard.press('/')
   for (const [word, label] of [
     ['botfather', 'Bot token'],
@@ -86,13 +106,27 @@ test('the search finds settings on all pages, by name, help text and key', async
   }
 })
 
-test('the page waits for the restart and follows the panel to its new port and path', { skip: !isMock }, async () => {
-  const page = await visit('panel/settings')
+test('a changed setting is seen in a second browser, and is still there after a restart from the page', async () => {
+  const rows = (page) => page.getByLabel('Rows per page')
+  const page = await visit('panel/settings', { panel })
+  await rows(page).fill('77')
+  await save(page).click()
+  await saved(page)
+  const second = await visit('panel/settings', { panel })
+  assert.equal(await rows(second).inputValue(), '77')
+
   await page.getByRole('button', { name: 'Restart panel' }).click()
   await page.getByRole('button', { name: 'Yes' }).click()
   await page.getByText('The panel is running again').waitFor()
+  for (const one of [page, second]) {
+    await one.reload()
+    assert.equal(await rows(one).inputValue(), '77')
+  }
+})
 
-  const port = Number(new URL(page.url()).port) + 500
+test('the page follows the panel to its new port and path', async () => {
+  const page = await visit('panel/settings', { panel: await startPanel({ withCore: false }) })
+  const port = await freePort()
   await page.getByLabel('Port').fill(String(port))
   await save(page).click()
   await page.getByRole('button', { name: 'Restart now' }).click()
