@@ -8,6 +8,8 @@
 #include "base/json.h"
 #include "base/time.h"
 
+class Environment;
+
 namespace changes {
 class BulkClients;
 class ClientResets;
@@ -19,10 +21,15 @@ namespace db {
 class Database;
 }
 namespace core {
+class Builder;
 class GeodataStore;
 class Template;
 class XrayService;
 }  // namespace core
+namespace host {
+class Monitor;
+class PanelUpdate;
+}  // namespace host
 namespace runtime {
 class Router;
 }
@@ -43,15 +50,19 @@ class Sessions;
 namespace api {
 
 struct Services {
+  const ::Environment& Environment;
   db::Database& Database;
   store::Writer& Writer;
   store::Settings& Settings;
   store::SettingsPage& SettingsPage;
   store::Users& Users;
   store::ApiTokens& ApiTokens;
+  const core::Builder& CoreConfig;
   core::XrayService& Xray;
   core::Template& Template;
   core::GeodataStore& Geodata;
+  host::Monitor& Monitor;
+  host::PanelUpdate& PanelUpdate;
   runtime::Router& Runtime;
   changes::Inbounds& Inbounds;
   changes::Directory& Clients;

@@ -3,8 +3,8 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(), SettingRoutes(),    CoreSettingRoutes(), InboundRoutes(),
-          ClientRoutes(),  BulkClientRoutes(), GroupRoutes()};
+  return {GeneralRoutes(),    SettingRoutes(), CoreSettingRoutes(),  InboundRoutes(), ClientRoutes(),
+          BulkClientRoutes(), GroupRoutes(),   ServerStatusRoutes(), ServerRoutes(),  ServerKeyRoutes()};
 }
 
 }  // namespace api

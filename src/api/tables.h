@@ -14,5 +14,8 @@ std::span<const Route> InboundRoutes();
 std::span<const Route> ClientRoutes();
 std::span<const Route> BulkClientRoutes();
 std::span<const Route> GroupRoutes();
+std::span<const Route> ServerStatusRoutes();
+std::span<const Route> ServerRoutes();
+std::span<const Route> ServerKeyRoutes();
 
 }  // namespace api

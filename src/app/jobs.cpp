@@ -7,6 +7,7 @@
 #include "app/panel.h"
 #include "base/logger.h"
 #include "core/watchdog.h"
+#include "web/hub.h"
 
 namespace app {
 namespace {
@@ -37,7 +38,7 @@ std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const store::
 
 }  // namespace
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
   using Job = PeriodicJob;
   const auto releaseMemory = [&panel](const Context&) {
     panel.Http.CloseIdle(60s);
@@ -46,6 +47,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
   const auto watchCore = [&panel,
                           job = std::make_shared<core::CheckXrayRunningJob>(panel.Xray)](const Context&) {
     if (panel.HasCore()) job->Run();  // a new panel has none yet
+  };
+  const auto pushStatus = [&panel, &hub](const Context&) {
+    hub.Broadcast("status", ToJson(panel.Monitor.RefreshStatus()));
+    panel.Monitor.CoreMetrics.Sample(panel.Now());  // may take 1.5 s, for which no page should wait
   };
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
@@ -79,8 +84,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel) {
       {.Name = "daily traffic reset", .Schedule = "@daily"},
       {.Name = "weekly traffic reset", .Schedule = "@weekly"},
       {.Name = "monthly traffic reset", .Schedule = "@daily"},
-      {.Name = "status", .Schedule = "@every 2s"},
-      {.Name = "history of the machine's figures", .Schedule = "@every 1m"},
+      {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus},
+      {.Name = "history of the machine's figures",
+       .Schedule = "@every 1m",
+       .Run = [&panel](const Context&) { panel.Monitor.PersistSystemMetrics(); }},
   };
 }
 

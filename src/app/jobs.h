@@ -5,6 +5,10 @@
 #include "base/scheduler.h"
 #include "store/settings.h"
 
+namespace web {
+class Hub;
+}
+
 namespace app {
 
 class Panel;
@@ -18,7 +22,7 @@ struct PeriodicJob {
   enum First { AsScheduled, AtOnceToo, FiveSecondsLater, AfterAMinuteToo } FirstRun = AsScheduled;
 };
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel);
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub);
 
 // The early runs are tasks, which end with their owner.
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,

@@ -19,6 +19,7 @@
 #include "core/geodata/store.h"
 #include "core/service.h"
 #include "core/template/template.h"
+#include "host/monitor.h"
 #include "host/panel_restart.h"
 #include "host/panel_update.h"
 #include "host/sponsors.h"
@@ -92,6 +93,7 @@ class Panel {
   core::Template Template;
   core::GeodataStore Geodata;
   host::TunnelMonitor TunnelMonitor;
+  host::Monitor Monitor;
 
   runtime::PanelRouter Runtime;
   store::ClientTombstones ClientTombstones;

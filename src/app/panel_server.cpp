@@ -40,15 +40,19 @@ PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions
       Hub(panel.Now),
       Sessions(std::move(sessions)),
       Services{
+          .Environment = panel.Stored->Environment,
           .Database = panel.Stored->Database,
           .Writer = panel.Stored->Writer,
           .Settings = panel.Stored->Settings,
           .SettingsPage = panel.SettingsPage,
           .Users = panel.Users,
           .ApiTokens = panel.ApiTokens,
+          .CoreConfig = panel.CoreConfig,
           .Xray = panel.Xray,
           .Template = panel.Template,
           .Geodata = panel.Geodata,
+          .Monitor = panel.Monitor,
+          .PanelUpdate = panel.PanelUpdate,
           .Runtime = panel.Runtime,
           .Inbounds = panel.Inbounds,
           .Clients = panel.Directory,
@@ -94,7 +98,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 }
 
 void PanelServer::StartJobs() {
-  ScheduleJobs(PeriodicJobs(panel_), panel_.Stored->Settings, scheduler_, tasks_);
+  ScheduleJobs(PeriodicJobs(panel_, front_->Hub), panel_.Stored->Settings, scheduler_, tasks_);
 }
 
 void PanelServer::StopJobs() {

@@ -201,6 +201,27 @@ Result<void> CheckCertificateBundle(std::string_view pem) {
   return {};
 }
 
+Result<std::vector<std::string>> ReadPemCertificates(std::string_view pem) {
+  std::vector<std::string> certificates;
+  for (auto block = readBlock(pem); block; block = readBlock(block->Rest)) {
+    if (!parseDer(block->Bytes)) return opensslFailure("malformed certificate");
+    certificates.push_back(std::move(block->Bytes));
+  }
+  return certificates;
+}
+
+Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes) {
+  std::vector<std::string> certificates;
+  while (!bytes.empty()) {
+    const auto* const begin = reinterpret_cast<const unsigned char*>(bytes.data());
+    const unsigned char* end = begin;
+    if (!Certificate(d2i_X509(nullptr, &end, std::ssize(bytes))))
+      return opensslFailure("malformed certificate");
+    bytes.remove_prefix(certificates.emplace_back(begin, end).size());
+  }
+  return certificates;
+}
+
 Result<std::string> CertificateSha256(std::string_view pem) {
   const auto block = readBlock(pem);
   if (!block || block->Type != "CERTIFICATE" || !Trim(block->Rest).empty())

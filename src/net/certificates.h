@@ -29,6 +29,11 @@ Result<void> CheckPairPem(const KeyPair& pair);
 // Fails unless the text holds certificates and nothing else.
 Result<void> CheckCertificateBundle(std::string_view pem);
 
+// The DER form of each certificate: of every PEM block, whatever it calls itself, or of those that follow
+// each other in the bytes.
+Result<std::vector<std::string>> ReadPemCertificates(std::string_view pem);
+Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes);
+
 // Of the DER form of a single certificate, in lower-case hex. Fails with "client certificate is not valid
 // PEM".
 Result<std::string> CertificateSha256(std::string_view pem);

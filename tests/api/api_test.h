@@ -9,9 +9,12 @@
 #include "changes/clients/resets.h"
 #include "changes/clients/transfer.h"
 #include "changes/inbounds/inbounds.h"
+#include "core/build/build.h"
 #include "core/geodata/store.h"
 #include "core/service.h"
 #include "core/template/template.h"
+#include "host/monitor.h"
+#include "host/panel_update.h"
 #include "store/api_tokens.h"
 #include "store/devices.h"
 #include "store/settings_page.h"
@@ -40,10 +43,16 @@ struct ApiParts {
   const std::unique_ptr<core::Loader> Loader;
   core::TuicRelays Relays;
   std::atomic<int> CoreBuilds = 0;  // how often its configuration was asked for
+  const core::Builder CoreConfig;
   core::XrayService Xray;
   core::Template Template;
   core::GeodataStore Geodata;
   RecordingRouter Runtime;
+
+  const net::HttpClient Http;
+  host::Monitor Monitor;
+  host::RemoteDocuments Documents;
+  host::PanelUpdate PanelUpdate;
 
   store::ClientTombstones Tombstones;
   store::ClientTables Tables;

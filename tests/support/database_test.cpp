@@ -78,7 +78,9 @@ std::map<std::string, std::string> DatabaseTest::FreshVariables() {
   const std::string folder = folder_ + "/" + name;
   std::map<std::string, std::string> variables = {{"TOLVI_DB_FOLDER", folder},
                                                   {"TOLVI_LOG_FOLDER", folder + "/log"},
-                                                  {"TOLVI_BIN_FOLDER", folder + "/bin"}};
+                                                  {"TOLVI_BIN_FOLDER", folder + "/bin"},
+                                                  {"TOLVI_IPV4_ECHO", ""},
+                                                  {"TOLVI_IPV6_ECHO", ""}};
   if (GetParam() == Engine::Sqlite) return variables;
   variables["TOLVI_DB_TYPE"] = "postgres";
   variables["TOLVI_DB_DSN"] = dsnOf(name);

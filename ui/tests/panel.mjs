@@ -76,7 +76,14 @@ export async function startPanel({ withCore = true } = {}) {
   const program = join(build, 'tolvi')
   const options = {
     cwd: folder,
-    env: { PATH: process.env.PATH, TOLVI_DB_FOLDER: '.', TOLVI_LOG_FOLDER: 'log', TOLVI_BIN_FOLDER: 'bin' },
+    env: {
+      PATH: process.env.PATH,
+      TOLVI_DB_FOLDER: '.',
+      TOLVI_LOG_FOLDER: 'log',
+      TOLVI_BIN_FOLDER: 'bin',
+      TOLVI_IPV4_ECHO: '',
+      TOLVI_IPV6_ECHO: '',
+    },
   }
   mkdirSync(join(folder, 'bin'))
   const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath /demo/ -createToken tests`

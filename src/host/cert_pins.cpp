@@ -1,0 +1,105 @@
+#include "host/cert_pins.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "net/certificates.h"
+#include "net/server_certificate.h"
+#include "store/inbound_facts.h"
+
+namespace host {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto dialTime = 10s;
+constexpr auto handshakeTime = 15s;
+
+void collectCertFiles(const json::value& value, std::vector<std::string>& files) {
+  if (const json::array* list = value.if_array())
+    for (const json::value& element : *list) collectCertFiles(element, files);
+  if (const json::object* object = value.if_object()) {
+    files.push_back(Trim(FindText(*object, "certificateFile")));
+    for (const auto& member : *object) collectCertFiles(member.value(), files);
+  }
+}
+
+Result<std::vector<std::string>> knownCertFiles(db::Handle& handle, const store::Settings& settings) {
+  std::vector<std::string> files{Trim(settings.Get<&AllSetting::WebCertFile>().value_or(""))};
+  for (const std::string& stream : TRY(store::GetAllStreamSettings(handle)))
+    collectCertFiles(ParseJson(stream).value_or(json::value()), files);
+  std::erase(files, "");
+  return files;
+}
+
+// The path as it is stored: through a link, the one that was asked for may lead elsewhere.
+Result<std::string> resolveKnownCertFile(const std::vector<std::string>& known, const std::string& asked) {
+  const auto cleaned = [](const std::string& path) { return std::filesystem::path(path).lexically_normal(); };
+  const auto found = std::ranges::find(known, cleaned(asked), cleaned);
+  if (found == known.end())
+    return Fail("certificate file is not referenced by any inbound or panel setting\n");
+  return *found;
+}
+
+Result<std::vector<std::string>> pinsOf(std::string_view bytes) {
+  const bool isPem = bytes.contains("BEGIN");
+  auto certificates = isPem ? net::ReadPemCertificates(bytes) : net::ReadDerCertificates(bytes);
+  if (!certificates)
+    return Fail("unable to {}: {}\n", isPem ? "decode certificate" : "parse certificates",
+                certificates.error().Text);
+  if (certificates->empty()) return Fail("no certificates found\n");
+  std::vector<std::string> pins;
+  for (const std::string& certificate : *certificates) pins.push_back(Sha256Hex(certificate));
+  return pins;
+}
+
+struct Endpoint {
+  std::string Host;
+  std::string Port = "443";
+
+  std::string Text() const { return (Host.contains(':') ? "[" + Host + "]" : Host) + ":" + Port; }
+};
+
+Endpoint endpointOf(const std::string& server) {
+  Endpoint endpoint{.Host = server};
+  const std::size_t colon = server.rfind(':');
+  const bool hasPort = colon != server.npos && (colon == server.find(':') || server[colon - 1] == ']');
+  if (hasPort) endpoint = {.Host = server.substr(0, colon), .Port = server.substr(colon + 1)};
+  if (endpoint.Host.starts_with('[') && endpoint.Host.ends_with(']'))
+    endpoint.Host = endpoint.Host.substr(1, endpoint.Host.size() - 2);
+  return endpoint;
+}
+
+Result<Descriptor> dial(const Context& context, const Endpoint& endpoint, net::Reach reach) {
+  const std::int64_t port = ParseInteger(endpoint.Port).value_or(0);
+  if (port < 1 || port > 65535) return Fail("invalid port {}", Quoted(endpoint.Port));
+  return net::Dial(context.WithTimeout(dialTime), endpoint.Host, static_cast<std::uint16_t>(port), reach);
+}
+
+}  // namespace
+
+Result<std::vector<std::string>> GetCertHash(db::Handle& handle, const store::Settings& settings,
+                                             const std::string& file, const std::string& text) {
+  if (const std::string asked = Trim(file); !asked.empty()) {
+    const std::string path = TRY(resolveKnownCertFile(TRY(knownCertFiles(handle, settings)), asked));
+    return pinsOf(TRY(ReadFile(path)));
+  }
+  if (Trim(text).empty()) return Fail("no certificate provided\n");
+  return pinsOf(text);
+}
+
+Result<std::vector<std::string>> GetRemoteCertHash(const Context& context, const std::string& server,
+                                                   net::Reach reach) {
+  if (Trim(server).empty()) return Fail("no server provided\n");
+  const Endpoint endpoint = endpointOf(Trim(server));
+  const auto socket = dial(context, endpoint, reach);
+  if (!socket) return Wrap(socket.error(), "failed to dial {}", endpoint.Text());
+  const auto leaf = net::AskForCertificate(context.WithTimeout(handshakeTime), *socket, endpoint.Host);
+  if (!leaf) return Wrap(leaf.error(), "tls handshake with {} failed", endpoint.Host);
+  if (leaf->empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
+  return std::vector{Sha256Hex(*leaf)};
+}
+
+}  // namespace host

@@ -1,0 +1,39 @@
+#include "host/fail2ban.h"
+
+#include "base/child_process.h"
+
+namespace host {
+namespace {
+
+constexpr std::chrono::seconds patience(10);
+constexpr std::chrono::milliseconds remembered(30'000);
+
+}  // namespace
+
+std::span<const Field> Fail2banStatus::Fields() {
+  static constexpr Field fields[] = {
+      Key<&Fail2banStatus::Enabled>("enabled"),
+      Key<&Fail2banStatus::Installed>("installed"),
+      Key<&Fail2banStatus::Usable>("usable"),
+      Key<&Fail2banStatus::Windows>("windows"),
+  };
+  return fields;
+}
+
+Fail2banStatus Fail2ban::GetFail2banStatus() {
+  if (environment_.Find("TOLVI_ENABLE_FAIL2BAN").value_or("true") != "true") return {};
+  const bool installed = isFail2banInstalled();
+  return {.Enabled = true, .Installed = installed, .Usable = installed};
+}
+
+bool Fail2ban::isFail2banInstalled() {
+  const std::lock_guard lock(mutex_);
+  if (clock_() < knownUntil_) return installed_;
+  const auto finished =
+      RunCommand(Context().WithTimeout(patience), {.Program = client_, .Arguments = {"-h"}});
+  installed_ = finished && finished->Status == 0;
+  knownUntil_ = clock_() + remembered.count();
+  return installed_;
+}
+
+}  // namespace host

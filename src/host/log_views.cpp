@@ -1,0 +1,155 @@
+#include "host/log_views.h"
+
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <ranges>
+
+#include "base/child_process.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "host/words.h"
+#include "model/xray_template.h"
+
+namespace host {
+namespace {
+
+constexpr std::chrono::seconds journalPatience(10);
+constexpr std::size_t longestLine = 64 << 10;
+
+// "2025/01/02 03:04:05 WARNING - text". Other lines, as those of a crash, count as errors.
+logger::Level levelOf(std::string_view line) {
+  const auto words = Words(line);
+  return logger::ParseLevel(words.size() > 2 ? words[2] : "").value_or(logger::Level::Error);
+}
+
+// Of a text that has a digit wherever the pattern has "0", and is the same elsewhere.
+bool looksLike(std::string_view text, std::string_view pattern) {
+  return std::ranges::equal(text, pattern,
+                            [](char c, char like) { return like == '0' ? c >= '0' && c <= '9' : c == like; });
+}
+
+// "2025/01/02" and "03:04:05.123456" as RFC 3339.
+std::optional<std::string> parseTime(std::string_view date, std::string_view time, const TimeZone& zone) {
+  constexpr std::string_view longest = "00:00:00.000000";
+  constexpr std::size_t dot = longest.find('.');
+  if (!looksLike(date, "0000/00/00") || time.size() < dot || !looksLike(time, longest.substr(0, time.size())))
+    return std::nullopt;
+  const auto number = [](std::string_view digits) { return static_cast<int>(*ParseInteger(digits)); };
+  const CivilTime civil{number(date.substr(0, 4)), number(date.substr(5, 2)), number(date.substr(8, 2)),
+                        number(time.substr(0, 2)), number(time.substr(3, 2)), number(time.substr(6, 2))};
+  const auto day = std::chrono::year(civil.Year) / civil.Month / civil.Day;
+  if (!day.ok() || civil.Hour > 23 || civil.Minute > 59 || civil.Second > 59) return std::nullopt;
+
+  std::string_view fraction = time.substr(dot);
+  fraction = fraction.substr(0, fraction.find_last_not_of(".0") + 1);
+  return FormatRfc3339(zone.Moment(civil), zone).insert(date.size() + 1 + dot, fraction);
+}
+
+std::string_view withoutSlashes(std::string_view address) {
+  return address.substr(std::min(address.find_first_not_of('/'), address.size()));
+}
+
+// "2025/01/02 03:04:05 from 10.0.0.2:51000 accepted tcp:192.0.2.7:443 [in-443 >> direct] email: ann"
+LogEntry parseAccessLogFields(std::string_view line, const TimeZone& zone) {
+  const auto words = Words(line);
+  LogEntry entry;
+  if (words.size() >= 2) entry.DateTime = parseTime(words[0], words[1], zone).value_or(entry.DateTime);
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const std::string_view word = words[i];
+    const bool hasNext = i + 1 < words.size();
+    if (word == "from" && hasNext) entry.FromAddress = withoutSlashes(words[i + 1]);
+    else if (word == "accepted" && hasNext) entry.ToAddress = withoutSlashes(words[i + 1]);
+    else if (word.starts_with('[')) entry.Inbound = word.substr(1);
+    else if (word.ends_with(']')) entry.Outbound = word.substr(0, word.size() - 1);
+    else if (word == "email:" && hasNext) entry.Email = words[i + 1];
+  }
+  return entry;
+}
+
+bool leavesThrough(std::string_view line, const std::vector<std::string>& tags) {
+  for (std::size_t end = line.find(']'); end != line.npos; end = line.find(']', end + 1))
+    for (const std::string& tag : tags)
+      if (line.substr(0, end).ends_with(tag)) return true;
+  return false;
+}
+
+LogEntry::Kind kindOf(std::string_view line, const LogOutboundTags& tags) {
+  if (leavesThrough(line, tags.Direct)) return LogEntry::Direct;
+  return leavesThrough(line, tags.Blocked) ? LogEntry::Blocked : LogEntry::Proxied;
+}
+
+bool isWanted(std::string_view line, const AccessLogQuery& query) {
+  if (line.find_first_not_of(" \t\r") == line.npos || line.contains("api -> api")) return false;
+  const bool shown[] = {query.ShowDirect, query.ShowBlocked, query.ShowProxy};
+  return line.contains(query.Filter) && shown[kindOf(line, query.Tags)];
+}
+
+std::deque<std::string> lastWantedLines(const std::string& path, const AccessLogQuery& query) {
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) return {};  // "/dev/stdout" has no end
+  std::ifstream file(path);
+  std::deque<std::string> lines;
+  for (std::string buffer(longestLine + 1, '\0'); file.getline(buffer.data(), std::ssize(buffer));) {
+    const std::string_view line = buffer.c_str();
+    if (!isWanted(line, query)) continue;
+    lines.emplace_back(line);
+    if (lines.size() > query.Count) lines.pop_front();
+  }
+  return file.eof() ? lines : std::deque<std::string>();
+}
+
+}  // namespace
+
+std::vector<std::string> GetSyslog(const Context& context, std::size_t count, std::string_view level,
+                                   const std::string& program) {
+  const auto journal = RunCommand(
+      context.WithTimeout(journalPatience),
+      {.Program = program,
+       .Arguments = {"--identifier=tolvi", "--lines=10000", "--output=cat", "--no-pager", "--quiet"}});
+  if (!journal || journal->Status != 0)
+    return {
+        "Syslog is not available on this machine. Please use application logs instead by unchecking the "
+        "'Syslog' option."};
+  const logger::Level least = logger::ParseLevel(level).value_or(logger::Level::Error);
+  const auto all = Lines(journal->Output);
+  std::vector<std::string> lines;
+  for (const std::string_view line : std::views::reverse(all))
+    if (lines.size() < count && levelOf(line) >= least) lines.emplace_back(line);
+  return lines;
+}
+
+std::span<const Field> LogEntry::Fields() {
+  static constexpr Field fields[] = {
+      Key<&LogEntry::DateTime>("DateTime"),   Key<&LogEntry::FromAddress>("FromAddress"),
+      Key<&LogEntry::ToAddress>("ToAddress"), Key<&LogEntry::Inbound>("Inbound"),
+      Key<&LogEntry::Outbound>("Outbound"),   Key<&LogEntry::Email>("Email"),
+      Key<&LogEntry::Event>("Event"),
+  };
+  return fields;
+}
+
+LogOutboundTags GetDefaultLogOutboundTags() {
+  const json::value config = GetDefaultXrayConfig().value_or(json::value());
+  LogOutboundTags tags;
+  for (const json::value& outbound : Elements(config, "outbounds")) {
+    const std::string_view tag = FindText(outbound, "tag");
+    if (tag.empty()) continue;
+    if (FindText(outbound, "protocol") == "freedom") tags.Direct.emplace_back(tag);
+    if (FindText(outbound, "protocol") == "blackhole") tags.Blocked.emplace_back(tag);
+  }
+  if (tags.Direct.empty()) tags.Direct = {"direct"};
+  if (tags.Blocked.empty()) tags.Blocked = {"blocked"};
+  return tags;
+}
+
+std::vector<LogEntry> GetXrayLogs(const std::string& path, const AccessLogQuery& query) {
+  std::vector<LogEntry> entries;
+  for (const std::string& line : lastWantedLines(path, query)) {
+    entries.push_back(parseAccessLogFields(line, query.Zone));
+    entries.back().Event = kindOf(line, query.Tags);
+  }
+  return entries;
+}
+
+}  // namespace host

@@ -1,0 +1,69 @@
+// Series of numbers by name, in bounded memory: the last hour in steps of 2 s, two days in minutes, and a
+// week in steps of ten minutes.
+//
+//   history.Append("cpu", now, 12.5);
+//   const auto lastHour = history.Aggregate("cpu", 60, 60, now);
+//
+// Any thread may use it.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "base/fields.h"
+#include "base/time.h"
+
+namespace host {
+
+struct MetricSample {
+  std::int64_t T = 0;  // the second at which its span begins
+  double V = 0;  // the mean over it
+
+  bool operator==(const MetricSample&) const = default;
+  static std::span<const Field> Fields();
+};
+
+bool IsAllowedHistoryBucket(std::int64_t seconds);
+
+class MetricHistory {
+ public:
+  void Append(const std::string& name, UnixMs time, double value);
+  void Drop(const std::string& name);
+
+  // The newest buckets of so many seconds, oldest first. Those without a value are left out.
+  std::vector<MetricSample> Aggregate(const std::string& name, std::int64_t bucket, std::int64_t most,
+                                      UnixMs now) const;
+
+  // All steps that are complete, as bytes. Restoring replaces the series that the bytes hold, or changes
+  // nothing when they are damaged.
+  std::string Snapshot() const;
+  Result<void> Restore(std::string_view snapshot);
+
+ private:
+  // One series at one resolution.
+  struct Tier {
+    std::int64_t Resolution;  // seconds
+    std::int64_t Capacity;
+    std::deque<MetricSample> Closed;
+
+    std::int64_t OpenStart = 0;
+    double OpenSum = 0;
+    std::int64_t OpenCount = 0;
+
+    void Add(std::int64_t second, double value);
+    void Close(MetricSample sample);
+    MetricSample Open() const { return {OpenStart, OpenSum / static_cast<double>(OpenCount)}; }
+  };
+  struct Series {
+    std::array<Tier, 3> Tiers = {{{2, 1800}, {60, 2880}, {600, 1008}}};
+  };
+
+  std::vector<MetricSample> samplesOver(const std::string& name, std::int64_t seconds) const;
+
+  mutable std::mutex mutex_;
+  std::map<std::string, Series> series_;
+};
+
+}  // namespace host

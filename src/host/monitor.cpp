@@ -1,0 +1,145 @@
+#include "host/monitor.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/logger.h"
+#include "core/executable.h"
+#include "store/inbound_facts.h"
+
+namespace host {
+namespace {
+
+constexpr std::string_view systemMetrics[] = {
+    "cpu",       "mem",       "swap",     "netUp",    "netDown", "pktUp", "pktDown", "diskRead",
+    "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
+constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
+
+double percentOf(const Usage& usage) {
+  return usage.Total ? static_cast<double>(usage.Current) * 100 / static_cast<double>(usage.Total) : 0;
+}
+
+XrayStatus statusOf(const core::XrayService& xray, const Environment& environment) {
+  const std::string version = xray.GetXrayVersion();
+  if (xray.IsXrayRunning()) return {"running", xray.GetHeldBackConfig(), version};
+  std::error_code error;
+  const auto program = std::filesystem::absolute(core::GetBinaryPath(environment), error).lexically_normal();
+  if (!std::filesystem::exists(program, error))
+    return {"error", "the core's executable is missing; it belongs at " + program.string(), version};
+  return {xray.GetXrayErr() ? "error" : "stop", xray.GetXrayResult(), version};
+}
+
+core::XrayMetricsService::Surroundings surroundingsOf(const Monitor::Sources& sources,
+                                                      MetricHistory& history) {
+  store::Settings& settings = sources.Settings;
+  return {
+      .GetXrayConfigTemplate = [&settings] { return settings.GetXrayConfigTemplate(); },
+      .GetOutboundDownThreshold = [&settings] { return settings.Get<&AllSetting::OutboundDownThreshold>(); },
+      .Append = std::bind_front(&MetricHistory::Append, &history),
+      .Drop = std::bind_front(&MetricHistory::Drop, &history),
+      .Publish = sources.Publish,
+  };
+}
+
+}  // namespace
+
+bool IsSystemMetric(std::string_view name) { return std::ranges::count(systemMetrics, name) > 0; }
+bool IsXrayMetric(std::string_view name) { return std::ranges::count(xrayMetrics, name) > 0; }
+
+Monitor::Monitor(Sources sources, Clock clock)
+    : CoreMetrics(sources.Http, surroundingsOf(sources, CoreHistory)),
+      PublicAddress(sources.Http, sources.Echoes, clock),
+      Fail2ban(sources.Environment, clock),
+      sources_(std::move(sources)),
+      clock_(std::move(clock)),
+      machine_(sources_.Machine) {
+  restoreSystemMetrics();
+}
+
+Status Monitor::RefreshStatus() {
+  const std::lock_guard turn(sampling_);
+  return refresh();
+}
+
+Status Monitor::CurrentStatus() {
+  std::optional<Status> status = lastStatus();
+  if (!status) {
+    const std::lock_guard turn(sampling_);
+    status = lastStatus();
+    if (!status) return refresh();
+  }
+  addCore(*status);  // who has just stopped it must not read that it runs
+  return *std::move(status);
+}
+
+std::optional<Status> Monitor::lastStatus() const {
+  const std::lock_guard lock(lastMutex_);
+  return last_;
+}
+
+Status Monitor::refresh() {
+  Status status = machine_.Sample(std::chrono::steady_clock::now());
+  addPanel(status);
+  addCore(status);
+  appendStatusSample(status);
+  const std::lock_guard lock(lastMutex_);
+  last_ = status;
+  return status;
+}
+
+void Monitor::addCore(Status& status) const {
+  status.Xray = statusOf(sources_.Xray, sources_.Environment);
+  const auto process = sources_.Xray.CurrentProcess();
+  status.AppStats.Uptime = process && process->IsRunning() ? process->GetUptime().count() : 0;
+}
+
+void Monitor::addPanel(Status& status) {
+  status.PublicIP = PublicAddress.Known();
+  const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
+  if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
+  status.AmneziaWG = {.Configured = configured.value_or(false), .Running = sources_.AmneziaWGRuns()};
+  status.PanelVersion = GetPanelVersion();
+  status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");
+}
+
+void Monitor::appendStatusSample(const Status& status) {
+  const auto append = [this, now = clock_()](const char* name, auto value) {
+    SystemHistory.Append(name, now, static_cast<double>(value));
+  };
+  append("cpu", status.Cpu);
+  if (status.Mem.Total) append("mem", percentOf(status.Mem));
+  append("swap", percentOf(status.Swap));
+  append("netUp", status.NetIO.Up);
+  append("netDown", status.NetIO.Down);
+  append("pktUp", status.NetIO.PktUp);
+  append("pktDown", status.NetIO.PktDown);
+  append("diskRead", status.DiskIO.Read);
+  append("diskWrite", status.DiskIO.Write);
+  if (status.Disk.Total) append("diskUsage", percentOf(status.Disk));
+  append("tcpCount", status.TcpCount);
+  append("udpCount", status.UdpCount);
+  append("online", sources_.Xray.IsXrayRunning() ? sources_.Xray.Online().GetOnlineClients().size() : 0);
+  if (status.Loads.empty()) return;
+  append("load1", status.Loads[0]);
+  append("load5", status.Loads[1]);
+  append("load15", status.Loads[2]);
+}
+
+std::string Monitor::systemMetricsStorePath() const {
+  return sources_.Environment.GetDBFolderPath() + "/system_metrics.gob";
+}
+
+void Monitor::PersistSystemMetrics() const {
+  if (const auto written = WriteFile(systemMetricsStorePath(), SystemHistory.Snapshot()); !written)
+    logger::Warning("persist system metrics failed: {}", written.error().Text);
+}
+
+void Monitor::restoreSystemMetrics() {
+  const auto snapshot = ReadFile(systemMetricsStorePath());
+  if (!snapshot && snapshot.error().Is(FileMissing)) return;
+  if (!snapshot) return logger::Warning("restore system metrics failed: {}", snapshot.error().Text);
+  if (const auto restored = SystemHistory.Restore(*snapshot); !restored)
+    logger::Warning("decode system metrics failed: {}", restored.error().Text);
+}
+
+}  // namespace host

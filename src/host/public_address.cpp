@@ -1,0 +1,101 @@
+#include "host/public_address.h"
+
+#include "base/text.h"
+#include "host/words.h"
+
+namespace host {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* ipv4Services =
+    "https://api4.ipify.org, https://ipv4.icanhazip.com, https://v4.ident.me, "
+    "https://ipv4.wtfismyip.com/text, https://ipv4.seeip.org, https://checkip.amazonaws.com";
+constexpr const char* ipv6Services =
+    "https://api6.ipify.org, https://ipv6.icanhazip.com, https://v6.ident.me, "
+    "https://ipv6.wtfismyip.com/text, https://ipv6.seeip.org";
+
+constexpr auto patience = 3s;
+constexpr std::size_t longestAnswer = 256;
+constexpr auto pauseAfterSuccess = 300s;
+constexpr std::chrono::seconds ipv4Pauses[] = {60s};
+constexpr std::chrono::seconds ipv6Pauses[] = {60s, 120s, 300s, 900s};  // many machines never get one
+
+std::vector<std::string> listOf(std::string_view text) {
+  const auto parts = PartsBetween(text, ", ");
+  return {parts.begin(), parts.end()};
+}
+
+}  // namespace
+
+std::span<const Field> PublicIPs::Fields() {
+  static constexpr Field fields[] = {Key<&PublicIPs::IPv4>("ipv4"), Key<&PublicIPs::IPv6>("ipv6")};
+  return fields;
+}
+
+EchoServices EchoServices::Of(const Environment& environment) {
+  return {listOf(environment.Find("TOLVI_IPV4_ECHO").value_or(ipv4Services)),
+          listOf(environment.Find("TOLVI_IPV6_ECHO").value_or(ipv6Services))};
+}
+
+PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock)
+    : client_(client),
+      clock_(std::move(clock)),
+      ipv4_{.Services = std::move(services.IPv4), .AddressSize = 4, .Pauses = ipv4Pauses},
+      ipv6_{.Services = std::move(services.IPv6), .AddressSize = 16, .Pauses = ipv6Pauses} {}
+
+PublicIPs PublicAddress::Known() {
+  const std::lock_guard lock(mutex_);
+  std::vector<Family*> due;
+  for (Family* family : {&ipv4_, &ipv6_})
+    if (!lookingUp_ && clock_() >= family->NextLookup) due.push_back(family);
+  if (!due.empty()) {
+    tasks_.Start("public address", [this, due](const Context& context) { lookUp(context, due); });
+    lookingUp_ = true;
+  }
+  return {ipv4_.Address, ipv6_.Address};
+}
+
+PublicIPs PublicAddress::Resolve() {
+  const PublicIPs known = Known();
+  if (!known.IPv4.empty() || !known.IPv6.empty()) return known;
+  WaitForLookup();
+  return Known();
+}
+
+void PublicAddress::WaitForLookup() {
+  std::unique_lock lock(mutex_);
+  lookupEnded_.wait(lock, [this] { return !lookingUp_; });
+}
+
+void PublicAddress::lookUp(const Context& context, const std::vector<Family*>& due) {
+  for (Family* family : due) {
+    const auto found = ask(context, *family);
+    const std::lock_guard lock(mutex_);
+    keep(*family, found);
+  }
+  const std::lock_guard lock(mutex_);
+  lookingUp_ = false;
+  lookupEnded_.notify_all();
+}
+
+std::optional<std::string> PublicAddress::ask(const Context& context, const Family& family) const {
+  for (const std::string& url : family.Services) {
+    const auto answer = client_.Send(
+        context, {.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = longestAnswer});
+    if (!answer || answer->Status != 200) continue;
+    const auto address = net::Address::Parse(Trim(answer->Body));  // error pages answer 200 too
+    if (address && address->Bytes.size() == family.AddressSize) return address->Text();
+  }
+  return std::nullopt;
+}
+
+void PublicAddress::keep(Family& family, const std::optional<std::string>& found) const {
+  const std::chrono::milliseconds pause =
+      found ? pauseAfterSuccess : family.Pauses[std::min(family.Failures, family.Pauses.size() - 1)];
+  family.NextLookup = clock_() + pause.count();
+  family.Failures = found ? 0 : family.Failures + 1;
+  if (found || family.Address.empty()) family.Address = found.value_or("N/A");
+}
+
+}  // namespace host

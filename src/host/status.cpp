@@ -1,0 +1,83 @@
+#include "host/status.h"
+
+namespace host {
+namespace {
+
+void writeLoads(std::string& text, const void* status) {
+  const std::vector<double>& loads = static_cast<const Status*>(status)->Loads;
+  AppendJson(text, loads.empty() ? json::value() : json::value_from(loads));
+}
+
+Result<void> readLoads(std::string_view text, void* status) {
+  const auto loads = json::try_value_to<std::vector<double>>(TRY(ParseJson(text)));
+  if (!loads) return Fail("loads is no list of numbers");
+  static_cast<Status*>(status)->Loads = *loads;
+  return {};
+}
+
+}  // namespace
+
+std::span<const Field> NetRates::Fields() {
+  static constexpr Field fields[] = {
+      Key<&NetRates::Up>("up"),
+      Key<&NetRates::Down>("down"),
+      Key<&NetRates::PktUp>("pktUp"),
+      Key<&NetRates::PktDown>("pktDown"),
+  };
+  return fields;
+}
+
+std::span<const Field> XrayStatus::Fields() {
+  static constexpr Field fields[] = {
+      Key<&XrayStatus::State>("state"),
+      Key<&XrayStatus::ErrorMsg>("errorMsg"),
+      Key<&XrayStatus::Version>("version"),
+  };
+  return fields;
+}
+
+std::span<const Field> AmneziaWGStatus::Fields() {
+  static constexpr Field fields[] = {
+      Key<&AmneziaWGStatus::Configured>("configured"),
+      Key<&AmneziaWGStatus::Running>("running"),
+  };
+  return fields;
+}
+
+std::span<const Field> AppStats::Fields() {
+  static constexpr Field fields[] = {
+      Key<&AppStats::Threads>("threads"),
+      Key<&AppStats::Mem>("mem"),
+      Key<&AppStats::Uptime>("uptime"),
+  };
+  return fields;
+}
+
+std::span<const Field> Status::Fields() {
+  static constexpr Field fields[] = {
+      Key<&Status::Cpu>("cpu"),
+      Key<&Status::CpuCores>("cpuCores"),
+      Key<&Status::LogicalPro>("logicalPro"),
+      Key<&Status::CpuSpeedMhz>("cpuSpeedMhz"),
+      Nested<&Status::Mem>("mem"),
+      Nested<&Status::Swap>("swap"),
+      Nested<&Status::Disk>("disk"),
+      Nested<&Status::DiskIO>("diskIO"),
+      Nested<&Status::DiskTraffic>("diskTraffic"),
+      Nested<&Status::Xray>("xray"),
+      Nested<&Status::AmneziaWG>("amneziawg"),
+      Key<&Status::PanelVersion>("panelVersion"),
+      Key<&Status::PanelGuid>("panelGuid"),
+      Key<&Status::Uptime>("uptime"),
+      {.Json = "loads", .Write = writeLoads, .Read = readLoads},
+      Key<&Status::TcpCount>("tcpCount"),
+      Key<&Status::UdpCount>("udpCount"),
+      Nested<&Status::NetIO>("netIO"),
+      Nested<&Status::NetTraffic>("netTraffic"),
+      Nested<&Status::PublicIP>("publicIP"),
+      Nested<&Status::AppStats>("appStats"),
+  };
+  return fields;
+}
+
+}  // namespace host

@@ -1,0 +1,69 @@
+// One look at the machine, the core and the panel: what the overview shows, and what a master asks its nodes.
+#pragma once
+
+#include "host/machine.h"
+#include "host/public_address.h"
+
+namespace host {
+
+// Bytes and packets in a second.
+struct NetRates {
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+  std::int64_t PktUp = 0;
+  std::int64_t PktDown = 0;
+
+  static std::span<const Field> Fields();
+};
+
+struct XrayStatus {
+  std::string State;  // "running", "stop" or "error"
+  std::string ErrorMsg;  // of one that runs: why the stored configuration is held back
+  std::string Version;
+
+  static std::span<const Field> Fields();
+};
+
+struct AmneziaWGStatus {
+  bool Configured = false;  // this panel has an enabled inbound of it
+  bool Running = false;
+
+  static std::span<const Field> Fields();
+};
+
+struct AppStats {
+  std::int64_t Threads = 0;  // of the panel, like the memory
+  std::int64_t Mem = 0;
+  std::int64_t Uptime = 0;  // of the core, in seconds; 0 while it doesn't run
+
+  static std::span<const Field> Fields();
+};
+
+// What could not be read is zero.
+struct Status {
+  double Cpu = 0;  // percent, smoothed
+  std::int64_t CpuCores = 0;
+  std::int64_t LogicalPro = 0;
+  double CpuSpeedMhz = 0;
+  Usage Mem;
+  Usage Swap;
+  Usage Disk;
+  DiskCounters DiskIO;
+  DiskCounters DiskTraffic;
+  XrayStatus Xray;
+  AmneziaWGStatus AmneziaWG;
+  std::string PanelVersion;
+  std::string PanelGuid;
+  std::int64_t Uptime = 0;  // of the machine, in seconds
+  std::vector<double> Loads;  // three or none
+  std::int64_t TcpCount = 0;
+  std::int64_t UdpCount = 0;
+  NetRates NetIO;
+  NetCounters NetTraffic;
+  PublicIPs PublicIP;
+  host::AppStats AppStats;
+
+  static std::span<const Field> Fields();
+};
+
+}  // namespace host
