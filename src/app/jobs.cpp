@@ -48,9 +48,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
                           job = std::make_shared<core::CheckXrayRunningJob>(panel.Xray)](const Context&) {
     if (panel.HasCore()) job->Run();  // a new panel has none yet
   };
-  const auto pushStatus = [&panel, &hub](const Context&) {
+  const auto pushStatus = [&panel, &hub](const Context& context) {
     hub.Broadcast("status", ToJson(panel.Monitor.RefreshStatus()));
-    panel.Monitor.CoreMetrics.Sample(panel.Now());  // may take 1.5 s, for which no page should wait
+    panel.Monitor.CoreMetrics.Sample(panel.Now(), context);  // last, as it may take 1.5 s
   };
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},

@@ -33,20 +33,67 @@ struct Observation {
   }
 };
 
+struct MemStats {
+  double HeapAlloc = 0;
+  double Sys = 0;
+  double HeapObjects = 0;
+  std::int64_t NumGC = 0;
+  std::vector<std::int64_t> PauseNs;  // a ring, one entry for each collection
+
+  double LastPause() const {
+    if (NumGC <= 0) return 0;
+    const auto last = static_cast<std::size_t>(NumGC - 1) % 256;
+    return last < PauseNs.size() ? static_cast<double>(PauseNs[last]) : 0;
+  }
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&MemStats::HeapAlloc>("HeapAlloc"),     Key<&MemStats::Sys>("Sys"),
+        Key<&MemStats::HeapObjects>("HeapObjects"), Key<&MemStats::NumGC>("NumGC"),
+        Key<&MemStats::PauseNs>("PauseNs"),
+    };
+    return fields;
+  }
+};
+
 bool validObsTag(std::string_view tag) {
   if (tag.empty() || tag.size() > longestTag) return false;
   for (std::size_t size = 0; !tag.empty(); tag.remove_prefix(size)) {
     size = CharacterSize(tag);
+    if (size == 0) return false;
     const bool control = size == 1 ? tag[0] < ' ' || tag[0] == 0x7F
                                    : tag.starts_with('\xC2') && static_cast<unsigned char>(tag[1]) < 0xA0;
-    if (size == 0 || control) return false;
+    if (control) return false;
   }
   return true;
 }
 
-double numberOf(const json::value& parent, std::string_view key) {
-  const json::value* value = FindMember(parent, key);
-  return value && value->is_number() ? value->to_number<double>() : 0;
+struct Page {
+  MemStats Memory;
+  std::map<std::string, ObsTagSnapshot> Observatory;  // by tag
+};
+
+Result<std::map<std::string, ObsTagSnapshot>> readObservatory(std::string_view text, UnixMs now) {
+  std::map<std::string, ObsTagSnapshot> snapshots;
+  for (const RawMember& member : TRY(SplitJsonObject(text))) {
+    const Observation seen =
+        member.Value == "null" ? Observation() : TRY(FromJson<Observation>(member.Value));
+    const std::string tag = seen.OutboundTag.empty() ? member.Key : seen.OutboundTag;
+    if (validObsTag(tag))
+      snapshots[tag] = {tag, seen.Alive, seen.Delay, seen.LastSeenTime, seen.LastTryTime, now / 1000};
+  }
+  return snapshots;
+}
+
+// The counters, which are most of it, are passed over.
+Result<Page> readPage(std::string_view text, UnixMs now) {
+  Page page;
+  for (const RawMember& member : TRY(SplitJsonObject(text))) {
+    if (member.Value == "null") continue;
+    if (member.Key == "memstats") page.Memory = TRY(FromJson<MemStats>(member.Value));
+    if (member.Key == "observatory") page.Observatory = TRY(readObservatory(member.Value, now));
+  }
+  return page;
 }
 
 }  // namespace
@@ -72,31 +119,30 @@ std::span<const Field> ObsTagSnapshot::Fields() {
   return fields;
 }
 
-void XrayMetricsService::Sample(UnixMs now) {
+void XrayMetricsService::Sample(UnixMs now, const Context& context) {
   std::string listen;
-  const Result<void> sampled = sample(now, listen);
+  const Result<void> sampled = sample(context, now, listen);
   if (!sampled) logger::Debug("xray metrics unavailable: {}", sampled.error().Text);
   std::lock_guard lock(mutex_);
   state_ = {sampled.has_value(), listen, sampled ? "" : sampled.error().Text};
 }
 
-Result<void> XrayMetricsService::sample(UnixMs now, std::string& listen) {
+Result<void> XrayMetricsService::sample(const Context& context, UnixMs now, std::string& listen) {
   listen = TRY(discoverListen());
   if (listen.empty()) return Fail("metrics block not configured in xray template");
-  const Context limit = Context().WithTimeout(patience);
-  const net::Response page = TRY(client_.Send(limit, {.Url = "http://" + listen + "/debug/vars",
-                                                      .AllowPrivate = true,
-                                                      .Time = patience,
-                                                      .BodyLimit = pageLimit}));
-  if (page.Status != 200) return Fail("HTTP {}", page.Status);
-  std::string_view observatory = "{}";
-  json::value memstats;
-  for (const RawMember& member : TRY(SplitJsonObject(page.Body))) {
-    if (member.Key == "observatory" && member.Value != "null") observatory = member.Value;
-    if (member.Key == "memstats") memstats = TRY(ParseJson(member.Value));
-  }
-  keepMemory(now, memstats);
-  return applyObservatory(now, observatory);
+  const net::Response answer = TRY(client_.Send(context, {.Url = "http://" + listen + "/debug/vars",
+                                                          .AllowPrivate = true,
+                                                          .Time = patience,
+                                                          .BodyLimit = pageLimit}));
+  if (answer.Status != 200) return Fail("HTTP {}", answer.Status);
+  Page page = TRY(readPage(answer.Body, now));
+  surroundings_.Append("xrAlloc", now, page.Memory.HeapAlloc);
+  surroundings_.Append("xrSys", now, page.Memory.Sys);
+  surroundings_.Append("xrHeapObjects", now, page.Memory.HeapObjects);
+  surroundings_.Append("xrNumGC", now, static_cast<double>(page.Memory.NumGC));
+  surroundings_.Append("xrPauseNs", now, page.Memory.LastPause());
+  applyObservatory(now, std::move(page.Observatory));
+  return {};
 }
 
 // From the template: the page belongs to the operator's part of the configuration.
@@ -106,34 +152,15 @@ Result<std::string> XrayMetricsService::discoverListen() const {
   return Trim(metrics ? FindText(*metrics, "listen") : "");
 }
 
-void XrayMetricsService::keepMemory(UnixMs now, const json::value& memstats) const {
-  const auto collections = static_cast<std::size_t>(numberOf(memstats, "NumGC"));
-  const json::array* pauses = FindArray(memstats, "PauseNs");
-  const std::size_t last = (collections + 255) % 256;
-  const bool known = collections > 0 && pauses && last < pauses->size() && pauses->at(last).is_number();
-  surroundings_.Append("xrAlloc", now, numberOf(memstats, "HeapAlloc"));
-  surroundings_.Append("xrSys", now, numberOf(memstats, "Sys"));
-  surroundings_.Append("xrHeapObjects", now, numberOf(memstats, "HeapObjects"));
-  surroundings_.Append("xrNumGC", now, static_cast<double>(collections));
-  surroundings_.Append("xrPauseNs", now, known ? pauses->at(last).to_number<double>() : 0);
-}
-
-Result<void> XrayMetricsService::applyObservatory(UnixMs now, std::string_view observatory) {
-  Snapshots snapshots;
-  for (const RawMember& member : TRY(SplitJsonObject(observatory))) {
-    const Observation seen = TRY(FromJson<Observation>(member.Value));
-    const std::string tag = seen.OutboundTag.empty() ? member.Key : seen.OutboundTag;
-    if (!validObsTag(tag)) continue;
-    snapshots[tag] = {tag, seen.Alive, seen.Delay, seen.LastSeenTime, seen.LastTryTime, now / 1000};
-    surroundings_.Append(*ObsHistoryKey(tag), now, static_cast<double>(seen.Delay));
-  }
+void XrayMetricsService::applyObservatory(UnixMs now, Snapshots snapshots) {
+  for (const auto& [tag, snapshot] : snapshots)
+    surroundings_.Append(*ObsHistoryKey(tag), now, static_cast<double>(snapshot.Delay));
   const std::int64_t failures = threshold();
   std::lock_guard lock(mutex_);
   if (surroundings_.Publish) watchHealth(snapshots, failures);
   for (const auto& [tag, old] : snapshots_)
     if (!snapshots.contains(tag)) surroundings_.Drop(*ObsHistoryKey(tag));
   snapshots_ = std::move(snapshots);
-  return {};
 }
 
 std::int64_t XrayMetricsService::threshold() const {

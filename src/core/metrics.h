@@ -46,7 +46,7 @@ class XrayMetricsService {
   XrayMetricsService(const net::HttpClient& client, Surroundings surroundings)
       : client_(client), surroundings_(std::move(surroundings)) {}
 
-  void Sample(UnixMs now);
+  void Sample(UnixMs now, const Context& context = {});  // one that fails changes nothing but the state
 
   XrayMetricsState State() const;
   std::vector<ObsTagSnapshot> ObservatorySnapshot() const;  // sorted by tag
@@ -64,9 +64,8 @@ class XrayMetricsService {
   using Snapshots = std::map<std::string, ObsTagSnapshot>;
 
   Result<std::string> discoverListen() const;
-  Result<void> sample(UnixMs now, std::string& listen);
-  void keepMemory(UnixMs now, const json::value& memstats) const;
-  Result<void> applyObservatory(UnixMs now, std::string_view observatory);
+  Result<void> sample(const Context& context, UnixMs now, std::string& listen);
+  void applyObservatory(UnixMs now, Snapshots snapshots);
   void watchHealth(const Snapshots& snapshots, std::int64_t threshold);
   std::int64_t threshold() const;
 

@@ -70,6 +70,9 @@ TEST_F(XrayMetricsTest, TellsWhyThereAreNone) {
   metrics.Sample(1);
   EXPECT_EQ(ToJson(metrics.State()).Text,
             fmt::format(R"({{"enabled":false,"listen":"{}","reason":"HTTP 404"}})", listen_));
+  Observe(R"({"first":{"delay":1},"second":{"delay":"long"}})");
+  metrics.Sample(1);
+  EXPECT_THAT(metrics.State().Reason, testing::HasSubstr("delay"));
   config = "{}";
   metrics.Sample(1);
   EXPECT_EQ(ToJson(metrics.State()).Text,
