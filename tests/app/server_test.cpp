@@ -8,11 +8,11 @@
 #include "core/executable.h"
 #include "support/json.h"
 #include "support/standin_core.h"
+#include "support/websocket_client.h"
 
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 
 class ServerTest : public test::PanelTest {
@@ -52,6 +52,86 @@ TEST_P(ServerTest, TheStatusFollowsAStopAndARestartAtOnce) {
   EXPECT_THAT(Core->Running(), IsEmpty());
   EXPECT_EQ(panel.Post("/server/restartXrayService", {}).at("success"), true);
   EXPECT_EQ(coreOf(panel).at("state"), "running");
+}
+
+// An open page of a user who is logged in.
+class Page {
+ public:
+  explicit Page(const test::RunningPanel& panel) : socket_(panel.Port, "/ws", logIn(panel)) {
+    Next("status");  // from now on it misses nothing
+  }
+
+  json::value Next(std::string_view type) {
+    for (;;)
+      if (json::value message = read(); FindText(message, "type") == type) return message.at("payload");
+  }
+
+  std::string NextButStatus() {
+    for (;;)
+      if (const json::value message = read(); message.at("type") != "status")
+        return fmt::format("{} {}", FindText(message, "type"), SortedJson(message.at("payload")));
+  }
+
+ private:
+  static std::string cookieOf(const test::Answer& answer) {
+    const std::string cookie = answer.Header("Set-Cookie");
+    return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n";
+  }
+
+  static std::string logIn(const test::RunningPanel& panel) {
+    const test::Answer token = test::Ask(panel.Port, "GET /csrf-token");
+    const std::string headers = fmt::format("{}X-CSRF-Token: {}\r\nContent-Type: application/json\r\n",
+                                            cookieOf(token), FindText(test::Json(token.Body), "obj"));
+    const json::object user{{"username", panel.Panel->NewUser->Username},
+                            {"password", panel.Panel->NewUser->Password}};
+    return cookieOf(test::Ask(panel.Port, "POST /login", headers, CompactJson(user)));
+  }
+
+  json::value read() { return test::Json(socket_.ReadText()); }
+
+  test::WebSocketClient socket_;
+};
+
+TEST_P(ServerTest, OpenPagesHearOfAStopAndARestart) {
+  test::RunningPanel& panel = StartWithCore();
+  Page page(panel);
+  for (const char* route : {"stop", "stop", "restart"})
+    panel.Post(fmt::format("/server/{}XrayService", route), {});
+  for (const char* message : {
+           R"(xray_state {"errorMsg":"","state":"stop"})",
+           R"(notification {"level":"warning","message":"Xray service has been stopped",)"
+           R"("title":"Xray has been successfully stopped."})",
+           R"(xray_state {"errorMsg":"xray is not running","state":"error"})",
+           R"(xray_state {"errorMsg":"","state":"running"})",
+           R"(notification {"level":"success","message":"Xray service has been restarted successfully",)"
+           R"("title":"Xray has been successfully relaunched."})",
+       })
+    EXPECT_EQ(page.NextButStatus(), message);
+}
+
+TEST_P(ServerTest, TheJobGathersTheCoresFigures) {
+  test::RunningPanel& panel = StartWithCore();
+  Core->Set("observatory", test::Json(R"({"far/away": {"alive": true, "delay": 42}})"));
+  Page page(panel);
+  page.Next("status");  // the round before this one is over, and began after the outbound was set
+  page.Next("status");
+  EXPECT_EQ(panel.Get("/server/xrayMetricsState").at("obj").at("enabled"), true);
+  EXPECT_EQ(panel.Get("/server/xrayMetricsHistory/xrSys/2").at("obj").at(0).at("v"), 24 << 20);
+  EXPECT_EQ(panel.Get("/server/xrayObservatory").at("obj").at(0).at("tag"), "far/away");
+  EXPECT_EQ(panel.Get("/server/xrayObservatoryHistory/far%2Faway/2").at("obj").at(0).at("v"), 42);
+}
+
+TEST_P(ServerTest, TheMachinesHistoryOutlivesThePanel) {
+  const auto variables = FreshVariables();
+  app::Panel& first = *StartPanel(variables).Panel;
+  first.Monitor.SystemHistory.Append("online", SystemClock() - 600'000, 7);
+  first.Monitor.SystemHistory.Append("online", SystemClock() - 300'000, 7);
+  first.Stop();
+
+  const Environment environment(variables);
+  const auto second = app::Panel::Open(environment, {}).value();
+  const auto points = second->Monitor.SystemHistory.Aggregate("online", 30, 60, SystemClock());
+  EXPECT_THAT(points, testing::Contains(testing::Field(&host::MetricSample::V, 7)));
 }
 
 TEST_P(ServerTest, TheCoreMakesEveryKindOfKey) {
