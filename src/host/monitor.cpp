@@ -130,8 +130,9 @@ std::string Monitor::systemMetricsStorePath() const {
 }
 
 void Monitor::PersistSystemMetrics() const {
-  if (const auto written = WriteFile(systemMetricsStorePath(), SystemHistory.Snapshot()); !written)
-    logger::Warning("persist system metrics failed: {}", written.error().Text);
+  auto written = MakeFolder(sources_.Environment.GetDBFolderPath());  // PostgreSQL does without it
+  if (written) written = WriteFile(systemMetricsStorePath(), SystemHistory.Snapshot());
+  if (!written) logger::Warning("persist system metrics failed: {}", written.error().Text);
 }
 
 void Monitor::restoreSystemMetrics() {
