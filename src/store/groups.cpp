@@ -12,29 +12,57 @@
 namespace store {
 namespace {
 
-constexpr const char* shifted =
-    "reset_up = client_groups.reset_up + excluded.reset_up, "
-    "reset_down = client_groups.reset_down + excluded.reset_down";
-constexpr const char* replaced = "reset_up = excluded.reset_up, reset_down = excluded.reset_down";
+// Sums of counters may be larger than either engine can add up. They stop at the largest counter.
+std::int64_t bounded(__int128 bytes) {
+  return static_cast<std::int64_t>(std::clamp<__int128>(bytes, -db::LargestCounter, db::LargestCounter));
+}
+
+struct Members {
+  std::int64_t Count = 0;
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+};
+
+// By the name of their group. The database adds the upper and the lower halves of the counters apart.
+template <class... Args>
+Result<std::map<std::string, Members>> sumMembers(db::Handle& handle, const std::string& condition,
+                                                  const Args&... args) {
+  const auto sumAt = [](const db::Row& row, int column) {
+    return bounded((__int128(row.Integer(column)) << 32) + row.Integer(column + 1));
+  };
+  std::map<std::string, Members> groups;
+  TRY(
+      handle.Run("SELECT group_name, COUNT(*), SUM(up >> 32), SUM(up & 4294967295), SUM(down >> 32), "
+                 "SUM(down & 4294967295) FROM clients LEFT JOIN client_traffics ON client_traffics.email = "
+                 "clients.email "
+                 "WHERE " +
+                     condition + " GROUP BY group_name",
+                 std::array<db::Value, sizeof...(args)>{db::Borrow(args)...}, [&](const db::Row& row) {
+                   groups[std::string(row.Text(0))] = {row.Integer(1), sumAt(row, 2), sumAt(row, 4)};
+                 }));
+  return groups;
+}
 
 // A group without a row gets one.
-Result<void> writeBaselines(Write& write, const std::string& name, std::int64_t up, std::int64_t down,
-                            const char* how) {
+Result<void> setBaselines(Write& write, const std::string& name, std::int64_t up, std::int64_t down) {
   const ClientGroup group{
       .Name = name, .ResetUp = up, .ResetDown = down, .CreatedAt = write.Now, .UpdatedAt = write.Now};
   TRY(db::Insert(write, group,
-                 fmt::format("ON CONFLICT(name) DO UPDATE SET {}, updated_at = excluded.updated_at", how)));
+                 "ON CONFLICT(name) DO UPDATE SET reset_up = excluded.reset_up, "
+                 "reset_down = excluded.reset_down, updated_at = excluded.updated_at"));
   return {};
 }
 
-Result<void> shiftGroupBaselines(Write& write, const std::vector<std::string>& emails, std::int64_t sign) {
+Result<void> shiftGroupBaselines(Write& write, const std::vector<std::string>& emails, __int128 sign) {
   if (emails.empty()) return {};
-  for (const auto& [name, up, down] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
-           "SELECT group_name, SUM(up), SUM(down) FROM clients JOIN client_traffics ON "
-           "client_traffics.email = clients.email WHERE group_name <> '' AND " +
-               db::In(write, "clients.email") + " GROUP BY group_name",
-           db::List(emails)))))
-    if (up || down) TRY(writeBaselines(write, name, sign * up, sign * down, shifted));
+  const std::string named = "group_name <> '' AND " + db::In(write, "clients.email");
+  for (const auto& [name, members] : TRY(sumMembers(write, named, db::List(emails)))) {
+    if (!members.Up && !members.Down) continue;
+    const auto rows = TRY(db::Find<ClientGroup>(write, "WHERE name = ?", name));
+    const ClientGroup group = rows.empty() ? ClientGroup() : rows.front();
+    TRY(setBaselines(write, name, bounded(group.ResetUp + sign * members.Up),
+                     bounded(group.ResetDown + sign * members.Down)));
+  }
   return {};
 }
 
@@ -61,18 +89,14 @@ Result<void> regroupSettings(Write& write, const std::vector<std::int64_t>& inbo
 
 Result<std::vector<std::int64_t>> inboundsOf(Write& write, const std::vector<std::string>& emails) {
   return write.Query<std::int64_t>(
-      "SELECT DISTINCT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id JOIN inbounds "
-      "ON "
-      "inbounds.id = inbound_id WHERE " +
+      "SELECT DISTINCT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id "
+      "JOIN inbounds ON inbounds.id = inbound_id WHERE " +
           db::In(write, "clients.email") + " ORDER BY inbound_id",
       db::List(emails));
 }
 
+// Moves the members of a group into another, "" for none.
 Result<std::int64_t> replaceGroupValue(Write& write, const std::string& old, const std::string& name) {
-  if (name.empty()) TRY(write.Execute("DELETE FROM client_groups WHERE name = ?", old));
-  else
-    TRY(write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", name, write.Now,
-                      old));
   const std::vector<std::string> emails = TRY(EmailsByGroup(write, old));
   if (emails.empty()) return 0;
   TRY(write.Execute("UPDATE clients SET group_name = ? WHERE group_name = ?", name, old));
@@ -101,24 +125,17 @@ std::span<const Field> GroupSummary::Fields() {
 }
 
 Result<std::vector<GroupSummary>> ListGroups(db::Handle& handle) {
-  std::map<std::string, GroupSummary> groups;
-  for (const auto& [name, clients, up, down] :
-       TRY((handle.Query<std::string, std::int64_t, std::int64_t, std::int64_t>(
-           "SELECT group_name, COUNT(*), COALESCE(SUM(up), 0), COALESCE(SUM(down), 0) FROM clients LEFT JOIN "
-           "client_traffics ON client_traffics.email = clients.email WHERE group_name <> '' GROUP BY "
-           "group_name"))))
-    groups[name] = {.ClientCount = clients, .Up = up, .Down = down};
+  auto groups = TRY(sumMembers(handle, "group_name <> ''"));
   for (const ClientGroup& row : TRY(db::Find<ClientGroup>(handle, ""))) {
-    groups[row.Name].Up -= row.ResetUp;
-    groups[row.Name].Down -= row.ResetDown;
+    Members& members = groups[row.Name];
+    members.Up = bounded(__int128(members.Up) - row.ResetUp);
+    members.Down = bounded(__int128(members.Down) - row.ResetDown);
   }
   std::vector<GroupSummary> list;
-  for (auto& [name, group] : groups) {
-    group.Name = name;
-    group.Up = std::max<std::int64_t>(group.Up, 0);
-    group.Down = std::max<std::int64_t>(group.Down, 0);
-    group.TrafficUsed = group.Up + group.Down;
-    list.push_back(group);
+  for (const auto& [name, members] : groups) {
+    const std::int64_t up = std::max<std::int64_t>(members.Up, 0);
+    const std::int64_t down = std::max<std::int64_t>(members.Down, 0);
+    list.push_back({name, members.Count, bounded(__int128(up) + down), up, down});
   }
   std::ranges::stable_sort(list, {}, [](const GroupSummary& group) { return LowerUnicode(group.Name); });
   return list;
@@ -141,23 +158,25 @@ Result<void> CreateGroup(Write& write, const std::string& name) {
 
 Result<void> ResetGroupTraffic(Write& write, const std::string& name) {
   const std::string group = TRY(required(name, "group name"));
-  const auto sums = TRY((write.Query<std::int64_t, std::int64_t>(
-      "SELECT COALESCE(SUM(up), 0), COALESCE(SUM(down), 0) FROM client_traffics WHERE email IN "
-      "(SELECT email FROM clients WHERE group_name = ?)",
-      group)));
-  const auto [up, down] = sums.at(0);
-  return writeBaselines(write, group, up, down, replaced);
+  const Members members = TRY(sumMembers(write, "group_name = ?", group))[group];
+  return setBaselines(write, group, members.Up, members.Down);
 }
 
 Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std::string& name) {
   const std::string from = TRY(required(old, "old group name"));
   const std::string to = TRY(required(name, "new group name"));
   if (from == to) return 0;
+  const auto renamed =
+      write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", to, write.Now, from);
+  if (!renamed && renamed.error().Is(db::UniqueViolation)) return Fail("group already exists\n");
+  TRY(renamed);
   return replaceGroupValue(write, from, to);
 }
 
 Result<std::int64_t> DeleteGroup(Write& write, const std::string& name) {
-  return replaceGroupValue(write, TRY(required(name, "group name")), "");
+  const std::string group = TRY(required(name, "group name"));
+  TRY(write.Execute("DELETE FROM client_groups WHERE name = ?", group));
+  return replaceGroupValue(write, group, "");
 }
 
 Result<std::int64_t> AddToGroup(Write& write, const std::vector<std::string>& emails,

@@ -1,7 +1,9 @@
 #include "store/groups.h"
 
 #include "clients_test.h"
+#include "db/expressions.h"
 #include "model/node.h"
+#include "store/client_traffics.h"
 
 namespace {
 
@@ -66,6 +68,19 @@ TEST_P(GroupsTest, FiguresStayWhenTrafficGoesOrComes) {
   EXPECT_EQ(List(), "g 2 100 50;");
 }
 
+TEST_P(GroupsTest, SurviveTheLargestCounters) {
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET up = ?, down = ?", db::LargestCounter, 5'000'000'000));
+  const auto figures = [&] {
+    const store::GroupSummary group = store::ListGroups(Database()).value().at(0);
+    return std::vector{group.Up, group.Down, group.TrafficUsed};
+  };
+  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
+  for (const char* email : {"a", "b"})
+    EXPECT_EQ(Write([&](store::Write& write) { return store::DelClientStats(write, {email}); }), "");
+  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
+}
+
 TEST_P(GroupsTest, AreCreatedOnce) {
   const auto create = [&](const char* name) {
     return Write([&](store::Write& write) { return store::CreateGroup(write, name); });
@@ -93,7 +108,8 @@ TEST_P(GroupsTest, ANewNameReachesEveryInbound) {
 
   for (const char* name : {"G", "h"})
     EXPECT_EQ(Write([&](store::Write& write) { return store::CreateGroup(write, name); }), "");
-  EXPECT_NE(Count([](store::Write& write) { return store::RenameGroup(write, "G", "h"); }), "2");
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "G", "h"); }),
+            "group already exists\n");
   EXPECT_EQ(store::EmailsByGroup(Database(), "G")->size(), 2U);
   EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "", "h"); }),
             "old group name is required\n");
