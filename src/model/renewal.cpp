@@ -38,12 +38,10 @@ UnixMs nextWeeklyRenewal(UnixMs moment, std::int64_t resetWeekday, const TimeZon
   return moment;
 }
 
-UnixMs addDays(UnixMs moment, std::int64_t days) {
-  std::int64_t period = 0;
-  UnixMs next = 0;
-  if (__builtin_mul_overflow(days, day, &period) || __builtin_add_overflow(moment, period, &next))
-    return moment;
-  return next;
+UnixMs nextRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
+  if (rule.ResetDay > 0) return nextCalendarRenewal(moment, rule.ResetDay, zone);
+  if (rule.ResetWeekday > 0) return nextWeeklyRenewal(moment, rule.ResetWeekday, zone);
+  return rule.Reset > 0 && rule.Reset <= LatestRenewal / day ? moment + rule.Reset * day : moment;
 }
 
 }  // namespace
@@ -53,9 +51,9 @@ RenewalRule RenewalRuleOf(const ClientTraffic& client) {
 }
 
 UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
-  if (rule.ResetDay > 0) return nextCalendarRenewal(moment, rule.ResetDay, zone);
-  if (rule.ResetWeekday > 0) return nextWeeklyRenewal(moment, rule.ResetWeekday, zone);
-  return addDays(moment, rule.Reset);
+  if (moment > LatestRenewal) return moment;
+  const UnixMs next = nextRenewal(moment, rule, zone);
+  return next > LatestRenewal ? moment : next;
 }
 
 UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const TimeZone& zone) {

@@ -14,6 +14,8 @@ struct RenewalRule {
 };
 RenewalRule RenewalRuleOf(const ClientTraffic& client);
 
+inline constexpr UnixMs LatestRenewal = 253'402'214'400'000;  // 9999-12-31, where calendars end
+
 // The end that follows. An answer that is not later than the moment means that there is none.
 UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone);
 

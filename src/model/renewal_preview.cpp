@@ -13,6 +13,7 @@ Result<void> check(const ClientRenewalPreviewRequest& request) {
   TRY(ValidateClientResetMax(request.ResetMax));
   if (request.ResetCount < 0 || request.Reset < 0)
     return Fail("renewal preview reset and resetCount must not be negative\n");
+  if (request.ExpiryTime > LatestRenewal) return Fail("expiryTime is out of range\n");
   return {};
 }
 

@@ -29,6 +29,8 @@ TEST(RenewalPreviewTest, TellsWhatTheRulesWouldDo) {
             "2030-01-01T00:00:00Z|2029-12-31T23:59:59Z||2030-01-01T00:00:00Z|0x no");
   EXPECT_EQ(preview({.ResetWeekday = 2}, newYear), "|||2030-01-08T00:00:00Z|0x no");
   EXPECT_EQ(preview({.ExpiryTime = -day, .ResetDay = 31}), "|||2029-12-31T00:00:00Z|0x no delayed");
+  EXPECT_EQ(preview({.ExpiryTime = newYear, .Reset = 100'000'000'000}),
+            "2030-01-01T00:00:00Z|2029-12-31T23:59:59Z|||0x no");
   EXPECT_EQ(preview({}), "||||0x no");
 }
 
@@ -37,6 +39,7 @@ TEST(RenewalPreviewTest, RefusesWhatNoClientMayHave) {
   EXPECT_EQ(preview({.ResetCount = -1}), "renewal preview reset and resetCount must not be negative\n");
   EXPECT_EQ(preview({.ResetDay = 5, .ResetWeekday = 3}),
             "client weekly renewal cannot be combined with reset or resetDay\n");
+  EXPECT_EQ(preview({.ExpiryTime = INT64_MAX, .Reset = 1}), "expiryTime is out of range\n");
   EXPECT_EQ(preview({.ResetMax = -1}), "client resetMax must not be negative, got: -1\n");
 }
 
