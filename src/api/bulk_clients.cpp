@@ -11,7 +11,6 @@ namespace {
 
 constexpr const char* wentWrong = "somethingWentWrong";
 
-using Emails = std::vector<std::string>;
 using Ids = std::vector<std::int64_t>;
 
 struct EmailsForm {

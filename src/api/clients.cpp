@@ -62,7 +62,7 @@ Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
   client.Flow = TRY(store::EffectiveFlow(database, client.Id));
   if (const auto traffic = store::GetClientTrafficByEmail(database, client.Email, panel.Now());
       traffic && *traffic)
-    details.UsedTraffic = (*traffic)->Up + (*traffic)->Down;
+    details.UsedTraffic = store::UsedTraffic((*traffic)->Up, (*traffic)->Down);
   json::object addresses;
   for (const auto& [id, list] :
        TRY(store::TunnelAllowedIPsByInbound(database, client.Email, details.InboundIds)))
@@ -82,12 +82,19 @@ Answer list(const Services& panel, web::Request&) {
   return TRY(store::ListClients(panel.Database, panel.Now()));
 }
 
-Answer listPaged(const Services& panel, web::Request& request) {
+// A parameter without a value is not given.
+Result<store::ClientPageParams> pageParamsOf(const web::Request& request) {
   store::ClientPageParams params;
   const std::size_t query = request.Target.find('?');
-  if (query != std::string::npos)
-    TRY(ReadForm(store::ClientPageParams::Fields(), web::ParseForm(request.Target.substr(query + 1)),
-                 &params));
+  if (query == std::string::npos) return params;
+  Form form = web::ParseForm(request.Target.substr(query + 1));
+  std::erase_if(form, [](const auto& pair) { return pair.second.empty(); });
+  TRY(ReadForm(store::ClientPageParams::Fields(), form, &params));
+  return params;
+}
+
+Answer listPaged(const Services& panel, web::Request& request) {
+  const store::ClientPageParams params = TRY(pageParamsOf(request));
   return TRY(store::ListPaged(panel.Database, params,
                               {.Now = panel.Now(),
                                .ExpireDiff = panel.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
@@ -168,9 +175,10 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 // -----------------------------------------------------------------------------------------------------------
 
 // Tells the caller when a node will hear of the change only later.
+Answer nodePending() { return json::value{{"nodePending", true}}; }
+
 Answer orPending(const Services& panel, const Ids& inboundIds) {
-  if (!store::AnyNodePending(panel.Database, inboundIds)) return Nothing();
-  return json::value{{"nodePending", true}};
+  return store::AnyNodePending(panel.Database, inboundIds) ? nodePending() : Nothing();
 }
 
 Answer add(const Services& panel, web::Request& request) {
@@ -204,7 +212,7 @@ Answer update(const Services& panel, web::Request& request) {
   TRY(TellPages(panel, panel.Clients.UpdateByEmail(emailOf(request), {.Client = form,
                                                                       .LimitHwid = form.LimitHwid,
                                                                       .InboundIds = inboundIdsOf(request)})));
-  return orPending(panel, store::GetInboundIdsForEmail(panel.Database, form.Email).value_or(Ids()));
+  return store::HasPendingNode(panel.Database, form.Email) ? nodePending() : Nothing();
 }
 
 Answer remove(const Services& panel, web::Request& request) {

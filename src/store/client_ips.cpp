@@ -53,16 +53,16 @@ Result<void> mergeRecord(db::Handle& transaction, std::unordered_map<std::string
 // What another writer changed meanwhile waits for the next time.
 template <class Record>
 Result<void> prune(db::Handle& handle, std::int64_t oldest) {
-  const std::string where = fmt::format("{} WHERE id = ? AND ips = ?", Record::Table);
+  const std::string remove = fmt::format("DELETE FROM {} WHERE id = ? AND ips = ?", Record::Table);
+  const std::string shorten = fmt::format("UPDATE {} SET ips = ? WHERE id = ? AND ips = ?", Record::Table);
   for (const Record& record : TRY(db::Find<Record>(handle, ""))) {
     const std::string& ips = record.Ips.Text;
     const auto entries = ips.empty() ? Entries() : ListFromJson<ClientIpEntry>(ips);
     if (!entries) continue;
     Entries kept = MergeClientIpEntries(*entries, {}, oldest);
-    if (kept.empty()) TRY(handle.Execute("DELETE FROM " + where, record.Id, ips));
+    if (kept.empty()) TRY(handle.Execute(remove, record.Id, ips));
     else if (kept.size() != entries->size())
-      TRY(handle.Execute(fmt::format("UPDATE {} SET ips = ? WHERE id = ? AND ips = ?", Record::Table),
-                         MarshalClientIpEntries(kept), record.Id, ips));
+      TRY(handle.Execute(shorten, MarshalClientIpEntries(kept), record.Id, ips));
   }
   return {};
 }
@@ -110,8 +110,8 @@ Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& e
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
                                    UnixMs now) {
-  std::ranges::sort(records, {},
-                    &InboundClientIps::ClientEmail);  // so that two of these never lock crosswise
+  // So that two of these never lock rows crosswise.
+  std::ranges::sort(records, {}, &InboundClientIps::ClientEmail);
   std::vector<std::string> emails;
   for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);
   return database.Transaction([&](db::Handle& transaction) -> Result<void> {

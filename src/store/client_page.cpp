@@ -142,13 +142,15 @@ Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& stat
 
 Sql ClientQuery::StateOf() const {
   constexpr std::int64_t day = 86'400'000;
+  // The setting has no upper bound.
+  const UnixMs soon = states_.Now + std::min(states_.ExpireDiff, db::LargestCounter / day) * day;
   return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
                                "(c.total_gb > 0 AND {0} >= c.total_gb) THEN {1} WHEN NOT c.enable THEN {2} "
                                "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
                                "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
                                used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
                                int(State::Active)),
-                   states_.Now, states_.Now + states_.ExpireDiff * day, states_.TrafficDiff << 30);
+                   states_.Now, soon, states_.TrafficDiff << 30);
 }
 
 Sql ClientQuery::Select(const Sql& columns) const {

@@ -7,13 +7,12 @@
 
 namespace store {
 
-// As a request has them. Names and numbers in lists that nobody knows are passed over.
+// As a request has them, with commas between the parts of a list.
 struct ClientPageParams {
   std::int64_t Page = 0;  // from 1
   std::int64_t PageSize = 0;  // 25 when it is 0, at most 200
   std::string Search;
-  std::string
-      Filter;  // lists are separated by commas: "active", "online", "deactive", "depleted", "expiring"
+  std::string Filter;  // a list of "active", "online", "deactive", "depleted", "expiring"
   std::string Protocol;  // a list
   std::string Inbound;  // a list of ids
   std::string Sort;

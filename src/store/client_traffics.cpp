@@ -108,6 +108,10 @@ std::int64_t ClampCounter(std::int64_t bytes) {
   return std::clamp<std::int64_t>(bytes, 0, db::LargestCounter);
 }
 
+std::int64_t UsedTraffic(std::int64_t up, std::int64_t down) {
+  return std::min(ClampCounter(up), db::LargestCounter - ClampCounter(down)) + ClampCounter(down);
+}
+
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down) {
   TRY(write.Execute("UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
@@ -168,9 +172,8 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
   if (tgId <= 0) return {};
   const auto records =
       TRY(db::Find<ClientRecord>(handle,
-                                 "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds JOIN "
-                                 "inbounds ON inbounds.id = inbound_id) "
-                                 "ORDER BY id",
+                                 "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds "
+                                 "JOIN inbounds ON inbounds.id = inbound_id) ORDER BY id",
                                  tgId));
   std::vector<std::string> emails;
   for (const ClientRecord& record : records) emails.push_back(record.Email);

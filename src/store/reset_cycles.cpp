@@ -1,6 +1,7 @@
 #include "store/reset_cycles.h"
 
 #include "db/expressions.h"
+#include "store/client_traffics.h"
 
 namespace store {
 namespace {
@@ -16,9 +17,7 @@ Result<std::vector<ClientResetCycle>> clientResetCycles(db::Handle& handle, cons
       "WHERE " +
           condition,
       values, [&](const db::Row& row) {
-        // The sum of two full counters is out of range for the database.
-        std::int64_t used = 0;
-        if (__builtin_add_overflow(row.Integer(4), row.Integer(5), &used)) used = db::LargestCounter;
+        const std::int64_t used = UsedTraffic(row.Integer(4), row.Integer(5));
         cycles.push_back(
             {std::string(row.Text(0)), row.Integer(1), row.Integer(2) != 0, row.Integer(3), used});
       }));

@@ -1,10 +1,10 @@
 #include "store/clients.h"
-#include "support/json.h"
 
 #include <gmock/gmock.h>
 
 #include "api/api_test.h"
 #include "db/record.h"
+#include "support/json.h"
 
 namespace {
 
@@ -84,7 +84,7 @@ TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {
 TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
   create("ann");
   create("bob");
-  const json::object page = Get("/clients/list/paged?search=ann%20&pageSize=10")["obj"].as_object();
+  const json::object page = Get("/clients/list/paged?search=ann%20&pageSize=10&usageTo=")["obj"].as_object();
   EXPECT_EQ(page.at("filtered"), 1);
   EXPECT_EQ(page.at("total"), 2);
   EXPECT_EQ(page.at("items").at(0).at("email"), "ann");
