@@ -58,6 +58,14 @@ std::string InNumbers(const Handle& handle, const std::string& column) {
 std::string List(const std::vector<std::string>& values) { return listOf(values); }
 std::string List(const std::vector<std::int64_t>& values) { return listOf(values); }
 
+std::string Given(const Handle& handle, const std::string& text, const std::vector<std::string>& numbers) {
+  std::string columns = "value ->> 0 AS " + text;
+  for (std::size_t i = 0; i < numbers.size(); ++i)
+    columns += fmt::format(", CAST(value ->> {} AS BIGINT) AS {}", i + 1, numbers[i]);
+  return fmt::format("(SELECT {} FROM {}) AS given", columns,
+                     handle.IsPostgres() ? "jsonb_array_elements(?::jsonb)" : "json_each(?)");
+}
+
 std::string ForUpdate(const Handle& handle) { return handle.IsPostgres() ? " FOR UPDATE" : ""; }
 
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work) {

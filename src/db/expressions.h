@@ -28,6 +28,12 @@ std::string InNumbers(const Handle& handle, const std::string& column);
 std::string List(const std::vector<std::string>& values);
 std::string List(const std::vector<std::int64_t>& values);
 
+// A table "given" made of one bound JSON list of rows. Each holds a text, then numbers or nulls:
+//   handle.Execute("UPDATE clients SET total_gb = given.total FROM " + db::Given(handle, "email", {"total"})
+//   +
+//                  " WHERE clients.email = given.email", R"([["ann", 5], ["bob", 7]])")
+std::string Given(const Handle& handle, const std::string& text, const std::vector<std::string>& numbers);
+
 // Ends a query whose rows nobody else may change until the transaction ends. SQLite's transactions give that
 // for all rows.
 std::string ForUpdate(const Handle& handle);

@@ -17,9 +17,6 @@ ClientPortableTraffic portable(const ClientTraffic& traffic) {
           .LastSubFetch = traffic.LastSubFetch};
 }
 
-// From elsewhere may come anything.
-std::int64_t counter(std::int64_t value) { return std::clamp<std::int64_t>(value, 0, db::LargestCounter); }
-
 }  // namespace
 
 Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database) {
@@ -50,19 +47,22 @@ Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database) {
 Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients) {
   std::vector<std::string> emails;
   std::vector<Client> unattached;
-  for (const ClientCreatePayload& payload : clients) {
-    if (!payload.Traffic) continue;
-    emails.push_back(payload.Client.Email);
-    if (payload.InboundIds.empty()) unattached.push_back(payload.Client);
+  json::array rows;
+  for (const auto& [client, inboundIds, limitHwid, traffic] : clients) {
+    if (!traffic) continue;
+    emails.push_back(client.Email);
+    if (inboundIds.empty()) unattached.push_back(client);
+    rows.push_back(json::array{client.Email, ClampCounter(traffic->Up), ClampCounter(traffic->Down),
+                               traffic->ResetCount, traffic->LastOnline, traffic->LastSubFetch});
   }
+  if (emails.empty()) return {};
   TRY(AddClientStats(write, 0, unattached));
-  for (const ClientCreatePayload& payload : clients)
-    if (const auto& traffic = payload.Traffic)
-      TRY(
-          write.Execute("UPDATE client_traffics SET up = ?, down = ?, reset_count = ?, last_online = ?, "
-                        "last_sub_fetch = ? WHERE email = ?",
-                        counter(traffic->Up), counter(traffic->Down), traffic->ResetCount,
-                        traffic->LastOnline, traffic->LastSubFetch, payload.Client.Email));
+  TRY(write.Execute(
+      "UPDATE client_traffics SET up = given.up, down = given.down, reset_count = given.renewals, "
+      "last_online = given.online, last_sub_fetch = given.fetched FROM " +
+          db::Given(write, "email", {"up", "down", "renewals", "online", "fetched"}) +
+          " WHERE client_traffics.email = given.email",
+      CompactJson(rows)));
   return AdjustGroupBaselinesForRestoredTraffic(write, emails);
 }
 

@@ -1,20 +1,23 @@
 #include "store/client_limits.h"
 
+#include "base/json.h"
 #include "db/expressions.h"
 #include "store/global_traffics.h"
 
 namespace store {
+
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients) {
-  for (const ClientLimits& client : clients) {
-    TRY(
-        write.Execute("UPDATE client_traffics SET expiry_time = COALESCE(?, expiry_time), "
-                      "total = COALESCE(?, total) WHERE email = ?",
-                      client.ExpiryTime, client.Total, client.Email));
-    TRY(
-        write.Execute("UPDATE clients SET expiry_time = COALESCE(?, expiry_time), "
-                      "total_gb = COALESCE(?, total_gb) WHERE email = ?",
-                      client.ExpiryTime, client.Total, client.Email));
-  }
+  if (clients.empty()) return {};
+  const auto orNull = [](const auto& number) { return number ? json::value(*number) : json::value(); };
+  json::array rows;
+  for (const ClientLimits& client : clients)
+    rows.push_back(json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total)});
+  const std::string list = CompactJson(rows);
+  for (const auto& [table, quota] : {std::pair("client_traffics", "total"), {"clients", "total_gb"}})
+    TRY(write.Execute(fmt::format("UPDATE {0} SET expiry_time = COALESCE(given.expiry, expiry_time), "
+                                  "{1} = COALESCE(given.quota, {1}) FROM {2} WHERE {0}.email = given.email",
+                                  table, quota, db::Given(write, "email", {"expiry", "quota"})),
+                      list));
   return {};
 }
 

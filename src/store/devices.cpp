@@ -14,12 +14,17 @@ namespace {
 constexpr std::size_t shortestHwid = 6;  // bytes
 constexpr std::size_t longestText = 512;  // characters
 
+// Headers may hold any bytes, and PostgreSQL refuses those that are no UTF-8.
 std::string trimHwidMeta(const std::string& text) {
   const std::string trimmed = Trim(text);
-  std::size_t end = 0;
-  for (std::size_t count = 0; count < longestText && end < trimmed.size(); ++count)
-    end += std::max<std::size_t>(CharacterSize(std::string_view(trimmed).substr(end)), 1);
-  return trimmed.substr(0, end);
+  std::string_view rest = trimmed;
+  std::string kept;
+  for (std::size_t count = 0; count < longestText && !rest.empty(); ++count) {
+    const std::size_t size = CharacterSize(rest);
+    kept += size ? rest.substr(0, size) : "\uFFFD";
+    rest.remove_prefix(std::max<std::size_t>(size, 1));
+  }
+  return kept;
 }
 
 ClientHwid deviceOf(const std::string& subId, const HwidRequest& request, UnixMs now) {
@@ -83,9 +88,9 @@ Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
       "sub_id IN (SELECT sub_id FROM clients WHERE " +
           db::In(write, "email") +
           ") GROUP BY sub_id HAVING MAX(limit_hwid) > 0), "
-          "places AS (SELECT id, size, ROW_NUMBER() OVER (PARTITION BY client_hwids.sub_id ORDER BY "
-          "last_seen DESC, "
-          "id DESC) AS place FROM client_hwids JOIN pools ON pools.sub_id = client_hwids.sub_id) "
+          "places AS (SELECT id, size, "
+          "ROW_NUMBER() OVER (PARTITION BY client_hwids.sub_id ORDER BY last_seen DESC, id DESC) AS place "
+          "FROM client_hwids JOIN pools ON pools.sub_id = client_hwids.sub_id) "
           "DELETE FROM client_hwids WHERE id IN (SELECT id FROM places WHERE place > size)",
       db::List(emails)));
   return {};
@@ -198,11 +203,9 @@ Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& l
   for (const auto& [email, limit] : limits) byEmail[email] = std::max<std::int64_t>(limit, 0);
   std::map<std::int64_t, std::vector<std::string>> byLimit;
   for (const auto& [email, limit] : byEmail) byLimit[limit].push_back(email);
-  for (const auto& [limit, emails] : byLimit) {
-    const auto changed = TRY(write.Execute(
-        "UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit, db::List(emails)));
-    if (changed < std::ssize(emails)) return FailAs(db::NotFound, "record not found");
-  }
+  for (const auto& [limit, emails] : byLimit)
+    TRY(write.Execute("UPDATE clients SET limit_hwid = ? WHERE " + db::In(write, "email"), limit,
+                      db::List(emails)));
   std::vector<std::string> emails;
   for (const auto& [email, limit] : byEmail) emails.push_back(email);
   return trimDevices(write, emails);

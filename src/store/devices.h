@@ -73,7 +73,7 @@ class Devices {
 };
 
 // Sets how many devices clients may have. Devices beyond that are forgotten, those not seen for the longest
-// time first.
+// time first. A client that was deleted meanwhile is passed over.
 struct DeviceLimit {
   std::string Email;
   std::int64_t Limit = 0;  // 0 is unlimited

@@ -75,10 +75,10 @@ TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
   ASSERT_TRUE(Database().Execute("UPDATE clients SET enable = ? WHERE email = 'a'", false));
   EXPECT_EQ(Enter("phone4"), "allowed");
   EXPECT_EQ(Write([](store::Write& write) {
-              return store::SetClientLimitHwids(write, {{"a", 1}, {"nobody", 1}});
+              return store::SetClientLimitHwids(write, {{"a", 1}, {"gone", 1}});
             }),
-            "record not found");
-  EXPECT_EQ(Row("a").LimitHwid, 2);
+            "");
+  EXPECT_EQ(Row("a").LimitHwid, 1);
 }
 
 TEST_P(DevicesTest, AreShownAndRemoved) {
@@ -96,6 +96,12 @@ TEST_P(DevicesTest, AreShownAndRemoved) {
   EXPECT_TRUE(Devices->ClearClientHwids("a"));
   EXPECT_TRUE(Devices->ClearClientHwids("c"));
   EXPECT_TRUE(Devices->ListClientHwids("a")->empty());
+}
+
+TEST_P(DevicesTest, ATextThatIsNoUtf8KeepsNoDeviceOut) {
+  Limit("a", 1);
+  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = "Caf\xe9 3"}));
+  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, "Caf\uFFFD 3");
 }
 
 TEST_P(DevicesTest, LongTextsAreCut) {
