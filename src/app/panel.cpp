@@ -105,7 +105,7 @@ Panel::Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> n
       ChangeHooks{.NeedRestart = [this] { Xray.SetToNeedRestart(); }},
       InboundClients(Stored->Database, Stored->Writer, Stored->Settings, ClientTables, Runtime, InboundLocks,
                      ChangeHooks, Now),
-      Directory(Stored->Database, Stored->Writer, InboundClients, ClientTombstones),
+      Directory(Stored->Database, Stored->Writer, InboundClients, ClientTombstones, Now),
       BulkClients(Stored->Database, Stored->Writer, InboundClients, ClientTombstones, Now),
       ClientResets(Stored->Database, Stored->Writer, InboundClients, BulkClients, ChangeHooks),
       ClientTransfer(Stored->Database, Stored->Writer, BulkClients, ClientTombstones),

@@ -12,16 +12,25 @@ Result<ClientNames> ClientNames::Find(db::Handle& handle, const std::vector<std:
   ClientNames names;
   for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "WHERE " + FoldedEmailIn(handle, "email"),
                                                          FoldedEmailList(emails))))
-    names.byEmail_.try_emplace(FoldedEmail(record.Email), std::move(record));
+    names.Add(std::move(record));
   for (auto& [subId, email] : TRY((handle.Query<std::string, std::string>(
            "SELECT sub_id, email FROM clients WHERE " + db::In(handle, "sub_id"), db::List(subIds)))))
     names.subIds_.emplace(std::move(subId), FoldedEmail(email));
   return names;
 }
 
+void ClientNames::Add(ClientRecord client) {
+  std::string email = FoldedEmail(client.Email);
+  subIds_.emplace(client.SubID, email);
+  byEmail_.emplace(std::move(email), std::move(client));
+}
+
 const ClientRecord* ClientNames::HolderOf(const std::string& email) const {
-  const auto holder = byEmail_.find(FoldedEmail(email));
-  return holder == byEmail_.end() ? nullptr : &holder->second;
+  const auto [begin, end] = byEmail_.equal_range(FoldedEmail(email));
+  if (begin == end) return nullptr;
+  const auto exact =
+      std::find_if(begin, end, [&](const auto& holder) { return holder.second.Email == email; });
+  return &(exact == end ? begin : exact)->second;
 }
 
 bool ClientNames::IsSubIdOfOthers(const std::string& subId, const std::string& email) const {

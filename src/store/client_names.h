@@ -13,12 +13,14 @@ class ClientNames {
   static Result<ClientNames> Find(db::Handle& handle, const std::vector<std::string>& emails,
                                   const std::vector<std::string>& subIds);
 
-  // The client with this email in any letter case, or null.
+  void Add(ClientRecord client);  // one that was stored since
+
+  // The client with this email, else one that has it in another letter case, else null.
   const ClientRecord* HolderOf(const std::string& email) const;
   bool IsSubIdOfOthers(const std::string& subId, const std::string& email) const;
 
  private:
-  std::unordered_map<std::string, ClientRecord> byEmail_;  // folded
+  std::unordered_multimap<std::string, ClientRecord> byEmail_;  // folded
   std::unordered_multimap<std::string, std::string> subIds_;  // with the folded emails of who has them
 };
 

@@ -101,6 +101,18 @@ Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundId
   return inbounds;
 }
 
+Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId) {
+  return handle.Query<std::int64_t>(
+      "SELECT inbound_id FROM client_inbounds WHERE client_id = ? AND password_override <> ''", clientId);
+}
+
+Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId) {
+  return handle.Query<std::string>(
+      "SELECT email FROM client_inbounds JOIN clients ON clients.id = client_id WHERE inbound_id = ? "
+      "ORDER BY client_id",
+      inboundId);
+}
+
 Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email) {
   std::vector<std::int64_t> ids;
   for (auto& [id, text] : TRY((handle.Query<std::int64_t, std::string>(

@@ -27,6 +27,12 @@ Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, cons
 Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
     db::Handle& handle, const std::vector<std::int64_t>& clientIds);
 
+// The Shadowsocks 2022 inbounds of a client, where it has a key in place of its password.
+Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId);
+
+// The emails of the clients that are attached to an inbound.
+Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId);
+
 // Inbounds whose settings name the client, for one that has no row.
 Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email);
 

@@ -42,7 +42,7 @@ ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& c
       Tombstones(clock),
       Tables(Tombstones),
       InboundClients(database, writer, Settings, Tables, Runtime, Locks, {}, clock),
-      Directory(database, writer, InboundClients, Tombstones),
+      Directory(database, writer, InboundClients, Tombstones, clock),
       BulkClients(database, writer, InboundClients, Tombstones, clock),
       ClientResets(database, writer, InboundClients, BulkClients, {}),
       ClientTransfer(database, writer, BulkClients, Tombstones),

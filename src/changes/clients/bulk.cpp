@@ -17,18 +17,18 @@ BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundC
 
 Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, bool enable) {
   Selection selection = TRY(Selection::Of(database_, emails));
-  TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(),
-                                 [&](ClientsEdit& edit) -> Selection::Change {
-                                   // The core takes new peers of a tunnel only when it starts.
-                                   if (enable && edit.Inbound.Protocol == "wireguard")
-                                     edit.Applied = Applied::ByRestart;
-                                   return [enable, now = clock_()](const std::string&, json::object& client) {
-                                     if (IsEnabled(client) == enable) return false;
-                                     client["enable"] = enable;
-                                     client["updated_at"] = now;
-                                     return true;
-                                   };
-                                 }));
+  const auto onInbound = [&](ClientsEdit& edit) -> Selection::Change {
+    // The core takes new peers of a tunnel only when it starts.
+    if (enable && edit.Inbound.Protocol == "wireguard" && !edit.Inbound.NodeID)
+      edit.Applied = Applied::ByRestart;
+    return [enable, now = clock_()](const std::string&, json::object& client) {
+      if (IsEnabled(client) == enable) return false;
+      client["enable"] = enable;
+      client["updated_at"] = now;
+      return true;
+    };
+  };
+  TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound));
   const Emails remaining = EmailsOf(selection.Remaining());
   if (!remaining.empty())
     TRY(Partly(writer_.Run(

@@ -7,7 +7,10 @@
 // Any thread may use it.
 #pragma once
 
+#include <mutex>
+
 #include "changes/clients/inbound_clients.h"
+#include "changes/clients/inbound_ids.h"
 #include "model/client_payload.h"
 
 namespace changes {
@@ -19,7 +22,7 @@ struct SkippedClient {
   static std::span<const Field> Fields();
 };
 
-// In these two the lists name a client once for each inbound, and once for all of them.
+// Names a client once for each inbound.
 struct BulkAttachResult {
   std::vector<std::string> Attached;
   std::vector<std::string> Skipped;  // was there already
@@ -27,6 +30,8 @@ struct BulkAttachResult {
 
   static std::span<const Field> Fields();
 };
+
+// Names a client once.
 struct BulkDetachResult {
   std::vector<std::string> Detached;
   std::vector<std::string> Skipped;  // was on none of the inbounds
@@ -74,13 +79,12 @@ class BulkClients {
               store::ClientTombstones& tombstones, Clock clock);
 
   using Emails = std::vector<std::string>;
-  using Ids = std::vector<std::int64_t>;
 
-  Result<BulkAttachResult> BulkAttach(const Emails& emails, const Ids& inboundIds);
-  Result<BulkDetachResult> BulkDetach(const Emails& emails, const Ids& inboundIds);
+  Result<BulkAttachResult> BulkAttach(const Emails& emails, const InboundIds& inboundIds);
+  Result<BulkDetachResult> BulkDetach(const Emails& emails, const InboundIds& inboundIds);
 
   // Clients that were switched off for what they had used or for their time are switched on again when the
-  // adjustment gives them more.
+  // adjustment gives them more. Adjustments take turns, so each adds to what the one before left.
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
 
@@ -97,6 +101,7 @@ class BulkClients {
   InboundClients& inbounds_;
   store::ClientTombstones& tombstones_;
   const Clock clock_;
+  std::mutex adjusting_;  // taken before the lock of an inbound
 };
 
 }  // namespace changes

@@ -81,7 +81,7 @@ class Adjustment {
   Selection& selection_;
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // for these two, which the inbounds fill at the same time
   Takers flow_;
   Takers adTag_;
 };
@@ -210,6 +210,7 @@ Result<Emails> notDepleted(db::Handle& handle, Emails emails, UnixMs now) {
 Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const BulkAdjustment& wanted) {
   if (emails.empty()) return BulkAdjustResult();
   const Wishes wishes = TRY(wishesOf(wanted));
+  const std::lock_guard turn(adjusting_);
   Selection selection = TRY(Selection::Of(database_, emails));
   Adjustment adjustment(wishes, selection);
   TRY(selection.ChangeOnInbounds(
@@ -219,7 +220,8 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
   const Emails switchedOff = TRY(Partly(emailsSwitchedOff(database_, adjustment.WithNewLimits(), clock_())));
   const std::int64_t adjusted =
       TRY(Partly(writer_.Run([&](store::Write& write) { return adjustment.Store(write); })));
-  TRY(Partly(BulkSetEnable(TRY(Partly(notDepleted(database_, switchedOff, clock_()))), true)));
+  const Emails relieved = TRY(Partly(notDepleted(database_, switchedOff, clock_())));
+  TRY(Partly(BulkSetEnable(relieved, true)));
   return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
 }
 

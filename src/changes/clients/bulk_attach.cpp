@@ -12,7 +12,6 @@ namespace changes {
 namespace {
 
 using Emails = std::vector<std::string>;
-using Ids = std::vector<std::int64_t>;
 
 class Errors {
  public:
@@ -30,7 +29,7 @@ class Errors {
 
 struct Member {
   ClientRecord Record;
-  Ids InboundIds;
+  changes::InboundIds InboundIds;
 };
 
 // Each person once, in the order of the request.
@@ -38,7 +37,7 @@ Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails
   auto records = TRY(store::ClientRecordsByEmail(handle, emails));
   std::vector<Member> members;
   std::unordered_set<std::string> seen;
-  Ids clientIds;
+  std::vector<std::int64_t> clientIds;
   for (const std::string& email : emails) {
     if (email.empty() || !seen.insert(FoldedEmail(email)).second) continue;
     const auto record = records.find(email);
@@ -54,23 +53,10 @@ Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails
   return members;
 }
 
-bool contains(const Ids& ids, std::int64_t id) { return std::ranges::find(ids, id) != ids.end(); }
-
-bool meet(const Ids& ids, const Ids& others) {
-  return std::ranges::any_of(ids, [&](std::int64_t id) { return contains(others, id); });
-}
-
-Ids eachOnce(const Ids& ids) {
-  Ids once;
-  for (const std::int64_t id : ids)
-    if (!contains(once, id)) once.push_back(id);
-  return once;
-}
-
 // The clients as they join further inbounds.
 Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<Member>& members) {
   Emails emails;
-  Ids inboundIds;
+  InboundIds inboundIds;
   for (const Member& member : members) {
     emails.push_back(member.Record.Email);
     inboundIds.insert(inboundIds.end(), member.InboundIds.begin(), member.InboundIds.end());
@@ -90,7 +76,7 @@ Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<
 
 }  // namespace
 
-Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Ids& inboundIds) {
+Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const InboundIds& inboundIds) {
   BulkAttachResult result;
   if (emails.empty() || inboundIds.empty()) return result;
   Errors errors("BulkAttach", result.Errors);
@@ -102,8 +88,8 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Ids
     Emails Joined;
   };
   std::map<std::int64_t, Join> joins;
-  Ids existing;
-  for (const std::int64_t id : eachOnce(inboundIds)) {
+  InboundIds existing;
+  for (const std::int64_t id : EachOnce(inboundIds)) {
     if (!targets.Places().contains(id)) {
       errors.Add(fmt::format("inbound {}: record not found", id));
       continue;
@@ -136,31 +122,31 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Ids
   return result;
 }
 
-Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Ids& inboundIds) {
+Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const InboundIds& inboundIds) {
   BulkDetachResult result;
   if (emails.empty() || inboundIds.empty()) return result;
   Errors errors("BulkDetach", result.Errors);
   const std::vector<Member> members = TRY(findMembers(database_, emails, errors));
-  const Ids ids = eachOnce(inboundIds);
+  const InboundIds ids = EachOnce(inboundIds);
   std::map<std::int64_t, Emails> leaving;
   for (const Member& member : members)
     for (const std::int64_t id : member.InboundIds)
-      if (contains(ids, id)) leaving[id].push_back(member.Record.Email);
+      if (IsAmong(id, ids)) leaving[id].push_back(member.Record.Email);
 
-  Ids targets = ids;
+  InboundIds targets = ids;
   std::erase_if(targets, [&](std::int64_t id) { return !leaving.contains(id); });
   const auto answers = OnInbounds(targets, [&](std::int64_t id) {
     return inbounds_.DelInboundClients(id, leaving.at(id), {.KeepsTraffic = true});
   });
-  Ids failed;
+  InboundIds failed;
   for (std::size_t i = 0; i < targets.size(); ++i)
     if (!answers[i]) {
       failed.push_back(targets[i]);
       errors.Add(fmt::format("inbound {}: {}", targets[i], answers[i].error().Text));
     }
   for (const Member& member : members) {
-    if (!meet(member.InboundIds, ids)) result.Skipped.push_back(member.Record.Email);
-    else if (!meet(member.InboundIds, failed)) result.Detached.push_back(member.Record.Email);
+    if (Among(member.InboundIds, ids).empty()) result.Skipped.push_back(member.Record.Email);
+    else if (Among(member.InboundIds, failed).empty()) result.Detached.push_back(member.Record.Email);
   }
   return result;
 }

@@ -1,137 +1,150 @@
 #include <map>
-#include <set>
 #include <unordered_set>
 
-#include "base/random.h"
-#include "base/text.h"
+#include "changes/clients/admission.h"
 #include "changes/clients/bulk.h"
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
-#include "model/client_rules.h"
 #include "model/emails.h"
-#include "store/client_names.h"
 #include "store/devices.h"
 
 namespace changes {
 namespace {
 
-using Ids = std::vector<std::int64_t>;
-
 // A payload on its way.
 struct Entry {
   ClientCreatePayload Payload;
+  std::size_t Place = 0;  // in the request
   bool IsReused = false;  // the client exists already
-  std::string Reason;  // why it is left out, "" while it isn't
+  std::optional<Error> Failure;  // the first
 };
 
 // Whoever of one request comes first with an email or a subscription id has it.
-struct Names {
-  std::unordered_set<std::string> People;  // folded emails
-  std::unordered_set<std::string> SubIds;
+class FirstComers {
+ public:
+  Result<void> Admit(const Client& client) {
+    if (people_.contains(FoldedEmail(client.Email))) return EmailInUse(client);
+    if (!subIds_.insert(client.SubID).second) return SubIdInUse(client);
+    people_.insert(FoldedEmail(client.Email));
+    return {};
+  }
+
+ private:
+  std::unordered_set<std::string> people_;
+  std::unordered_set<std::string> subIds_;
 };
 
-std::vector<std::string> listOf(const std::unordered_set<std::string>& set) {
-  return {set.begin(), set.end()};
+// What can be told of the payloads without the database.
+std::vector<Entry> accept(std::vector<ClientCreatePayload> payloads, UnixMs now,
+                          std::vector<SkippedClient>& refused) {
+  FirstComers firstComers;
+  const auto check = [&](ClientCreatePayload& payload) -> Result<void> {
+    TRY(PrepareListedNewcomer(payload.Client, now));
+    if (payload.InboundIds.empty()) return Fail("at least one inbound is required");
+    payload.InboundIds = EachOnce(payload.InboundIds);
+    return firstComers.Admit(payload.Client);
+  };
+  std::vector<Entry> entries;
+  for (std::size_t i = 0; i < payloads.size(); ++i)
+    if (const auto checked = check(payloads[i]); checked) entries.push_back({std::move(payloads[i]), i});
+    else refused.push_back(Refused(payloads[i].Client, checked.error()));
+  return entries;
 }
 
-Result<void> accept(Entry& entry, Names& names) {
-  Client& client = entry.Payload.Client;
-  client.Email = Trim(client.Email);
-  if (client.Email.empty()) return Fail("client email is required");
-  TRY(ValidateClientFields(client));
-  if (entry.Payload.InboundIds.empty()) return Fail("at least one inbound is required");
-  NormalizeClientTrafficReset(client);
-  client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
-  if (client.SubID.empty()) client.SubID = NewUuid();
-  if (names.People.contains(FoldedEmail(client.Email))) return Fail("email already in use: {}", client.Email);
-  if (!names.SubIds.insert(client.SubID).second) return Fail("subId already in use: {}", client.SubID);
-  names.People.insert(FoldedEmail(client.Email));
-  return {};
-}
-
-// An email that exists with the same subscription id stands for the same client.
-Result<void> compare(Entry& entry, const store::ClientNames& names) {
-  Client& client = entry.Payload.Client;
-  if (const ClientRecord* holder = names.HolderOf(client.Email)) {
-    if (holder->Email != client.Email || holder->SubID != client.SubID)
-      return Fail("email already in use: {}", client.Email);
-    KeepCredentials(client, *holder);
-    entry.IsReused = true;
+Result<store::ClientNames> findNames(db::Handle& handle, const std::vector<Entry>& entries) {
+  std::vector<std::string> emails;
+  std::vector<std::string> subIds;
+  for (const Entry& entry : entries) {
+    emails.push_back(entry.Payload.Client.Email);
+    subIds.push_back(entry.Payload.Client.SubID);
   }
-  if (names.IsSubIdOfOthers(client.SubID, client.Email))
-    return Fail("subId already in use: {}", client.SubID);
-  return {};
+  return store::ClientNames::Find(handle, emails, subIds);
 }
 
-Ids inboundsOf(const std::vector<Entry>& entries) {
-  std::set<std::int64_t> ids;
+// In the order in which the entries that are still on their way name them.
+InboundIds inboundsOf(const std::vector<Entry>& entries) {
+  InboundIds ids;
+  std::unordered_set<std::int64_t> seen;
   for (const Entry& entry : entries)
-    if (entry.Reason.empty()) ids.insert(entry.Payload.InboundIds.begin(), entry.Payload.InboundIds.end());
-  return {ids.begin(), ids.end()};
+    for (const std::int64_t id : entry.Payload.InboundIds)
+      if (!entry.Failure && seen.insert(id).second) ids.push_back(id);
+  return ids;
+}
+
+Result<void> prepare(Entry& entry, const store::ClientNames& names, Targets& targets) {
+  entry.IsReused = TRY(CheckNames(names, entry.Payload.Client));
+  for (const std::int64_t id : entry.Payload.InboundIds) TRY(targets.Prepare(id, entry.Payload.Client));
+  return {};
 }
 
 void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
-  const Ids ids = inboundsOf(entries);
-  std::map<std::int64_t, std::vector<Entry*>> joining;
+  struct Joining {
+    std::vector<Entry*> Entries;
+    std::unordered_set<std::string> Taken;  // emails
+  };
+  std::map<std::int64_t, Joining> byInbound;
   for (Entry& entry : entries)
-    if (entry.Reason.empty())
-      for (const std::int64_t id : entry.Payload.InboundIds) joining[id].push_back(&entry);
-  const auto answers = OnInbounds(
-      ids,
-      [&](std::int64_t id) -> Result<void> {
-        std::vector<Client> clients;
-        for (const Entry* entry : joining.at(id)) clients.push_back(entry->Payload.Client);
-        TRY(inbounds.AddInboundClient(id, clients));
-        return {};
-      },
-      atOnce);
-  for (std::size_t i = 0; i < ids.size(); ++i)
-    if (!answers[i])
-      for (Entry* entry : joining.at(ids[i]))
-        if (entry->Reason.empty()) entry->Reason = answers[i].error().Text;
+    if (!entry.Failure)
+      for (const std::int64_t id : entry.Payload.InboundIds) byInbound[id].Entries.push_back(&entry);
+
+  const auto add = [&](std::int64_t id) -> Result<void> {
+    Joining& joining = byInbound.at(id);
+    std::vector<Client> clients;
+    for (const Entry* entry : joining.Entries) clients.push_back(entry->Payload.Client);
+    for (std::string& email : TRY(inbounds.AddInboundClient(id, clients)))
+      joining.Taken.insert(std::move(email));
+    return {};
+  };
+  const InboundIds ids = inboundsOf(entries);
+  const auto answers = OnInbounds(ids, add, atOnce);
+
+  for (std::size_t i = 0; i < ids.size(); ++i) {
+    const Joining& joining = byInbound.at(ids[i]);
+    for (Entry* entry : joining.Entries) {
+      const Client& client = entry->Payload.Client;
+      if (entry->Failure) continue;
+      if (!answers[i]) entry->Failure = answers[i].error();
+      // The inbound has somebody of that name whom the directory did not know.
+      else if (!entry->IsReused && !joining.Taken.contains(client.Email))
+        entry->Failure = EmailInUse(client).value();
+    }
+  }
 }
 
-std::vector<store::DeviceLimit> deviceLimits(const std::vector<Entry>& entries) {
+void limitDevices(store::Writer& writer, std::vector<Entry>& entries) {
   std::vector<store::DeviceLimit> limits;
   for (const Entry& entry : entries)
-    if (entry.Reason.empty()) limits.push_back({entry.Payload.Client.Email, entry.Payload.LimitHwid});
-  return limits;
+    if (!entry.Failure) limits.push_back({entry.Payload.Client.Email, entry.Payload.LimitHwid});
+  if (limits.empty()) return;
+  const auto limited =
+      writer.Run([&](store::Write& write) { return store::SetClientLimitHwids(write, limits); });
+  if (limited) return;
+  for (Entry& entry : entries)
+    if (!entry.Failure) entry.Failure = limited.error();
 }
 
 }  // namespace
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads,
                                                  std::vector<std::size_t>* created) {
-  std::vector<Entry> entries;
-  for (ClientCreatePayload& payload : payloads) entries.push_back({.Payload = std::move(payload)});
-  const auto onEach = [&](const auto& step) {
-    for (Entry& entry : entries)
-      if (entry.Reason.empty())
-        if (const Result<void> done = step(entry); !done) entry.Reason = done.error().Text;
-  };
-  Names wanted;
-  onEach([&](Entry& entry) { return accept(entry, wanted); });
-  const auto names = TRY(store::ClientNames::Find(database_, listOf(wanted.People), listOf(wanted.SubIds)));
-  onEach([&](Entry& entry) { return compare(entry, names); });
+  BulkCreateResult result;
+  std::vector<Entry> entries = accept(std::move(payloads), clock_(), result.Skipped);
+  if (entries.empty()) return result;
+  const auto names = TRY(findNames(database_, entries));
   Targets targets = TRY(Targets::Find(database_, inboundsOf(entries)));
-  onEach([&](Entry& entry) -> Result<void> {
-    for (const std::int64_t id : entry.Payload.InboundIds) TRY(targets.Prepare(id, entry.Payload.Client));
-    return {};
-  });
+  for (Entry& entry : entries)
+    if (const auto prepared = prepare(entry, names, targets); !prepared) entry.Failure = prepared.error();
 
   join(inbounds_, entries, targets.AtOnce());
-  const auto limited = writer_.Run(
-      [&](store::Write& write) { return store::SetClientLimitHwids(write, deviceLimits(entries)); });
-  onEach([&](const Entry&) { return limited; });
+  limitDevices(writer_, entries);
 
-  BulkCreateResult result;
-  for (std::size_t i = 0; i < entries.size(); ++i) {
-    const Entry& entry = entries[i];
-    const std::string& email = entry.Payload.Client.Email;
-    if (!entry.Reason.empty())
-      result.Skipped.push_back({email.empty() ? "(missing email)" : email, entry.Reason});
-    else ++result.Created;
-    if (created && entry.Reason.empty() && !entry.IsReused) created->push_back(i);
+  for (const Entry& entry : entries) {
+    if (entry.Failure) {
+      result.Skipped.push_back(Refused(entry.Payload.Client, *entry.Failure));
+      continue;
+    }
+    ++result.Created;
+    if (created && !entry.IsReused) created->push_back(entry.Place);
   }
   return result;
 }

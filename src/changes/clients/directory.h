@@ -8,6 +8,7 @@
 #pragma once
 
 #include "changes/clients/inbound_clients.h"
+#include "changes/clients/inbound_ids.h"
 #include "model/client_payload.h"
 
 namespace changes {
@@ -15,38 +16,37 @@ namespace changes {
 class Directory {
  public:
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-            store::ClientTombstones& tombstones);
+            store::ClientTombstones& tombstones, Clock clock);
 
   // An email that exists with the same subscription id joins more inbounds.
   Result<void> Create(ClientCreatePayload payload);
 
+  // A new email reaches all inbounds of the client or none: also those that are not named, and those that
+  // refuse the rest of the change.
   struct Update {
     ::Client Client;  // under its new email, where that changes
     std::optional<std::int64_t> LimitHwid = {};  // absent keeps the limit
-    std::vector<std::int64_t> InboundIds = {};  // restricts the change to some of its inbounds
+    changes::InboundIds InboundIds = {};  // restricts the change to some of its inbounds
   };
-  Result<void> UpdateByEmail(const std::string& email, Update update);
+  Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
-  Result<void> AttachByEmail(const std::string& email, const std::vector<std::int64_t>& inboundIds);
-  Result<void> DetachByEmailMany(const std::string& email, const std::vector<std::int64_t>& inboundIds);
+  Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
+  Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds);
 
   // One member of a client on all its inbounds.
   Result<bool> CheckIsEnabledByEmail(const std::string& email);
   Result<bool> ToggleClientEnableByEmail(const std::string& email);  // answers the new state
-  Result<bool> SetClientEnableByEmail(const std::string& email,
-                                      bool enable);  // answers whether it was another
+  Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);  // whether it changed
   Result<void> ResetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
   Result<void> ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
   Result<void> ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes);
   Result<void> SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId);
 
  private:
-  using Ids = std::vector<std::int64_t>;
-
-  Result<void> join(const Ids& inboundIds, Client& client);
-  Result<void> leave(const Ids& inboundIds, const std::string& email, bool keepsTraffic);
-  Result<void> complete(const ClientRecord& stored, Client& client);
+  Result<ClientRecord> getRecord(const std::string& email);
+  Result<void> join(const InboundIds& inboundIds, Client& client);
+  Result<void> leave(const InboundIds& inboundIds, const std::string& email, bool keepsTraffic);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
   Result<void> applyClientFieldByEmail(const std::string& email, const std::function<void(Client&)>& change);
 
@@ -54,6 +54,7 @@ class Directory {
   store::Writer& writer_;
   InboundClients& inbounds_;
   store::ClientTombstones& tombstones_;
+  const Clock clock_;
 };
 
 }  // namespace changes

@@ -3,22 +3,35 @@
 #include "base/parallel.h"
 
 namespace changes {
+namespace {
 
-std::vector<Result<void>> OnInbounds(const std::vector<std::int64_t>& inboundIds, const InboundStep& step,
-                                     int atOnce) {
+std::vector<Result<void>> run(const char* change, const InboundIds& inboundIds, const InboundStep& step,
+                              int atOnce) {
   return Parallel(
       inboundIds.size(), atOnce, [&](std::size_t i) { return step(inboundIds[i]); },
-      [&](std::size_t i) { return fmt::format("applying client change to inbound {}", inboundIds[i]); });
+      [&](std::size_t i) { return fmt::format("applying {} to inbound {}", change, inboundIds[i]); });
 }
 
-Result<void> OnAllInbounds(const std::vector<std::int64_t>& inboundIds, const InboundStep& step, int atOnce) {
-  const auto answers = OnInbounds(inboundIds, step, atOnce);
+}  // namespace
+
+std::vector<Result<void>> OnInbounds(const InboundIds& inboundIds, const InboundStep& step, int atOnce) {
+  auto answers = run("bulk client change", inboundIds, step, atOnce);
+  for (std::size_t i = 0; i < answers.size(); ++i)
+    if (!answers[i] && answers[i].error().Is(Panicked))
+      answers[i] = Wrap(answers[i].error(), "inbound {}", inboundIds[i]);
+  return answers;
+}
+
+Result<void> OnAllInbounds(const InboundIds& inboundIds, const InboundStep& step, int atOnce) {
+  const auto answers = run("client change", inboundIds, step, atOnce);
   std::vector<Error> errors;
   for (std::size_t i = 0; i < answers.size(); ++i)
     if (!answers[i]) errors.push_back(Wrap(answers[i].error(), "inbound {}", inboundIds[i]).value());
-  const bool isPartlyDone = errors.size() < answers.size();
-  Result<void> together = Combine(std::move(errors));
-  return isPartlyDone ? Partly(std::move(together)) : together;
+  const bool isAnyDone = errors.size() < answers.size();
+  const Result<void> together = Combine(std::move(errors));
+  // An exception may come after the commit.
+  const bool mayBeDone = !together && together.error().Is(Panicked);
+  return isAnyDone || mayBeDone ? Partly(together) : together;
 }
 
 }  // namespace changes

@@ -125,7 +125,12 @@ Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   const runtime::PushPlan plan = TRY(router_.NodePushPlan(inbound));
   TRY(writer_.Run([&](store::Write& write) { return commit(write, inbound, change); }));
   hooks_.InvalidateSubData();
-  apply(plan, inbound, change);
+  try {
+    apply(plan, inbound, change);
+  } catch (...) {  // nobody knows how much of it the core took
+    hooks_.NeedRestart();
+    throw;
+  }
   return {};
 }
 

@@ -3,7 +3,6 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/emails.h"
-#include "store/client_lookups.h"
 #include "store/client_traffics.h"
 #include "store/clients.h"
 #include "store/inbound_places.h"
@@ -45,7 +44,7 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
   hooks_.DeliverNodeResets(nodeIds);
   if (wasOff)
     for (const std::int64_t id : inboundIds) inbounds_.Readmit(id, email);
-  if (!client.Enable) enableAgain({email});
+  if (!client.Enable) enableAgain({email}, "auto-enable client during traffic reset");
   return {};
 }
 
@@ -65,7 +64,7 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
     const auto record = records.find(email);
     return record == records.end() || record->second.Enable;
   });
-  enableAgain(disabled);
+  enableAgain(disabled, "auto-enable client during bulk traffic reset");
   return rows;
 }
 
@@ -74,7 +73,7 @@ Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> in
   Emails outOfQuota;
   std::vector<std::int64_t> nodeIds;
   TRY(writer_.Run([&](store::Write& write) -> Result<void> {
-    emails = TRY(inboundId ? store::EmailsByInbound(write, *inboundId) : store::EmailsWithTraffic(write));
+    emails = TRY(inboundId ? store::AttachedEmails(write, *inboundId) : store::EmailsWithTraffic(write));
     if (emails.empty()) return {};
     outOfQuota = TRY(store::QuotaDisabledEmails(write, emails));
     TRY(store::ResetClientTraffics(write, emails));
@@ -86,7 +85,7 @@ Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> in
   if (emails.empty()) return {};
   hooks_.ResetMtprotoQuotas(emails);
   hooks_.DeliverNodeResets(nodeIds);
-  enableAgain(outOfQuota);
+  enableAgain(outOfQuota, "re-enable depleted clients after resetting inbound traffic");
   return {};
 }
 
@@ -100,7 +99,7 @@ Result<void> ClientResets::ResetAllTraffics() {
   }));
   hooks_.ResetAllMtprotoQuotas();
   hooks_.DeliverNodeResets(nodeIds);
-  enableAgain(outOfQuota);
+  enableAgain(outOfQuota, "re-enable depleted clients after resetting all traffic");
   if (rows > 0) hooks_.NeedRestart();
   return {};
 }
@@ -111,10 +110,15 @@ Result<void> ClientResets::ResetClientTrafficByEmail(const std::string& email) {
   return {};
 }
 
-void ClientResets::enableAgain(const Emails& emails) {
+// The counters are reset whatever becomes of this, so it only logs.
+void ClientResets::enableAgain(const Emails& emails, const char* action) {
   if (emails.empty()) return;
-  if (const auto enabled = bulk_.BulkSetEnable(emails, true); !enabled)
-    logger::Warning("Failed to re-enable clients after resetting their traffic: {}", enabled.error().Text);
+  const auto enabled = bulk_.BulkSetEnable(emails, true);
+  if (!enabled) return logger::Warning("Failed to {}: {}", action, enabled.error().Text);
+  if (enabled->Skipped.empty()) return;
+  const SkippedClient& first = enabled->Skipped.front();
+  logger::Warning("Failed to {}: {} of {} stay off, such as {}: {}", action, enabled->Skipped.size(),
+                  emails.size(), first.Email, first.Reason);
 }
 
 }  // namespace changes

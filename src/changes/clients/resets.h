@@ -17,10 +17,10 @@ class ClientResets {
   Result<void> ResetTrafficByEmail(const std::string& email);
   Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails);  // how many had counters
 
-  // The clients of one inbound, or everybody, as of one reset of each inbound.
+  // The clients of one inbound, or of all. The inbounds note the time.
   Result<void> ResetAllClientTraffics(std::optional<std::int64_t> inboundId);
 
-  // Everybody, with the traffic of the groups.
+  // Everybody. Only here the traffic of the groups falls with that of their members.
   Result<void> ResetAllTraffics();
 
   // The counters alone: no inbound, core or node hears of it.
@@ -28,7 +28,7 @@ class ClientResets {
 
  private:
   using Emails = std::vector<std::string>;
-  void enableAgain(const Emails& emails);
+  void enableAgain(const Emails& emails, const char* action);
 
   db::Database& database_;
   store::Writer& writer_;

@@ -10,18 +10,18 @@
 
 namespace changes {
 
-Result<Targets> Targets::Find(db::Database& database, const std::vector<std::int64_t>& inboundIds) {
+Result<Targets> Targets::Find(db::Database& database, const InboundIds& inboundIds) {
   Targets targets(database);
   targets.places_ = TRY(store::FindInboundPlaces(database, inboundIds));
   return targets;
 }
 
-std::vector<std::int64_t> Targets::Existing(std::vector<std::int64_t> inboundIds) const {
+InboundIds Targets::Existing(InboundIds inboundIds) const {
   std::erase_if(inboundIds, [&](std::int64_t id) { return !places_.contains(id); });
   return inboundIds;
 }
 
-std::size_t Targets::CountTunnels(const std::vector<std::int64_t>& inboundIds) const {
+std::size_t Targets::CountTunnels(const InboundIds& inboundIds) const {
   return std::ranges::count_if(inboundIds, [&](std::int64_t id) {
     const auto place = places_.find(id);
     return place != places_.end() && IsTunnelProtocol(place->second.Protocol);
@@ -49,6 +49,25 @@ Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std:
   std::vector<Client> peer{client};
   FitToInbound(target.Inbound, target.Settings, peer);
   return ValidateAmneziaWGClientWrite(target.Inbound, target.Settings, peer);
+}
+
+Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,
+                                 const std::optional<Client>& stored) {
+  for (const std::int64_t id : inboundIds)
+    if (const auto prepared = Prepare(id, client, stored); !prepared)
+      return Wrap(prepared.error(), "inbound {}", id);
+  return {};
+}
+
+Result<void> Targets::CheckSharedFields(const InboundIds& inboundIds, const Client& client,
+                                        const Client& stored) const {
+  for (const std::int64_t id : inboundIds) {
+    const std::string& protocol = places_.at(id).Protocol;
+    if (protocol == "tuic") TRY(CheckChangedCredentials(protocol, client));  // for its email
+    const auto suits = ValidateClientKeepAliveAgainstExisting(protocol, {stored}, stored.Email, client);
+    if (!suits) return Wrap(suits.error(), "inbound {}", id);
+  }
+  return {};
 }
 
 Result<const Targets::Loaded*> Targets::load(std::int64_t inboundId) {

@@ -1,13 +1,12 @@
 #include "changes/clients/transfer.h"
 
-#include "base/random.h"
 #include "base/text.h"
+#include "changes/clients/admission.h"
 #include "changes/clients/fanout.h"
+#include "changes/clients/selection.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/client_rules.h"
 #include "store/client_exports.h"
-#include "store/client_names.h"
 #include "store/clients.h"
 
 namespace changes {
@@ -28,25 +27,47 @@ Result<void> inParts(store::Writer& writer, const Payloads& payloads,
   return {};
 }
 
-Result<void> createUnattached(store::Write& write, ClientCreatePayload& payload) {
-  Client& client = payload.Client;
-  client.Email = Trim(client.Email);
-  if (client.Email.empty()) return Fail("client email is required");
-  TRY(ValidateClientFields(client));
-  NormalizeClientTrafficReset(client);
-  client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
-  if (client.SubID.empty()) client.SubID = NewUuid();
-  const auto names = TRY(store::ClientNames::Find(write, {client.Email}, {client.SubID}));
-  if (names.HolderOf(client.Email)) return Fail("email already in use: {}", client.Email);
-  if (names.IsSubIdOfOthers(client.SubID, client.Email))
-    return Fail("subId already in use: {}", client.SubID);
-
-  if (!client.CreatedAt) client.CreatedAt = write.Now;
-  client.UpdatedAt = write.Now;
+Result<void> insert(store::Write& write, store::ClientNames& names, const ClientCreatePayload& payload) {
+  const Client& client = payload.Client;
+  if (names.HolderOf(client.Email)) return EmailInUse(client);
+  if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
   ClientRecord record = ToRecord(client);
   record.LimitHwid = payload.LimitHwid;
-  TRY(db::Insert(write, record));
+  TRY(db::Savepoint(write, [&]() -> Result<void> {
+    TRY(db::Insert(write, record));
+    return {};
+  }));
+  names.Add(std::move(record));
   return {};
+}
+
+// Answers the emails of those that it created.
+Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads payloads,
+                                                  std::vector<SkippedClient>& skipped) {
+  std::vector<Result<void>> outcomes;
+  std::vector<std::string> emails;
+  std::vector<std::string> subIds;
+  for (ClientCreatePayload& payload : payloads) {
+    outcomes.push_back(PrepareListedNewcomer(payload.Client, write.Now));
+    if (!outcomes.back()) continue;
+    emails.push_back(payload.Client.Email);
+    subIds.push_back(payload.Client.SubID);
+  }
+  auto names = TRY(store::ClientNames::Find(write, emails, subIds));
+
+  Payloads created;
+  std::vector<std::string> createdEmails;
+  for (std::size_t i = 0; i < payloads.size(); ++i) {
+    if (outcomes[i]) outcomes[i] = insert(write, names, payloads[i]);
+    if (!outcomes[i]) {
+      skipped.push_back(Refused(payloads[i].Client, outcomes[i].error()));
+      continue;
+    }
+    createdEmails.push_back(payloads[i].Client.Email);
+    created.push_back(std::move(payloads[i]));
+  }
+  TRY(store::RestoreTraffic(write, created));
+  return createdEmails;
 }
 
 }  // namespace
@@ -72,15 +93,10 @@ Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads)
   }
   TRY(Partly(inParts(writer_, created, store::RestoreTraffic)));
   TRY(Partly(inParts(writer_, unattached, [&](store::Write& write, Payloads part) -> Result<void> {
-    std::erase_if(part, [&](ClientCreatePayload& payload) {
-      const auto done = db::Savepoint(write, [&] { return createUnattached(write, payload); });
-      if (done) return false;
-      const std::string& email = payload.Client.Email;
-      result.Skipped.push_back({email.empty() ? "(missing email)" : email, done.error().Text});
-      return true;
-    });
-    result.Created += std::ssize(part);
-    return store::RestoreTraffic(write, part);
+    const auto emails = TRY(createUnattached(write, std::move(part), result.Skipped));
+    result.Created += std::ssize(emails);
+    write.OnCommit([this, emails] { tombstones_.Withdraw(emails); });
+    return {};
   })));
   return result;
 }
@@ -88,9 +104,7 @@ Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads)
 Result<std::int64_t> ClientTransfer::DeleteOrphans() {
   return writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
     const auto orphans = TRY(store::ClientsWithoutInbound(write));
-    std::vector<std::string> emails;
-    for (const ClientRecord& orphan : orphans) emails.push_back(orphan.Email);
-    tombstones_.Add(emails);
+    tombstones_.Add(EmailsOf(orphans));
     TRY(store::DeleteClientRecords(write, orphans, store::TrafficData::Deleted));
     return std::ssize(orphans);
   });

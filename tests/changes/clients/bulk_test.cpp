@@ -59,11 +59,10 @@ TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
       },
       &created);
   ASSERT_TRUE(result) << result.error().Text;
-  EXPECT_EQ(
-      summary(result->Created, result->Skipped),
-      "2; (missing email): client email is required; ANN: email already in use: ANN; "
-      "eve: subId already in use: sub-ann; old: email already in use: old; old: email already in use: old; "
-      "lost: at least one inbound is required; gone: record not found");
+  EXPECT_EQ(summary(result->Created, result->Skipped),
+            "2; (missing email): client email is required; ANN: email already in use: ANN; "
+            "eve: subId already in use: sub-ann; old: email already in use: old; "
+            "lost: at least one inbound is required; old: email already in use: old; gone: record not found");
   EXPECT_THAT(created, ElementsAre(0, 1));
   EXPECT_THAT(EmailsOn(web), ElementsAre("old", "ann"));
   EXPECT_THAT(EmailsOn(ssh), ElementsAre("ann", "bob"));
@@ -73,6 +72,29 @@ TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
       bulk().BulkCreate({{.Client = {.Email = "old", .SubID = "sub-old"}, .InboundIds = {ssh}}});
   EXPECT_EQ(again->Created, 1);
   EXPECT_EQ(StoredClient(ssh, "old").Password, "password of old");
+}
+
+TEST_P(BulkTest, AnEmailThatIsTakenStopsNobodyElse) {
+  AddInbound({.Protocol = "vless"}, {Named("Иван")});
+  const auto ssh = AddInbound({.Protocol = "trojan"});
+  const auto result = bulk()
+                          .BulkCreate({{.Client = {.Email = "Иван"}, .InboundIds = {ssh}},
+                                       {.Client = Named("ann"), .InboundIds = {ssh}}})
+                          .value();
+  EXPECT_EQ(summary(result.Created, result.Skipped), "1; Иван: email already in use: Иван");
+}
+
+TEST_P(BulkTest, AClientThatIsDeletedMeanwhileStopsNobodyElse) {
+  const auto quota = [](Client& client) { client.TotalGB = 100; };
+  AddInbound({.Protocol = "tuic"}, {with(Named("ann"), quota), with(Named("bob"), quota)});
+  Router.Answer = [&](const std::string&) -> Result<void> {
+    TRY(Database().Execute("DELETE FROM clients WHERE email = 'bob'"));
+    return {};
+  };
+  ASSERT_TRUE(bulk().BulkAdjust({"ann", "bob"}, {.AddBytes = 50, .LimitHwid = 2}));
+  EXPECT_EQ(record("bob").Id, 0);
+  EXPECT_EQ(traffic("ann").Total, 150);
+  EXPECT_EQ(record("ann").LimitHwid, 2);
 }
 
 TEST_P(BulkTest, AttachingTellsWhoWasThere) {
@@ -119,6 +141,26 @@ TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   EXPECT_EQ(Restarts(), 1);  // for the peer
 }
 
+TEST_P(BulkTest, ANodeHearsOfEachPeerThatIsSwitchedOn) {
+  AddInbound({.Protocol = "wireguard", .Tag = "far", .NodeID = AddNode()},
+             {with(Named("ann"), [](Client& ann) { ann.Enable = false; })});
+  ASSERT_TRUE(bulk().BulkSetEnable({"ann"}, true));
+  EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateUser far ann", "node 1: AdvancePushedInbound far"));
+  EXPECT_EQ(Restarts(), 0);
+}
+
+TEST_P(BulkTest, AnExceptionFailsOneInboundAndAsksForARestart) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  AddInbound({.Protocol = "vless"}, {Named("bob")});
+  Router.Answer = [](const std::string& call) -> Result<void> {
+    if (call.ends_with("bob")) throw std::runtime_error("out of luck");
+    return {};
+  };
+  const auto result = bulk().BulkDelete({"ann", "bob"}, false).value();
+  EXPECT_EQ(summary(result.Deleted, result.Skipped), "1; bob: inbound 2: panic: out of luck");
+  EXPECT_EQ(Restarts(), 1);
+}
+
 TEST_P(BulkTest, AClientThatAnInboundLacksIsReported) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{\"clients\": []}' WHERE id = ?", web));
@@ -156,6 +198,18 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
   EXPECT_EQ(adjust({}, {.AdTag = "x"}), "0");
   EXPECT_EQ(adjust({"free"}, {.AddDays = std::numeric_limits<std::int64_t>::max()}),
             "addDays is out of range\n");
+}
+
+TEST_P(BulkTest, AClientWithoutInboundIsAdjustedInAllItsRows) {
+  const auto web = AddInbound({.Protocol = "vless"}, {with(Named("ann"), [&](Client& ann) {
+                                ann.ExpiryTime = Now;
+                                ann.TotalGB = 100;
+                              })});
+  ASSERT_TRUE(bulk().BulkDetach({"ann"}, {web}));
+  EXPECT_EQ(adjust({"ann"}, {.AddDays = 1}), "1");
+  EXPECT_EQ(adjust({"ann"}, {.AddBytes = 5}), "1");
+  EXPECT_EQ(std::pair(record("ann").ExpiryTime, record("ann").TotalGB), std::pair(Now + day, 105L));
+  EXPECT_EQ(std::pair(traffic("ann").ExpiryTime, traffic("ann").Total), std::pair(Now + day, 105L));
 }
 
 TEST_P(BulkTest, FlowAndAdTagNeedAnInboundThatTakesThem) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/encoding.h"
 #include "changes/changes_test.h"
 #include "changes/clients/copy.h"
 #include "changes/clients/fanout.h"
@@ -16,7 +17,7 @@ using testing::UnorderedElementsAre;
 
 class DirectoryTest : public test::ChangesTest {
  protected:
-  changes::Directory directory() { return {Database(), Writer(), Clients(), Tombstones()}; }
+  changes::Directory directory() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
 
   std::string create(Client client, std::vector<std::int64_t> inbounds, std::int64_t limitHwid = 0) {
     return textOf(directory().Create(
@@ -43,6 +44,7 @@ TEST_P(DirectoryTest, OneClientIsTheSameOnAllItsInbounds) {
   const auto web = AddInbound({.Protocol = "vless"});
   const auto mail = AddInbound({.Protocol = "vmess"});
   const auto ssh = AddInbound({.Protocol = "trojan"});
+  Now += 250;
   EXPECT_EQ(create({.Email = "ann", .Enable = true}, {web, mail, ssh}, 3), "");
   const Client ann = StoredClient(web, "ann");
   EXPECT_EQ(ann.ID.size(), 36u);
@@ -51,6 +53,7 @@ TEST_P(DirectoryTest, OneClientIsTheSameOnAllItsInbounds) {
   EXPECT_EQ(record("ann").UUID, ann.ID);
   EXPECT_EQ(record("ann").LimitHwid, 3);
   EXPECT_EQ(record("ann").TrafficReset, "never");
+  EXPECT_EQ(record("ann").CreatedAt, Now);
   EXPECT_THAT(inboundsOf("ann"), ElementsAre(web, mail, ssh));
 }
 
@@ -61,6 +64,17 @@ TEST_P(DirectoryTest, AnExistingClientJoinsFurtherInboundsUnderItsSubscription) 
   EXPECT_EQ(create({.Email = "bob", .SubID = "sub-ann"}, {mail}), "subId already in use: sub-ann\n");
   EXPECT_EQ(create({.Email = "ann", .SubID = "sub-ann"}, {mail}), "");
   EXPECT_EQ(StoredClient(mail, "ann").ID, StoredClient(web, "ann").ID);
+}
+
+TEST_P(DirectoryTest, AnEmptyListOfHostsFreesAClientThatJoinsAgain) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  Client ann = Named("ann");
+  ann.ClientHostRuleIds = {3, 0, 3, 5};
+  ASSERT_EQ(create(ann, {web}), "");
+  EXPECT_THAT(record("ann").ClientHostRuleIds, testing::Optional(ElementsAre(3, 5)));
+  ann.ClientHostRuleIds->clear();
+  ASSERT_EQ(create(ann, {web}), "");
+  EXPECT_THAT(record("ann").ClientHostRuleIds, testing::Optional(IsEmpty()));
 }
 
 TEST_P(DirectoryTest, WhatOneInboundWouldRefuseChangesNone) {
@@ -122,17 +136,110 @@ TEST_P(DirectoryTest, ANewEmailCountsEverywhere) {
   EXPECT_EQ(record("ann").Id, 0);
 }
 
+TEST_P(DirectoryTest, InboundsThatOnlyTakeTheNewEmailDoNotUndoTheChange) {
+  std::vector<std::int64_t> ids;
+  for (int i = 0; i < 6; ++i) ids.push_back(AddInbound({.Protocol = "vless"}, {Named("ann")}));
+  Tombstones().Add({"eve"});
+  Client form = Named("ann");
+  form.Email = "eve";
+  form.TotalGB = 5;
+  ASSERT_EQ(update("ann", form, {ids[0]}), "");
+  EXPECT_EQ(StoredClient(ids[5], "eve").TotalGB, 0);
+  EXPECT_EQ(record("eve").TotalGB, 5);
+  EXPECT_EQ(traffic("eve")->Total, 5);
+  EXPECT_FALSE(Tombstones().Has("eve"));
+}
+
+TEST_P(DirectoryTest, AnInboundThatRefusesTheChangeStillLearnsTheNewEmail) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  const auto tunnel = AddInbound({.Protocol = "wireguard"});
+  ASSERT_EQ(create(Named("ann"), {web, tunnel}), "");
+  ASSERT_EQ(create(Named("bob"), {tunnel}), "");
+  Client form = Named("bob");
+  form.Email = "rob";
+  form.AllowedIPs = StoredClient(tunnel, "ann").AllowedIPs;
+  EXPECT_THAT(update("bob", form), testing::HasSubstr("overlaps"));
+  EXPECT_THAT(EmailsOn(tunnel), ElementsAre("ann", "bob"));  // nobody took it
+
+  form = Named("ann");
+  form.Email = "eve";
+  form.AllowedIPs = StoredClient(tunnel, "bob").AllowedIPs;
+  EXPECT_THAT(update("ann", form), testing::StartsWith("inbound 2: wireguard: allowedIPs entry"));
+  EXPECT_THAT(EmailsOn(tunnel), ElementsAre("eve", "bob"));
+  form.AllowedIPs.clear();
+  EXPECT_EQ(update("eve", form), "");
+}
+
+TEST_P(DirectoryTest, AChangeMustSuitTheInboundsThatItIsNotMeantFor) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  AddInbound({.Protocol = "tuic"}, {Named("ann")});
+  AddInbound({.Protocol = "wireguard"}, {Named("ann")});
+  const auto before = test::Dump(Database());
+  Client form = Named("ann");
+  form.KeepAlive = {"20-30"};
+  EXPECT_THAT(update("ann", form, {web}), testing::StartsWith("inbound 3: "));
+  form = Named(std::string(300, 'a'));
+  EXPECT_EQ(update("ann", form, {web}), "TUIC client email must contain 1 to 255 UTF-8 bytes");
+  EXPECT_EQ(test::Dump(Database()), before);
+}
+
+TEST_P(DirectoryTest, NodesOfTheClientKnowOfAChangeBeforeItBegins) {
+  const auto node = AddNode();
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  AddInbound({.Protocol = "vless", .NodeID = node}, {Named("ann")});
+  Router.Answer = [&](const std::string&) {
+    EXPECT_TRUE(IsDirty(node));
+    return Result<void>();
+  };
+  Client form = Named("ann");
+  form.Comment = "here";
+  ASSERT_EQ(update("ann", form, {web}), "");
+  EXPECT_THAT(Calls(), testing::SizeIs(2));
+}
+
+TEST_P(DirectoryTest, OlderClientsThatDifferInLetterCaseCanBothBeChanged) {
+  AddInbound({.Protocol = "vless"}, {Named("Ann"), Named("ann")});
+  for (const char* email : {"Ann", "ann"}) {
+    Client form = Named(email);
+    form.Comment = email;
+    form.ReverseTag = " ";
+    EXPECT_EQ(update(email, form), "");
+    EXPECT_EQ(record(email).Comment, email);
+    EXPECT_EQ(record(email).Reverse.Text, "");
+  }
+}
+
+TEST_P(DirectoryTest, ShadowsocksKeysChangeOnlyWithThePassword) {
+  const Inbound modern{.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}};
+  const std::vector ids{AddInbound(modern), AddInbound(modern)};
+  ASSERT_EQ(create(Named("ann"), ids), "");
+  const auto keys = [&] {
+    return std::vector{StoredClient(ids[0], "ann").Password, StoredClient(ids[1], "ann").Password};
+  };
+  const auto before = keys();
+  Client form = ToClient(record("ann"));
+  form.Comment = "the same keys";
+  ASSERT_EQ(update("ann", form), "");
+  EXPECT_EQ(keys(), before);
+  form.Password = Base64Encode("sixteen bytes ..");
+  ASSERT_EQ(update("ann", form), "");
+  EXPECT_THAT(keys(), testing::Each(form.Password));
+}
+
 TEST_P(DirectoryTest, AClientWithoutInboundChangesInAllItsRows) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(directory().DetachByEmailMany("ann", {web}));
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 9"));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET forwarded_ports = '80'"));
   Client form = Named("anna");
+  form.ForwardedPorts = "";
   form.SubID = "";
   form.TotalGB = 7;
   form.Group = "friends";
   EXPECT_EQ(update("ann", form), "");
   EXPECT_EQ(record("anna").TotalGB, 7);
   EXPECT_EQ(record("anna").Group, "friends");
+  EXPECT_EQ(record("anna").ForwardedPorts, "");
   EXPECT_EQ(record("anna").SubID, "sub-ann");
   EXPECT_EQ(traffic("anna")->Up, 9);
   EXPECT_EQ(traffic("anna")->Total, 7);
@@ -154,6 +261,12 @@ TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {
   EXPECT_EQ(StoredClient(first, "ann").AllowedIPs, here.AllowedIPs);
   EXPECT_EQ(StoredClient(first, "ann").PublicKey, here.PublicKey);
   EXPECT_THAT(StoredClient(second, "ann").AllowedIPs, ElementsAre("10.0.0.77/32"));
+  EXPECT_EQ(StoredClient(second, "ann").PrivateKey, there.PrivateKey);
+
+  form.PrivateKey = StoredClient(second, "bob").PrivateKey;  // another than the directory shows
+  ASSERT_EQ(update("ann", form), "");
+  EXPECT_EQ(StoredClient(first, "ann").PrivateKey, here.PrivateKey);
+  EXPECT_EQ(StoredClient(second, "ann").PrivateKey, form.PrivateKey);
 }
 
 TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
@@ -183,6 +296,15 @@ TEST_P(DirectoryTest, AClientStaysWhereAnInboundDoesNotLetGo) {
   EXPECT_EQ(textOf(directory().DeleteByEmail("ann", false)), "");
   EXPECT_THAT(EmailsOn(web), IsEmpty());
   EXPECT_EQ(record("ann").Id, 0);
+}
+
+TEST_P(DirectoryTest, AClientThatOnlySettingsKnowIsDeletedToo) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("a&b")});
+  for (const char* table : {"client_inbounds", "clients"})
+    ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
+  EXPECT_EQ(textOf(directory().DeleteByEmail("a&b", false)), "");
+  EXPECT_THAT(EmailsOn(web), IsEmpty());
+  EXPECT_FALSE(traffic("a&b"));
 }
 
 TEST_P(DirectoryTest, AttachingAndDetachingLeaveTheClientAlone) {

@@ -1,0 +1,51 @@
+#include "changes/clients/admission.h"
+
+#include "base/random.h"
+#include "base/text.h"
+#include "model/client_rules.h"
+
+namespace changes {
+
+Result<void> CheckAndNormalise(Client& client) {
+  TRY(ValidateClientFields(client));
+  NormalizeClientTrafficReset(client);
+  client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
+  if (client.ReverseTag && Trim(*client.ReverseTag).empty()) client.ReverseTag.reset();
+  return {};
+}
+
+Result<void> PrepareNewcomer(Client& client, UnixMs now) {
+  TRY(CheckAndNormalise(client));
+  if (client.SubID.empty()) client.SubID = NewUuid();
+  if (!client.CreatedAt) client.CreatedAt = now;
+  client.UpdatedAt = now;
+  return {};
+}
+
+Result<void> PrepareListedNewcomer(Client& client, UnixMs now) {
+  client.Email = Trim(client.Email);
+  if (client.Email.empty()) return Fail("client email is required");
+  return PrepareNewcomer(client, now);
+}
+
+Result<bool> CheckNames(const store::ClientNames& names, Client& client) {
+  const ClientRecord* holder = names.HolderOf(client.Email);
+  if (holder && (holder->Email != client.Email || holder->SubID != client.SubID)) return EmailInUse(client);
+  if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+  if (holder) KeepCredentials(client, *holder);
+  return holder != nullptr;
+}
+
+tl::unexpected<Error> EmailInUse(const Client& client) {
+  return Fail("email already in use: {}", client.Email);
+}
+
+tl::unexpected<Error> SubIdInUse(const Client& client) {
+  return Fail("subId already in use: {}", client.SubID);
+}
+
+SkippedClient Refused(const Client& client, const Error& reason) {
+  return {client.Email.empty() ? "(missing email)" : client.Email, reason.Text};
+}
+
+}  // namespace changes

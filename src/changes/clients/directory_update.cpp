@@ -1,0 +1,161 @@
+// A client of the directory takes a new form: first on its inbounds, then in its own row.
+#include "base/random.h"
+#include "changes/clients/admission.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/fanout.h"
+#include "changes/clients/targets.h"
+#include "db/record.h"
+#include "store/client_renames.h"
+#include "store/clients.h"
+#include "store/devices.h"
+#include "store/inbound_clients.h"
+#include "store/node_marks.h"
+
+namespace changes {
+namespace {
+
+// What was found out before anything changes.
+struct Plan {
+  ClientRecord Stored;
+  Client Form;
+  InboundIds Named;  // those that take the form
+  InboundIds Others;
+  InboundIds Gone;  // deleted, while the client is still attached to them
+  InboundIds WithOwnKey;  // of Shadowsocks 2022
+  bool HasSeveralTunnels = false;
+  std::vector<std::int64_t> NodeIds;
+
+  bool IsRenamed() const { return Form.Email != Stored.Email; }
+};
+
+Result<void> completeNames(db::Handle& handle, const ClientRecord& stored, Client& client) {
+  if (client.SubID.empty()) client.SubID = stored.SubID;
+  if (client.SubID.empty()) client.SubID = NewUuid();
+  const auto names = TRY(store::ClientNames::Find(handle, {client.Email}, {client.SubID}));
+  const ClientRecord* holder = names.HolderOf(client.Email);
+  if (holder && holder->Id != stored.Id) return Fail("Duplicate email: {}\n", client.Email);
+  if (client.SubID != stored.SubID && names.IsSubIdOfOthers(client.SubID, stored.Email))
+    return Fail("Duplicate subId: {}\n", client.SubID);
+  return {};
+}
+
+Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, const Directory::Update& update) {
+  const InboundIds attached = TRY(store::GetInboundIdsForRecord(database, stored.Id));
+  Targets targets = TRY(Targets::Find(database, attached));
+  const InboundIds existing = targets.Existing(attached);
+  Plan plan{.Stored = stored,
+            .Form = update.Client,
+            .Named = update.InboundIds.empty() ? existing : Among(existing, update.InboundIds),
+            .Gone = Without(attached, existing),
+            .WithOwnKey = TRY(store::InboundsWithOwnKey(database, stored.Id))};
+  plan.Others = Without(existing, plan.Named);
+  plan.HasSeveralTunnels = targets.CountTunnels(plan.Named) > 1;
+  for (const auto& [id, place] : targets.Places())
+    if (place.NodeID) plan.NodeIds.push_back(*place.NodeID);
+
+  const Client before = ToClient(stored);
+  TRY(CheckAndNormalise(plan.Form));
+  KeepCredentials(plan.Form, stored);
+  TRY(targets.CheckSharedFields(existing, plan.Form, before));
+  TRY(completeNames(database, stored, plan.Form));
+  TRY(targets.PrepareAll(plan.Named, plan.Form, before));
+  return plan;
+}
+
+bool repeatsTunnelKeys(const Client& form, const ClientRecord& stored) {
+  const auto repeats = [](const std::string& key, const std::string& old) {
+    return key.empty() || key == old;
+  };
+  return repeats(form.PrivateKey, stored.PrivateKey) && repeats(form.PublicKey, stored.PublicKey) &&
+         repeats(form.PreSharedKey, stored.PreSharedKey);
+}
+
+// The directory's row shows one password and the keys of one tunnel, and forms are filled from it. What an
+// inbound has of its own is not replaced by a form that only repeats the row.
+Client formOn(const Plan& plan, std::int64_t inboundId, const Client& current) {
+  Client form = plan.Form;
+  if (IsAmong(inboundId, plan.WithOwnKey) && form.Password == plan.Stored.Password)
+    form.Password = current.Password;
+  if (!plan.HasSeveralTunnels) return form;
+  // An inbound keeps the keys and addresses that a form lacks.
+  form.AllowedIPs.clear();
+  if (!form.AllowedIPsByInbound.contains(inboundId) || repeatsTunnelKeys(form, plan.Stored))
+    form.PrivateKey = form.PublicKey = form.PreSharedKey = "";
+  return form;
+}
+
+Result<void> renameOn(InboundClients& inbounds, const Plan& plan, const InboundIds& inboundIds) {
+  const auto renamed = [&](Client client) {
+    client.Email = plan.Form.Email;
+    client.SubID = plan.Form.SubID;
+    return client;
+  };
+  return OnAllInbounds(inboundIds, [&](std::int64_t id) {
+    return Forgiving(UnknownClient,
+                     Forgiving(db::NotFound, inbounds.UpdateInboundClient(id, plan.Stored.Email, renamed)));
+  });
+}
+
+// The directory's row follows the inbound that changed last, so those that take the form come last.
+Result<void> changeInbounds(InboundClients& inbounds, const Plan& plan) {
+  if (plan.IsRenamed()) TRY(renameOn(inbounds, plan, plan.Others));
+  return OnAllInbounds(plan.Named, [&](std::int64_t id) {
+    const auto next = [&](const Client& current) { return formOn(plan, id, current); };
+    return Forgiving(db::NotFound, inbounds.UpdateInboundClient(id, plan.Stored.Email, next));
+  });
+}
+
+// Inbounds and directory know each other's clients by email: an inbound that stayed behind with the old one
+// could never be reached again.
+Result<void> finishRenaming(db::Handle& handle, InboundClients& inbounds, const Plan& plan, Error failure) {
+  const auto record = store::GetRecordByID(handle, plan.Stored.Id);
+  if (record && record->Email == plan.Stored.Email) return tl::unexpected(std::move(failure));
+  if (record)
+    for (const InboundIds& ids : {plan.Others, plan.Named}) (void)renameOn(inbounds, plan, ids);
+  return Partly<void>(tl::unexpected(std::move(failure)));
+}
+
+// The directory takes over from inbounds what they say, but not that they say nothing.
+Result<void> saveRecord(store::Write& write, const Plan& plan) {
+  ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
+  const ClientRecord form = ToRecord(plan.Form);
+  if (plan.Named.empty()) {
+    TRY(store::RenameClientRows(write, 0, record.Email, plan.Form));
+    store::ApplyClientRecordMerge(record, form);
+    if (plan.Form.ForwardedPorts) record.ForwardedPorts = form.ForwardedPorts;
+  }
+  record.Email = form.Email;
+  record.Reverse = form.Reverse;
+  record.Group = form.Group;
+  record.AdTag = form.AdTag;
+  record.Enable = form.Enable;
+  if (form.ClientHostRuleIds) record.ClientHostRuleIds = form.ClientHostRuleIds;
+  record.UpdatedAt = write.Now;
+  TRY(db::Save(write, record));
+  return {};
+}
+
+}  // namespace
+
+Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
+  const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
+
+  // From here on no node's report may bring the old form back.
+  if (!plan.NodeIds.empty())
+    TRY(writer_.Run([&](store::Write& write) -> Result<void> {
+      for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
+      return {};
+    }));
+  if (plan.IsRenamed()) tombstones_.Withdraw({plan.Form.Email});
+  if (const auto changed = changeInbounds(inbounds_, plan); !changed)
+    return plan.IsRenamed() ? finishRenaming(database_, inbounds_, plan, changed.error()) : changed;
+
+  return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
+    for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
+    TRY(saveRecord(write, plan));
+    if (!update.LimitHwid) return {};
+    return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
+  }));
+}
+
+}  // namespace changes
