@@ -32,6 +32,9 @@ std::int64_t userOf(const Services& panel, web::Request& request) {
 
 store::InboundLists listsOf(const Services& panel) { return {panel.Database, panel.Settings}; }
 
+// The pages have no use for an inbound's clients, which may fill megabytes.
+bool wantsBare(const web::Request& request) { return request.Query("bare") == "1"; }
+
 // Reads
 // ------------------------------------------------------------------------------------------------------
 
@@ -40,6 +43,7 @@ Answer list(const Services& panel, web::Request& request) {
 }
 
 Answer listSlim(const Services& panel, web::Request& request) {
+  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(userOf(panel, request)));
   return TRY(listsOf(panel).GetInboundsSlim(userOf(panel, request), panel.Now()));
 }
 
@@ -116,8 +120,9 @@ Answer update(const Services& panel, web::Request& request) {
   Inbound inbound{.Id = TRY(PathId(request))};
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
-  return andTellPages(panel, request,
-                      TRY(panel.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request))));
+  Inbound stored = TRY(panel.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
+  if (wantsBare(request)) return andTellPages(panel, request, store::WithoutClients(std::move(stored)));
+  return andTellPages(panel, request, stored);
 }
 
 struct ImportForm {
@@ -262,8 +267,9 @@ constexpr Route routes[] = {
      .Pattern = "/inbounds/list/slim",
      .Handler = listSlim,
      .Failed = cantRead,
-     .Summary = "The same with short entries for clients",
-     .Reply = ListShape<Inbound>()},
+     .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
+     .Reply = ListShape<Inbound>(),
+     .Query = "bare"},
     {.Method = "GET",
      .Pattern = "/inbounds/options",
      .Handler = listOptions,
@@ -312,9 +318,11 @@ constexpr Route routes[] = {
      .Succeeded = updated,
      .Failed = wentWrong,
      .BadId = updated,
-     .Summary = "Change an inbound; its clients and whether it is on stay",
+     .Summary =
+         "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
      .Body = Shape<Inbound>(),
      .Reply = Shape<Inbound>(),
+     .Query = "bare",
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/inbounds/import",

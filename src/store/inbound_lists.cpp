@@ -53,6 +53,27 @@ void slimSettingsClients(RawJson& text) {
 
 }  // namespace
 
+std::span<const Field> BareInbound::Fields() {
+  static const std::vector<Field> fields = [] {
+    std::vector<Field> fields(Inbound::Fields().begin(), Inbound::Fields().end());
+    fields.push_back(Key<&BareInbound::ClientCount>("clientCount"));
+    return fields;
+  }();
+  return fields;
+}
+
+BareInbound WithoutClients(Inbound inbound) {
+  BareInbound bare{std::move(inbound)};
+  bare.ClientStats.clear();
+  auto settings = ParseJsonObject(bare.Settings.Text, OneBlock());
+  const json::array* clients = settings ? FindArray(*settings, "clients") : nullptr;
+  if (!clients) return bare;
+  bare.ClientCount = std::ssize(*clients);
+  settings->erase("clients");
+  bare.Settings.Text = SortedJson(*settings);
+  return bare;
+}
+
 Result<std::vector<Inbound>> InboundLists::GetInbounds(std::int64_t userId) const {
   auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
   EnrichClientStats(handle_, inbounds);
@@ -83,6 +104,15 @@ Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, 
   OverlayGlobalTraffic(handle_, inbounds, now);
   for (Inbound& inbound : inbounds) slimSettingsClients(inbound.Settings);
   return inbounds;
+}
+
+Result<std::vector<BareInbound>> InboundLists::GetBareInbounds(std::int64_t userId) const {
+  auto inbounds = TRY(db::Find<Inbound>(handle_, "WHERE user_id = ? ORDER BY id", userId));
+  annotateFallbackParents(inbounds);
+  annotateLocalOriginGuid(inbounds);
+  std::vector<BareInbound> bare;
+  for (Inbound& inbound : inbounds) bare.push_back(WithoutClients(std::move(inbound)));
+  return bare;
 }
 
 Result<std::vector<Inbound>> InboundLists::SearchInbounds(const std::string& remark) const {

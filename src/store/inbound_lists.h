@@ -8,6 +8,14 @@
 
 namespace store {
 
+// An inbound that only says how many clients it has, so that its size does not grow with them.
+struct BareInbound : Inbound {
+  std::int64_t ClientCount = 0;
+
+  static std::span<const Field> Fields();
+};
+BareInbound WithoutClients(Inbound inbound);
+
 // An annotation that fails is left out, with a warning.
 class InboundLists {
  public:
@@ -19,6 +27,8 @@ class InboundLists {
 
   // With no more of each client in the settings than its email, whether it is on, and its comment.
   Result<std::vector<Inbound>> GetInboundsSlim(std::int64_t userId, UnixMs now) const;
+
+  Result<std::vector<BareInbound>> GetBareInbounds(std::int64_t userId) const;
 
   Result<std::vector<Inbound>> SearchInbounds(const std::string& remark) const;
 

@@ -63,6 +63,20 @@ TEST_P(InboundsApiTest, CreateChangeAndDelete) {
   EXPECT_EQ(Post("/inbounds/bulkDel", Json(R"({"ids":[7]})"))["obj"], Json(R"({"deleted":1})"));
 }
 
+TEST_P(InboundsApiTest, BareAnswersOnlyCountTheClients) {
+  json::object inbound = vless(443);
+  inbound["settings"] = R"({"clients":[{"email":"a","id":"1"},{"email":"b","id":"2"}],"odd":[1.5,null]})";
+  ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
+
+  const json::value listed = Get("/inbounds/list/slim?bare=1")["obj"].at(0);
+  for (const json::value& bare : {listed, Post("/inbounds/update/1?bare=1", listed)["obj"]}) {
+    EXPECT_EQ(bare.at("settings"), Json(R"({"odd":[1.5,null]})"));
+    EXPECT_EQ(bare.at("clientCount"), 2);
+    EXPECT_EQ(bare.at("clientStats"), Json("[]"));
+  }
+  EXPECT_EQ(Get("/inbounds/get/1")["obj"].at("settings").at("clients").as_array().size(), 2);
+}
+
 TEST_P(InboundsApiTest, TellWhatIsWrong) {
   ASSERT_EQ(Post("/inbounds/add", vless(443))["success"], true);
   const struct {
