@@ -1,17 +1,51 @@
+import { ApiError } from './api'
+import { change } from './change.svelte'
 import { count } from './format.svelte'
-import { t } from './i18n.svelte'
+import { t, type TextKey } from './i18n.svelte'
 import { toast } from './toast.svelte'
 
-interface Skipped {
-  email?: string
-  id?: number
+export interface Skipped {
+  name: string
   reason: string
 }
 
+const mostNamed = 3
+const firstOf = (texts: string[], between: string) =>
+  texts.slice(0, mostNamed).join(between) + (texts.length > mostNamed ? ` … +${count(texts.length - mostNamed)}` : '')
+
+/** "anna, ben, carla … +22" */
+export const listOf = (names: string[]) => firstOf(names, ', ')
+
+/** What is about to be done, and to whom: "Delete: anna", "Delete: 25 selected". */
+export const heading = (action: TextKey, names: string[]) =>
+  `${t(action)}: ${names.length > mostNamed ? t('table.selected', { count: count(names.length) }) : names.join(', ')}`
+
 /** Tells what became of an action on many: how many were done, and which were not and why. */
-export function tell(done: number, skipped: Skipped[] | null = []) {
-  if (!skipped?.length) return toast(t('bulk.done', { count: count(done) }))
-  const reasons = skipped.slice(0, 5).map(({ email, id, reason }) => `${email ?? `#${id}`}: ${reason.trim()}`)
-  if (skipped.length > reasons.length) reasons.push('…')
-  toast(t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: reasons.join('; ') }), 'error')
+export function tell(action: TextKey, done: number, skipped: Skipped[] = []) {
+  if (!skipped.length) return toast(`${t(action)} · ${t('bulk.done', { count: count(done) })}`)
+  const names = new Map<string, string[]>()
+  for (const { name, reason } of skipped) names.get(reason)?.push(name) ?? names.set(reason, [name])
+  const reasons = [...names].map(([reason, names]) => [listOf(names), reason.trim()].filter(Boolean).join(': '))
+  const values = { count: count(done), skipped: count(skipped.length), reasons: firstOf(reasons, '; ') }
+  toast(`${t(action)} · ${t('bulk.skipped', values)}`, 'error')
+}
+
+/** For actions that the panel takes one at a time: goes on after a refusal, and tells of all together. */
+export async function eachOf<Item>(
+  action: TextKey,
+  items: Item[],
+  nameOf: (item: Item) => string,
+  act: (item: Item) => Promise<unknown>,
+) {
+  const skipped: Skipped[] = []
+  async function actOnAll() {
+    for (const item of items) {
+      await act(item).catch((error) => {
+        if (!(error instanceof ApiError)) throw error
+        skipped.push({ name: nameOf(item), reason: error.reason })
+      })
+    }
+  }
+  await change(actOnAll())
+  tell(action, items.length - skipped.length, skipped)
 }

@@ -1,109 +1,148 @@
+// What is done to many clients at once: each action says first what it will do, and then what it did.
 import { api } from '../../lib/api'
-import { count } from '../../lib/format.svelte'
+import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
-import { tell } from '../../lib/outcome'
-import type { InboundOption } from '../../lib/types'
+import { heading, tell } from '../../lib/outcome'
 import { confirmed } from '../../parts/confirm.svelte'
-import type { Field } from '../../parts/form'
-import { groupOptions, inboundOptions, newClient, recordOf, type ClientValues } from './form'
+import { optionsOf, type Field, type Section } from '../../parts/form'
+import { newClient, type ClientValues } from './client'
+import { allowance, flows, groupField, inboundsField, nameField, notes, type Known } from './form'
+import { limitsAndRenewal } from './renewal'
 
-type Skipped = { email: string; reason: string }[]
-interface Outcome {
+/** Each route has a name of its own for what it did. */
+export interface Outcome {
+  created?: number
   changed?: number
   deleted?: number
   affected?: number
   adjusted?: number
   attached?: string[] | null
   detached?: string[] | null
-  skipped?: Skipped | string[] | null
+  skipped?: ({ email: string; reason: string } | string)[] | null
   errors?: string[] | null
 }
 
-/** Does one thing to many clients and tells what became of it. */
-async function run(path: string, body: object) {
-  const outcome = await api.post<Outcome>(`clients/${path}`, body)
-  const { changed, deleted, affected, adjusted, attached, detached } = outcome
-  const done = changed ?? deleted ?? affected ?? adjusted ?? (attached ?? detached)?.length ?? 0
-  const skipped = (outcome.skipped ?? []).map((one) =>
-    typeof one === 'string' ? { email: one, reason: t('bulk.unchanged') } : one,
+/** Posts to a route that changes many clients, and tells what became of it. */
+export async function run(action: TextKey, path: string, body: object = {}) {
+  const outcome = await change(api.post<Outcome>(path, body))
+  const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
+  const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
+  const left = [...new Set(skipped)].map((one) =>
+    typeof one === 'string' ? { name: one, reason: t('bulk.unchanged') } : { name: one.email, reason: one.reason },
   )
-  tell(done, [...skipped, ...(outcome.errors ?? []).map((reason) => ({ email: t('bulk.fault'), reason }))])
+  tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))])
 }
 
-export const enable = (emails: string[], on: boolean) => run(on ? 'bulkEnable' : 'bulkDisable', { emails })
-
-async function ask(question: TextKey, emails: string[], path: string) {
-  const what = emails.length === 1 ? emails[0]! : count(emails.length)
-  if (await confirmed(t(question, { count: what }))) await run(path, { emails })
+async function ask(action: TextKey, question: TextKey, path: string, emails: string[]) {
+  if (await confirmed(t(question), heading(action, emails))) await run(action, path, { emails })
 }
-export const remove = (emails: string[]) => ask('client.deleteAsk', emails, 'bulkDel')
-export const resetTraffic = (emails: string[]) => ask('client.resetAsk', emails, 'bulkResetTraffic')
+export const remove = (emails: string[]) => ask('delete', 'client.deleteAsk', 'clients/bulkDel', emails)
+export const resetTraffic = (emails: string[]) =>
+  ask('inbound.resetTraffic', 'client.resetAsk', 'clients/bulkResetTraffic', emails)
+
+/** One client is switched back as easily, so nobody is asked. */
+export function enable(emails: string[], on: boolean) {
+  const [action, path] = on
+    ? (['enable', 'clients/bulkEnable'] as const)
+    : (['disable', 'clients/bulkDisable'] as const)
+  return emails.length === 1 ? run(action, path, { emails }) : ask(action, `client.${action}Ask`, path, emails)
+}
+
+export async function runOnAll(action: TextKey, question: TextKey, path: string) {
+  if (await confirmed(t(question), t(action))) await run(action, path)
+}
+
+type Several = ClientValues & { first: number; count: number }
 
 /** Many new clients that differ only in their numbers. */
-export const several = (inbounds: InboundOption[], groups: string[], chosen: number[]) => ({
-  start: { ...newClient(chosen), email: 'client-', count: 10 },
-  fields: [
-    { key: 'email', label: 'bulk.prefix', type: 'text', half: true, required: true },
-    { key: 'count', label: 'bulk.count', type: 'number', min: 1, max: 1000, half: true },
-    ...inboundForm('bulk.attach', '', inbounds).fields,
-    { key: 'totalGB', label: 'client.quota', type: 'bytes', half: true },
-    { key: 'group', label: 'client.group', type: 'choice', options: groupOptions(groups), half: true },
-    { key: 'expiryTime', label: 'client.expiry', type: 'moment' },
-  ] as Field<ClientValues & { count: number }>[],
-  async save({ count: wanted, ...values }: ClientValues & { count: number }) {
-    const { inboundIds } = values
+export const several = (known: Known, inboundIds: number[]) => ({
+  start: { ...newClient(inboundIds), email: 'client-', first: 1, count: 10 },
+  sections: (values: Several): Section[] => [
+    {
+      values,
+      fields: [
+        { ...nameField, label: 'bulk.prefix' },
+        { key: 'first', label: 'bulk.first', type: 'number', min: 0, half: true },
+        { key: 'count', label: 'bulk.count', type: 'number', min: 1, max: 10_000, half: true },
+        inboundsField(known),
+        ...allowance,
+      ],
+    },
+    limitsAndRenewal(values, 0),
+    notes(values, known),
+  ],
+  save({ first, count, inboundIds, ...client }: Several) {
     const one = (_: unknown, index: number) => {
       const { id, subId } = newClient()
-      return { client: recordOf({ ...values, id, subId, email: `${values.email}${index + 1}` }), inboundIds }
+      return { client: { ...client, id, subId, email: `${client.email}${first + index}` }, inboundIds }
     }
-    const { created, skipped } = await api.post<{ created: number; skipped?: Skipped }>(
-      'clients/bulkCreate',
-      Array.from({ length: wanted }, one),
-    )
-    tell(created, skipped)
+    return run('bulk.several', 'clients/bulkCreate', Array.from({ length: count }, one))
   },
 })
 
-/** Asked for in a form before it is done. */
+/** Asked for in a form before it is done; the values go to the route beside the emails. */
 export interface BulkForm {
   title: TextKey
+  note?: TextKey
   start: any
   fields: Field<any>[]
-  save: (emails: string[], values: any) => Promise<void>
+  path: (values: any) => string
 }
 
-const inboundForm = (title: TextKey, path: string, inbounds: InboundOption[]): BulkForm => ({
-  title,
-  start: { inboundIds: [] },
-  fields: [
-    {
-      key: 'inboundIds',
-      label: 'menu.inbounds',
-      type: 'choices',
-      options: inboundOptions(inbounds),
-      check: ({ inboundIds }) => (inboundIds.length ? undefined : 'client.inboundFault'),
-    },
-  ],
-  save: (emails, { inboundIds }) => run(path, { emails, inboundIds }),
+/** What a `FormDialog` needs to ask for it. */
+export const filledFor = ({ title, note, start, fields, path }: BulkForm, emails: string[]) => ({
+  title: heading(title, emails),
+  note: note && t(note),
+  start,
+  fields,
+  save: (values: any) => run(title, path(values), { emails, ...values }),
 })
 
-export const bulkForms = (inbounds: InboundOption[], groups: string[]): BulkForm[] => [
-  {
-    title: 'bulk.adjust',
-    start: { addDays: 0, addBytes: 0 },
-    fields: [
-      { key: 'addDays', label: 'bulk.addDays', type: 'number', min: -3650, max: 3650, half: true },
-      { key: 'addBytes', label: 'bulk.addTraffic', type: 'bytes', half: true },
-    ],
-    save: (emails, values) => run('bulkAdjust', { emails, flow: '', adTag: '', ...values }),
-  },
-  inboundForm('bulk.attach', 'bulkAttach', inbounds),
-  inboundForm('bulk.detach', 'bulkDetach', inbounds),
-  {
-    title: 'bulk.group',
-    start: { group: '' },
-    fields: [{ key: 'group', label: 'client.group', type: 'choice', options: groupOptions(groups) }],
-    save: (emails, { group }) =>
-      group ? run('groups/bulkAdd', { emails, group }) : run('groups/bulkRemove', { emails }),
-  },
-]
+export const extension: BulkForm = {
+  title: 'bulk.adjust',
+  note: 'bulk.adjustNote',
+  start: { addDays: 0, addBytes: 0 },
+  fields: [
+    { key: 'addDays', label: 'bulk.addDays', type: 'number', min: -3650, max: 3650, half: true },
+    { key: 'addBytes', label: 'bulk.addTraffic', type: 'bytes', signed: true, empty: '0', half: true },
+  ],
+  path: () => 'clients/bulkAdjust',
+}
+
+const access = (known: Known): BulkForm => ({
+  title: 'bulk.access',
+  note: 'bulk.accessNote',
+  start: { flow: '', adTag: '' },
+  fields: [
+    { key: 'limitHwid', label: 'client.devicesLimit', hint: 'client.addressesHint', type: 'number', optional: true },
+    {
+      key: 'flow',
+      label: 'client.flow',
+      type: 'choice',
+      options: [...optionsOf(['', ...flows]), { value: 'none', label: t('filter.without') }],
+    },
+    {
+      key: 'adTag',
+      label: 'client.adTag',
+      type: 'code',
+      when: () => known.inbounds.some(({ protocol }) => protocol === 'mtproto'),
+    },
+  ],
+  path: () => 'clients/bulkAdjust',
+})
+
+export function bulkForms(known: Known): BulkForm[] {
+  const inbounds = { start: { inboundIds: [] }, fields: [inboundsField(known)] }
+  return [
+    extension,
+    { title: 'bulk.attach', ...inbounds, path: () => 'clients/bulkAttach' },
+    { title: 'bulk.detach', ...inbounds, path: () => 'clients/bulkDetach' },
+    {
+      title: 'bulk.group',
+      start: { group: '' },
+      fields: [{ ...groupField(known), hint: 'bulk.groupHint' }],
+      path: ({ group }) => (group.trim() ? 'clients/groups/bulkAdd' : 'clients/groups/bulkRemove'),
+    },
+    access(known),
+  ]
+}

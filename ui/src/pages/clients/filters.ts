@@ -1,7 +1,7 @@
 import { t } from '../../lib/i18n.svelte'
-import type { InboundOption } from '../../lib/types'
-import type { Field, Option } from '../../parts/form'
-import { inboundOptions } from './form'
+import { nameOf } from '../../lib/inbounds'
+import { optionsOf, type Field, type Option } from '../../parts/form'
+import { inboundOptions, type Known } from './form'
 
 /** Named like the members of the panel's query; texts with commas are any of these. */
 const names = [
@@ -17,11 +17,16 @@ export const given = (values: Record<string, unknown>) =>
 /** What the form begins with; moments and amounts are numbers there. */
 export const formValues = (filters: Record<string, string>) =>
   Object.fromEntries(
-    names.map((name) => [name, /From|To$/.test(name) ? Number(filters[name] ?? 0) : (filters[name] ?? '')]),
+    names.map((name) => [name, /From|To$/.test(name) ? Number(filters[name]) || 0 : (filters[name] ?? '')]),
   )
 
-export function filterFields(inbounds: InboundOption[], groups: string[]): Field<any>[] {
-  const texts = (values: string[]): Option[] => values.map((value) => ({ value, label: value }))
+/** The names that the list is narrowed to. */
+export function summaryOf({ inbound, group, protocol }: Record<string, string>, { inbounds }: Known) {
+  const names = inbounds.filter(({ id }) => inbound?.split(',').includes(String(id))).map(nameOf)
+  return [...names, group, protocol].filter(Boolean).join(', ')
+}
+
+export function filterFields({ inbounds, groups }: Known): Field<any>[] {
   const either = (yes: string, no: string): Option[] => [
     { value: '', label: t('client.all') },
     { value: yes, label: t('filter.with') },
@@ -35,18 +40,18 @@ export function filterFields(inbounds: InboundOption[], groups: string[]): Field
       joined: true,
       options: inboundOptions(inbounds).map((one) => ({ ...one, value: String(one.value) })),
     },
-    { key: 'group', label: 'menu.groups', type: 'choices', joined: true, options: texts(groups) },
+    { key: 'group', label: 'menu.groups', type: 'choices', joined: true, options: optionsOf(groups) },
     {
       key: 'protocol',
       label: 'inbound.protocol',
       type: 'choices',
       joined: true,
-      options: texts([...new Set(inbounds.map(({ protocol }) => protocol))]),
+      options: optionsOf([...new Set(inbounds.map(({ protocol }) => protocol))]),
     },
     { key: 'autoRenew', label: 'client.renewal', type: 'choice', options: either('on', 'off'), half: true },
     { key: 'hasComment', label: 'client.comment', type: 'choice', options: either('yes', 'no'), half: true },
-    { key: 'hasTgId', label: 'client.telegram', type: 'choice', options: either('yes', 'no'), half: true },
-    { key: 'usageFrom', label: 'filter.usageFrom', type: 'bytes', half: true },
+    { key: 'hasTgId', label: 'client.telegram', type: 'choice', options: either('yes', 'no') },
+    { key: 'usageFrom', label: 'filter.usageFrom', type: 'bytes', empty: '0', half: true },
     { key: 'usageTo', label: 'filter.usageTo', type: 'bytes', half: true },
     { key: 'expiryFrom', label: 'filter.expiryFrom', type: 'moment' },
     { key: 'expiryTo', label: 'filter.expiryTo', type: 'moment' },

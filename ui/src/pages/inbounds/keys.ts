@@ -1,17 +1,22 @@
 import { letters, randomBytes } from '../../lib/random'
-import { newKeyPair } from '../../lib/x25519'
+import { newKeyPair, publicKeyOf } from '../../lib/x25519'
 
 export const hex = (count: number) =>
   Array.from(randomBytes(count), (byte) => byte.toString(16).padStart(2, '0')).join('')
-export const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
+const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
 export const password = () => letters(20)
 
-/** A pair as REALITY writes it. */
-export function newPair() {
-  const { privateKey, publicKey } = newKeyPair()
-  const text = (key: Uint8Array) => base64(key).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
-  return { privateKey: text(privateKey), publicKey: text(publicKey) }
+const urlSafe = (key: Uint8Array) => base64(key).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+
+/** A private key as REALITY writes it. */
+export const newRealityKey = () => urlSafe(newKeyPair().privateKey)
+/** Empty for a text that is no such key. */
+export function publicRealityKey(privateKey: string) {
+  if (!/^[\w-]{43}$/.test(privateKey)) return ''
+  const bytes = atob(privateKey.replaceAll('-', '+').replaceAll('_', '/'))
+  return urlSafe(publicKeyOf(Uint8Array.from(bytes, (letter) => letter.charCodeAt(0))))
 }
+
 /** A private key as WireGuard writes it. */
 export const newTunnelKey = () => base64(newKeyPair().privateKey)
 

@@ -1,32 +1,32 @@
-import { hasText, t } from '../../lib/i18n.svelte'
-import type { Field } from '../../parts/form'
+import { optionsOf, type Field } from '../../parts/form'
 import { newTunnelKey, password, shadowsocksKey } from './keys'
 
 interface Protocol {
-  /** The settings of a new inbound. */
+  /** The settings of a new inbound, without its clients. */
   start: () => object
   fields?: Field<any>[]
-  /** Whether clients of the panel use it. */
-  clients?: boolean
   /** Which transports it can have; the first is the new inbound's. */
   networks?: string[]
   /** Which kinds of security it can have. */
   securities?: string[]
 }
 
-const plain = (...values: string[]) =>
-  values.map((value) => ({ value, label: hasText(`option.${value}`) ? t(`option.${value}` as never) : value }))
 const usual = ['tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp', 'kcp']
 const account = () => ({ user: 'user', pass: password() })
 const methods = [
   '2022-blake3-aes-128-gcm',
   '2022-blake3-aes-256-gcm',
-  '2022-blake3-chacha20-poly1305',
   'aes-128-gcm',
   'aes-256-gcm',
   'chacha20-ietf-poly1305',
   'xchacha20-ietf-poly1305',
 ]
+const networks: Field<any> = {
+  key: 'network',
+  label: 'inbound.networks',
+  type: 'choice',
+  options: optionsOf(['tcp', 'udp', 'tcp,udp']),
+}
 const accounts: Field<any> = {
   key: 'accounts',
   label: 'inbound.accounts',
@@ -40,52 +40,46 @@ const accounts: Field<any> = {
 
 export const protocols: Record<string, Protocol> = {
   vless: {
-    clients: true,
     networks: [...usual, 'xdrive'],
     securities: ['reality', 'tls', 'none'],
-    start: () => ({ clients: [], decryption: 'none', encryption: 'none' }),
+    start: () => ({ decryption: 'none', encryption: 'none' }),
   },
-  vmess: { clients: true, networks: usual, securities: ['none', 'tls'], start: () => ({ clients: [] }) },
-  trojan: { clients: true, networks: usual, securities: ['reality', 'tls', 'none'], start: () => ({ clients: [] }) },
+  vmess: { networks: usual, securities: ['none', 'tls'], start: () => ({}) },
+  trojan: { networks: usual, securities: ['reality', 'tls', 'none'], start: () => ({}) },
   shadowsocks: {
-    clients: true,
     networks: usual,
     securities: ['none', 'tls'],
-    start: () => ({ clients: [], method: methods[0], password: shadowsocksKey(methods[0]!), network: 'tcp,udp' }),
+    start: () => ({ method: methods[0], password: shadowsocksKey(methods[0]!), network: 'tcp,udp' }),
     fields: [
       {
         key: 'method',
         label: 'inbound.method',
         type: 'choice',
-        options: methods.map((value) => ({ value, label: value })),
+        options: optionsOf(methods),
         changed: (values) => (values.password = shadowsocksKey(values.method)),
       },
       { key: 'password', label: 'password', type: 'code' },
+      networks,
     ],
   },
   hysteria: {
-    clients: true,
     networks: ['hysteria'],
     securities: ['tls'],
-    start: () => ({ version: 2, clients: [] }),
+    start: () => ({ version: 2 }),
   },
   wireguard: {
-    clients: true,
-    start: () => ({ mtu: 1420, secretKey: newTunnelKey(), clients: [], noKernelTun: false }),
+    start: () => ({ mtu: 1420, secretKey: newTunnelKey(), noKernelTun: false }),
     fields: [
       { key: 'secretKey', label: 'inbound.secretKey', type: 'code' },
-      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, half: true },
+      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
       { key: 'dns', label: 'inbound.dns', type: 'code', half: true, example: '1.1.1.1' },
     ],
   },
   amneziawg: {
-    clients: true,
     start: () => ({}), // the panel makes keys and masks of its own
-    fields: [],
   },
   tuic: {
-    clients: true,
-    start: () => ({ clients: [], congestion_control: 'bbr', alpn: ['h3'], udp_relay_mode: 'native' }),
+    start: () => ({ congestion_control: 'bbr', alpn: ['h3'], udp_relay_mode: 'native' }),
     fields: [
       {
         key: 'certificate',
@@ -102,21 +96,20 @@ export const protocols: Record<string, Protocol> = {
         label: 'inbound.congestion',
         type: 'choice',
         half: true,
-        options: () => plain('bbr', 'cubic', 'new_reno'),
+        options: optionsOf(['bbr', 'cubic', 'new_reno']),
       },
       {
         key: 'udp_relay_mode',
         label: 'inbound.relay',
         type: 'choice',
         half: true,
-        options: () => plain('native', 'quic'),
+        options: optionsOf(['native', 'quic']),
       },
     ],
   },
-  masque: { clients: true, networks: ['masque'], securities: ['tls'], start: () => ({ clients: [] }) },
+  masque: { networks: ['masque'], securities: ['tls'], start: () => ({}) },
   mtproto: {
-    clients: true,
-    start: () => ({ clients: [], fakeTlsDomain: 'www.cloudflare.com' }),
+    start: () => ({ fakeTlsDomain: 'www.cloudflare.com' }),
     fields: [
       { key: 'fakeTlsDomain', label: 'inbound.domain', type: 'code', required: true },
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
@@ -126,7 +119,7 @@ export const protocols: Record<string, Protocol> = {
   mixed: {
     start: () => ({ auth: 'password', accounts: [account()], udp: true, ip: '127.0.0.1' }),
     fields: [
-      { key: 'auth', label: 'inbound.auth', type: 'choice', options: () => plain('password', 'noauth') },
+      { key: 'auth', label: 'inbound.auth', type: 'choice', options: optionsOf(['password', 'noauth']) },
       { ...accounts, when: ({ auth }) => auth === 'password' },
       { key: 'udp', label: 'inbound.udp', type: 'switch' },
     ],
@@ -136,8 +129,8 @@ export const protocols: Record<string, Protocol> = {
     start: () => ({ address: '127.0.0.1', port: 80, network: 'tcp,udp', followRedirect: false }),
     fields: [
       { key: 'address', label: 'inbound.target', type: 'code', half: true },
-      { key: 'port', label: 'inbound.targetPort', type: 'number', min: 0, max: 65535, half: true },
-      { key: 'network', label: 'inbound.networks', type: 'choice', options: () => plain('tcp', 'udp', 'tcp,udp') },
+      { key: 'port', label: 'inbound.targetPort', type: 'number', min: 0, max: 65535, optional: true, half: true },
+      networks,
       { key: 'followRedirect', label: 'inbound.redirect', type: 'switch' },
     ],
   },
@@ -145,7 +138,7 @@ export const protocols: Record<string, Protocol> = {
     start: () => ({ name: 'xray0', mtu: 1500 }),
     fields: [
       { key: 'name', label: 'inbound.interface', type: 'code', required: true, half: true },
-      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, half: true },
+      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
     ],
   },
 }

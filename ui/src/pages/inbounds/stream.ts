@@ -1,12 +1,11 @@
 import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
-import { toast } from '../../lib/toast.svelte'
-import type { Field, Section } from '../../parts/form'
 import { t } from '../../lib/i18n.svelte'
-import { hex, newPair } from './keys'
 import { letters } from '../../lib/random'
+import { toast } from '../../lib/toast.svelte'
+import { below, optionsOf, type Field, type Section } from '../../parts/form'
+import { hex, newRealityKey, publicRealityKey } from './keys'
 
-const choices = (...values: string[]) => values.map((value) => ({ value, label: value || '–' }))
 const path: Field<any> = { key: 'path', label: 'stream.path', type: 'code', half: true }
 const host: Field<any> = { key: 'host', label: 'stream.host', type: 'code', half: true, example: 'example.com' }
 const proxyHeader: Field<any> = { key: 'acceptProxyProtocol', label: 'stream.proxyProtocol', type: 'switch' }
@@ -38,15 +37,15 @@ const transports: Record<string, Transport> = {
         key: 'mode',
         label: 'stream.mode',
         type: 'choice',
-        options: choices('auto', 'packet-up', 'stream-up', 'stream-one'),
+        options: optionsOf(['auto', 'packet-up', 'stream-up', 'stream-one']),
       },
     ],
   },
   kcp: {
     start: () => ({ mtu: 1350, tti: 20, uplinkCapacity: 50, downlinkCapacity: 100 }),
     fields: [
-      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 1460, half: true },
-      { key: 'tti', label: 'stream.interval', type: 'number', min: 10, max: 100, half: true },
+      { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 1460, optional: true, half: true },
+      { key: 'tti', label: 'stream.interval', type: 'number', min: 10, max: 100, optional: true, half: true },
     ],
   },
   hysteria: {
@@ -61,7 +60,7 @@ const transports: Record<string, Transport> = {
         key: 'service',
         label: 'stream.storage',
         type: 'choice',
-        options: choices('local', 'google-drive', 'template'),
+        options: optionsOf(['local', 'google-drive', 'template']),
       },
       { key: 'remoteFolder', label: 'stream.folder', type: 'code', required: true },
       { key: 'secrets', label: 'stream.secrets', type: 'list', when: ({ service }) => service === 'google-drive' },
@@ -115,98 +114,78 @@ async function newTls(network: string) {
   else useOwn(tls)
   return tls
 }
-function newReality() {
-  const { privateKey, publicKey } = newPair()
-  const site = 'www.cloudflare.com'
-  return {
-    show: false,
-    xver: 0,
-    target: `${site}:443`,
-    serverNames: [site],
-    privateKey,
-    shortIds: [hex(8), hex(4)],
-    settings: { publicKey, fingerprint: 'chrome', spiderX: '/' },
-  }
-}
-
-/** Gives the transport and the security their settings where they have none yet. */
-export async function complete(stream: any) {
-  stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
-  if (stream.security === 'tls') {
-    stream.tlsSettings ??= await newTls(stream.network)
-    stream.tlsSettings.certificates ??= []
-    if (!stream.tlsSettings.certificates.length) stream.tlsSettings.certificates.push({})
-  }
-  if (stream.security === 'reality') {
-    stream.realitySettings ??= newReality()
-    stream.realitySettings.settings ??= {}
-  }
-}
-
-/** Without the settings of transports and kinds of security that were only tried. */
-export function settled(stream: any) {
-  const others = [...Object.keys(transports).map((name) => `${name}Settings`), 'tlsSettings', 'realitySettings']
-  const used = [`${stream.network}Settings`, `${stream.security}Settings`]
-  return Object.fromEntries(Object.entries(stream).filter(([key]) => !others.includes(key) || used.includes(key)))
-}
-
-interface ScanResult {
-  feasible: boolean
-  target: string
-  serverNames: string[] | null
-  latencyMs: number
-}
-async function findSite(reality: any) {
-  const found = (await api.postForm<ScanResult[]>('server/scanRealityTargets')).filter((one) => one.feasible)
-  const best = found.sort((a, b) => a.latencyMs - b.latencyMs)[0]
-  if (!best) return toast(t('reality.noSite'), 'error')
-  reality.target = best.target
-  reality.serverNames = best.serverNames?.slice(0, 4) ?? [best.target.split(':')[0]]
-}
-const newRealityKeys = (reality: any) => {
-  const { privateKey, publicKey } = newPair()
-  reality.privateKey = privateKey
-  reality.settings = { ...reality.settings, publicKey }
+function newRealityKeys(reality: any) {
+  reality.privateKey = newRealityKey()
   reality.shortIds = [hex(8), hex(4)]
+  followPrivateKey(reality)
+}
+function followPrivateKey(reality: any) {
+  reality.settings = { ...reality.settings, publicKey: publicRealityKey(reality.privateKey.trim()) }
+}
+function newReality() {
+  const site = 'www.cloudflare.com'
+  const reality = { target: `${site}:443`, serverNames: [site], settings: { fingerprint: 'chrome', spiderX: '/' } }
+  newRealityKeys(reality)
+  return reality
 }
 
-const fingerprints = choices('chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized')
+/** Gives the transport that was chosen its settings, unless it has some. */
+export function startTransport(stream: any) {
+  stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
+}
+export async function startSecurity(stream: any) {
+  if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream.network)
+  if (stream.security === 'reality') stream.realitySettings ??= newReality()
+}
+
+/** Without the settings of transports and kinds of security that were only tried; what was stored stays. */
+export function settled(stream: any, stored: any) {
+  const tried = [...Object.keys(transports), 'tls', 'reality']
+    .filter((name) => name !== stream.network && name !== stream.security)
+    .map((name) => `${name}Settings`)
+    .filter((key) => !stored?.[key])
+  return Object.fromEntries(Object.entries(stream).filter(([key]) => !tried.includes(key)))
+}
+
+const fingerprints = optionsOf(['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized'])
 
 function tls(stream: any): Section[] {
   const tls = stream.tlsSettings
-  const certificate = tls.certificates[0]
+  const certificate = tls.certificates?.[0]
   return [
     {
       title: 'tls',
-      values: certificate,
+      values: certificate ?? {},
       tools: [
         { label: 'tls.panel', run: () => usePanels(tls) },
         { label: 'tls.own', run: () => useOwn(tls) },
       ],
-      fields: [
-        {
-          key: 'certificateFile',
-          label: 'tls.certificate',
-          type: 'code',
-          check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
-        },
-        {
-          key: 'keyFile',
-          label: 'tls.key',
-          type: 'code',
-          check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
-        },
-        { key: 'certificate', label: 'tls.certificateText', type: 'list', when: (one) => !one.certificateFile },
-        { key: 'key', label: 'tls.keyText', type: 'list', when: (one) => !one.keyFile },
-      ],
+      fields: !certificate
+        ? []
+        : [
+            {
+              key: 'certificateFile',
+              label: 'tls.certificate',
+              type: 'code',
+              check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
+            },
+            {
+              key: 'keyFile',
+              label: 'tls.key',
+              type: 'code',
+              check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
+            },
+            { key: 'certificate', label: 'tls.certificateText', type: 'list', when: (one) => !one.certificateFile },
+            { key: 'key', label: 'tls.keyText', type: 'list', when: (one) => !one.keyFile },
+          ],
     },
     {
       title: 'tls.more',
       values: tls,
       fields: [
         { key: 'serverName', label: 'tls.name', type: 'code', example: 'example.com' },
-        { key: 'alpn', label: 'tls.alpn', type: 'choices', options: choices('h3', 'h2', 'http/1.1') },
-        { key: 'minVersion', label: 'tls.version', type: 'choice', options: choices('', '1.2', '1.3') },
+        { key: 'alpn', label: 'tls.alpn', type: 'choices', options: optionsOf(['h3', 'h2', 'http/1.1']) },
+        { key: 'minVersion', label: 'tls.version', type: 'choice', options: optionsOf(['', '1.2', '1.3']) },
       ],
     },
   ]
@@ -218,40 +197,43 @@ function reality(stream: any): Section[] {
     {
       title: 'reality',
       values: reality,
-      tools: [
-        { label: 'reality.findSite', run: () => findSite(reality) },
-        { label: 'inbound.newKeys', run: () => newRealityKeys(reality) },
-      ],
+      tools: [{ label: 'inbound.newKeys', run: () => newRealityKeys(reality) }],
       fields: [
-        { key: 'target', label: 'reality.target', hint: 'reality.targetHint', type: 'code', required: true },
+        {
+          // "dest" is its older name
+          key: 'dest' in reality && !('target' in reality) ? 'dest' : 'target',
+          label: 'reality.target',
+          hint: 'reality.targetHint',
+          type: 'code',
+          required: true,
+        },
         {
           key: 'serverNames',
           label: 'reality.names',
           type: 'list',
           check: ({ serverNames }) => (serverNames?.length ? undefined : 'form.required'),
         },
-        { key: 'privateKey', label: 'inbound.secretKey', type: 'code', required: true },
+        { key: 'privateKey', label: 'inbound.secretKey', type: 'code', required: true, changed: followPrivateKey },
         { key: 'shortIds', label: 'reality.shortIds', type: 'list' },
       ],
     },
     {
       title: 'reality.clients',
-      values: reality.settings,
-      fields: [
-        { key: 'publicKey', label: 'inbound.publicKey', type: 'code', required: true },
+      values: reality,
+      fields: below('settings', [
+        { key: 'publicKey', label: 'inbound.publicKey', type: 'code' },
         { key: 'fingerprint', label: 'reality.fingerprint', type: 'choice', options: fingerprints, half: true },
         { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
-      ],
+      ]),
     },
   ]
 }
 
 export function streamSections(stream: any): Section[] {
-  const transport = stream[`${stream.network}Settings`]
-  const found: Section[] = []
-  if (transport)
-    found.push({ title: 'stream.settings', values: transport, fields: transports[stream.network]?.fields ?? [] })
-  if (stream.security === 'tls' && stream.tlsSettings?.certificates?.[0]) found.push(...tls(stream))
-  if (stream.security === 'reality' && stream.realitySettings) found.push(...reality(stream))
-  return found.filter((section) => section.fields.length)
+  const fields = below(`${stream.network}Settings`, transports[stream.network]?.fields ?? [])
+  return [
+    ...(fields.length ? [{ title: 'stream.settings' as const, values: stream, fields }] : []),
+    ...(stream.security === 'tls' && stream.tlsSettings ? tls(stream) : []),
+    ...(stream.security === 'reality' && stream.realitySettings ? reality(stream) : []),
+  ]
 }

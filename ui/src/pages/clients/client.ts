@@ -1,0 +1,71 @@
+// A client on its way from the panel into the form, and back.
+import { api } from '../../lib/api'
+import { letters, uuid } from '../../lib/random'
+import type { Client } from '../../lib/types'
+
+export type ClientValues = Client & { inboundIds: number[] }
+
+export const pathOf = encodeURIComponent
+
+export const newClient = (inboundIds: number[] = []): ClientValues => ({
+  email: letters(8),
+  id: uuid(),
+  subId: letters(16),
+  enable: true,
+  totalGB: 0,
+  expiryTime: 0,
+  limitIp: 0,
+  limitHwid: 0,
+  tgId: 0,
+  group: '',
+  comment: '',
+  flow: 'xtls-rprx-vision', // the panel leaves it out where it doesn't fit
+  security: 'auto',
+  reset: 0,
+  resetDay: 0,
+  resetWeekday: 0,
+  resetMax: 0,
+  trafficReset: 'never',
+  trafficResetDay: 1,
+  inboundIds,
+})
+
+interface Details {
+  client: Omit<Client, 'id'> & { id: number; uuid: string; allowedIPs: string; createdAt: number; updatedAt: number }
+  inboundIds: number[] | null
+  tunnelAllowedIPs: Record<string, string> | null
+}
+
+export async function storedClient(email: string): Promise<ClientValues> {
+  const { client, inboundIds, tunnelAllowedIPs } = await api.get<Details>(`clients/get/${pathOf(email)}`)
+  const { uuid: id, allowedIPs, createdAt, updatedAt, keepAlive, ...rest } = client
+  const addresses = Object.entries(tunnelAllowedIPs ?? {}).map(([inbound, text]) => [inbound, text.split(',')])
+  return {
+    ...rest,
+    id,
+    keepAlive: keepAlive || undefined,
+    allowedIPsByInbound: Object.fromEntries(addresses),
+    inboundIds: inboundIds ?? [],
+  }
+}
+
+export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })
+
+/**
+ * Joins new inbounds first, so that they get the new values too, and leaves old ones last. `stored` follows each step:
+ * after a refusal the next try begins where this one stopped.
+ */
+export async function updateClient({ inboundIds, ...client }: ClientValues, stored: ClientValues, tunnelIds: number[]) {
+  const added = inboundIds.filter((id) => !stored.inboundIds.includes(id))
+  const gone = stored.inboundIds.filter((id) => !inboundIds.includes(id))
+  if (added.length) await api.postQuietly(`clients/${pathOf(stored.email)}/attach`, { inboundIds: added })
+  stored.inboundIds = [...stored.inboundIds, ...added]
+
+  // On several tunnels a client has keys of its own on each, of which the form knows one pair only.
+  const onSeveral = stored.inboundIds.filter((id) => tunnelIds.includes(id)).length > 1
+  const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
+  await api.post(`clients/update/${pathOf(stored.email)}`, { ...client, ...keys })
+  stored.email = client.email.trim()
+
+  if (gone.length) await api.postQuietly(`clients/${pathOf(stored.email)}/detach`, { inboundIds: gone })
+}

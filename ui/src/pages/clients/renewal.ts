@@ -1,0 +1,101 @@
+// The part of a client's form that says how long it lasts, and when it begins anew.
+import { api } from '../../lib/api'
+import { moment, weekday } from '../../lib/format.svelte'
+import { t } from '../../lib/i18n.svelte'
+import { trafficResets } from '../../lib/inbounds'
+import type { Client } from '../../lib/types'
+import { optionsOf, type Field, type Section } from '../../parts/form'
+
+const DAY = 86_400_000
+
+/** A field that is being retyped holds null, and stays. */
+function renewalOf({ reset, resetDay, resetWeekday }: Client) {
+  if (resetDay !== 0) return 'monthly'
+  if (resetWeekday !== 0) return 'weekly'
+  return reset !== 0 ? 'days' : 'none'
+}
+function setRenewal(client: Client, renewal: ReturnType<typeof renewalOf>) {
+  client.reset = renewal === 'days' ? 30 : 0
+  client.resetDay = renewal === 'monthly' ? 1 : 0
+  client.resetWeekday = renewal === 'weekly' ? 1 : 0
+  if (renewal === 'none') client.resetMax = 0
+}
+
+interface Preview {
+  renewAt: string
+  nextExpiry: string
+  canRenew: boolean
+  delayedStart: boolean
+}
+async function preview({ expiryTime, reset, resetDay, resetWeekday, resetMax }: Client, resetCount: number) {
+  const asked = { expiryTime, reset, resetDay, resetWeekday, resetMax, resetCount }
+  const { renewAt, nextExpiry, canRenew, delayedStart } = await api.post<Preview>('clients/renewalPreview', asked)
+  if (delayedStart) return t('client.renewsLater')
+  if (!renewAt) return t('client.renewsNot')
+  if (!canRenew) return t('client.renewsNoMore')
+  return t('client.renewsAt', { when: moment(Date.parse(renewAt)), until: moment(Date.parse(nextExpiry)) })
+}
+
+const limit = { type: 'number', min: 0, half: true, hint: 'client.addressesHint' } as const
+const dayOfMonth = { label: 'inbound.resetDay', type: 'number', min: 1, max: 31, half: true } as const
+
+const fields = (): Field<any>[] => [
+  { key: 'limitIp', label: 'client.addresses', ...limit },
+  { key: 'limitHwid', label: 'client.devicesLimit', ...limit },
+  {
+    key: 'days',
+    label: 'client.days',
+    hint: 'client.daysHint',
+    type: 'number',
+    min: 1,
+    max: 36_500,
+    optional: true,
+    via: {
+      get: ({ expiryTime }) => (expiryTime < 0 ? Math.ceil(-expiryTime / DAY) : undefined),
+      set: (client, days) => (client.expiryTime = days > 0 ? -Math.round(days * DAY) : 0),
+    },
+  },
+  {
+    key: 'renewal',
+    label: 'client.renewal',
+    type: 'choice',
+    options: optionsOf(['none', 'days', 'weekly', 'monthly'], 'renewal'),
+    half: true,
+    via: { get: renewalOf, set: setRenewal },
+  },
+  {
+    key: 'reset',
+    label: 'client.period',
+    type: 'number',
+    min: 1,
+    unit: 'unit.days',
+    half: true,
+    when: (client) => renewalOf(client) === 'days',
+  },
+  { key: 'resetDay', ...dayOfMonth, when: (client) => renewalOf(client) === 'monthly' },
+  {
+    key: 'resetWeekday',
+    label: 'client.weekday',
+    type: 'choice',
+    options: [1, 2, 3, 4, 5, 6, 7].map((value) => ({ value, label: weekday(value) })),
+    half: true,
+    when: (client) => renewalOf(client) === 'weekly',
+  },
+  { key: 'resetMax', label: 'client.renewals', ...limit, when: (client) => renewalOf(client) !== 'none' },
+  {
+    key: 'trafficReset',
+    label: 'inbound.reset',
+    type: 'choice',
+    options: optionsOf(trafficResets, 'reset'),
+    half: true,
+  },
+  { key: 'trafficResetDay', ...dayOfMonth, when: ({ trafficReset }) => trafficReset === 'monthly' },
+]
+
+/** `renewals`: how often the client has renewed so far. */
+export const limitsAndRenewal = (client: Client, renewals: number): Section => ({
+  title: 'client.limits',
+  values: client,
+  tools: renewalOf(client) === 'none' ? [] : [{ label: 'client.renewalPreview', run: () => preview(client, renewals) }],
+  fields: fields(),
+})

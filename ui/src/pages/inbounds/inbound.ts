@@ -1,0 +1,80 @@
+// An inbound on its way from the panel into the form, and back. Its clients never come along: they have a page of
+// their own, and the panel keeps them at each change.
+import { api, ApiError } from '../../lib/api'
+import { t } from '../../lib/i18n.svelte'
+import { hasClients } from '../../lib/inbounds'
+import type { Inbound, InboundRow } from '../../lib/types'
+import { freePort } from './keys'
+import { protocols } from './protocols'
+import { certificateTexts, settled, startSecurity, startTransport } from './stream'
+
+export const listInbounds = async () => (await api.get<InboundRow[] | null>('inbounds/list/slim', { bare: 1 })) ?? []
+
+/** Everything that a protocol needs, so that the inbound can be saved as it stands. */
+export async function startProtocol(inbound: Inbound) {
+  const { start, networks, securities } = protocols[inbound.protocol]!
+  const settings = (inbound.settings = start())
+  inbound.streamSettings = networks ? { network: networks[0], security: securities?.[0] ?? 'none' } : null
+  if (inbound.streamSettings) {
+    startTransport(inbound.streamSettings)
+    await startSecurity(inbound.streamSettings)
+  }
+  if (inbound.protocol !== 'tuic') return
+  const texts = await certificateTexts()
+  if (inbound.protocol === 'tuic') inbound.settings = { ...settings, ...texts } // unless another was chosen meanwhile
+}
+
+export async function newInbound(ports: number[]): Promise<Inbound> {
+  const inbound: Inbound = {
+    remark: '',
+    enable: true,
+    protocol: 'vless',
+    listen: '',
+    port: freePort(ports),
+    tag: '',
+    total: 0,
+    expiryTime: 0,
+    trafficReset: 'never',
+    trafficResetDay: 1,
+    subSortIndex: 1,
+    excludeFromSub: false,
+    shareAddrStrategy: 'node',
+    shareAddr: '',
+    disableFlow: false,
+    settings: {},
+    streamSettings: null,
+    sniffing: { enabled: true, destOverride: ['http', 'tls', 'quic'], metadataOnly: false, routeOnly: false },
+  }
+  await startProtocol(inbound)
+  return inbound
+}
+
+/** As it is now, which the list may not know yet. */
+export async function storedInbound(id: number): Promise<Inbound> {
+  const found = (await listInbounds()).find((inbound) => inbound.id === id)
+  if (!found) throw new ApiError(t('table.empty'))
+  const { up, down, clientCount, clientStats, fallbackParent, ...inbound } = found
+  return { ...inbound, settings: inbound.settings ?? {} }
+}
+
+/** One like it on another port, without its clients. */
+export async function copyOfInbound(id: number, ports: number[]): Promise<Inbound> {
+  const inbound = await storedInbound(id)
+  return { ...inbound, id: undefined, tag: '', port: freePort(ports) }
+}
+
+const text = (value: object | null) => (value ? JSON.stringify(value, null, 2) : '')
+
+/** `start` is what the form began with. */
+export function saveInbound(inbound: Inbound, start: Inbound) {
+  const { settings, streamSettings, sniffing } = inbound
+  const clients = hasClients(inbound.protocol) ? { clients: [] } : {}
+  const record = {
+    ...inbound,
+    id: start.id,
+    settings: text({ ...clients, ...settings }),
+    streamSettings: text(streamSettings && settled(streamSettings, start.id && start.streamSettings)),
+    sniffing: text(sniffing),
+  }
+  return start.id ? api.post(`inbounds/update/${start.id}`, record, { bare: 1 }) : api.post('inbounds/add', record)
+}
