@@ -1,52 +1,179 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { operate, testsOf } from './operator.mjs'
+import { addClients, addInbound } from './samples.mjs'
 
-const protocols = [
-  ...['vless', 'vmess', 'trojan', 'shadowsocks', 'wireguard', 'hysteria', 'http', 'mixed', 'tunnel', 'tun'],
-  ...['mtproto', 'amneziawg', 'tuic', 'masque'],
-]
+const onPage = testsOf('panel/inbounds')
+const nothing = () => {}
 
-async function add(page, name, protocol) {
-  await page.getByRole('button', { name: 'Add inbound' }).click()
-  const form = page.getByRole('dialog')
-  await form.getByLabel('Name').fill(name)
-  await form.getByLabel('Protocol').selectOption(protocol)
-  await form.getByRole('button', { name: 'Save' }).click()
-  await form.waitFor({ state: 'detached' })
+onPage('every transport and security is saved as offered, without what was only tried', nothing, async (on) => {
+  const cases = [
+    ['ws', 'tls'],
+    ['grpc', 'reality'],
+    ['httpupgrade', 'none'],
+    ['xhttp', 'reality'],
+    ['kcp', 'none'],
+    ['tcp', 'tls'],
+  ]
+  for (const [index, [network, security]] of cases.entries()) {
+    await on.press('Add inbound')
+    await on.field('Transport').selectOption(network)
+    await on.field('Security').selectOption(security)
+    await on.finish()
+    const { streamSettings } = await on.panel.get(`inbounds/get/${index + 1}`)
+    const parts = [network, security].filter((part) => part !== 'none').map((part) => `${part}Settings`)
+    assert.deepEqual(Object.keys(streamSettings).sort(), ['network', 'security', ...parts].sort())
+  }
+})
+
+const handMade = {
+  vless: {
+    settings: { clients: [], decryption: 'none', odd: { nothing: null, half: 0.5 } },
+    streamSettings: {
+      network: 'ws',
+      security: 'tls',
+      tlsSettings: { certificates: [{ certificateFile: '/a', keyFile: '/b', ocspStapling: 60 }], odd: 1 },
+      grpcSettings: { serviceName: 'for later' },
+      sockopt: { tcpFastOpen: true },
+    },
+    sniffing: { enabled: true, domainsExcluded: ['example.com'] },
+  },
+  trojan: {
+    streamSettings: {
+      network: 'raw',
+      security: 'reality',
+      realitySettings: { dest: 'example.com:443', serverNames: ['example.com'], privateKey: 'A'.repeat(43) },
+    },
+  },
+  wireguard: { streamSettings: { sockopt: { mark: 7 } } },
+  amneziawg: {},
+  http: { listen: '@socket', port: 0 },
+}
+async function addHandMade(panel) {
+  for (const [protocol, members] of Object.entries(handMade)) await addInbound(panel, protocol, protocol, members)
+  await addClients(panel, [1, 2, 3, 4], ['anna'])
 }
 
-test('an inbound of each protocol can be saved as it is offered', async () => {
-  const mark = `new-${Date.now().toString(36)}`
-  const page = await visit(`panel/inbounds?search=${mark}`)
-  for (const protocol of protocols) {
-    await add(page, `${mark}-${protocol}`, protocol)
-    await page.locator('tbody tr', { hasText: `${mark}-${protocol}` }).waitFor()
+onPage('an edit changes what was edited and nothing else', addHandMade, async (on) => {
+  const before = await on.panel.get('inbounds/list')
+  const answers = []
+  on.page.on('response', (response) => response.url().includes('/api/') && answers.push(response.text()))
+  for (const name of Object.keys(handMade)) {
+    await on.choose(name, 'Edit')
+    await on.field('Name').fill(`${name} edited`)
+    for (const section of await on.dialog.locator('summary').all()) await section.click()
+    await on.finish()
   }
-  await page.getByLabel('Select all on this page').check()
-  await page.getByRole('button', { name: 'Delete' }).click()
-  await page.getByRole('button', { name: 'Yes' }).click()
-  await page.getByText(`Done: ${protocols.length}`).waitFor()
-  await page.getByText('Nothing found').waitFor()
+  const edited = before.map((inbound) => ({ ...inbound, remark: `${inbound.remark} edited` }))
+  assert.deepEqual(await on.panel.get('inbounds/list'), edited)
+  assert.doesNotMatch(String(await Promise.all(answers)), /anna/, 'clients never reach this page')
 })
 
-test('a port that another inbound has is refused before sending', async () => {
-  const page = await visit('panel/inbounds')
-  const taken = await page.locator('tbody tr td:nth-child(3)').first().innerText()
-  await page.getByRole('button', { name: 'Add inbound' }).click()
-  const form = page.getByRole('dialog')
-  await form.getByLabel('Port', { exact: true }).fill(taken)
-  await form.getByRole('button', { name: 'Save' }).click()
-  await form.getByText('Another inbound has this port').waitFor()
+onPage('TCP and UDP share a port, but two of a kind are refused in the form', nothing, async (on) => {
+  const add = async (protocol) => {
+    await on.press('Add inbound')
+    await on.field('Protocol').selectOption(protocol)
+    await on.field('Port').fill('8443')
+    await on.finish()
+  }
+  await add('vless')
+  await add('hysteria')
+  await assert.rejects(add('trojan'), /8443/)
 })
 
-test('what the form shows can be edited as JSON', async () => {
-  const page = await visit('panel/inbounds')
-  await page.getByRole('button', { name: 'Add inbound' }).click()
-  const form = page.getByRole('dialog')
-  await form.getByLabel('Name').fill('from the form')
-  await form.getByRole('button', { name: 'JSON' }).click()
-  await form.getByText('"from the form"').waitFor()
-  await form.getByRole('button', { name: 'Form' }).click()
-  assert.equal(await form.getByLabel('Name').inputValue(), 'from the form')
+onPage('form and JSON show the same, and broken JSON is not sent', nothing, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Name').fill('from the form')
+  await on.press('JSON')
+  await on.dialog.getByText('"from the form"').waitFor()
+  await on.field('JSON').fill('{"port": ')
+  await assert.rejects(on.finish(), /not valid JSON/)
+  await on
+    .field('JSON')
+    .fill('{"remark": "by hand", "protocol": "http", "port": 8080, "total": 0, "settings": {"a": 1}}')
+  await on.press('Form')
+  assert.equal(await on.field('Name').inputValue(), 'by hand')
+  await on.finish()
+  assert.deepEqual((await on.panel.get('inbounds/get/1')).settings, { a: 1 })
 })
+
+async function addThree(panel) {
+  await addClients(panel, [await addInbound(panel, 'main')], ['anna', 'ben'])
+  await addInbound(panel, 'Web', 'vmess')
+  await addInbound(panel, 'office', 'http')
+}
+
+onPage('an inbound is copied, exported, deleted and imported', addThree, async (on) => {
+  await on.choose('main', 'Duplicate')
+  await on.field('Name').fill('copy')
+  await on.finish()
+  const [original, , , copy] = await on.panel.get('inbounds/list')
+  assert.deepEqual([copy.settings.clients, copy.streamSettings], [[], original.streamSettings])
+
+  const file = await on.saved(() => on.choose('main', 'Export'))
+  await on.choose('main', 'Delete')
+  await on.agree('Delete main? 2 client(s) lose this access.')
+  await on.lists('Web', 'office', 'copy')
+  await on.more('Import')
+  await on.field('From a file').setInputFiles(file)
+  await on.finish('Import')
+  await on.row('main').getByRole('link', { name: '2' }).waitFor()
+
+  await on.choose('main', 'Delete its clients')
+  await on.agree('Delete all clients of main?')
+  await on.told('Done: 2')
+  await on.row('main').getByRole('link', { name: '0' }).waitFor()
+})
+
+onPage('fallbacks need a place to go, and keep their order', addThree, async (on) => {
+  await on.choose('main', 'Fallbacks')
+  await on.press('Add fallback')
+  await on.press('Save')
+  await on.dialog.getByText('Please fill in').waitFor()
+  await on.field('Address and port').fill('8080')
+  await on.press('Add fallback')
+  await on.field('Goes to').last().selectOption({ index: 1 })
+  await on.field('Path').last().fill('/web')
+  await on.press('Move up')
+  await on.finish()
+  const stored = await on.panel.get('inbounds/1/fallbacks')
+  assert.deepEqual(
+    stored.map(({ childId, path, dest }) => [childId, path, dest]),
+    [
+      [2, '/web', ''],
+      [0, '', '8080'],
+    ],
+  )
+})
+
+onPage('switches and deletions show in a second browser', addThree, async (on) => {
+  const other = operate(await visit('panel/inbounds?filter=active&sort=name', { panel: on.panel }))
+  await other.lists('main', 'office', 'Web')
+  await on.row('office').getByRole('switch').click()
+  await other.lists('main', 'Web')
+
+  await on.select('main', 'Web')
+  await on.press('Disable')
+  await on.agree("Disable main, Web? Clients that can't connect there meanwhile: 2.")
+  await on.told('Disable · Done: 2')
+  await other.lists()
+  await on.press('Enable')
+  await other.lists('main', 'Web')
+
+  await addClients(on.panel, [2], ['carla'])
+  await other.row('Web').getByRole('link', { name: '1' }).waitFor()
+  await on.press('Delete')
+  await on.agree('Delete main, Web?')
+  await other.lists()
+})
+
+onPage(
+  'counters that are reset show so at once',
+  (panel) => addInbound(panel, 'main', 'vless', { up: 2048 }),
+  async (on) => {
+    await on.row('main').getByText('2 KB').waitFor()
+    await on.choose('main', 'Reset traffic')
+    await on.agree('(main)')
+    await on.row('main').getByText('0 B').waitFor()
+  },
+)

@@ -60,17 +60,31 @@ function standinCore(folder) {
   const lines = () => readFileSync(log, 'utf8').split('\n')
   /** The process ids of all cores that were started. */
   const starts = () => lines().flatMap((line) => (line.startsWith('started ') ? [Number(line.slice(8))] : []))
+  /** "TAG EMAIL" of whom the running core lets in: those of its file, and those that came and went since. */
+  function users() {
+    const { inbounds } = JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'))
+    const usersOf = ({ tag, settings }) =>
+      (settings?.clients ?? settings?.users ?? []).map(({ email }) => `${tag} ${email}`)
+    const known = new Set(inbounds.flatMap(usersOf))
+    const calls = lines()
+    for (const line of calls.slice(calls.findLastIndex((line) => line.startsWith('started ')))) {
+      const [call, tag, email] = line.split(' ')
+      if (call === 'AddUser') known.add(`${tag} ${email}`)
+      if (call === 'RemoveUser') known.delete(`${tag} ${email}`)
+    }
+    return [...known].sort()
+  }
   async function install() {
     writeFileSync(log, '')
     copyFileSync(join(build, 'standin_core'), join(folder, 'copy'))
     renameSync(join(folder, 'copy'), join(folder, coreName)) // half a file is never started
     await until(() => starts().length)
   }
-  return { folder, lines, starts, install }
+  return { folder, lines, starts, users, install }
 }
 
-/** It ends with the test, or the file, that started it. */
-export async function startPanel({ withCore = true } = {}) {
+/** It runs until `stop`. */
+export async function launchPanel({ withCore = true, basePath = '/demo/' } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'panel-'))
   const port = await freePort()
   const program = join(build, 'tolvi')
@@ -86,20 +100,20 @@ export async function startPanel({ withCore = true } = {}) {
     },
   }
   mkdirSync(join(folder, 'bin'))
-  const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath /demo/ -createToken tests`
+  const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath ${basePath} -createToken tests`
   const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
   const [token] = stdout.split('\n')
 
   // It dies with this process, however that ends, and the core dies with it.
   const child = spawn('setpriv', ['--pdeathsig', 'KILL', program], { ...options, stdio: 'ignore' })
   const ended = once(child, 'exit')
-  after(async () => {
+  async function stop() {
     child.kill('SIGKILL')
     await ended
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  })
+  }
 
-  const site = `http://127.0.0.1:${port}/demo/`
+  const site = `http://127.0.0.1:${port}${basePath}`
   async function call(method, path, body) {
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
     const response = await fetch(`${site}panel/api/${path}`, { method, headers, body: JSON.stringify(body) })
@@ -110,6 +124,7 @@ export async function startPanel({ withCore = true } = {}) {
   const panel = {
     site,
     folder,
+    stop,
     core: standinCore(join(folder, 'bin')),
     get: (path) => call('GET', path),
     post: (path, body = {}) => call('POST', path, body),
@@ -117,5 +132,12 @@ export async function startPanel({ withCore = true } = {}) {
   await until(() => fetch(site))
   await freeCorePorts(panel)
   if (withCore) await panel.core.install()
+  return panel
+}
+
+/** It ends with the test, or the file, that started it. */
+export async function startPanel(options) {
+  const panel = await launchPanel(options)
+  after(panel.stop)
   return panel
 }

@@ -1,50 +1,105 @@
-// What an operator does every day, from an empty panel to a client that is gone again.
+// What an operator does every day, from an empty panel to a client that is gone again. After each step the settings of
+// the inbounds, the tables of the clients and the core must say the same.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { operate } from './operator.mjs'
+import { startPanel, until } from './panel.mjs'
+import { DAY, GB } from './samples.mjs'
 
-test('an inbound with REALITY is made, and a client added, seen, disabled and deleted', async () => {
-  const name = `road-${Date.now().toString(36)}`
-  const page = await visit('panel/inbounds')
-  const dialog = page.getByRole('dialog')
-  const save = async () => {
-    await dialog.getByRole('button', { name: 'Save' }).click()
-    await dialog.waitFor({ state: 'detached' })
+const five = ['vless', 'vmess', 'trojan', 'shadowsocks', 'hysteria']
+const withoutUsers = ['wireguard', 'masque', 'http', 'mixed', 'tunnel', 'tun']
+const outsideTheCore = ['mtproto', 'amneziawg', 'tuic']
+
+const panel = await startPanel()
+
+/** `wanted`: what holds for the only client there is; nothing when there is none. */
+async function allAgree(wanted) {
+  const part = (client) => ({ email: client.email, enable: client.enable, expiryTime: client.expiryTime })
+  const expected = wanted ? [part(wanted)] : []
+  const inbounds = await panel.get('inbounds/list')
+  const chosen = inbounds.filter(({ protocol }) => five.includes(protocol))
+  for (const inbound of inbounds) {
+    const here = chosen.includes(inbound) ? expected : []
+    assert.deepEqual((inbound.settings.clients ?? []).map(part), here, `settings of ${inbound.protocol}`)
+    assert.deepEqual(inbound.clientStats.map(part), here, `traffic of ${inbound.protocol}`)
   }
-  const choose = async (row, item) => {
-    await row.getByRole('button', { name: 'Actions' }).click()
-    await page.getByRole('menuitem', { name: item, exact: true }).click()
+  const records = await panel.get('clients/list')
+  assert.deepEqual(records.map(part), expected, 'records')
+  for (const { inboundIds } of records)
+    assert.deepEqual(
+      inboundIds,
+      chosen.map(({ id }) => id),
+    )
+
+  const users = wanted?.enable ? chosen.map(({ tag }) => `${tag} ${wanted.email}`) : []
+  await until(() => (assert.deepEqual(panel.core.users(), users.sort()), true))
+}
+
+test('from inbounds of every protocol to a client that comes, changes and goes', async () => {
+  const page = await visit('panel/inbounds', { panel })
+  const { dialog, press, field, finish, row, choose, agree, told, lists } = operate(page)
+
+  for (const protocol of [...five, ...withoutUsers, ...outsideTheCore]) {
+    await press('Add inbound')
+    await field('Name').fill(`my ${protocol}`)
+    if (protocol !== 'vless') await field('Protocol').selectOption(protocol)
+    await finish()
+    await row(`my ${protocol}`).waitFor()
   }
-  const row = page.locator('tbody tr', { hasText: name })
+  await row('my vless').getByText('vless · tcp · reality').waitFor()
+  for (const { protocol, tag } of await panel.get('inbounds/options'))
+    assert.equal(panel.core.lines().includes(`AddInbound ${tag}`), !outsideTheCore.includes(protocol), protocol)
+  await panel.post('server/restartXrayService') // it takes them all at once too, and no restart is left to come
+  await until(() => panel.core.starts().length > 1)
+  await allAgree()
 
-  await page.getByRole('button', { name: 'Add inbound' }).click()
-  await dialog.getByLabel('Name').fill(name)
-  assert.equal(await dialog.getByLabel('Security').inputValue(), 'reality')
-  await save()
-  await row.getByText('vless · tcp · reality').waitFor()
+  const starts = panel.core.starts()
+  await choose('my vless', 'Clients')
+  await press('Add client')
+  await field('Name').fill('anna')
+  assert.ok(await dialog.getByLabel('my vless').isChecked(), 'the inbound that was looked at is chosen')
+  for (const protocol of five) await dialog.getByLabel(`my ${protocol}`).check()
+  await field('Traffic quota').fill('50')
+  await press('+30 days')
+  await finish()
+  await lists('anna')
+  const { client: anna } = await panel.get('clients/get/anna')
+  assert.equal(anna.totalGB, 50 * GB)
+  await allAgree(anna)
+  assert.deepEqual(panel.core.starts(), starts, 'no restart')
+  const accounts = panel.core.lines().filter((line) => line.startsWith('AddUser'))
+  assert.match(accounts.join('\n'), new RegExp(`"id":"${anna.uuid}","flow":"xtls-rprx-vision"`))
 
-  await choose(row, 'Clients')
-  await page.waitForURL(/clients\?inbound=\d+/)
-  await page.getByText('Nothing found').waitFor()
-  await page.getByRole('button', { name: 'Add client' }).click()
-  await dialog.getByLabel('Name').fill(`${name}-anna`)
-  assert.ok(await dialog.getByLabel(name).isChecked(), 'the inbound that was looked at is chosen')
-  await save()
-  await row.getByText(`${name}-anna`).waitFor()
+  await choose('anna', 'Links and QR codes')
+  await dialog.getByText('This client has no links yet.').waitFor()
+  await finish('Close')
 
-  await choose(row, 'Links and QR codes')
-  await dialog.getByText('vless://').waitFor()
-  await dialog.getByRole('button', { name: 'Close' }).click()
+  await choose('anna', 'Edit')
+  await field('Name').fill('anna+1@example.com')
+  await finish()
+  const renamed = { ...anna, email: 'anna+1@example.com' }
+  await lists(renamed.email)
+  await allAgree(renamed)
 
-  await choose(row, 'Disable')
-  await row.locator('.off').waitFor()
-  await choose(row, 'Delete')
-  await dialog.getByRole('button', { name: 'Yes' }).click()
-  await page.getByText('Nothing found').waitFor()
+  await choose(renamed.email, 'Disable')
+  await told('Disable · Done: 1')
+  await row(renamed.email).getByText('Disabled').waitFor()
+  await allAgree({ ...renamed, enable: false })
 
-  await page.goto(page.url().replace(/clients.*/, 'inbounds'))
-  await choose(row, 'Delete')
-  await dialog.getByRole('button', { name: 'Yes' }).click()
-  await row.waitFor({ state: 'detached' })
+  await choose(renamed.email, 'Extend time and traffic')
+  await field('Days more').fill('30')
+  await finish()
+  const renewed = { ...renamed, expiryTime: anna.expiryTime + 30 * DAY }
+  await row(renamed.email).getByRole('cell', { name: 'in 60 days' }).waitFor()
+  await allAgree({ ...renewed, enable: false })
+  await choose(renamed.email, 'Enable')
+  await told('Enable · Done: 1')
+  await allAgree(renewed)
+
+  await choose(renamed.email, 'Delete')
+  await agree('Delete: anna+1@example.com')
+  await lists()
+  await allAgree()
   assert.deepEqual(page.faults, [])
 })

@@ -1,0 +1,77 @@
+// What an operator does again and again on the pages with a list.
+import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
+import { test } from 'node:test'
+import { visit } from './browser.mjs'
+import { startPanel, until } from './panel.mjs'
+
+const exactly = (name) => ({ name, exact: true })
+
+export function operate(page) {
+  const dialog = page.getByRole('dialog')
+  const press = (name) => page.getByRole('button', exactly(name)).last().click()
+  const pick = (name) => page.getByRole('menuitem', exactly(name)).click()
+  const row = (name) => page.locator('tbody tr').filter({ has: page.locator('.name').getByText(name, { exact: true }) })
+  const names = () => page.locator('tbody .name > :first-child bdi').allInnerTexts()
+
+  /** Presses a button of the dialog, and waits until that has done its work. */
+  async function finish(name = 'Save') {
+    await dialog.getByRole('button', exactly(name)).click()
+    await until(async () => !(await dialog.count()) || dialog.getByRole('alert').count())
+    if (await dialog.count()) throw new Error(await dialog.getByRole('alert').innerText())
+  }
+
+  return {
+    dialog,
+    press,
+    row,
+    finish,
+    field: (label) => dialog.getByLabel(label, { exact: true }),
+    unfold: (title) => dialog.locator('summary').getByText(title, { exact: true }).click(),
+    /** An item of a row's menu. */
+    async choose(name, item) {
+      await row(name).getByRole('button', exactly('Actions')).click()
+      await pick(item)
+    },
+    /** An item of the menu above the list. */
+    async more(item) {
+      await press('More')
+      await pick(item)
+    },
+    /** Says yes to a question that has these words. */
+    async agree(words) {
+      await dialog.getByText(words).first().waitFor()
+      await finish('Yes')
+    },
+    async select(...chosen) {
+      for (const name of chosen) await row(name).locator('.check input').check()
+    },
+    /** Waits for a notice, and sends it away so that it can come again. */
+    async told(words) {
+      const notice = page.getByRole('status').locator('p', { hasText: words })
+      await notice.evaluate((element) => element.querySelector('button').click())
+    },
+    /** Waits until the list shows these, in this order. */
+    lists: (...wanted) =>
+      until(async () => {
+        const shown = await names()
+        if (String(shown) !== String(wanted)) throw new Error(`The list shows "${shown}" in place of "${wanted}".`)
+        return true
+      }),
+    /** The file that `act` makes the browser save. */
+    async saved(act) {
+      const [file] = await Promise.all([page.waitForEvent('download'), act()])
+      return { name: file.suggestedFilename(), mimeType: 'application/json', buffer: await readFile(await file.path()) }
+    },
+  }
+}
+
+/** Makes tests of one page. Each has a panel of its own, which `fill` fills first, and may cause no console fault. */
+export const testsOf = (path) => (name, fill, body) =>
+  test(name, async () => {
+    const panel = await startPanel({ withCore: false })
+    await fill(panel)
+    const page = await visit(path, { panel })
+    await body({ panel, page, ...operate(page) })
+    assert.deepEqual(page.faults, [])
+  })

@@ -1,0 +1,61 @@
+// Inbounds and clients for tests and for work on the pages, made through the panel's API.
+import { freePort } from './panel.mjs'
+
+export const GB = 2 ** 30
+export const DAY = 86_400_000
+
+const reality = {
+  network: 'tcp',
+  security: 'reality',
+  realitySettings: {
+    target: 'example.com:443',
+    serverNames: ['example.com'],
+    privateKey: Buffer.alloc(32, 64).toString('base64url'),
+    shortIds: ['0123abcd'],
+  },
+}
+const kinds = {
+  vless: { settings: { clients: [], decryption: 'none' }, streamSettings: reality },
+  vmess: { settings: { clients: [] }, streamSettings: { network: 'ws', security: 'none' } },
+  trojan: { settings: { clients: [] }, streamSettings: reality },
+  wireguard: { settings: { clients: [], secretKey: Buffer.alloc(32, 64).toString('base64') } },
+  amneziawg: { settings: {} },
+  http: { settings: { accounts: [{ user: 'user', pass: 'secret' }] } },
+}
+
+/** Answers its id. */
+export async function addInbound(panel, remark, protocol = 'vless', more = {}) {
+  const inbound = { remark, protocol, enable: true, port: await freePort(), ...kinds[protocol], ...more }
+  return (await panel.post('inbounds/add', inbound)).id
+}
+
+/** Each client is a name, or its members; `used` are bytes of traffic. */
+export async function addClients(panel, inboundIds, clients) {
+  const members = clients.map((client) => (typeof client === 'string' ? { email: client } : client))
+  const items = members.map(({ used = 0, ...client }) => ({ client, inboundIds, traffic: { up: 0, down: used } }))
+  const { skipped } = await panel.post('clients/import', { data: JSON.stringify(items) })
+  if (skipped) throw new Error(JSON.stringify(skipped))
+}
+
+/** A panel as it looks after some months. */
+export async function addSamples(panel, count = 120) {
+  const main = await addInbound(panel, 'Main')
+  const others = [
+    await addInbound(panel, 'Behind a CDN', 'vmess', { total: 500 * GB, expiryTime: Date.now() + 90 * DAY }),
+    await addInbound(panel, 'Routers', 'wireguard'),
+  ]
+  await addInbound(panel, 'Office', 'http', { enable: false })
+
+  const people = ['anna', 'hugo', 'leila', 'minh', 'olga', 'زهرا', 'a.very.long.name.of.somebody@example.com']
+  const clients = Array.from({ length: count }, (_, index) => ({
+    email: `${people[index % people.length]}-${index + 1}`,
+    enable: index % 11 !== 3,
+    totalGB: [50, 0, 100, 10][index % 4] * GB,
+    used: ((index * 7) % 53) * 400_000_000,
+    expiryTime: index % 5 ? Date.now() + ((index % 40) - 2.5) * DAY : (index % 2) * -30 * DAY,
+    group: ['family', '', 'trial', 'resellers'][index % 4],
+    comment: index % 6 ? '' : 'Pays by the month',
+  }))
+  await addClients(panel, [main], clients.slice(0, -10))
+  await addClients(panel, [main, ...others], clients.slice(-10))
+}
