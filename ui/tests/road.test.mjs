@@ -8,8 +8,9 @@ import { startPanel, until } from './panel.mjs'
 import { DAY, GB } from './samples.mjs'
 
 const five = ['vless', 'vmess', 'trojan', 'shadowsocks', 'hysteria']
-const withoutUsers = ['wireguard', 'masque', 'http', 'mixed', 'tunnel', 'tun']
-const outsideTheCore = ['mtproto', 'amneziawg', 'tuic']
+const others = ['wireguard', 'http', 'mixed', 'tunnel', 'tun']
+/** The panel serves these itself; and the core takes MASQUE only once it has a user. */
+const outsideTheCore = ['masque', 'mtproto', 'amneziawg', 'tuic']
 
 const panel = await startPanel()
 
@@ -40,7 +41,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   const page = await visit('panel/inbounds', { panel })
   const { dialog, press, field, finish, row, choose, agree, told, lists } = operate(page)
 
-  for (const protocol of [...five, ...withoutUsers, ...outsideTheCore]) {
+  for (const protocol of [...five, ...others, ...outsideTheCore]) {
     await press('Add inbound')
     await field('Name').fill(`my ${protocol}`)
     if (protocol !== 'vless') await field('Protocol').selectOption(protocol)

@@ -32,9 +32,13 @@ export async function addInbound(panel, remark, protocol = 'vless', more = {}) {
 /** Each client is a name, or its members; `used` are bytes of traffic. */
 export async function addClients(panel, inboundIds, clients) {
   const members = clients.map((client) => (typeof client === 'string' ? { email: client } : client))
-  const items = members.map(({ used = 0, ...client }) => ({ client, inboundIds, traffic: { up: 0, down: used } }))
-  const { skipped } = await panel.post('clients/import', { data: JSON.stringify(items) })
+  const { skipped } = await panel.post(
+    'clients/bulkCreate',
+    members.map((client) => ({ client, inboundIds })),
+  )
   if (skipped) throw new Error(JSON.stringify(skipped))
+  for (const { email, used } of members)
+    if (used) await panel.post(`clients/updateTraffic/${encodeURIComponent(email)}`, { upload: 0, download: used })
 }
 
 /** A panel as it looks after some months. */
@@ -51,7 +55,7 @@ export async function addSamples(panel, count = 120) {
     email: `${people[index % people.length]}-${index + 1}`,
     enable: index % 11 !== 3,
     totalGB: [50, 0, 100, 10][index % 4] * GB,
-    used: ((index * 7) % 53) * 400_000_000,
+    used: count - index < 40 ? ((index * 7) % 53) * 400_000_000 : 0,
     expiryTime: index % 5 ? Date.now() + ((index % 40) - 2.5) * DAY : (index % 2) * -30 * DAY,
     group: ['family', '', 'trial', 'resellers'][index % 4],
     comment: index % 6 ? '' : 'Pays by the month',
