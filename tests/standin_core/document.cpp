@@ -14,8 +14,8 @@ const Names inboundProtocols{"vless", "vmess",  "trojan", "shadowsocks",   "sock
 const Names outboundProtocols{"freedom",   "direct",   "blackhole", "block",    "dns",
                               "vless",     "vmess",    "trojan",    "socks",    "http",
                               "wireguard", "hysteria", "masque",    "loopback", "shadowsocks"};
-const Names transports{"",    "tcp",  "raw",   "ws",        "websocket", "grpc",  "httpupgrade",
-                       "kcp", "mkcp", "xhttp", "splithttp", "hysteria",  "xdrive"};
+const Names transports{"",    "tcp",  "raw",   "ws",        "websocket", "grpc",   "httpupgrade",
+                       "kcp", "mkcp", "xhttp", "splithttp", "hysteria",  "xdrive", "masque"};
 const Names ciphers{"aes-128-gcm",
                     "aead_aes_128_gcm",
                     "aes-256-gcm",
