@@ -8,9 +8,8 @@ import { startPanel, until } from './panel.mjs'
 import { DAY, GB } from './samples.mjs'
 
 const five = ['vless', 'vmess', 'trojan', 'shadowsocks', 'hysteria']
-const others = ['wireguard', 'http', 'mixed', 'tunnel', 'tun']
-/** The panel serves these itself; and the core takes MASQUE only once it has a user. */
-const outsideTheCore = ['masque', 'mtproto', 'amneziawg', 'tuic']
+const others = ['wireguard', 'masque', 'http', 'mixed', 'tunnel', 'tun']
+const outsideTheCore = ['mtproto', 'amneziawg', 'tuic']
 
 const panel = await startPanel()
 
