@@ -89,13 +89,14 @@ void applyChanges(const Services& panel, const AllSetting& before, const AllSett
 Answer updateSetting(const Services& panel, web::Request& request) {
   const AllSetting before = TRY(panel.Settings.GetAllSetting());
   UpdateSettingForm form;
-  static_cast<AllSetting&>(form) = TRY(panel.SettingsPage.GetAllSettingView());  // for keys that aren't sent
+  static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(ReadBodyInto(request, UpdateSettingForm::Fields(), &form));
   if (needsCode(before, form)) TRY(panel.Users.VerifyTwoFactorCode(form.TwoFactorCode));
-  TRY(panel.SettingsPage.UpdateAllSetting(form, {.TgBotToken = form.ClearTgBotToken,
-                                                 .LdapPassword = form.ClearLdapPassword,
-                                                 .SmtpPassword = form.ClearSmtpPassword,
-                                                 .DiscordBotToken = form.ClearDiscordBotToken}));
+  TRY(panel.SettingsPage.UpdateAllSetting(before, form,
+                                          {.TgBotToken = form.ClearTgBotToken,
+                                           .LdapPassword = form.ClearLdapPassword,
+                                           .SmtpPassword = form.ClearSmtpPassword,
+                                           .DiscordBotToken = form.ClearDiscordBotToken}));
   if (form.TwoFactorEnable && !before.TwoFactorEnable) TRY(panel.Users.BumpLoginEpoch());
   applyChanges(panel, before, form);
   return Nothing();
@@ -303,8 +304,8 @@ constexpr Route routes[] = {
      .Handler = updateSetting,
      .Succeeded = changed,
      .Failed = changed,
-     .Summary = "Change settings",
-     .Body = Shape<UpdateSettingForm>(),
+     .Summary = "Change the settings that are sent; the others keep their values",
+     .Body = {.Record = KindOf<UpdateSettingForm>(), .Example = R"({"pageSize":25})"},
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/setting/validateRegex",

@@ -66,10 +66,6 @@ Result<std::vector<ApiTokenView>> ApiTokens::List() {
   return views;
 }
 
-Result<bool> ApiTokens::AnyEnabled() {
-  return !TRY(database_.Query<std::int64_t>("SELECT id FROM api_tokens WHERE enabled LIMIT 1")).empty();
-}
-
 Result<ApiTokenView> ApiTokens::Create(const std::string& name, const std::string& scope, UnixMs expiresAt) {
   ApiToken token{.Name = Trim(name), .CreatedAt = clock_(), .Scope = normalizeScope(scope)};
   if (token.Name.empty()) return Fail("token name is required\n");
@@ -103,6 +99,10 @@ Result<void> ApiTokens::SetEnabledExpectedScope(std::int64_t id, const std::stri
     return checkChanged(TRY(
         write.Execute("UPDATE api_tokens SET enabled = ? WHERE id = ? AND scope = ?", enabled, id, scope)));
   });
+}
+
+Result<bool> AnyApiTokenEnabled(db::Handle& database) {
+  return !TRY(database.Query<std::int64_t>("SELECT id FROM api_tokens WHERE enabled LIMIT 1")).empty();
 }
 
 }  // namespace store

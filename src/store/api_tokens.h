@@ -19,7 +19,6 @@ class ApiTokens {
   Result<std::optional<ApiToken>> MatchToken(const std::string& text);
 
   Result<std::vector<ApiTokenView>> List();
-  Result<bool> AnyEnabled();
 
   // No scope stands for "admin", an expiry of 0 for never.
   Result<ApiTokenView> Create(const std::string& name, const std::string& scope, UnixMs expiresAt);
@@ -33,5 +32,7 @@ class ApiTokens {
   Writer& writer_;
   const Clock clock_;
 };
+
+Result<bool> AnyApiTokenEnabled(db::Handle& database);
 
 }  // namespace store

@@ -1,5 +1,7 @@
 #include "store/setting_rules.h"
 
+#include <filesystem>
+
 #include "base/cron.h"
 #include "base/text.h"
 #include "base/time_zone.h"
@@ -39,9 +41,17 @@ Result<void> checkListeners(const AllSetting& settings, std::int64_t panelPort) 
               settings.SubPort, settings.WebListen, panelPort);
 }
 
+// A device or a pipe may have no end.
+Result<void> loadPair(const std::string& certificate, const std::string& key) {
+  std::error_code unknown;
+  for (const std::string& path : {certificate, key})
+    if (std::filesystem::is_other(path, unknown)) return Fail("{} is no regular file", path);
+  return net::CheckPair(certificate, key);
+}
+
 Result<void> checkCertificate(const std::string& certificate, const std::string& key) {
   if (certificate.empty() && key.empty()) return {};
-  const auto loaded = net::CheckPair(certificate, key);
+  const auto loaded = loadPair(certificate, key);
   if (loaded) return {};
   return Fail("cert file <{}> or key file <{}> invalid: {}", certificate, key, loaded.error().Text);
 }
@@ -50,6 +60,14 @@ Result<void> normalizePath(std::string& path, const char* label) {
   if (!net::IsCleanPath(path)) return Fail("URI path contains an invalid character: {}\n", label);
   path = net::NormalizeBasePath(path);
   return {};
+}
+
+// Browsers read "//" at the beginning as a host and take steps such as ".." before they ask: nobody could
+// open the panel.
+Result<void> normalizeBasePath(std::string& path) {
+  TRY(normalizePath(path, "web base path"));
+  if (!path.starts_with("//") && !path.contains("/./") && !path.contains("/../")) return {};
+  return Fail("URI path contains an invalid character: web base path\n");
 }
 
 Result<void> checkSchedule(const std::string& schedule, const char* key) {
@@ -103,7 +121,7 @@ std::vector<Rule> rules(std::int64_t panelPort) {
       {{"webListen", "webPort", "subListen", "subPort"}, [=](S& s) { return checkListeners(s, panelPort); }},
       {{"webCertFile", "webKeyFile"}, [](S& s) { return checkCertificate(s.WebCertFile, s.WebKeyFile); }},
       {{"subCertFile", "subKeyFile"}, [](S& s) { return checkCertificate(s.SubCertFile, s.SubKeyFile); }},
-      {{"webBasePath"}, [](S& s) { return normalizePath(s.WebBasePath, "web base path"); }},
+      {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
       {{"subPath"}, [](S& s) { return normalizePath(s.SubPath, "subscription path"); }},
       {{"subJsonPath"}, [](S& s) { return normalizePath(s.SubJsonPath, "subscription JSON path"); }},
       {{"subClashPath"}, [](S& s) { return normalizePath(s.SubClashPath, "subscription Clash path"); }},

@@ -9,6 +9,7 @@
 #include "model/ports.h"
 #include "net/listen_trial.h"
 #include "net/url.h"
+#include "store/api_tokens.h"
 #include "store/setting_keys.h"
 #include "store/setting_rules.h"
 
@@ -72,13 +73,25 @@ std::vector<std::string> keysOf(const Settings::Texts& texts) {
   return keys;
 }
 
+bool keepsStoredSecret(std::string_view key, const AllSetting& wanted, const ClearedSecrets& cleared) {
+  if (key == "tgBotToken") return !cleared.TgBotToken;
+  if (key == "ldapPassword") return !cleared.LdapPassword;
+  if (key == "smtpPassword") return !cleared.SmtpPassword;
+  if (key == "discordBotToken") return !cleared.DiscordBotToken;
+  return key == "twoFactorToken" && wanted.TwoFactorEnable;
+}
+
 }  // namespace
+
+AllSetting WithoutSecrets(AllSetting settings) {
+  for (const Field& field : AllSetting::Fields())
+    if (SecretSetting::Find(field.Json)) SetText(settings, field, "");
+  return settings;
+}
 
 Result<AllSettingView> SettingsPage::GetAllSettingView() {
   AllSettingView view;
-  static_cast<AllSetting&>(view) = TRY(settings_.GetAllSetting());
-  for (const Field& field : AllSetting::Fields())
-    if (SecretSetting::Find(field.Json)) SetText(view, field, "");
+  static_cast<AllSetting&>(view) = WithoutSecrets(TRY(settings_.GetAllSetting()));
   view.HasTgBotToken = TRY(settings_.IsSet("tgBotToken"));
   view.HasTwoFactorToken = TRY(settings_.IsSet("twoFactorToken"));
   view.HasLdapPassword = TRY(settings_.IsSet("ldapPassword"));
@@ -86,13 +99,12 @@ Result<AllSettingView> SettingsPage::GetAllSettingView() {
   view.HasDiscordBotToken = TRY(settings_.IsSet("discordBotToken"));
   view.HasWarpSecret = TRY(settings_.IsSet("warp"));
   view.HasNordSecret = TRY(settings_.IsSet("nord"));
-  view.HasApiToken =
-      !TRY(database_.Query<std::int64_t>("SELECT id FROM api_tokens WHERE enabled LIMIT 1")).empty();
+  view.HasApiToken = TRY(AnyApiTokenEnabled(database_));
   return view;
 }
 
-Result<void> SettingsPage::UpdateAllSetting(AllSetting wanted, const ClearedSecrets& cleared) {
-  const AllSetting before = TRY(settings_.GetAllSetting());
+Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting wanted,
+                                            const ClearedSecrets& cleared) {
   TRY(normalizeModes(wanted));
   TRY(sanitizeAddresses(wanted));
   TRY(Pattern::Compile(wanted.SubJsonUserAgentRegex));
@@ -104,19 +116,16 @@ Result<void> SettingsPage::UpdateAllSetting(AllSetting wanted, const ClearedSecr
   TRY(checkSubscriptionPaths(before, wanted));
   TRY(checkListeners(before, wanted));
 
-  const std::map<std::string_view, bool> kept = {
-      {"tgBotToken", !cleared.TgBotToken},        {"ldapPassword", !cleared.LdapPassword},
-      {"smtpPassword", !cleared.SmtpPassword},    {"discordBotToken", !cleared.DiscordBotToken},
-      {"twoFactorToken", wanted.TwoFactorEnable},
-  };
-  Settings::Texts texts;
-  for (const Field& field : AllSetting::Fields()) {
-    std::string text = GetText(wanted, field);
-    const auto secret = kept.find(field.Json);
-    if (secret != kept.end() && secret->second && Trim(text).empty()) continue;
-    texts[field.Json] = std::move(text);
-  }
-  return writer_.Run([&](Write& write) { return settings_.SetAll(write, texts); });
+  return writer_.Run([&](Write& write) -> Result<void> {
+    const AllSetting now = TRY(settings_.GetAllSetting());  // with what others have changed meanwhile
+    Settings::Texts texts;
+    for (const Field& field : AllSetting::Fields()) {
+      const std::string text = GetText(wanted, field);
+      if (Trim(text).empty() && keepsStoredSecret(field.Json, wanted, cleared)) continue;
+      texts[field.Json] = text == GetText(before, field) ? GetText(now, field) : text;
+    }
+    return settings_.SetAll(write, texts);
+  });
 }
 
 Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {

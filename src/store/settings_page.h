@@ -1,6 +1,6 @@
 // The settings as the settings page and the command line change them: all at once, and checked as a whole.
 //
-// Any thread may use it. Of two saves at the same time the later one wins.
+// Any thread may use it. Of two saves at the same time the later one wins where both changed the same.
 #pragma once
 
 #include <functional>
@@ -17,6 +17,8 @@ struct ClearedSecrets {
   bool DiscordBotToken = false;
 };
 
+AllSetting WithoutSecrets(AllSetting settings);
+
 class SettingsPage {
  public:
   // What only the running panel knows.
@@ -32,8 +34,9 @@ class SettingsPage {
 
   Result<AllSettingView> GetAllSettingView();
 
-  // The first failure ends it, and nothing is stored then.
-  Result<void> UpdateAllSetting(AllSetting wanted, const ClearedSecrets& cleared);
+  // `before` is what the caller read and made his wish of. The first failure ends it, and nothing is stored
+  // then.
+  Result<void> UpdateAllSetting(const AllSetting& before, AllSetting wanted, const ClearedSecrets& cleared);
 
   // Some settings by key. Only what is wrong with these fails, so that a single one can always be repaired.
   Result<void> ChangeSettings(const Settings::Texts& changed);

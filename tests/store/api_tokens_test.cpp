@@ -11,13 +11,13 @@ class ApiTokensTest : public test::StoreTest {
 
 TEST_P(ApiTokensTest, MatchOnlyWhileTheyMayBeUsed) {
   store::ApiTokens tokens = Open();
-  EXPECT_EQ(tokens.AnyEnabled().value(), false);
+  EXPECT_EQ(store::AnyApiTokenEnabled(Database()).value(), false);
   const ApiTokenView made = tokens.Create(" phone ", " Monitor ", Now + 1000).value();
   EXPECT_EQ(made.Name, "phone");
   EXPECT_EQ(made.Scope, "monitor");
   EXPECT_EQ(made.CreatedAt, Now / 1000);
   EXPECT_EQ(made.Token.size(), 48u);
-  EXPECT_EQ(tokens.AnyEnabled().value(), true);
+  EXPECT_EQ(store::AnyApiTokenEnabled(Database()).value(), true);
 
   EXPECT_EQ(tokens.MatchToken(made.Token).value()->Scope, "monitor");
   EXPECT_FALSE(tokens.MatchToken("").value());
@@ -25,7 +25,7 @@ TEST_P(ApiTokensTest, MatchOnlyWhileTheyMayBeUsed) {
 
   ASSERT_TRUE(tokens.SetEnabledExpectedScope(made.Id, "monitor", false));
   EXPECT_FALSE(tokens.MatchToken(made.Token).value());
-  EXPECT_EQ(tokens.AnyEnabled().value(), false);
+  EXPECT_EQ(store::AnyApiTokenEnabled(Database()).value(), false);
   ASSERT_TRUE(tokens.SetEnabledExpectedScope(made.Id, "monitor", true));
   EXPECT_TRUE(tokens.MatchToken(made.Token).value());
   Now += 1000;

@@ -55,9 +55,10 @@ class SettingsPageTest : public test::StoreTest {
   // Saves the page with one change; answers the complaint.
   std::string Save(const std::function<void(AllSetting&)>& change,
                    const store::ClearedSecrets& cleared = {}) {
-    AllSetting wanted = Page->GetAllSettingView().value();
+    const AllSetting before = Settings->GetAllSetting().value();
+    AllSetting wanted = store::WithoutSecrets(before);
     change(wanted);
-    const auto saved = Page->UpdateAllSetting(wanted, cleared);
+    const auto saved = Page->UpdateAllSetting(before, wanted, cleared);
     return saved ? "" : saved.error().Text;
   }
 
@@ -112,6 +113,20 @@ TEST_P(SettingsPageTest, KeepsBlankSecretsUnlessTheyAreCleared) {
   EXPECT_EQ(Settings->GetString("twoFactorToken").value(), "");
 }
 
+TEST_P(SettingsPageTest, KeepsWhatOthersChangedMeanwhile) {
+  ASSERT_TRUE(
+      Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}, {"subPort", "bad"}}));
+  const auto change = [&](AllSetting& wanted) {
+    wanted.PageSize = 50;
+    // As new credentials do. Two-factor login that came back without its secret would let nobody in.
+    EXPECT_TRUE(Settings->SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}, {"pageSize", "7"}}));
+  };
+  EXPECT_EQ(Save(change), "");
+  EXPECT_EQ(Settings->GetBool("twoFactorEnable").value(), false);
+  EXPECT_EQ(Settings->GetInt("pageSize").value(), 50);
+  EXPECT_EQ(Settings->GetString("subPort").value(), "2096");  // repaired on the way
+}
+
 TEST_P(SettingsPageTest, LeavesSecretsAloneThatItCannotOpen) {
   Use(sealing);
   ASSERT_TRUE(
@@ -154,7 +169,11 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
          s.SubListen = "127.0.0.1";
        },
        "Sub and Web could not use same ip:port,  127.0.0.1 : 2053  &  :: : 2053\n"},
+      {[](auto& s) { s.WebCertFile = "/dev/null"; },
+       "cert file </dev/null> or key file <> invalid: /dev/null is no regular file"},
       {[](auto& s) { s.WebBasePath = "a\\b"; }, "URI path contains an invalid character: web base path\n"},
+      {[](auto& s) { s.WebBasePath = "a/.."; }, "URI path contains an invalid character: web base path\n"},
+      {[](auto& s) { s.WebBasePath = "//a"; }, "URI path contains an invalid character: web base path\n"},
       {[](auto& s) { s.SubPath = "/a b/"; }, "URI path contains an invalid character: subscription path\n"},
       {[](auto& s) { s.SubJsonPath = "\x7f"; },
        "URI path contains an invalid character: subscription JSON path\n"},

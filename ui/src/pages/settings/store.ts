@@ -11,18 +11,10 @@ const clears: Record<string, string> = {
   discordBotToken: 'clearDiscordBotToken',
 }
 
-/** Saves these members and keeps all others as the panel has them now, whoever changed them meanwhile. */
+/** Saves these members; the panel keeps all others as it has them now, whoever changed them meanwhile. */
 export async function saveSettings(changes: Settings) {
-  const all = { ...(await readSettings()), ...changes }
-  const body = Object.entries(all)
-    .filter(([key]) => !key.startsWith('has'))
-    .flatMap(([key, value]) =>
-      value === null && clears[key]
-        ? [
-            [key, ''],
-            [clears[key], true],
-          ]
-        : [[key, value]],
-    )
+  const body = Object.entries(changes).map(([key, value]) =>
+    value === null && clears[key] ? [clears[key], true] : [key, value],
+  )
   await api.post('setting/update', Object.fromEntries(body))
 }
