@@ -3,10 +3,10 @@
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "db/database.h"
 #include "db/record.h"
 #include "store/api_tokens.h"
 #include "store/settings.h"
+#include "store/users.h"
 #include "web/client_address.h"
 #include "web/sessions.h"
 
@@ -68,12 +68,12 @@ bool MayCall(Scope caller, const Route& route, std::string_view method) {
 
 std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
   if (request.ByToken) {
-    auto user = db::First<User>(panel.Database, "ORDER BY id");
+    auto user = panel.Users.GetFirstUser();
     return user ? std::optional(*std::move(user)) : std::nullopt;
   }
   const web::Session& session = panel.Sessions.Read(request);
   if (session.UserId == 0) return {};
-  auto user = db::First<User>(panel.Database, "WHERE id = ?", session.UserId);
+  auto user = panel.Users.GetUser(session.UserId);
   if (user && user->LoginEpoch == session.LoginEpoch) return *std::move(user);
   if (!user && !user.error().Is(db::NotFound)) {
     logger::Warning("session user {}: {}", session.UserId, user.error().Text);

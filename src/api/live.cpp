@@ -3,9 +3,9 @@
 #include "api/callers.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "db/database.h"
 #include "db/record.h"
 #include "net/url.h"
+#include "store/users.h"
 #include "web/hub.h"
 #include "web/websocket_frames.h"
 
@@ -24,7 +24,7 @@ bool isFromHere(const web::Request& request) {
 }
 
 bool isStillLoggedIn(const Services& panel, const User& user) {
-  const auto stored = db::First<User>(panel.Database, "WHERE id = ?", user.Id);
+  const auto stored = panel.Users.GetUser(user.Id);
   if (!stored) return !stored.error().Is(db::NotFound);
   return stored->LoginEpoch == user.LoginEpoch;
 }

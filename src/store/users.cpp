@@ -7,25 +7,31 @@
 #include "db/record.h"
 
 namespace store {
+namespace {
+
+// A login tells nobody why it failed, so the log must.
+template <class T>
+Result<T> logged(const char* step, Result<T> result) {
+  if (!result) logger::Warning("{}: {}", step, result.error().Text);
+  return result;
+}
+
+}  // namespace
 
 Result<User> Users::GetFirstUser() { return db::First<User>(database_, "ORDER BY id"); }
+
+Result<User> Users::GetUser(std::int64_t id) { return db::First<User>(database_, "WHERE id = ?", id); }
 
 Result<User> Users::CheckUser(const Context& context, const std::string& name, const std::string& password,
                               const std::string& code) {
   const auto user = db::First<User>(database_, "WHERE username = ? ORDER BY id", name);
-  if (!user && !user.error().Is(db::NotFound)) {
-    logger::Warning("check user err: {}", user.error().Text);
-    return user;
-  }
-  if (!user || !TRY(passwordFits(context, *user, password)))
+  if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
+  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))))
     return FailAs(InvalidCredentials, "invalid credentials");
 
-  const auto fits = codeFits(code);
-  if (!fits) {
-    logger::Warning("check two factor err: {}", fits.error().Text);
-    return tl::unexpected(fits.error());
-  }
-  if (!*fits) return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
+  if (!TRY(logged("check two factor err", settings_.Get<&AllSetting::TwoFactorEnable>()))) return user;
+  if (!TRY(logged("check two factor token err", codeFits(code))))
+    return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
   return user;
 }
 
@@ -40,12 +46,12 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
 }
 
 Result<bool> Users::codeFits(const std::string& code) {
-  if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return true;
   const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
   return CheckTotp(secret, Trim(code), clock_());
 }
 
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
+  if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
   if (!TRY(codeFits(code))) return Fail("invalid two factor code\n");
   return {};
 }

@@ -26,6 +26,7 @@ class Users {
         ldapLogin_(std::move(ldapLogin)) {}
 
   Result<User> GetFirstUser();  // db::NotFound when there is none
+  Result<User> GetUser(std::int64_t id);  // the same
 
   // Fails as InvalidCredentials or InvalidTwoFactorCode, or because something can't be read.
   Result<User> CheckUser(const Context& context, const std::string& name, const std::string& password,
