@@ -1,3 +1,5 @@
+#include <set>
+
 #include "api/route.h"
 #include "base/text.h"
 #include "web/multipart.h"
@@ -20,17 +22,24 @@ Result<Form> readForm(web::Request& request) {
 // The query fills in what the body lacks.
 Result<Form> allFieldsOf(web::Request& request) {
   Form form = TRY(readForm(request));
-  const std::size_t inBody = form.size();
   const std::string_view path = request.Path();
   if (path.size() == request.Target.size()) return form;
+  std::set<std::string> inBody;
+  for (const auto& [name, value] : form) inBody.insert(name);
   for (auto& pair : web::ParseForm(std::string_view(request.Target).substr(path.size() + 1)))
-    if (std::none_of(form.begin(), form.begin() + inBody,
-                     [&](const auto& known) { return known.first == pair.first; }))
-      form.push_back(std::move(pair));
+    if (!inBody.contains(pair.first)) form.push_back(std::move(pair));
   return form;
 }
 
 tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "{}", error.Text); }
+
+// The complaint about a value of the wrong type begins with the name of its field.
+tl::unexpected<Error> unreadable(web::Request& request, std::span<const Field> fields, const Error& error) {
+  for (const Field& field : fields)
+    if (field.Json && error.Text.starts_with(fmt::format("{} has ", field.Json)))
+      request.Issues = {{.Field = field.Json, .Rule = "type", .Message = error.Text}};
+  return invalid(error);
+}
 
 Result<void> check(web::Request& request, std::span<const Field> fields, const void* record) {
   request.Issues = CheckRules(fields, record);
@@ -47,13 +56,15 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
   if (type.starts_with("application/json")) return ReadJsonBodyInto(request, fields, record);
   const auto form = allFieldsOf(request);
   if (!form) return invalid(form.error());
-  if (const auto read = ReadForm(fields, *form, record); !read) return invalid(read.error());
+  if (const auto read = ReadForm(fields, *form, record); !read)
+    return unreadable(request, fields, read.error());
   return check(request, fields, record);
 }
 
 Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
   if (const auto read = request.ReadBody(); !read) return invalid(read.error());
-  if (const auto read = ReadJson(fields, request.Body, record); !read) return invalid(read.error());
+  if (const auto read = ReadJson(fields, request.Body, record); !read)
+    return unreadable(request, fields, read.error());
   return check(request, fields, record);
 }
 

@@ -32,8 +32,13 @@ json::object schemaOf(const Field& field, const void* record) {
   json::object schema =
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(record))
                : schemaOf(field.Inner);
-  for (const std::string& rule : Split(field.Rule ? field.Rule : "", ','))
-    if (rule.starts_with("oneof=")) schema["enum"] = json::value_from(Split(rule.substr(6), ' '));
+  const bool isNumber = FindText(schema, "type") == "integer";
+  for (const std::string& rule : Split(field.Rule ? field.Rule : "", ',')) {
+    const std::string parameter = rule.substr(rule.find('=') + 1);
+    if (rule.starts_with("oneof=")) schema["enum"] = json::value_from(Split(parameter, ' '));
+    if (isNumber && rule.starts_with("min=")) schema["minimum"] = ParseInteger(parameter).value_or(0);
+    if (isNumber && rule.starts_with("max=")) schema["maximum"] = ParseInteger(parameter).value_or(0);
+  }
   return schema;
 }
 
@@ -83,6 +88,14 @@ std::string tokensFor(const Route& route) {
   return "API tokens: " + scopes;
 }
 
+// "Clients" for "/clients/add"
+std::string groupOf(const Route& route) {
+  const std::vector<std::string> segments = Split(route.Pattern, '/');
+  std::string group = segments.size() > 2 ? segments[1] : "general";
+  group[0] = static_cast<char>(std::toupper(group[0]));
+  return group;
+}
+
 json::object describe(const Route& route) {
   json::array parameters;
   const auto add = [&](std::string_view name, std::string_view place) {
@@ -94,9 +107,7 @@ json::object describe(const Route& route) {
   for (const std::string& name : Split(route.Query, ' '))
     if (!name.empty()) add(name, "query");
 
-  std::string group = Split(route.Pattern, '/').at(1);
-  group[0] = static_cast<char>(std::toupper(group[0]));
-  json::object operation{{"tags", json::array{group}},
+  json::object operation{{"tags", json::array{groupOf(route)}},
                          {"summary", route.Summary},
                          {"description", tokensFor(route)},
                          {"parameters", std::move(parameters)},
@@ -128,6 +139,9 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
   if (basePath.size() > 1)
     document["servers"] = json::array{
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
+  const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
+  document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}}};
+  document["security"] = json::array{json::object{{"apiToken", json::array()}}};
   document["paths"] = std::move(paths);
   return document;
 }

@@ -53,6 +53,11 @@ TEST(BodyTest, FaultsAreListed) {
             R"({"field":"name","rule":"required","message":"name is required"})");
   EXPECT_EQ(request.Issues[1].Rule, "min");
 
+  request.Body = R"({"name":"a","port":"high"})";
+  EXPECT_FALSE(api::ReadJsonBody<Form>(request));
+  EXPECT_EQ(ToJson(request.Issues).Text,
+            R"([{"field":"port","rule":"type","message":"port has a value of the wrong type"}])");
+
   request.Body = "no JSON";
   EXPECT_TRUE(api::ReadJsonBody<Form>(request).error().Is(api::InvalidBody));
 }
