@@ -1,8 +1,11 @@
 #include "web/languages.h"
 
+#include <regex>
+
 #include <gtest/gtest.h>
 
-#include "web/http.h"
+#include "base/json.h"
+#include "web/files.h"
 
 namespace {
 
@@ -20,6 +23,31 @@ TEST(LanguagesTest, TheClosestLanguageIsChosen) {
   for (const auto& [accepted, language] : cases) EXPECT_EQ(languages.Choose(accepted), language) << accepted;
   EXPECT_EQ(languages.Of({.Headers = {{"Accept-Language", "de"}, {"Cookie", "a=b; lang=en-US"}}}), "en-US");
   EXPECT_EQ(languages.Of({.Headers = {{"Accept-Language", "de"}}}), "de-DE");
+}
+
+// What the code relies on in each text: its placeholders, tags and last line break.
+std::map<std::string, std::multiset<std::string>> marksOf(const web::File& catalogue) {
+  const std::regex mark(R"(\{\{[^}]*\}\}|</?(b|code)>|\r\n$)");
+  std::map<std::string, std::multiset<std::string>> marks;
+  const json::object texts = ParseJsonObject(catalogue.Bytes).value();
+  for (const auto& [id, value] : texts) {
+    const std::string text(value.as_string());
+    marks[id] = {std::sregex_token_iterator(text.begin(), text.end(), mark), std::sregex_token_iterator()};
+  }
+  return marks;
+}
+
+TEST(LanguagesTest, EveryCatalogueFitsTheEnglishOne) {
+  const web::Files catalogues = web::Catalogues();
+  const auto english = marksOf(catalogues.at("en-US.json"));
+  for (const auto& [name, catalogue] : catalogues) {
+    auto translated = marksOf(catalogue);
+    ASSERT_EQ(translated.size(), english.size()) << name;
+    for (const auto& [id, marks] : english) {
+      ASSERT_TRUE(translated.contains(id)) << name << " " << id;
+      EXPECT_EQ(translated[id], marks) << name << " " << id;
+    }
+  }
 }
 
 TEST(LanguagesTest, PlaceholdersAreFilledOnce) {
