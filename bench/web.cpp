@@ -103,12 +103,10 @@ int main() {
   const api::Site site(parts.Services, {limiter, events, sponsors, SystemClock}, {frontEnd, 0}, {});
   WorkerPool workers(4);
   const auto listener = web::Listener::Open("127.0.0.1", 0).value();
-  const auto server =
-      web::Server::Start(
-          listener,
-          {.AnsweredAtOnce = [&](const web::Request& request) { return site.AnswersAtOnce(request); }},
-          [&](web::Request& request) { return site.Answer(request); }, workers)
-          .value();
+  const auto server = web::Server::Start(
+                          listener, site.ServerOptions(),
+                          [&](web::Request& request) { return site.Answer(request); }, workers)
+                          .value();
 
   must(WriteFile(folder.Path() + "/route.json", R"({"success":true,"msg":"","obj":"token"})"));
   must(WriteFile(folder.Path() + "/panel.js", script));

@@ -6,6 +6,7 @@
 #include "base/environment.h"
 #include "base/text.h"
 #include "db/database.h"
+#include "web/base_path.h"
 #include "web/response_head.h"
 #include "web/sessions.h"
 #include "web/shell.h"
@@ -102,24 +103,24 @@ bool looksLikeFile(std::string_view path) {
 }
 
 // The address of a page that only the front end knows, such as "panel/inbounds/5".
-bool isDeepLink(const Request& request) {
-  const std::string_view path = request.Path();
-  if (request.Method != "GET" || !path.starts_with(request.BasePath) || !acceptsHtml(request)) return false;
-  const std::string_view rest = path.substr(request.BasePath.size());
+bool isDeepLink(std::string_view path) {
   const auto isBelow = [&](std::string_view folder) {
-    return rest.starts_with(folder) && (rest.size() == folder.size() || rest[folder.size()] == '/');
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
   };
   return isBelow("panel") && !isBelow("panel/api") && !isBelow("panel/csrf-token") && !looksLikeFile(path);
 }
 
 Response answerUnknown(const Services& panel, const PageParts& parts, Request& request) {
-  const std::string_view path = request.Path();
-  const bool reads = request.Method == "GET" || request.Method == "HEAD";
-  if (reads && path.starts_with(request.BasePath + "assets/"))
-    return web::SendAsset(parts.FrontEnd, path.substr(request.BasePath.size()), request);
-  if (request.Method == "GET" && fmt::format("{}/", path) == request.BasePath)
-    return web::Redirect(request.BasePath);
-  return isDeepLink(request) ? sendPanel(panel, parts, request) : web::Bare(404);
+  const bool gets = request.Method == "GET";
+  const auto path = web::PathBelow(request.BasePath, request.Path());
+  if (!path) {
+    const bool lacksSlash = web::PathBelow(request.BasePath, fmt::format("{}/", request.Path())).has_value();
+    return gets && lacksSlash ? web::Redirect(request.BasePath) : web::Bare(404);
+  }
+  if ((gets || request.Method == "HEAD") && path->starts_with("assets/"))
+    return web::SendAsset(parts.FrontEnd, *path, request);
+  if (gets && acceptsHtml(request) && isDeepLink(*path)) return sendPanel(panel, parts, request);
+  return web::Bare(404);
 }
 
 }  // namespace
@@ -143,11 +144,6 @@ void MountPages(web::Router& router, const Services& panel, const PageParts& par
   router.Otherwise([&](Request& request) { return answerUnknown(panel, parts, request); });
 }
 
-bool IsForPlainFile(const web::Request& request, std::string_view basePath) {
-  std::string_view path = request.Path();
-  if (!path.starts_with(basePath)) return false;
-  path.remove_prefix(basePath.size());
-  return path.starts_with("assets/") || path.starts_with("icons/");
-}
+bool IsPlainFile(std::string_view path) { return path.starts_with("assets/") || path.starts_with("icons/"); }
 
 }  // namespace api

@@ -17,7 +17,7 @@ struct PageParts {
 // Takes the requests without a route, too. All of it must outlive the router.
 void MountPages(web::Router& router, const Services& panel, const PageParts& parts);
 
-// Whether the request is for a file that needs neither the database nor time.
-bool IsForPlainFile(const web::Request& request, std::string_view basePath);
+// Whether this path below the base path is that of a file, which needs neither the database nor time.
+bool IsPlainFile(std::string_view path);
 
 }  // namespace api

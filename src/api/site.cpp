@@ -2,6 +2,7 @@
 
 #include "api/frame.h"
 #include "api/live.h"
+#include "web/base_path.h"
 #include "web/sessions.h"
 #include "web/steps.h"
 
@@ -23,6 +24,20 @@ Site::Site(const Services& panel, LoginParts login, PageParts pages, SiteOptions
                           request.BasePath = options_.BasePath;
                           return router_.Handle(request);
                         });
+}
+
+web::ServerOptions Site::ServerOptions() const {
+  const auto below = [basePath = options_.BasePath](const web::Request& request) {
+    return web::PathBelow(basePath, request.Path()).value_or("");
+  };
+  return {
+      .AnsweredAtOnce = [below](const web::Request& request) { return IsPlainFile(below(request)); },
+      // The API knows its caller before it reads a body.
+      .HasShortBody =
+          [below](const web::Request& request) {
+            return request.Method == "POST" && !below(request).starts_with("panel/api/");
+          },
+  };
 }
 
 }  // namespace api

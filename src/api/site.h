@@ -1,17 +1,18 @@
 // All that the panel answers over HTTP: its pages, the login, the API and live data, behind the steps that
 // every request passes.
 //
-//   const api::Site site(services, {...}, {.BasePath = "/secret/"});
-//   web::Server::Start(listener, site.Options(tls), site.Answer(), workers)
+//   const api::Site site(services, login, pages, {.BasePath = "/secret/"});
+//   web::Server::Start(listener, site.ServerOptions(), [&](auto& r) { return site.Answer(r); }, workers);
 #pragma once
 
 #include "api/login.h"
 #include "api/pages.h"
+#include "web/server.h"
 
 namespace api {
 
 struct SiteOptions {
-  std::string BasePath = "/";  // begins and ends with "/"
+  std::string BasePath = "/";  // see web/base_path.h
   std::string Domain;  // other hosts are refused, unless it is empty
   bool OnlyTls = false;  // browsers never come without TLS again
 };
@@ -23,8 +24,8 @@ class Site {
 
   web::Response Answer(web::Request& request) const { return answer_(request); }
 
-  // For web::ServerOptions.
-  bool AnswersAtOnce(const web::Request& request) const { return IsForPlainFile(request, options_.BasePath); }
+  // Tells a server which requests need no worker, and which anybody may send.
+  web::ServerOptions ServerOptions() const;
 
  private:
   const LoginParts login_;

@@ -10,11 +10,12 @@
 #include "core/template/dns.h"
 #include "net/own_address.h"
 #include "runtime/local.h"
+#include "web/base_path.h"
 
 namespace app {
 namespace {
 
-constexpr std::size_t workers = 16;
+constexpr std::size_t workers = 64;  // many requests do nothing but wait for another machine
 
 // Nobody has told where these documents are.
 constexpr const char* sponsorSource = "";
@@ -129,12 +130,11 @@ Result<void> Panel::Start() {
     const std::lock_guard lock(eventsMutex_);
     events_ = server_->Events();
   }
-  if (!Xray.CurrentProcess()) startCore();  // over a restart of the server it goes on
+  const bool first = !std::exchange(begun_, true);
+  if (first) startCore();  // a restart of the server leaves it as it is, running or stopped
   server_->StartJobs();
-  if (!watchesTunnel_ && Stored->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true") {
-    watchesTunnel_ = true;
+  if (first && Stored->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
     tunnelWatch_.Start("tunnel monitor", [this](const Context& context) { TunnelMonitor.Run(context); });
-  }
   return {};
 }
 
@@ -221,7 +221,7 @@ std::string Panel::Address() const {
   if (host.contains(':')) host = "[" + host + "]";
   const bool secure = !settings.WebCertFile.empty() || !settings.WebKeyFile.empty();
   return fmt::format("{}://{}:{}{}", secure ? "https" : "http", host, Stored->Settings.PanelPort(settings),
-                     Stored->Settings.GetBasePath().value_or("/"));
+                     web::EscapeBasePath(Stored->Settings.GetBasePath().value_or("/")));
 }
 
 Result<void> Panel::listen() {

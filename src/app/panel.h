@@ -126,13 +126,13 @@ class Panel {
   std::atomic<std::int64_t> port_ = 0;
   std::unique_ptr<PanelServer> server_;
 
+  bool begun_ = false;
   bool ended_ = false;
 
   std::mutex eventsMutex_;
   std::shared_ptr<EventBus> events_;  // of that server
 
   Tasks tunnelWatch_;
-  bool watchesTunnel_ = false;
 };
 
 }  // namespace app

@@ -2,6 +2,8 @@
 
 #include "app/jobs.h"
 #include "base/logger.h"
+#include "net/url.h"
+#include "web/base_path.h"
 
 namespace app {
 namespace {
@@ -82,18 +84,17 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
   web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge), panel.Now);
   const auto front = std::make_shared<Front>(
       panel, std::move(sessions),
-      api::SiteOptions{.BasePath = TRY(stored.GetBasePath()),
+      api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Stored->Environment.Get("TOLVI_HSTS") == "true"});
 
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
-  server->server_ = TRY(web::Server::Start(
-      listener,
-      {.Tls = tls,
-       .AnsweredAtOnce = [front](const web::Request& request) { return front->Site.AnswersAtOnce(request); }},
-      [front](web::Request& request) { return front->Site.Answer(request); }, panel.Workers));
-  logger::Info("Web server running {} on {}:{}", tls ? "HTTPS" : "HTTP", settings.WebListen,
-               listener->Port());
+  web::ServerOptions options = front->Site.ServerOptions();
+  options.Tls = tls;
+  const auto answer = [front](web::Request& request) { return front->Site.Answer(request); };
+  server->server_ = TRY(web::Server::Start(listener, std::move(options), answer, panel.Workers));
+  logger::Info("Web server running {} on {}:{}", tls ? "HTTPS" : "HTTP",
+               net::HostWithoutPort(settings.WebListen), listener->Port());
   return server;
 }
 

@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "app/commands.h"
@@ -33,6 +34,14 @@ void loadEnvironmentFile(Environment& environment) {
   environment.LoadFile(".env");
   environment.Set("TOLVI_INIT_WEB_BASE_PATH", basePath);
   logger::OpenFile(environment.GetLogFolder());
+}
+
+// Idle connections of strangers soon use up the usual 1024.
+void allowAllDescriptors() {
+  rlimit limit = {};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
@@ -81,6 +90,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::Info("Starting korvo {}", GetPanelVersion());
   TRY(setLogLevel(environment));
   loadEnvironmentFile(environment);
+  allowAllDescriptors();
   const auto profile = startProfile(environment);
   const auto panel = TRY(Panel::Open(environment, {.Restart = [] { Signals::Send(Signals::Restart); },
                                                    .Replace = [] { Signals::Send(Signals::Replace); }}));

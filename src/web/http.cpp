@@ -69,18 +69,22 @@ std::string_view Request::Cookie(std::string_view name) const {
   return {};
 }
 
+Error BodyTooLong() { return FailAs(TooLong, "http: request body too large").value(); }
+
 Result<void> Request::ReadBody(std::size_t limit) {
-  if (const auto incoming = std::exchange(Incoming, nullptr)) {
-    for (std::string piece; !(piece = TRY(incoming->ReadSome())).empty();) {
-      if (Body.size() + piece.size() > limit) return FailAs(TooLong, "http: request body too large");
-      if (Body.empty()) Body = std::move(piece);
-      else Body += piece;
-    }
+  while (Incoming && !BodyFault && Body.size() <= limit) {
+    auto piece = Incoming->ReadSome();
+    if (!piece) BodyFault = std::move(piece).error();
+    else if (piece->empty()) Incoming = nullptr;
+    else Body += *piece;
   }
+  if (Body.size() > limit) BodyFault = BodyTooLong();
+  if (BodyFault) return tl::unexpected(*BodyFault);
   return {};
 }
 
 Result<std::string> Request::ReadSome() {
+  if (BodyFault) return tl::unexpected(*BodyFault);
   if (!Body.empty() || !Incoming) return std::exchange(Body, {});
   return Incoming->ReadSome();
 }

@@ -26,6 +26,7 @@ class BodyReader {
   virtual Result<std::string> ReadSome() = 0;  // waits for the next piece; "" at the end
 };
 inline constexpr ErrorKind TooLong;
+Error BodyTooLong();
 
 // What a browser's cookie says about its user; see web/sessions.h.
 struct Session {
@@ -52,6 +53,7 @@ struct Request {
 
   std::string Body;  // once ReadBody was called
   std::shared_ptr<BodyReader> Incoming;  // what is still to be read, if anything
+  std::optional<Error> BodyFault;  // why the rest will never come
   Context Caller;  // ends when the caller goes away or the server gives up on the request
 
   std::vector<Issue> Issues;  // that a handler found in the body
@@ -66,8 +68,8 @@ struct Request {
   std::string JoinedHeader(std::string_view name) const;  // all headers of that name as one list
   std::string_view Cookie(std::string_view name) const;  // "" when absent
 
-  // Nothing of a body is read before one of these is called. The first keeps it in Body, and fails with
-  // TooLong when there is more; the second answers the next piece of a body of any length, "" at its end.
+  // A body is read when one of these is called. The first keeps it in Body, and fails with TooLong when there
+  // is more; the second answers the next piece of a body of any length, "" at its end. A failure is final.
   Result<void> ReadBody(std::size_t limit = LongestBody);
   Result<std::string> ReadSome();
 };

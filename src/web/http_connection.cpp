@@ -63,8 +63,10 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   Task<bool> startTls();
   Task<> sendToHttps();
   Task<bool> serveRequest();
+  Task<bool> waitForBeginning();
   Task<bool> readHead();
   Request takeRequest();
+  Task<> readShortBody(Request& request);
   Task<Answer> runOnWorker(Request request);
   Task<Result<std::string>> readBody();
   Task<bool> write(const Response& response, bool withBody, bool keep);
@@ -111,8 +113,7 @@ Task<> HttpConnection::Serve() {
 
 Task<bool> HttpConnection::startTls() {
   constexpr char handshake = 0x16;
-  stream_.Allow(site_->Options.HeadLimit);
-  if (!co_await stream_.WaitForBytes()) co_return false;
+  if (!co_await waitForBeginning()) co_return false;
   if (stream_.Peek() == handshake) {
     auto context = site_->Options.Tls->Current();
     co_return co_await stream_.StartTls(std::move(context));
@@ -136,6 +137,7 @@ Task<bool> HttpConnection::serveRequest() {
   Request request = takeRequest();
   const bool withBody = request.Method != "HEAD";
   const std::optional<WebSocketAnswer> agreed = agreeOnWebSocket(request);
+  if (site_->Options.HasShortBody(request)) co_await readShortBody(request);
 
   Answer response;
   if (site_->Options.AnsweredAtOnce(request)) response = callHandler(site_->Answer, request);
@@ -160,16 +162,20 @@ void HttpConnection::finishLater(Answer response) const {
   site_->Workers.Post([response = std::move(response)] { finish(*response); });
 }
 
-Task<bool> HttpConnection::readHead() {
-  parser_.StartAnew();
+// Of a handshake or a request, which then has the time for a head.
+Task<bool> HttpConnection::waitForBeginning() {
   const ServerOptions& options = site_->Options;
   stream_.Allow(loop_.Stopping ? lastChance : served_ ? options.IdleLimit : options.HeadLimit);
   idle_ = true;
   const bool begins = co_await stream_.WaitForBytes();
   idle_ = false;
-  if (!begins) co_return false;
-
   stream_.Allow(options.HeadLimit);
+  co_return begins;
+}
+
+Task<bool> HttpConnection::readHead() {
+  parser_.StartAnew();
+  if (!co_await waitForBeginning()) co_return false;
   for (;;) {
     const auto used = parser_.Feed(stream_.Pending());
     if (!used) {
@@ -191,6 +197,17 @@ Request HttpConnection::takeRequest() {
   request.Body = parser_.TakeBody();
   if (!parser_.Done()) request.Incoming = std::make_shared<Incoming>(*this, door_);
   return request;
+}
+
+Task<> HttpConnection::readShortBody(Request& request) {
+  request.Incoming = nullptr;
+  const std::size_t limit = site_->Options.ShortLength;
+  while (!parser_.Done() && !request.BodyFault && request.Body.size() <= limit) {
+    const auto piece = co_await readBody();
+    if (piece) request.Body += *piece;
+    else request.BodyFault = piece.error();
+  }
+  if (request.Body.size() > limit) request.BodyFault = BodyTooLong();
 }
 
 Task<Answer> HttpConnection::runOnWorker(Request request) {

@@ -38,20 +38,21 @@ class Incoming {
   template <class Take>
   Result<void> Until(const std::string& mark, Take take) {
     for (;;) {
-      const auto found = bytes_.find(mark);
+      const std::string_view bytes = unused();
+      const auto found = bytes.find(mark);
       const std::size_t sure =
-          found != bytes_.npos ? found : bytes_.size() - std::min(bytes_.size(), mark.size() - 1);
-      if (sure) TRY(take(std::string_view(bytes_).substr(0, sure)));
-      bytes_.erase(0, found == bytes_.npos ? sure : sure + mark.size());
-      if (found != bytes_.npos) return {};
+          found != bytes.npos ? found : bytes.size() - std::min(bytes.size(), mark.size() - 1);
+      if (sure) TRY(take(bytes.substr(0, sure)));
+      used_ += found == bytes.npos ? sure : sure + mark.size();
+      if (found != bytes.npos) return {};
       TRY(readMore());
     }
   }
 
   Result<std::string> Next(std::size_t count) {
-    while (bytes_.size() < count) TRY(readMore());
-    std::string text = bytes_.substr(0, count);
-    bytes_.erase(0, count);
+    while (unused().size() < count) TRY(readMore());
+    const std::string text(unused().substr(0, count));
+    used_ += count;
     return text;
   }
 
@@ -66,15 +67,19 @@ class Incoming {
   }
 
  private:
+  std::string_view unused() const { return std::string_view(bytes_).substr(used_); }
+
   Result<void> readMore() {
     const std::string more = TRY(request_.ReadSome());
     if (more.empty()) return Fail("unexpected end of the form");
+    bytes_.erase(0, std::exchange(used_, 0));
     bytes_ += more;
     return {};
   }
 
   Request& request_;
   std::string bytes_ = "\r\n";  // as before every later boundary
+  std::size_t used_ = 0;
 };
 
 }  // namespace
@@ -111,7 +116,8 @@ Result<Form> SaveUpload(Request& request, std::string_view field, const std::str
     }
     if (others.empty() || others.back().first != name || piece.empty()) others.push_back({name, ""});
     others.back().second += piece;
-    return (size += piece.size()) <= longestFields ? Result<void>() : Fail("form too long");
+    return (size += piece.empty() ? name.size() + 1 : piece.size()) <= longestFields ? Result<void>()
+                                                                                     : Fail("form too long");
   }));
   if (!found) return Fail("http: no such file");
   file.close();

@@ -12,7 +12,7 @@ namespace http = boost::beast::http;
 using ErrorCode = boost::beast::error_code;
 using Text = boost::beast::string_view;
 
-constexpr std::uint32_t longestHead = 64 << 10;
+constexpr std::uint32_t longestHead = 64 << 10;  // of a request, of a chunk, and of what trails a body
 
 }  // namespace
 
@@ -28,6 +28,7 @@ class RequestParser::Parser final : public http::basic_parser<true> {
   std::string body;
   bool isHttp10 = false;
   bool expectsContinue = false;
+  std::size_t headSize = 0;
 
  private:
   void on_request_impl(http::verb, Text method, Text target, int version, ErrorCode&) override {
@@ -38,7 +39,10 @@ class RequestParser::Parser final : public http::basic_parser<true> {
     if (const auto scheme = request.Target.find("://"); !target.starts_with('/') && scheme != target.npos)
       request.Target.erase(0, request.Target.find('/', scheme + 3));
   }
-  void on_field_impl(http::field field, Text name, Text value, ErrorCode&) override {
+  void on_field_impl(http::field field, Text name, Text value, ErrorCode& error) override {
+    if (is_header_done()) return;  // proxies pass trailers on unchecked, so they are no headers
+    if (field == http::field::transfer_encoding && !EqualIgnoringCase(value, "chunked"))
+      error = http::error::bad_transfer_encoding;
     if (field == http::field::expect) expectsContinue = EqualIgnoringCase(value, "100-continue");
     request.Headers.push_back({std::string(name), std::string(value)});
   }
@@ -64,6 +68,9 @@ Result<std::size_t> RequestParser::Feed(std::string_view bytes) {
   ErrorCode error;
   const std::size_t used = parser_->put(boost::asio::const_buffer(bytes.data(), bytes.size()), error);
   if (error && error != http::error::need_more) return Fail("{}", error.message());
+  if (!HasHead()) parser_->headSize += used;
+  const std::size_t unfinished = error ? bytes.size() - used : 0;
+  if ((HasHead() ? 0 : parser_->headSize) + unfinished > longestHead) return Fail("header limit exceeded");
   return used;
 }
 

@@ -1,6 +1,7 @@
 #include "web/router.h"
 
 #include "base/encoding.h"
+#include "web/base_path.h"
 
 namespace web {
 namespace {
@@ -26,8 +27,9 @@ void Router::Add(const std::string& method, std::string_view pattern, Handler ha
 
 Response Router::Handle(Request& request) const {
   const std::string_view path = request.Path();
-  if (!path.starts_with(request.BasePath)) return otherwise_(request);
-  const Route* route = find(root_, path.substr(request.BasePath.size() - 1), request);
+  const auto below = PathBelow(request.BasePath, path);
+  if (!below) return otherwise_(request);
+  const Route* route = find(root_, path.substr(path.size() - below->size() - 1), request);  // from its "/"
   if (!route) return otherwise_(request);
   request.Pattern = route->pattern;
   return route->handler(request);

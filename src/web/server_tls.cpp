@@ -58,6 +58,8 @@ Result<void> useKey(SSL_CTX* context, const std::string& pem) {
   const Key key(PEM_read_bio_PrivateKey(source.get(), nullptr, knowNoPassword, nullptr));
   if (!key) return fail("private key");
   if (SSL_CTX_use_PrivateKey(context, key.get()) != 1) return fail("private key");
+  // A key of another kind than the certificate's gets this far.
+  if (SSL_CTX_check_private_key(context) != 1) return fail("private key");
   return {};
 }
 

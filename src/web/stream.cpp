@@ -38,6 +38,7 @@ bool Stream::VerifiedClient() const {
 }
 
 Task<bool> Stream::ReadMore() {
+  if (hadItsShare()) co_await giveWay();
   std::memmove(bytes_.data(), bytes_.data() + used_, filled_ - used_);
   filled_ -= std::exchange(used_, 0);
   if (bytes_.size() < filled_ + pieceSize) bytes_.resize(filled_ + pieceSize);
@@ -79,6 +80,7 @@ Task<bool> Stream::Write(std::string_view first, std::string_view second) {
     second = {};
   }
   while (!first.empty() || !second.empty()) {
+    if (hadItsShare()) co_await giveWay();
     const ssize_t count = writeSome(first, second);
     if (count <= 0) {
       const auto want = obstacle(count, AsyncDescriptor::wait_write);
@@ -116,6 +118,7 @@ Task<> Stream::Finish() {
   // Closing a socket with unread bytes would take the answer away from who still reads it.
   char ignored[4096];
   for (ssize_t count = -1; count != 0;) {
+    if (hadItsShare()) co_await giveWay();
     count = recv(socket_.native_handle(), ignored, sizeof ignored, MSG_DONTWAIT);
     if (count >= 0) continue;
     if (errno != EAGAIN || !co_await wait(AsyncDescriptor::wait_read)) co_return;
@@ -131,8 +134,15 @@ std::optional<AsyncDescriptor::wait_type> Stream::obstacle(int result, AsyncDesc
 }
 
 Task<bool> Stream::wait(AsyncDescriptor::wait_type want) {
+  callsInARow_ = 0;
   auto [error] = co_await socket_.async_wait(want, awaited);
   co_return !error;
+}
+
+Task<> Stream::giveWay() {
+  callsInARow_ = 0;
+  const Executor loop = socket_.get_executor();
+  co_await asio::post(loop, asio::use_awaitable_t<Executor>());
 }
 
 }  // namespace web

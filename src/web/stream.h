@@ -44,6 +44,11 @@ class Stream {
   std::optional<AsyncDescriptor::wait_type> obstacle(int result, AsyncDescriptor::wait_type plainly);
   Task<bool> wait(AsyncDescriptor::wait_type want);
 
+  // Who never has to wait would keep the loop from all other connections, and from his own deadline.
+  bool hadItsShare() { return ++callsInARow_ > mostCallsInARow; }
+  Task<> giveWay();
+  static constexpr int mostCallsInARow = 16;
+
   AsyncDescriptor socket_;
   std::unique_ptr<SSL, decltype(&SSL_free)> tls_{nullptr, SSL_free};
   std::chrono::milliseconds allowed_{};
@@ -51,6 +56,7 @@ class Stream {
   std::string bytes_;
   std::size_t used_ = 0;
   std::size_t filled_ = 0;
+  int callsInARow_ = 0;
 };
 
 }  // namespace web

@@ -4,7 +4,7 @@
 #include "base/environment.h"
 #include "model/events.h"
 #include "support/websocket_client.h"
-#include "web/server.h"
+#include "web/base_path.h"
 
 namespace {
 
@@ -35,7 +35,8 @@ class SiteTest : public test::ApiTest {
     site.emplace(Panel(), api::LoginParts{limiter, events, sponsors, TestClock()},
                  api::PageParts{frontEnd, 784'111'777'000}, options);
     server = web::Server::Start(
-                 listener, {}, [this](web::Request& request) { return site->Answer(request); }, workers)
+                 listener, site->ServerOptions(),
+                 [this](web::Request& request) { return site->Answer(request); }, workers)
                  .value();
   }
 
@@ -124,6 +125,33 @@ TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
   EXPECT_EQ(attempts, expected);
   lock.unlock();
   events.Stop();
+}
+
+TEST_P(SiteTest, StrangersKeepNoWorkerWaiting) {
+  const std::string form = "Content-Type: application/x-www-form-urlencoded\r\n";
+  std::deque<test::Line> slow;
+  for (const char* path : {"/login", "/login", "/logout", "/getTwoFactorEnable"}) {
+    test::Line& line = slow.emplace_back(listener->Port());
+    line.Send(
+        fmt::format("POST {} HTTP/1.1\r\n{}Expect: 100-continue\r\nContent-Length: 9\r\n\r\n", path, form));
+    ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));
+  }
+  EXPECT_TRUE(Login("ann", "right").contains("successfully"));
+
+  // Nor do their names fill the log and the limiter.
+  EXPECT_TRUE(Login(std::string(100'000, 'x'), "wrong").contains("The input data format is invalid."));
+}
+
+TEST_P(SiteTest, FindsItsBasePathHoweverItIsEscaped) {
+  Open({.BasePath = web::EscapeBasePath("/é?;/")});
+  EXPECT_TRUE(Ask("GET /").Header("Set-Cookie").contains("; Path=/%C3%A9%3F%3B/;"));
+  for (const auto& [target, status] : std::map<std::string, int>{{"/é%3f;/", 200},
+                                                                 {"/%c3%a9%3F;/assets/a/panel.js", 200},
+                                                                 {"/é%3F;/panel/inbounds/5", 307},
+                                                                 {"/é%3F;", 307},
+                                                                 {"/é%3F;%2F", 404},
+                                                                 {"/e%3F;/", 404}})
+    EXPECT_EQ(test::Ask(listener->Port(), "GET " + target).Status, status) << target;
 }
 
 TEST_P(SiteTest, FillsTheShells) {

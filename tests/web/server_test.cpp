@@ -89,13 +89,54 @@ TEST_F(ServerTest, RefusesWhatItNeedNotRead) {
   second.Send("POST /limited HTTP/1.1\r\nContent-Length: 300000\r\n\r\n" + std::string(300'000, 'x'));
   EXPECT_EQ(second.ReadAnswer().Status, 413);
   EXPECT_EQ(second.ReadToEnd(), "");
-  for (const char* malformed :
-       {"GET\r\n\r\n", "GET / HTTP/1.1\r\nA b: c\r\n\r\n",
-        "POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n"}) {
+  for (const char* malformed : {"GET\r\n\r\n", "GET / HTTP/1.1\r\nA b: c\r\n\r\n",
+                                "POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n",
+                                "POST / HTTP/1.1\r\nTransfer-Encoding: chunked, gzip\r\n\r\n"}) {
     Line third(port());
     third.Send(malformed);
     EXPECT_EQ(third.ReadAnswer().Status, 400) << malformed;
   }
+}
+
+TEST_F(ServerTest, WhatTrailsABodyIsNoHeader) {
+  start([](web::Request& request) { return web::Response{.Body = request.JoinedHeader("X-Forwarded-For")}; });
+  Line line(port());
+  line.Send(
+      "POST / HTTP/1.1\r\nX-Forwarded-For: true\r\nTransfer-Encoding: chunked\r\n\r\n"
+      "0\r\nX-Forwarded-For: forged\r\n\r\n");
+  EXPECT_EQ(line.ReadAnswer().Body, "true");
+}
+
+TEST_F(ServerTest, NothingButABodyIsEndless) {
+  start(repeatBody);
+  std::string headers;
+  while (headers.size() < 200'000) headers += "A: b\r\n";
+  const std::string chunked = "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n";
+  for (const std::string& begun : {"GET / HTTP/1.1\r\n" + headers, chunked + "1;" + std::string(200'000, 'x'),
+                                   chunked + "0\r\n" + headers}) {
+    Line line(port());
+    line.Send(begun);
+    EXPECT_GE(line.ReadAnswer().Status, 400) << begun.substr(0, 60);
+  }
+}
+
+TEST_F(ServerTest, ABusyConnectionGivesWayToOthers) {
+  std::promise<void> otherHasAsked;
+  int answered = 0;
+  const auto count = [&, asked = otherHasAsked.get_future().share()](web::Request& request) {
+    if (request.Path() == "/busy") asked.wait();
+    return web::Response{.Body = std::to_string(++answered)};
+  };
+  start(count, {.AnsweredAtOnce = [](const web::Request&) { return true; }, .Threads = 1});
+  Line other(port());
+  Line busy(port());
+  std::string many;
+  for (int i = 0; i < 300; ++i) many += "GET /busy HTTP/1.1\r\n\r\n";
+  busy.Send(many);
+  other.Send("GET / HTTP/1.1\r\n\r\n");
+  otherHasAsked.set_value();
+  EXPECT_LT(std::stoi(other.ReadAnswer().Body), 300);
+  server.reset();
 }
 
 TEST_F(ServerTest, StreamsFilesBothWays) {

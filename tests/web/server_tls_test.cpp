@@ -114,6 +114,14 @@ TEST_F(TlsTest, APairOfItsOwnStandsInForOneThatDoesNotLoad) {
   EXPECT_EQ(ask().Text, "true false");
 }
 
+TEST_F(TlsTest, AKeyOfAnotherKindIsNotTheCertificates) {
+  const auto files = write("panel");
+  const std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>> key(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"));
+  ASSERT_TRUE(PEM_write_bio_PrivateKey(Source(BIO_new_file(files.Key.c_str(), "w")).get(), key.get(), nullptr,
+                                       nullptr, 0, nullptr, nullptr));
+  EXPECT_FALSE(ServerTls::Load(files));
+}
+
 TEST_F(TlsTest, ClientsMayShowACertificateOfTheAuthority) {
   const net::KeyPair authority = net::GenerateNodeCA("master").value();
   auto files = write("panel");

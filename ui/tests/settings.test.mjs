@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
-import { freePort, startPanel } from './panel.mjs'
+import { freePort, password, startPanel, username } from './panel.mjs'
 
 const panel = await startPanel({ withCore: false })
 
@@ -132,9 +132,13 @@ test('the page follows the panel to its new port and path', async () => {
   await page.getByRole('button', { name: 'Restart now' }).click()
   await page.waitForURL(`http://127.0.0.1:${port}/demo/panel/settings`)
 
-  await page.getByLabel('Path').fill('secret')
+  await page.getByLabel('Path').fill('tajné?')
   await save(page).click()
   await page.getByRole('button', { name: 'Restart now' }).click()
-  await page.waitForURL(`http://127.0.0.1:${port}/secret/`)
-  await page.getByLabel('User name').waitFor()
+  await page.waitForURL(`http://127.0.0.1:${port}/tajn%C3%A9%3F/`)
+  await page.getByLabel('User name').fill(username)
+  await page.getByLabel('Password').fill(password)
+  await page.keyboard.press('Enter')
+  await page.getByRole('link', { name: 'Settings' }).click()
+  assert.equal(await page.getByLabel('Path').inputValue(), '/tajné?/')
 })

@@ -53,6 +53,13 @@ const greets = (address: string) =>
     }
   })
 
+/** The base path as the panel spells it in addresses. */
+const escaped = (path: string) =>
+  path
+    .replace(/[^!-~]|["#;<>?^`{|}]/gu, encodeURIComponent)
+    .replace(/^\/?/, '/')
+    .replace(/\/?$/, '/')
+
 /** Where the panel listens by its own settings, seen from this browser. */
 function ownAddress({ webPort, webDomain, webCertFile, webKeyFile }: Place, path: string) {
   const scheme = webCertFile || webKeyFile ? 'https' : 'http'
@@ -87,7 +94,7 @@ async function back(here: URL, own: URL) {
 export async function restartPanel() {
   const place = await api.post<Place>('setting/all')
   await api.post('setting/restartPanel')
-  const path = `/${place.webBasePath}/`.replace(/\/+/g, '/')
+  const path = escaped(place.webBasePath)
   const here = new URL(path, location.origin)
   restart.address = here.href
   await stopped()
