@@ -186,11 +186,13 @@ void Panel::stop(Reason reason) {
       {"MTProto servers", Reason::End, {}},
       {"AmneziaWG servers, with their traffic", Reason::End, {}},
       {"core", Reason::End, [this] { stopCore(Xray); }},
+      {"the core's traffic that is not booked yet", Reason::End, {}},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
       {"history of the machine's figures", Reason::Restart, [this] { Monitor.PersistSystemMetrics(); }},
       {"Telegram bot", Reason::Restart, {}},
       {"Discord bot", Reason::Restart, {}},
       {"live data", Reason::Restart, ofServer(&PanelServer::StopLiveData)},
+      {"subscription server", Reason::Restart, {}},
   };
   for (const auto& step : steps) {
     if (!step.Stop || step.Least > reason) continue;
