@@ -48,10 +48,10 @@ Entry entryFor(std::string_view line, const std::optional<CoreLine>& parts) {
     return {logger::Level::Debug, text};
   if (lower.contains("failed")) return {logger::Level::Error, text};
   if (!parts) return {logger::Level::Debug, line};
+  if (parts->Level == "Error") return {logger::Level::Error, text};
   if (parts->Level == "Warning") return {logger::Level::Warning, text};
   if (parts->Level == "Info") return {logger::Level::Info, text};
-  const bool known = parts->Level == "Debug" || parts->Level == "Error";
-  return {logger::Level::Debug, known ? text : line};
+  return {logger::Level::Debug, parts->Level == "Debug" ? text : line};
 }
 
 // The oldest go first: their names hold the time.

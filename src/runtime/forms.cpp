@@ -1,9 +1,9 @@
 #include "runtime/forms.h"
 
-#include "db/expressions.h"
 #include "model/settings_document.h"
 #include "model/stream_settings.h"
 #include "store/client_traffics.h"
+#include "store/core_data.h"
 #include "store/fallbacks.h"
 
 namespace runtime {
@@ -24,23 +24,13 @@ Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::ob
   return true;
 }
 
-using TrafficIds = std::unordered_map<std::string, std::int64_t>;
-
-Result<TrafficIds> trafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails) {
-  TrafficIds ids;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids.emplace(std::move(email), id);
-  return ids;
-}
-
 Result<void> keepActiveClients(db::Handle& handle, const Inbound& inbound, json::array& clients) {
   std::vector<std::string> emails;
   for (const json::value& client : clients)
     if (const auto email = EmailOf(client); !email.empty()) emails.emplace_back(email);
   const auto disabled = TRY(store::TrafficDisabledEmails(handle, emails));
   const bool isTuic = inbound.Protocol == "tuic";
-  const TrafficIds ids = isTuic ? TRY(trafficIdsOf(handle, emails)) : TrafficIds();
+  const store::TrafficIds ids = isTuic ? TRY(store::TrafficIdsOf(handle, emails)) : store::TrafficIds();
 
   json::array active(clients.storage());
   for (json::value& client : clients) {

@@ -1,6 +1,7 @@
 #include "store/core_data.h"
 
 #include "base/logger.h"
+#include "db/expressions.h"
 #include "db/record.h"
 #include "store/fallbacks.h"
 
@@ -54,17 +55,28 @@ std::vector<NodeEgress> readNodes(db::Handle& handle) {
 
 }  // namespace
 
-Result<CoreData> ReadCoreData(db::Handle& handle, const Settings& settings) {
+Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) {
   CoreData data{.Template = TRY(settings.GetXrayConfigTemplate())};
-  data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
-  TRY(readClients(handle, data));
-  data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
+  // An inbound must not meet the clients that it has after a change.
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
+    data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
+    return readClients(handle, data);
+  }));
 
   Result<std::string> outbound = settings.Get<&AllSetting::PanelOutbound>();
   if (outbound) data.PanelOutbound = *std::move(outbound);
   else logger::Warning("read panelOutbound setting failed: {}", outbound.error().Text);
-  data.Nodes = readNodes(handle);
+  data.Nodes = readNodes(database);
   return data;
+}
+
+Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails) {
+  TrafficIds ids;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids.emplace(std::move(email), id);
+  return ids;
 }
 
 }  // namespace store

@@ -33,8 +33,7 @@ struct NodeEgress {
 struct CoreData {
   std::string Template;
   std::vector<Inbound> Inbounds;  // the enabled ones of this panel, by id
-  std::unordered_map<std::int64_t, std::vector<CoreClient>>
-      Clients;  // by inbound, for the core's own inbounds
+  std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound that the core serves
   std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound, see store/fallbacks.h
 
   // Through which outbound or balancer the panel itself and its enabled nodes are reached. Unreadable ones
@@ -43,6 +42,10 @@ struct CoreData {
   std::vector<NodeEgress> Nodes;  // by id
 };
 
-Result<CoreData> ReadCoreData(db::Handle& handle, const Settings& settings);
+Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings);
+
+// The panel's own protocol servers count a client's bytes under the id of its traffic row.
+using TrafficIds = std::unordered_map<std::string, std::int64_t>;  // by email
+Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "model/keep_alive.h"
+#include "model/stream_settings.h"
 
 namespace core {
 namespace {
@@ -19,6 +20,11 @@ template <class Change>
 void forEachClient(json::object& settings, Change change) {
   for (json::value& client : Elements(settings, "clients"))
     if (json::object* object = client.if_object()) change(*object);
+}
+
+void useCoreFlow(json::object& client) {
+  const std::string_view flow = FindText(client, "flow");
+  if (CoreFlow(flow) != flow) client["flow"] = std::string(CoreFlow(flow));
 }
 
 std::int64_t keepAliveSeconds(const json::object& client) {
@@ -59,7 +65,10 @@ void dropClientSideXhttp(json::object& stream) {
 }
 
 void rewriteSettings(std::string_view protocol, json::object& settings) {
-  if (protocol == "vless") settings.erase("encryption");
+  if (protocol == "vless") {
+    settings.erase("encryption");
+    forEachClient(settings, useCoreFlow);
+  }
   if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
   if (protocol == "masque")
     forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });

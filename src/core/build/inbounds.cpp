@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/build/inbound_config.h"
+#include "model/emails.h"
 #include "model/finalmask.h"
 #include "model/protocols.h"
 #include "model/shadowsocks.h"
@@ -73,7 +74,7 @@ const CredentialMember* credentialOf(std::string_view protocol) {
 }
 
 void addVlessMembers(json::object& entry, const CoreClient& client, bool mayUseFlow) {
-  if (mayUseFlow && !client.Flow.empty()) entry["flow"] = CoreFlow(client.Flow);
+  if (mayUseFlow && !client.Flow.empty()) entry["flow"] = client.Flow;
   if (client.Reverse.empty()) return;
   Result<json::value> reverse = ParseJson(client.Reverse);
   if (reverse && reverse->is_object()) entry["reverse"] = *std::move(reverse);
@@ -94,11 +95,11 @@ class TunnelIdentities {
   explicit TunnelIdentities(const json::array* clients) {
     if (!clients) return;
     for (const json::value& client : *clients)
-      if (client.is_object()) byEmail_[keyOf(FindText(client, "email"))] = &client.get_object();
+      if (client.is_object()) byEmail_[FoldedEmail(FindText(client, "email"))] = &client.get_object();
   }
 
   void Apply(json::object& entry, const std::string& email) const {
-    const auto found = byEmail_.find(keyOf(email));
+    const auto found = byEmail_.find(FoldedEmail(email));
     if (found == byEmail_.end()) return;
     for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}) {
       const json::value* member = found->second->if_contains(key);
@@ -107,8 +108,6 @@ class TunnelIdentities {
   }
 
  private:
-  static std::string keyOf(std::string_view email) { return LowerAscii(Trim(email)); }
-
   std::unordered_map<std::string, const json::object*> byEmail_;
 };
 
@@ -200,8 +199,7 @@ void CleanInboundStream(json::object& stream, const std::string& tag) {
   if (const int stripped = StripIncompleteXmcMasks(stream))
     logger::Warning(
         "Inbound {}: dropping {} XMC finalmask mask(s) without complete Minecraft profiles — reconfigure "
-        "them "
-        "to restore the obfuscation (see XTLS/Xray-core#6487)",
+        "them to restore the obfuscation (see XTLS/Xray-core#6487)",
         Quoted(tag), stripped);
   if (json::value* finalmask = stream.if_contains("finalmask")) {
     DropEmptyRandPackets(*finalmask);

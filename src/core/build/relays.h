@@ -31,8 +31,7 @@ struct AmneziaWGInbound {
   std::int64_t Id = 0;
   std::string Tag;
   std::vector<std::string> Emails;  // of all clients, sorted
-  std::vector<std::pair<std::string, std::string>>
-      OwnIPv6;  // clients that leave from an address of their own
+  std::vector<std::pair<std::string, std::string>> OwnIPv6;  // emails with the address they leave from
 };
 std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds);  // enabled ones
 

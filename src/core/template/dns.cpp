@@ -6,8 +6,7 @@
 namespace core {
 namespace {
 
-// Types
-// ------------------------------------------------------------------------------------------------------
+// Types -----------------------------------------------------------------------------------------------------
 
 bool isText(const json::value& value) { return value.is_string(); }
 bool isFlag(const json::value& value) { return value.is_bool(); }
@@ -66,8 +65,7 @@ Result<void> checkTypes(const json::value& object, std::span<const Member> membe
   return {};
 }
 
-// Content
-// ----------------------------------------------------------------------------------------------------
+// Content ---------------------------------------------------------------------------------------------------
 
 Result<void> validateServer(const std::string& label, const json::value& server) {
   if (server.is_string()) {

@@ -1,6 +1,5 @@
 #include "core/template/rules.h"
 
-#include <charconv>
 #include <map>
 #include <set>
 
@@ -23,8 +22,7 @@ std::optional<json::array> rulesOf(const json::object& routing) {
   return *list;
 }
 
-// The servers of the "dns" section
-// ----------------------------------------------------------------------------
+// The servers of the "dns" section --------------------------------------------------------------------------
 
 struct Endpoint {
   std::string Host;
@@ -37,12 +35,6 @@ bool isRemoteDoh(std::string_view address) {
   return address.contains("://") && (scheme == "https" || scheme == "h2c");
 }
 
-std::int64_t portOr(std::string_view text, std::int64_t otherwise) {
-  std::int64_t port = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
-  return error == std::errc() && end == text.data() + text.size() ? port : otherwise;
-}
-
 // "tcp://[fd00::53]:5353/path", with or without each of its parts.
 Endpoint splitAddressHostPort(std::string_view address) {
   const std::int64_t usual = isRemoteDoh(address) ? 443 : 53;
@@ -51,16 +43,18 @@ Endpoint splitAddressHostPort(std::string_view address) {
   rest.resize(std::min(rest.find('/'), rest.size()));
   if (const std::size_t bracket = rest.find(']'); rest.starts_with('[') && bracket != rest.npos) {
     const std::string_view after = std::string_view(rest).substr(bracket + 1);
-    return {rest.substr(1, bracket - 1), after.starts_with(':') ? portOr(after.substr(1), usual) : usual};
+    return {rest.substr(1, bracket - 1),
+            after.starts_with(':') ? ParseInteger(after.substr(1)).value_or(usual) : usual};
   }
   const std::size_t colon = rest.find(':');
   if (colon == rest.npos || colon != rest.rfind(':')) return {rest, usual};  // a name, or a bare IPv6 address
-  return {rest.substr(0, colon), portOr(std::string_view(rest).substr(colon + 1), usual)};
+  return {rest.substr(0, colon), ParseInteger(rest.substr(colon + 1)).value_or(usual)};
 }
 
 std::int64_t explicitPort(const json::value& server) {
   const json::value* port = FindMember(server, "port");
-  return port && port->is_number() ? port->to_number<std::int64_t>() : 0;
+  const double number = port && port->is_number() ? port->to_number<double>() : 0;
+  return number > 0 && number < 65536 ? static_cast<std::int64_t>(number) : 0;
 }
 
 // Nothing for names and public addresses.
@@ -85,8 +79,7 @@ ServersByPort collectPrivateDnsServers(const json::value& config) {
   return byPort;
 }
 
-// Managed rules
-// -----------------------------------------------------------------------------------------------
+// Managed rules ---------------------------------------------------------------------------------------------
 
 json::object allowRule(std::int64_t port, const std::set<std::string>& ips) {
   return {{"type", "field"},

@@ -70,8 +70,9 @@ Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::v
 Result<std::string> Template::prepare(const std::string& text) const {
   TRY(CheckXrayConfig(text, checks_));
   json::value config = TRY(ParseJson(text));
-  const bool changed =
-      EnsureStatsRouting(config) | EnsureDnsServerRouting(config) | RewriteDNSOutboundQTypeZero(config);
+  bool changed = false;
+  for (const auto upkeep : {EnsureStatsRouting, EnsureDnsServerRouting, RewriteDNSOutboundQTypeZero})
+    changed |= upkeep(config);
   return changed ? WrittenJson(config) : text;
 }
 

@@ -28,10 +28,21 @@ void applyAddresses(json::object& settings, const json::object& registered) {
   settings["address"] = std::move(list);
 }
 
+// What stands before a fault still counts.
+std::string decodeAsFarAsPossible(std::string_view text) {
+  std::string bytes;
+  for (std::size_t at = 0; at + 4 <= text.size(); at += 4) {
+    const Result<std::string> group = Base64Decode(text.substr(at, 4));
+    if (!group) break;
+    bytes += *group;
+  }
+  return bytes;
+}
+
 void applyClientId(json::object& settings, const std::string& clientId) {
   if (clientId.empty()) return;
   json::array reserved;
-  for (const unsigned char byte : Base64Decode(clientId).value_or("")) reserved.push_back(byte);
+  for (const unsigned char byte : decodeAsFarAsPossible(clientId)) reserved.push_back(byte);
   settings["reserved"] = std::move(reserved);
 }
 

@@ -16,6 +16,8 @@ TEST(InboundConfigTest, TakesOutWhatTheCoreDoesNotKnow) {
     const char* CoreSettings;
   } cases[] = {
       {"vless", R"({"encryption": "x", "decryption": "none"})", R"({"decryption": "none"})"},
+      {"vless", R"({"clients": [{"flow": "xtls-rprx-vision-udp443"}, {}]})",
+       R"({"clients": [{"flow": "xtls-rprx-vision"}, {}]})"},
       {"vmess", R"({"clients": [{"id": "a", "security": "auto"}, 5]})", R"({"clients": [{"id": "a"}, 5]})"},
       {"masque", R"({"clients": [{"email": "a", "password": "p"}]})",
        R"({"clients": [{"email": "a", "pass": "p"}]})"},
