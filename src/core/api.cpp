@@ -1,10 +1,10 @@
 #include "core/api.h"
 
-#include <arpa/inet.h>
 #include <grpcpp/grpcpp.h>
 
 #include "base/text.h"
 #include "core/accounts.h"
+#include "net/address_guard.h"
 #include "xray/handler_service.grpc.pb.h"
 #include "xray/routing_service.grpc.pb.h"
 #include "xray/stats_service.grpc.pb.h"
@@ -22,6 +22,7 @@ tl::unexpected<Error> toError(const grpc::Status& status) {
   Error error{status.error_message(), {}};
   if (status.error_code() == grpc::StatusCode::UNIMPLEMENTED) error.Kinds.push_back(&Unimplemented);
   if (status.error_code() == grpc::StatusCode::UNAVAILABLE) error.Kinds.push_back(&Unavailable);
+  if (status.error_code() == grpc::StatusCode::DEADLINE_EXCEEDED) error.Kinds.push_back(&Unanswered);
   return tl::unexpected(std::move(error));
 }
 
@@ -47,22 +48,13 @@ Built toBuilt(const Operation& operation) {
   return {operation.GetTypeName(), operation.SerializeAsString()};
 }
 
-Result<std::string> addressBytes(const std::string& text) {
-  char bytes[16];
-  if (inet_pton(AF_INET, text.c_str(), bytes) == 1) return std::string(bytes, 4);
-  if (inet_pton(AF_INET6, text.c_str(), bytes) != 1) return Fail("invalid IP address: {}", text);
-  const std::string address(bytes, 16);
-  const std::string mapped = std::string(10, '\0') + "\xFF\xFF";
-  return address.starts_with(mapped) ? address.substr(12) : address;
-}
-
 std::shared_ptr<grpc::Channel> connect(std::int64_t port) {
   grpc::ChannelArguments arguments;
   arguments.SetMaxReceiveMessageSize(-1);  // the counters of 40,000 clients are more than the usual 4 MiB
   arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-  // A core that was just started is no reason to wait for long.
-  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, 20);
-  arguments.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, 100);
+  // A core that was just started is no reason to wait for long. The "least backoff" stays as it is: to gRPC
+  // it is the time that a handshake may take.
+  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, 100);
   arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 200);
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
   return grpc::CreateCustomChannel(fmt::format("127.0.0.1:{}", port), grpc::InsecureChannelCredentials(),
@@ -182,7 +174,7 @@ class GrpcApi final : public CoreApi {
     context.set_targetport(static_cast<std::uint32_t>(route.Port));
     context.set_protocol(route.Protocol);
     context.set_user(route.Email);
-    if (!route.IP.empty()) context.add_targetips(TRY(addressBytes(route.IP)));
+    if (!route.IP.empty()) context.add_targetips(TRY(net::Address::Parse(route.IP)).Bytes);
 
     const auto response = call(&Routing::TestRoute, routing_, request, 10s);
     if (response) {

@@ -76,6 +76,7 @@ class CoreApi {
 
 inline constexpr ErrorKind Unimplemented;  // this core doesn't know the call
 inline constexpr ErrorKind Unavailable;  // the connection is gone
+inline constexpr ErrorKind Unanswered;  // until the call's deadline
 
 bool IsMissingHandlerErr(const Error& error);
 bool IsMissingUserErr(const Error& error);

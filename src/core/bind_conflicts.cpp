@@ -1,15 +1,20 @@
 #include "core/bind_conflicts.h"
 
+#include <cstring>
 #include <map>
 #include <set>
 
+#include <netdb.h>
+#include <sys/socket.h>
+
+#include "base/descriptor.h"
 #include "base/text.h"
 #include "model/ports.h"
 
 namespace core {
 namespace {
 
-// What an inbound takes, read only when another one has its port.
+// What an inbound takes.
 struct Socket {
   const InboundConfig* Inbound;
   Bind Address;
@@ -36,6 +41,8 @@ void compare(const Socket& a, const Socket& b, std::vector<BindConflict>& confli
                        .Shared = shared});
 }
 
+std::string displayListen(const std::string& listen) { return IsAnyListen(listen) ? "*" : listen; }
+
 // What a pair takes, whoever it is.
 auto pairKey(const BindConflict& conflict) {
   const auto [first, second] = std::minmax(conflict.Listen, conflict.ListenB);
@@ -43,11 +50,28 @@ auto pairKey(const BindConflict& conflict) {
                                                                       conflict.Shared);
 }
 
+// Binds as the core does, but takes no connection. Answers the system's error number.
+int bindError(const std::string& address, std::int64_t port, Transports transport) {
+  addrinfo wanted{};
+  wanted.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV;
+  wanted.ai_socktype = transport == Tcp ? SOCK_STREAM : SOCK_DGRAM;
+  addrinfo* found = nullptr;
+  if (::getaddrinfo(address.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) return 0;
+  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> where(found, ::freeaddrinfo);
+
+  const Descriptor socket(::socket(where->ai_family, where->ai_socktype | SOCK_CLOEXEC, 0));
+  const int on = 1;
+  for (const int option : {SO_REUSEADDR, SO_REUSEPORT})
+    ::setsockopt(socket.Get(), SOL_SOCKET, option, &on, sizeof on);
+  if (where->ai_family == AF_INET6) ::setsockopt(socket.Get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+  return ::bind(socket.Get(), where->ai_addr, where->ai_addrlen) == 0 ? 0 : errno;
+}
+
 }  // namespace
 
 std::string BindConflict::Text() const {
   return fmt::format("inbounds {} and {} both bind {}:{} ({})", Quoted(TagA), Quoted(TagB),
-                     IsAnyListen(Listen) ? "*" : Listen, Port, TransportTagSuffix(Shared));
+                     displayListen(Listen), Port, TransportTagSuffix(Shared));
 }
 
 std::vector<BindConflict> RawBindConflicts(const Config& config) {
@@ -77,6 +101,20 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
   for (const BindConflict& conflict : RawBindConflicts(*running)) known.insert(pairKey(conflict));
   std::erase_if(conflicts, [&](const BindConflict& conflict) { return known.contains(pairKey(conflict)); });
   return conflicts;
+}
+
+Result<void> TryBind(const InboundConfig& inbound) {
+  // A device has no socket, and a transparent one may have any address.
+  if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
+  const Socket socket = socketOf(inbound);
+  const std::string address = socket.Address.Listen.empty() ? "0.0.0.0" : socket.Address.Listen;
+  for (const Transports transport : {Tcp, Udp}) {
+    const int error = socket.Transports & transport ? bindError(address, inbound.Port, transport) : 0;
+    if (error == EADDRINUSE || error == EADDRNOTAVAIL)
+      return Fail("inbound {} can't bind {}:{} ({}): {}", Quoted(inbound.Tag), displayListen(address),
+                  inbound.Port, TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
+  }
+  return {};
 }
 
 }  // namespace core

@@ -1,4 +1,5 @@
-// Inbounds of one configuration that would take the same socket: the core does not start with them.
+// Inbounds that would not get their socket, from each other or from the system: the core does not start with
+// them.
 #pragma once
 
 #include "core/document.h"
@@ -20,5 +21,9 @@ std::vector<BindConflict> RawBindConflicts(const Config& config);  // by port, t
 
 // Those that the running core does not live with already, whatever the tags. Null: none runs.
 std::vector<BindConflict> BindConflicts(const Config& next, const Config* running);
+
+// Fails when another program has the inbound's port, or its address is none of this machine. A running core
+// is not in the way: it shares its ports. What can't be told passes.
+Result<void> TryBind(const InboundConfig& inbound);
 
 }  // namespace core

@@ -94,4 +94,16 @@ bool Equals(const Config& a, const Config& b) {
          sections(a) == sections(b);
 }
 
+const InboundConfig* FindInbound(const Config& config, std::string_view tag) {
+  const auto found = std::ranges::find(config.InboundConfigs, tag, &InboundConfig::Tag);
+  return found == config.InboundConfigs.end() ? nullptr : &*found;
+}
+
+bool UsesTproxy(const InboundConfig& inbound) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
+  const json::object* options = FindObject(stream, "sockopt");
+  const std::string_view mode = options ? FindText(*options, "tproxy") : "";
+  return !mode.empty() && mode != "off";
+}
+
 }  // namespace core

@@ -47,4 +47,7 @@ Result<std::string> WriteConfig(const Config& config);  // indented, in the orde
 bool Equals(const Config& a, const Config& b);
 bool Equals(const InboundConfig& a, const InboundConfig& b);
 
+const InboundConfig* FindInbound(const Config& config, std::string_view tag);  // the first; null for none
+bool UsesTproxy(const InboundConfig& inbound);
+
 }  // namespace core

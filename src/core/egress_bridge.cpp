@@ -8,10 +8,6 @@ bool hasTag(const json::array* list, std::string_view tag) {
          std::ranges::any_of(*list, [&](const json::value& entry) { return FindText(entry, "tag") == tag; });
 }
 
-bool isBalancer(const json::value& routing, std::string_view tag) {
-  return hasTag(FindArray(routing, "balancers"), tag);
-}
-
 }  // namespace
 
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port) {
@@ -26,11 +22,19 @@ json::object EgressRule(const json::value& routing, const std::string& inboundTa
                         const std::string& target) {
   return {{"type", "field"},
           {"inboundTag", json::array{inboundTag}},
-          {isBalancer(routing, target) ? "balancerTag" : "outboundTag", target}};
+          {RoutingTagIsBalancer(routing, target) ? "balancerTag" : "outboundTag", target}};
+}
+
+bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag) {
+  return hasTag(FindArray(routing, "balancers"), tag);
+}
+
+bool OutboundTagExists(const json::value& outbounds, std::string_view tag) {
+  return hasTag(outbounds.if_array(), tag);
 }
 
 bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target) {
-  return isBalancer(routing, target) || hasTag(outbounds.if_array(), target);
+  return RoutingTagIsBalancer(routing, target) || OutboundTagExists(outbounds, target);
 }
 
 void PrependRules(json::object& routing, json::array rules) {

@@ -9,6 +9,8 @@ namespace core {
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port);
 json::object EgressRule(const json::value& routing, const std::string& inboundTag, const std::string& target);
 
+bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag);
+bool OutboundTagExists(const json::value& outbounds, std::string_view tag);
 bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target);
 
 // Puts rules in front of the others.

@@ -11,6 +11,11 @@ namespace {
 
 constexpr const char* assetVariable = "XRAY_LOCATION_ASSET";
 
+std::string operatorsAssetFolder(const Environment& environment) {
+  const std::string folder = environment.Get(assetVariable);
+  return folder.empty() ? environment.Get("xray.location.asset") : folder;
+}
+
 Result<std::string> getLogPath(const Environment& environment, std::string_view key) {
   const Result<std::string> text = ReadFile(GetConfigPath(environment));
   if (!text) {
@@ -36,6 +41,11 @@ std::string GetConfigPath(const Environment& environment) {
   return environment.GetBinFolderPath() + "/config.json";
 }
 
+std::string GeodataFolder(const Environment& environment) {
+  const std::string folder = operatorsAssetFolder(environment);
+  return folder.empty() ? environment.GetBinFolderPath() : folder;
+}
+
 Result<std::string> GetAccessLogPath(const Environment& environment) {
   return getLogPath(environment, "access");
 }
@@ -55,7 +65,7 @@ std::string GetIPLimitBannedPrevLogPath(const Environment& environment) {
 
 Command CoreCommand(const Environment& environment, std::vector<std::string> arguments) {
   Command command{.Program = GetBinaryPath(environment), .Arguments = std::move(arguments)};
-  if (environment.Get(assetVariable).empty() && environment.Get("xray.location.asset").empty())
+  if (operatorsAssetFolder(environment).empty())
     command.Environment[assetVariable] = std::filesystem::absolute(environment.GetBinFolderPath()).string();
   return command;
 }

@@ -17,6 +17,7 @@ inline std::string GetBinaryName() {
 
 std::string GetBinaryPath(const Environment& environment);
 std::string GetConfigPath(const Environment& environment);
+std::string GeodataFolder(const Environment& environment);  // where the core looks for its data files
 
 // Files that the core's configuration names; "" when it names none.
 Result<std::string> GetAccessLogPath(const Environment& environment);

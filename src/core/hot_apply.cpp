@@ -19,11 +19,6 @@ Result<void> addReconciling(bool (*isInTheWay)(const Error&), const Add& add, co
   return add();
 }
 
-std::string tagOf(const RawJson& handler) {
-  const Result<json::value> document = ParseJson(handler.Text);
-  return std::string(document ? FindText(*document, "tag") : "");
-}
-
 // One step of the plan; false ends it.
 template <class... Args>
 bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&... args) {
@@ -46,11 +41,11 @@ bool remove(CoreApi& api, const HotDiff& diff) {
 
 bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
   for (std::size_t i = 0; i < built.Outbounds.size(); ++i)
-    if (!succeeds(AddOutboundReconciling(api, built.Outbounds[i], tagOf(diff.AddedOutbounds[i])),
+    if (!succeeds(AddOutboundReconciling(api, built.Outbounds[i], diff.AddedOutbounds[i].Tag),
                   "add outbound"))
       return false;
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
-    if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], tagOf(diff.AddedInbounds[i])), "add inbound"))
+    if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], diff.AddedInbounds[i].Tag), "add inbound"))
       return false;
   for (const UserOp& user : diff.AddedUsers)
     if (!succeeds(AddUserReconciling(api, user), "add user [{}] to [{}]", user.Email, user.Tag)) return false;
@@ -59,16 +54,18 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
 
 }  // namespace
 
-bool ApplyHotDiff(CoreApi& api, Loader& loader, const HotDiff& diff) {
-  BuiltPieces built;
-  if (!diff.AddedInbounds.empty() || !diff.AddedOutbounds.empty() || diff.RoutingConfig) {
-    auto pieces = loader.Build({diff.AddedInbounds, diff.AddedOutbounds, diff.RoutingConfig});
-    if (!pieces) {
-      logger::Info("hot apply: build the changes failed: {}", pieces.error().Text);
-      return false;
-    }
-    built = *std::move(pieces);
-  }
+std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff) {
+  Pieces pieces{.Routing = diff.RoutingConfig};
+  for (const Handler& inbound : diff.AddedInbounds) pieces.Inbounds.push_back(inbound.Json);
+  for (const Handler& outbound : diff.AddedOutbounds) pieces.Outbounds.push_back(outbound.Json);
+  if (pieces.Inbounds.empty() && pieces.Outbounds.empty() && !pieces.Routing) return BuiltPieces();
+  Result<BuiltPieces> built = loader.Build(pieces);
+  if (built) return *std::move(built);
+  logger::Info("hot apply: build the changes failed: {}", built.error().Text);
+  return std::nullopt;
+}
+
+bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
   return remove(api, diff) && add(api, diff, built);
 }
 

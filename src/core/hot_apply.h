@@ -6,9 +6,13 @@
 
 namespace core {
 
+// What the plan adds, as the running core takes it. Runs the loader, unless only users change. Absent after a
+// failure, which it logs.
+std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff);
+
 // Removals before additions, outbounds before inbounds, users after inbounds, routing last. Ends at the first
 // failure, which it logs; what went before stays done.
-bool ApplyHotDiff(CoreApi& api, Loader& loader, const HotDiff& diff);
+bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built);
 
 // These replace what is in their way.
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user);

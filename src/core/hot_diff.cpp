@@ -39,13 +39,6 @@ bool usesReality(const InboundConfig& inbound) {
   return FindText(readObject(inbound.StreamSettings), "security") == "reality";
 }
 
-bool usesTproxy(const InboundConfig& inbound) {
-  const json::object stream = readObject(inbound.StreamSettings);
-  const json::object* options = FindObject(stream, "sockopt");
-  const std::string_view mode = options ? FindText(*options, "tproxy") : "";
-  return !mode.empty() && mode != "off";
-}
-
 bool usesSocksAccounts(const InboundConfig& inbound) {
   return inbound.Protocol == "socks" && FindText(readObject(inbound.Settings), "auth") == "password";
 }
@@ -198,17 +191,16 @@ std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
   if (old && either(usesReality))
     return "REALITY configuration changed; a gRPC remove+add does not reliably rebuild the REALITY "
            "authenticator, forcing a full restart";
-  if (either(usesTproxy))
+  if (either(UsesTproxy))
     return old ? "is a TPROXY target; a gRPC add reports success but does not reliably bind a working "
                  "listener, forcing a full restart instead of a hot swap"
                : "is a TPROXY target (e.g. internal/amneziawg's Xray egress bridge); a gRPC add reports "
-                 "success "
-                 "but does not reliably bind a working listener, forcing a full restart instead of a hot add";
+                 "success but does not reliably bind a working listener, forcing a full restart instead of a "
+                 "hot add";
   if (either(usesSocksAccounts))
     return old ? "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); a gRPC remove+add "
-                 "reports "
-                 "success but was observed in production to silently drop an account, forcing a full restart "
-                 "instead of a hot swap"
+                 "reports success but was observed in production to silently drop an account, forcing a full "
+                 "restart instead of a hot swap"
                : "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); forcing a full restart "
                  "instead of a hot add, same reasoning as the existing-inbound case above";
   return "";
@@ -267,7 +259,7 @@ class InboundDiff {
       return false;
     }
     diff_.RemovedInboundTags.push_back(old.Tag);
-    diff_.AddedInbounds.push_back(ToJson(next));
+    diff_.AddedInbounds.push_back({next.Tag, ToJson(next)});
     return true;
   }
 
@@ -280,7 +272,7 @@ class InboundDiff {
       logger::Debug("hot diff: new inbound [{}] {}", inbound.Tag, reason);
       return false;
     }
-    diff_.AddedInbounds.push_back(ToJson(inbound));
+    diff_.AddedInbounds.push_back({inbound.Tag, ToJson(inbound)});
     return true;
   }
 
@@ -320,18 +312,19 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   if (before->front().Tag != after->front().Tag || before->front().Canonical != after->front().Canonical)
     return false;
 
-  const auto find = [](const std::vector<Outbound>& list, const std::string& tag) -> const Outbound* {
-    const auto found = std::ranges::find(list, tag, &Outbound::Tag);
-    return found == list.end() ? nullptr : &*found;
+  std::unordered_map<std::string_view, const Outbound*> unseen;
+  for (const Outbound& outbound : *after) unseen.emplace(outbound.Tag, &outbound);
+  const auto add = [&](const Outbound& outbound) {
+    diff.AddedOutbounds.push_back({outbound.Tag, {std::string(outbound.Text)}});
   };
   for (const Outbound& old : *before) {
-    const Outbound* now = find(*after, old.Tag);
-    if (now && now->Canonical == old.Canonical) continue;
+    const auto now = unseen.extract(old.Tag);
+    if (now && now.mapped()->Canonical == old.Canonical) continue;
     diff.RemovedOutboundTags.push_back(old.Tag);
-    if (now) diff.AddedOutbounds.push_back({std::string(now->Text)});
+    if (now) add(*now.mapped());
   }
   for (const Outbound& outbound : *after)
-    if (!find(*before, outbound.Tag)) diff.AddedOutbounds.push_back({std::string(outbound.Text)});
+    if (unseen.contains(outbound.Tag)) add(outbound);
   return true;
 }
 
@@ -353,8 +346,11 @@ bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
 }  // namespace
 
 bool HotDiff::Empty() const {
-  return TuicRelayChanges.empty() && RemovedInboundTags.empty() && AddedInbounds.empty() &&
-         RemovedUsers.empty() && AddedUsers.empty() && RemovedOutboundTags.empty() &&
+  return ChangesUsersOnly() && TuicRelayChanges.empty() && RemovedUsers.empty() && AddedUsers.empty();
+}
+
+bool HotDiff::ChangesUsersOnly() const {
+  return RemovedInboundTags.empty() && AddedInbounds.empty() && RemovedOutboundTags.empty() &&
          AddedOutbounds.empty() && !RoutingConfig;
 }
 

@@ -15,18 +15,25 @@ struct UserOp {
   json::object User;  // only of those to add
 };
 
+// An inbound or outbound to add.
+struct Handler {
+  std::string Tag;
+  RawJson Json;
+};
+
 struct HotDiff {
   RelayChanges TuicRelayChanges;
   std::vector<std::string> RemovedInboundTags;
-  std::vector<RawJson> AddedInbounds;
+  std::vector<Handler> AddedInbounds;
   std::vector<UserOp> RemovedUsers;
   std::vector<UserOp> AddedUsers;
   std::vector<UserOp> DroppedClients;  // leave an inbound that stays
   std::vector<std::string> RemovedOutboundTags;
-  std::vector<RawJson> AddedOutbounds;
+  std::vector<Handler> AddedOutbounds;
   std::optional<RawJson> RoutingConfig;  // the whole section, when its rules or balancers changed
 
   bool Empty() const;
+  bool ChangesUsersOnly() const;  // and relays
   bool DropsUsers() const;  // somebody is removed and not added back
 };
 

@@ -1,38 +1,77 @@
-// What happened to the running core beside its recorded configuration, so that the next look at both doesn't
-// take them for equal. It belongs to one run of the core. Any thread may use it.
+// What happened to the running core beside its recorded configuration. A client that came and went live is in
+// neither that one nor the next, and one that went live and is back in the tables is in both: comparing the
+// two would find nothing to do.
+//
+//   const LiveChanges changes = notes.Read();  // first, so that the configuration knows of them all
+//   const Config next = TRY(builder.GetXrayConfig());
+//   ...  // from changes.Compare(recorded, next).Running to next
+//   notes.Settle(changes);
 #pragma once
 
+#include <map>
 #include <mutex>
-#include <set>
 
 #include "core/hot_diff.h"
 
 namespace core {
 
-class LiveNotes {
+// An inbound, or one of its users.
+struct LiveSubject {
+  std::string Tag;
+  std::optional<std::string> Email;  // absent for the inbound itself
+
+  auto operator<=>(const LiveSubject&) const = default;
+};
+
+enum class Presence {
+  Added,
+  Removed,  // its connections may run on
+  Missing,  // it was not there to be removed
+  Unknown,  // the call failed
+};
+
+struct LiveNote {
+  Presence Is;
+  std::string Flow;  // of a user who was added: the one part of an account that also changes without a call
+};
+
+// The notes of one moment.
+class LiveChanges {
  public:
-  // An empty email stands for the inbound itself.
-  void Added(const std::string& tag, const std::string& email);
-  void Removed(const std::string& tag, const std::string& email);
-  void Failed(const std::string& tag, const std::string& email);
+  struct Drift {
+    Config Running;  // the recorded configuration, corrected where it would hide a difference
+    bool DropsClients = false;  // somebody who is no longer listed may still be connected
+  };
+  Drift Compare(const Config& recorded, const Config& next) const;
 
-  // Clients that were removed live and that the new configuration doesn't list: their connections run on.
-  bool DropsClients(const Config& next) const;
+  // Whether a call failed that the plan doesn't make up for.
+  bool NeedsRestart(const HotDiff& plan, const Config& next) const;
 
-  // Failed changes that the plan doesn't make up for.
-  bool NeedsRestart(const HotDiff& plan) const;
-  void Settle(const HotDiff& applied);
-
-  void Clear();
+  bool AddedInbound(const std::string& tag) const;
 
  private:
-  using User = std::pair<std::string, std::string>;  // tag and email
+  friend class LiveNotes;
+  struct Numbered : LiveNote {
+    std::uint64_t Number;
+  };
 
-  void forgetFailures(const std::string& tag, const std::string& email);
+  std::map<LiveSubject, Numbered> notes_;
+  std::uint64_t lastNumber_ = 0;
+  bool lostTrack_ = false;
+};
 
+// It belongs to one run of the core. Any thread may use it.
+class LiveNotes {
+ public:
+  void Note(const LiveSubject& subject, LiveNote note);
+  void LoseTrack();  // of what the core runs: only a restart will tell
+
+  LiveChanges Read() const;
+  void Settle(const LiveChanges& applied);  // keeps what was noted since
+
+ private:
   mutable std::mutex mutex_;
-  std::set<User> removed_;
-  std::set<User> failed_;
+  LiveChanges changes_;
 };
 
 }  // namespace core

@@ -26,7 +26,8 @@ Error refusal(const Finished& finished, const std::string& file) {
   std::string reason;
   for (const std::string& line : Split(finished.Errors + "\n" + finished.Output, '\n')) {
     const bool crash = line.starts_with("panic: ") || line.starts_with("fatal error: ");
-    if (!crash && !LowerAscii(line).contains("failed to")) continue;
+    const bool logged = line.contains(" [Warning] ") || line.contains(" [Info] ");
+    if (!crash && (logged || !LowerAscii(line).contains("failed to"))) continue;
     reason = Trim(line);
     break;
   }
@@ -34,6 +35,13 @@ Error refusal(const Finished& finished, const std::string& file) {
   for (const std::string& noise : {std::string("failed to load config: "), "[" + file + "] > ", file + " > "})
     if (const std::size_t at = reason.find(noise); at != reason.npos) reason.erase(at, noise.size());
   return {reason, {&Refused}};
+}
+
+// A missing file may be there the next time, and a run that was killed may come to its end.
+bool isLasting(const Error& refusal) {
+  const std::string text = LowerAscii(refusal.Text);
+  return !text.starts_with("signal: ") && !text.contains("no such file") &&
+         !text.contains("permission denied");
 }
 
 std::string join(const std::vector<RawJson>& pieces, const std::string& binFolder) {
@@ -157,7 +165,7 @@ class ExecutableLoader final : public Loader {
     if (converted || questions.size() == 1) {
       for (const Question& question : questions) {
         if (!converted) *question.Verdict = tl::unexpected(converted.error());
-        remember(core, question);
+        if (converted || isLasting(converted.error())) remember(core, question);
       }
       return;
     }
@@ -167,8 +175,8 @@ class ExecutableLoader final : public Loader {
 
   // Data files count too: an outbound may name lists in them.
   std::string executable() const {
-    const std::string bin = environment_.GetBinFolderPath();
-    return stamp(GetBinaryPath(environment_)) + stamp(bin + "/geoip.dat") + stamp(bin + "/geosite.dat");
+    const std::string data = GeodataFolder(environment_);
+    return stamp(GetBinaryPath(environment_)) + stamp(data + "/geoip.dat") + stamp(data + "/geosite.dat");
   }
 
   bool recall(const std::string& core, const std::string& key, Result<void>& verdict) {

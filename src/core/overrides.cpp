@@ -2,15 +2,14 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/egress_bridge.h"
 
 namespace core {
 namespace {
 
 // One balancer reaches another through a loopback outbound, whose inbound tag the second one's rule names.
 std::string balancerLoopbackTag(const json::object& routing, std::string_view balancer) {
-  const json::array* rules = FindArray(routing, "rules");
-  if (!rules) return "";
-  for (const json::value& rule : *rules) {
+  for (const json::value& rule : Elements(routing, "rules")) {
     if (FindText(rule, "balancerTag") != balancer) continue;
     const json::array* tags = FindArray(rule, "inboundTag");
     if (!tags || tags->empty() || !tags->front().is_string()) continue;
@@ -20,29 +19,15 @@ std::string balancerLoopbackTag(const json::object& routing, std::string_view ba
   return "";
 }
 
-bool hasTag(const json::array& list, std::string_view tag) {
-  return !tag.empty() && std::ranges::any_of(list, [&](const json::value& element) {
-    return element.is_object() && FindText(element, "tag") == tag;
-  });
-}
-
-json::array outboundsOf(const Config& config) {
-  const Result<json::value> list = ParseJson(config.OutboundConfigs.Text);
-  if (!list || !list->is_array()) return {};
-  const json::array& outbounds = list->get_array();
-  const auto isObject = [](const json::value& outbound) { return outbound.is_object(); };
-  return std::ranges::all_of(outbounds, isObject) ? outbounds : json::array();
-}
-
 }  // namespace
 
 Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target) {
   json::object routing;
   if (!config.RouterConfig.Text.empty()) routing = TRY(ParseJsonObject(config.RouterConfig.Text));
-  const json::array outbounds = outboundsOf(config);
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(json::value());
   const std::string loopback = balancerLoopbackTag(routing, target);
-  if (hasTag(outbounds, loopback)) return loopback;
-  if (hasTag(outbounds, target)) return target;
+  if (OutboundTagExists(outbounds, loopback)) return loopback;
+  if (OutboundTagExists(outbounds, target)) return target;
   return FailAs(NoSuchOverrideTarget, "override target is not an outbound in the running config: {}",
                 Quoted(target));
 }
@@ -57,11 +42,11 @@ Result<void> BalancerOverrides::Set(CoreApi& api, const Config& running, const s
 }
 
 void BalancerOverrides::Reapply(CoreApi& api, const Config& loaded) {
-  const json::object routing = ParseJsonObject(loaded.RouterConfig.Text).value_or(json::object());
-  const json::array* balancers = FindArray(routing, "balancers");
+  if (targets_.empty()) return;
+  const json::value routing = ParseJson(loaded.RouterConfig.Text).value_or(json::value());
   std::erase_if(targets_, [&](const auto& entry) {
     const auto& [balancer, target] = entry;
-    if (!balancers || !hasTag(*balancers, balancer)) return true;
+    if (!RoutingTagIsBalancer(routing, balancer)) return true;
     const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
     if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
     if (const auto sent = api.SetBalancerTarget(balancer, outbound.value_or("")); !sent)

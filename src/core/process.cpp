@@ -16,12 +16,6 @@ namespace {
 constexpr std::chrono::seconds stopTime(2);
 constexpr std::chrono::seconds versionTime(5);
 
-std::int64_t apiPortOf(const Config& config) {
-  for (const InboundConfig& inbound : config.InboundConfigs)
-    if (inbound.Tag == "api") return inbound.Port;
-  return 0;
-}
-
 }  // namespace
 
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
@@ -124,7 +118,11 @@ std::string Process::GetXrayVersion() const {
   return version_;
 }
 
-std::int64_t Process::GetAPIPort() const { return apiPortOf(*GetConfig()); }
+std::int64_t Process::GetAPIPort() const {
+  const auto config = GetConfig();
+  const InboundConfig* api = FindInbound(*config, "api");
+  return api ? api->Port : 0;
+}
 
 std::chrono::seconds Process::GetUptime() const {
   return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - made_);

@@ -53,65 +53,74 @@ Result<std::shared_ptr<XrayService::Run>> XrayService::reachable() const {
 }
 
 Result<void> XrayService::RestartXray(Force force) {
-  const std::lock_guard turn(restart_);
+  const std::lock_guard turn(planning_);
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
-  if (force == Force::No && manuallyStopped_) return {};
-  manuallyStopped_ = false;
+  if (force == Force::Yes) manuallyStopped_ = false;
+  else if (manuallyStopped_) return {};
   const Raised restarting(restarting_);
+  const std::shared_ptr<Run> run = current();
+  if (run) run->Silent = false;
+  const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
   const Config next = TRY(sources_.GetXrayConfig());
 
-  const std::shared_ptr<Run> run = running();
-  if (!run) {
+  if (!IsXrayRunning()) {
     if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
       logger::Warning("xray config may not start: {}", conflicts.front().Text());
-    return start(next);
+    return replace(next);
   }
-  const auto config = run->Process->GetConfig();
-  const bool equal = Equals(*config, next);
-  if (force == Force::No && equal && isInStep(*run, next)) {
-    logger::Debug("It does not need to restart Xray");
-    return keepRelays(*run, next);
-  }
-  TRY(checkBinds(next, *config));
-  auto outcome = Outcome::NeedsRestart;
-  if (force == Force::No && !equal) outcome = TRY(tryHotApply(*run, next));
-  if (outcome == Outcome::Applied) {
-    logger::Info("Xray config changes applied through the core API, no restart needed");
+  const Update update{*run, changes, next, changes.Compare(*run->Process->GetConfig(), next)};
+  TRY(checkBinds(update));
+  if (force == Force::No && TRY(keepInStep(update)) == Outcome::InStep) {
+    run->Notes.Settle(changes);
+    const std::lock_guard lock(state_);
+    heldBack_.clear();
     return {};
   }
-  // What the core would refuse must not cost the one that runs.
-  const Result<void> accepted = testConfig(next);
-  if (accepted || outcome == Outcome::PartlyApplied) {
-    relays_.Invalidate(*config);
-    relays_.Invalidate(next);
-    stop(*run);
+  TRY(testConfig(next));
+  return replace(next);
+}
+
+Result<XrayService::Outcome> XrayService::keepInStep(const Update& update) {
+  if (!Equals(update.Drift.Running, update.Next)) {
+    const Outcome outcome = TRY(tryHotApply(update));
+    if (outcome == Outcome::InStep)
+      logger::Info("Xray config changes applied through the core API, no restart needed");
+    return outcome;
   }
-  if (accepted) return start(next);
-  if (outcome == Outcome::PartlyApplied) TRY(start(*config));
-  return holdBack(accepted.error().Text);
+  if (restartPending_ || update.Changes.NeedsRestart({}, update.Next) ||
+      restartToDropClients(update.Drift.DropsClients))
+    return Outcome::NeedsRestart;
+  logger::Debug("It does not need to restart Xray");
+  TRY(keepRelays(update.Of, update.Next));
+  return Outcome::InStep;
 }
 
-bool XrayService::isInStep(const Run& run, const Config& next) const {
-  return !restartPending_ && !run.Notes.NeedsRestart({}) &&
-         !restartToDropClients(run.Notes.DropsClients(next));
+// The core's own check binds nothing, and one inbound without its socket ends the whole core.
+Result<void> XrayService::checkBinds(const Update& update) {
+  const auto recorded = update.Of.Process->GetConfig();
+  std::vector<std::string> reasons;
+  for (const BindConflict& conflict : BindConflicts(update.Next, recorded.get()))
+    reasons.push_back(conflict.Text());
+  for (const InboundConfig& inbound : update.Next.InboundConfigs) {
+    const InboundConfig* old = FindInbound(update.Drift.Running, inbound.Tag);
+    const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
+    if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
+    if (const Result<void> bound = TryBind(inbound); !bound) reasons.push_back(bound.error().Text);
+  }
+  return reasons.empty() ? Result<void>() : holdBack(reasons);
 }
 
-Result<void> XrayService::checkBinds(const Config& next, const Config& running) {
-  const auto conflicts = BindConflicts(next, &running);
-  for (const BindConflict& conflict : conflicts) logger::Error("xray config refused: {}", conflict.Text());
-  return conflicts.empty() ? Result<void>() : holdBack(conflicts.front().Text());
-}
-
+// What the core would refuse must not cost the one that runs.
 Result<void> XrayService::testConfig(const Config& next) {
-  Result<void> tested = loader_.TestConfig(TRY(WriteConfig(next)));
-  if (!tested) logger::Error("xray config refused: {}", tested.error().Text);
-  return tested;
+  const Result<void> tested = loader_.TestConfig(TRY(WriteConfig(next)));
+  return tested ? tested : holdBack({tested.error().Text});
 }
 
 // The core runs on as it is, and the status page says why.
-Result<void> XrayService::holdBack(const std::string& reason) {
-  std::lock_guard lock(state_);
-  heldBack_ = "config refused: " + reason;
+Result<void> XrayService::holdBack(const std::vector<std::string>& reasons) {
+  for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
+  const std::lock_guard lock(state_);
+  heldBack_ = "config refused: " + reasons.front();
   return Fail("xray {}", heldBack_);
 }
 
@@ -123,19 +132,34 @@ bool XrayService::restartToDropClients(bool dropsClients) const {
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {
-  if (!run.Api) return {};
+  const std::lock_guard turn(restart_);
+  if (!run.Api || manuallyStopped_) return {};
   Result<void> repaired = relays_.Repair(config, *run.Api);
   if (!repaired) SetToNeedReconcile();
   return repaired;
 }
 
-void XrayService::stop(const Run& run) {
+Result<void> XrayService::replace(const Config& next) {
+  const std::lock_guard turn(restart_);
+  if (manuallyStopped_) return {};  // while the configuration was built and checked
+  const std::shared_ptr<Run> run = running();
+  if (run) relays_.Invalidate(*run->Process->GetConfig());
+  relays_.Invalidate(next);
+  // Its successor shares the inbounds' ports, and one that lives on would take connections away.
+  if (run)
+    if (const auto stopped = stop(*run); !stopped && !run->Process->WaitForEnd(endTime))
+      logger::Warning("stopping xray: {}", stopped.error().Text);
+  TRY(start(next));
+  Result<void> published = relays_.Publish(next);
+  if (!published) SetToNeedReconcile();
+  return published;
+}
+
+Result<void> XrayService::stop(const Run& run) {
   if (run.Api)
     if (const auto read = readCounters(*run.Api, lastReadTime); !read)
       logger::Debug("the last traffic of the core is not counted: {}", read.error().Text);
-  // Its successor shares the inbounds' ports, and one that lives on would take connections away.
-  if (const auto stopped = run.Process->Stop(); !stopped && !run.Process->WaitForEnd(endTime))
-    logger::Warning("stopping xray: {}", stopped.error().Text);
+  return run.Process->Stop();
 }
 
 std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
@@ -150,6 +174,7 @@ std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
   }
   online_.Clear();
   overrides_.Clear();
+  const std::shared_ptr<Run> last = current();  // may take time to end, so not under the lock
   std::lock_guard lock(state_);
   run_ = run;
   heldBack_.clear();
@@ -157,7 +182,6 @@ std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
 }
 
 Result<void> XrayService::start(const Config& next) {
-  relays_.Invalidate(next);
   const Raised starting(starting_);
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(next);
@@ -165,7 +189,7 @@ Result<void> XrayService::start(const Config& next) {
     const auto deadline = std::chrono::steady_clock::now() + startTime;
     while (run->Api && run->Process->IsRunning() && std::chrono::steady_clock::now() < deadline)
       if (run->Api->WaitUntilReady(50ms)) break;
-    if (run->Process->IsRunning()) break;
+    if (run->Process->IsRunning()) return {};
 
     const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
     if (error.Text == couldNotStart && attempt < startAttempts) {
@@ -175,9 +199,6 @@ Result<void> XrayService::start(const Config& next) {
     if (!error.Text.contains(refusedConfig) && sources_.Crashed) sources_.Crashed(error);
     return Fail("Xray process exited: {}", run->Process->GetResult());
   }
-  Result<void> published = relays_.Publish(next);
-  if (!published) SetToNeedReconcile();
-  return published;
 }
 
 Result<void> XrayService::StopXray() {
@@ -186,8 +207,7 @@ Result<void> XrayService::StopXray() {
   logger::Debug("Attempting to stop Xray...");
   const auto run = running();
   if (!run) return FailAs(XrayNotRunning, "xray is not running");
-  if (run->Api) (void)readCounters(*run->Api, lastReadTime);
-  return run->Process->Stop();
+  return stop(*run);
 }
 
 void XrayService::ApplyPendingRestart() {

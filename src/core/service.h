@@ -3,8 +3,9 @@
 //
 //   if (const auto done = xray.RestartXray(Force::No); !done) xray.SetToNeedRestart();
 //
-// Any thread may call it. Restarting, stopping and what else works on the core as a whole take turns, which
-// may take seconds: never call those inside a write. The core ends with this object.
+// Any thread may call it. Restarts and bridges take turns and run the core's loader, which may take seconds;
+// stopping and forcing a balancer wait only while the core itself is being changed. Never call those inside a
+// write. The core ends with this object.
 #pragma once
 
 #include <atomic>
@@ -65,7 +66,8 @@ class XrayService {
   std::shared_ptr<Process> CurrentProcess() const;  // the running or last one; null before the first
 
   // Changes of the running core right after they were stored. They go one by one; each fails with
-  // "local xray is not running" when there is nothing to change.
+  // "local xray is not running" when there is nothing to change. Once the core has left one unanswered, the
+  // others fail at once and are left to the next restart.
   Result<void> AddInbound(const InboundConfig& inbound);
   Result<void> DelInbound(const std::string& tag);
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
@@ -98,24 +100,36 @@ class XrayService {
     LiveNotes Notes;
     std::atomic<bool> TellsOnline = false;
     std::atomic<bool> LacksOnline = false;  // this core can't tell who is online
-    std::map<std::string, json::object> BridgeRules;  // by inbound tag; under restart_
+    std::atomic<bool> Silent = false;  // since a live change got no answer
+    std::map<std::string, json::object> BridgeRules;  // by inbound tag; under planning_
   };
-  enum class Outcome { Applied, NeedsRestart, PartlyApplied };  // the last needs a restart too
 
   std::shared_ptr<Run> current() const;
   std::shared_ptr<Run> running() const;  // null while the core doesn't run
   Result<std::shared_ptr<Run>> reachable() const;
 
-  // Parts of RestartXray.
-  bool isInStep(const Run& run, const Config& next) const;
-  Result<void> checkBinds(const Config& next, const Config& running);
+  // Parts of RestartXray, under planning_.
+  struct Update {
+    Run& Of;
+    const LiveChanges& Changes;
+    const Config& Next;
+    LiveChanges::Drift Drift;
+  };
+  enum class Outcome { InStep, NeedsRestart };
+  Result<Outcome> keepInStep(const Update& update);
+  Result<Outcome> tryHotApply(const Update& update);
+  Result<void> checkBinds(const Update& update);
   Result<void> testConfig(const Config& next);
-  Result<void> holdBack(const std::string& reason);
-  Result<Outcome> tryHotApply(Run& run, const Config& next);
-  Result<Outcome> applyAround(StagedTuicRelays& staged, Run& run);
+  Result<void> holdBack(const std::vector<std::string>& reasons);
   bool restartToDropClients(bool dropsClients) const;
+
+  // These take restart_ too.
   Result<void> keepRelays(Run& run, const Config& config);
-  void stop(const Run& run);
+  Result<Outcome> apply(const Update& update, HotDiff plan, BuiltPieces built);
+  Result<void> replace(const Config& next);
+
+  // Under restart_.
+  Result<void> stop(const Run& run);
   Result<void> start(const Config& next);
   std::shared_ptr<Run> begin(const Config& next);
 
@@ -131,15 +145,18 @@ class XrayService {
   Result<void> loadBridges(Run& run);
   void restoreRouting(Run& run);
 
-  template <class Work>
-  Result<void> change(const Work& work);
+  using Call = std::function<Result<void>(CoreApi&)>;
+  Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call);
 
   const Environment& environment_;
   Loader& loader_;
   TuicRelays& relays_;
   const Sources sources_;
 
-  std::mutex restart_;  // one at a time restarts, stops or works on the core as a whole
+  // In this order. The loader runs under the first alone.
+  std::mutex planning_;  // one at a time works out what the core shall run
+  std::mutex restart_;  // one at a time starts, stops or changes it as a whole
+
   std::atomic<bool> restarting_ = false;
   std::atomic<bool> starting_ = false;  // an end is no crash yet
   std::atomic<bool> restartPending_ = false;

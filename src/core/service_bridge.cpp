@@ -1,28 +1,12 @@
 // Ways out through one outbound of the running core, for a moment: an inbound and the rule that leads from
 // it.
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include "base/logger.h"
 #include "core/egress_bridge.h"
 #include "core/service.h"
+#include "net/listen_trial.h"
 
 namespace core {
 namespace {
-
-Result<std::int64_t> freePort() {
-  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t length = sizeof(address);
-  const bool bound = bind(socket, reinterpret_cast<sockaddr*>(&address), length) == 0 &&
-                     getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length) == 0;
-  close(socket);
-  if (!bound) return Fail("no free port on this machine");
-  return ntohs(address.sin_port);
-}
 
 json::object routingOf(const Config& config) {
   return ParseJsonObject(config.RouterConfig.Text).value_or(json::object());
@@ -40,14 +24,13 @@ void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& out
 }
 
 Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const std::string& outboundTag) {
-  const std::lock_guard turn(restart_);
+  const std::lock_guard turn(planning_);
   const auto run = TRY(reachable());
-  const std::int64_t port = TRY(freePort());
+  const std::int64_t port = TRY(net::FreeLocalPort());
   const std::string tag =
       fmt::format("node-test-{}-{}", nodeId,
                   std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
-  const BuiltPieces built =
-      TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port))}, .Outbounds = {}, .Routing = {}}));
+  const BuiltPieces built = TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port))}}));
   TRY(run->Api->AddInbound(built.Inbounds.front()));
   run->BridgeRules[tag] = EgressRule(routingOf(*run->Process->GetConfig()), tag, outboundTag);
   const Result<void> loaded = loadBridges(*run);
@@ -63,13 +46,13 @@ void XrayService::restoreRouting(Run& run) {
   const Result<void> restored = loadBridges(run);
   if (restored) return;
   logger::Warning("restore routing after node bridge failed: {}", restored.error().Text);
-  run.Notes.Failed("", "");
+  run.Notes.LoseTrack();
   SetToNeedReconcile();
 }
 
 void XrayService::closeBridge(const Bridge& bridge) {
-  const std::lock_guard turn(restart_);
-  if (current() != bridge.To) return;  // that core is gone, and its bridges with it
+  const std::lock_guard turn(planning_);
+  if (running() != bridge.To) return;  // that core is gone, and its bridges with it
   bridge.To->BridgeRules.erase(bridge.Tag);
   restoreRouting(*bridge.To);
   if (const auto removed = bridge.To->Api->DelInbound(bridge.Tag); !removed)
@@ -83,8 +66,8 @@ Result<void> XrayService::loadBridges(Run& run) {
   json::array rules;
   for (const auto& [tag, rule] : run.BridgeRules) rules.push_back(rule);
   PrependRules(routing, std::move(rules));
-  const BuiltPieces built =
-      TRY(loader_.Build({.Inbounds = {}, .Outbounds = {}, .Routing = RawJson{CompactJson(routing)}}));
+  const BuiltPieces built = TRY(loader_.Build({.Routing = RawJson{CompactJson(routing)}}));
+  const std::lock_guard turn(restart_);
   Result<void> loaded = run.Api->ApplyRoutingConfig(*built.Routing);
   overrides_.Reapply(*run.Api, *config);
   return loaded;

@@ -2,9 +2,24 @@
 #include "base/logger.h"
 #include "core/hot_apply.h"
 #include "core/service.h"
+#include "model/stream_settings.h"
 
 namespace core {
 namespace {
+
+constexpr std::chrono::seconds reconnectTime(2);
+
+tl::unexpected<Error> notRunning() { return Fail("local xray is not running"); }
+
+bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
+
+// What a call tells about its subject. Nothing when somebody else has added it, who has kept track of it too.
+std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted) {
+  if (done) return wanted;
+  if (wanted == Presence::Added && isThereAlready(done.error())) return std::nullopt;
+  if (wanted == Presence::Removed && IsMissingHandlerErr(done.error())) return Presence::Missing;
+  return Presence::Unknown;
+}
 
 void persist(Process& process, Config config) {
   process.SetConfig(std::move(config));
@@ -21,124 +36,137 @@ Config withRelaysOf(const Config& effective, const Config& running) {
   return merged;
 }
 
-Result<void> join(std::initializer_list<const Result<void>*> results) {
+// The loader's answers in the order of a second plan, which must add nothing that the first didn't.
+bool keepInbounds(BuiltPieces& built, const HotDiff& first, const HotDiff& second) {
+  std::vector<Built> kept;
+  for (const Handler& inbound : second.AddedInbounds) {
+    const auto known = std::ranges::find(first.AddedInbounds, inbound.Tag, &Handler::Tag);
+    if (known == first.AddedInbounds.end()) return false;
+    kept.push_back(built.Inbounds[static_cast<std::size_t>(known - first.AddedInbounds.begin())]);
+  }
+  built.Inbounds = std::move(kept);
+  return true;
+}
+
+Result<void> join(std::initializer_list<Result<void>> results) {
   std::vector<Error> errors;
-  for (const Result<void>* result : results)
-    if (!*result) errors.push_back(result->error());
+  for (const Result<void>& result : results)
+    if (!result) errors.push_back(result.error());
   return Combine(std::move(errors));
 }
 
 }  // namespace
 
-Result<XrayService::Outcome> XrayService::tryHotApply(Run& run, const Config& next) {
-  const auto config = run.Process->GetConfig();
-  const auto plan = ComputeHotDiff(*config, next);
+Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
+  Run& run = update.Of;
+  std::optional<HotDiff> plan = ComputeHotDiff(update.Drift.Running, update.Next);
   if (!plan) {
     logger::Debug("hot apply: config change is not API-applicable, falling back to restart");
     return Outcome::NeedsRestart;
   }
-  if (run.Notes.NeedsRestart(*plan)) return Outcome::NeedsRestart;
-  if (restartToDropClients(plan->DropsUsers() || run.Notes.DropsClients(next))) {
+  if (update.Changes.NeedsRestart(*plan, update.Next)) return Outcome::NeedsRestart;
+  if (restartToDropClients(plan->DropsUsers() || update.Drift.DropsClients)) {
     logger::Info("hot apply: clients left the config, restarting to drop their live sessions");
     return Outcome::NeedsRestart;
   }
   if (plan->Empty()) {
-    TRY(keepRelays(run, next));
-    persist(*run.Process, next);
-    return Outcome::Applied;
+    TRY(keepRelays(run, update.Next));
+    persist(*run.Process, update.Next);
+    return Outcome::InStep;
   }
-  // Rules and inbounds go before their successors are refused, so that is found out first.
-  const bool usersOnly = plan->RemovedInboundTags.empty() && plan->AddedInbounds.empty() &&
-                         plan->RemovedOutboundTags.empty() && plan->AddedOutbounds.empty() &&
-                         !plan->RoutingConfig;
-  if (!usersOnly)
-    if (const auto accepted = testConfig(next); !accepted) TRY(holdBack(accepted.error().Text));
-  if (relays_.RequiresOrdinaryRemoval(*config, plan->TuicRelayChanges)) return Outcome::NeedsRestart;
+  if (relays_.RequiresOrdinaryRemoval(update.Drift.Running, plan->TuicRelayChanges))
+    return Outcome::NeedsRestart;
   if (!run.Api) {
     if (plan->TuicRelayChanges.empty()) return Outcome::NeedsRestart;
     SetToNeedReconcile();
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
-  const auto staged = relays_.Stage(*run.Api, *config, next, plan->TuicRelayChanges);
-  Result<Outcome> applied = applyAround(*staged, run);
+  // Rules and inbounds go before their successors are refused, so that is found out first.
+  if (!plan->ChangesUsersOnly()) TRY(testConfig(update.Next));
+  std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
+  if (!built) return Outcome::NeedsRestart;
+
+  const bool dropsBridges = plan->RoutingConfig && !run.BridgeRules.empty();
+  Result<Outcome> applied = apply(update, *std::move(plan), *std::move(built));
   if (!applied) SetToNeedReconcile();
+  if (applied == Outcome::InStep && dropsBridges) restoreRouting(run);
   return applied;
 }
 
-Result<XrayService::Outcome> XrayService::applyAround(StagedTuicRelays& staged, Run& run) {
-  const Config merged = withRelaysOf(staged.Effective, *run.Process->GetConfig());
-  const auto plan = ComputeHotDiff(merged, staged.Effective);
-  if (!plan || !plan->TuicRelayChanges.empty()) {
-    const Result<void> unplanned =
-        Fail("independent Xray changes could not be planned after TUIC reconciliation");
-    const Result<void> undone = staged.Rollback(*run.Api);
-    TRY(join({&staged.Failures, &undone, &unplanned}));
+// The relays first, then all else.
+Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
+  const std::lock_guard turn(restart_);
+  Run& run = update.Of;
+  if (!run.Process->IsRunning()) return Outcome::NeedsRestart;
+  const auto staged = relays_.Stage(*run.Api, update.Drift.Running, update.Next, plan.TuicRelayChanges);
+  if (!plan.TuicRelayChanges.empty()) {
+    auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Drift.Running), staged->Effective);
+    if (!rest || !rest->TuicRelayChanges.empty() || !keepInbounds(built, plan, *rest)) {
+      const Result<void> unplanned =
+          Fail("independent Xray changes could not be planned after TUIC reconciliation");
+      TRY(join({staged->Failures, staged->Rollback(*run.Api), unplanned}));
+    }
+    plan = *std::move(rest);
   }
-  if (!ApplyHotDiff(*run.Api, loader_, *plan)) {
-    const Result<void> undone = staged.Rollback(*run.Api);
-    TRY(join({&staged.Failures, &undone}));
-    return Outcome::PartlyApplied;
+  if (!ApplyHotDiff(*run.Api, plan, built)) {
+    run.Notes.LoseTrack();
+    TRY(join({staged->Failures, staged->Rollback(*run.Api)}));
+    return Outcome::NeedsRestart;
   }
-  overrides_.Reapply(*run.Api, staged.Effective);
-  run.Notes.Settle(*plan);
-  persist(*run.Process, staged.Effective);
-  TRY(staged.Failures);
-  return Outcome::Applied;
+  overrides_.Reapply(*run.Api, staged->Effective);
+  persist(*run.Process, staged->Effective);
+  TRY(staged->Failures);
+  return Outcome::InStep;
 }
 
-template <class Work>
-Result<void> XrayService::change(const Work& work) {
-  // A configuration that is being put in force now may have been read before this change was stored.
-  const bool overtaken = restarting_;
-  const auto run = running();
-  if (!run || !run->Api) return Fail("local xray is not running");
+Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wanted, const Call& call) {
+  const bool wasRestarting = restarting_;
   const std::lock_guard turn(change_);
-  Result<void> done = work(*run);
-  if (!done && done.error().Is(Unavailable)) done = work(*run);
-  if (!overtaken) return done;
+  std::shared_ptr<Run> run = running();
+  if (!run || !run->Api) return notRunning();
+  Result<void> done = run->Silent ? Fail("the core does not answer") : call(*run->Api);
+  if (!done && done.error().Is(Unavailable)) {
+    run = running();
+    if (!run || !run->Api) return notRunning();
+    run->Api->WaitUntilReady(reconnectTime);
+    done = call(*run->Api);
+  }
+  if (const auto presence = presenceAfter(done, wanted.Is))
+    run->Notes.Note(subject, {*presence, wanted.Flow});
+
+  // Thousands of changes may follow, and each would wait for its deadline.
+  if (!done && !starting_ && (done.error().Is(Unavailable) || done.error().Is(Unanswered))) {
+    run->Silent = true;
+    SetToNeedReconcile();
+  }
+  if (!wasRestarting && !restarting_) return done;
+  // A configuration that is being put in force now was read before this change was stored, or has made it.
   SetToNeedReconcile();
-  const bool there = !done && (IsExistingTagErr(done.error()) || IsUserExistsErr(done.error()));
-  return there ? Result<void>() : done;
+  return !done && isThereAlready(done.error()) ? Result<void>() : done;
 }
 
 Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
-  if (!running()) return Fail("local xray is not running");
-  const auto built = loader_.Build({.Inbounds = {ToJson(inbound)}, .Outbounds = {}, .Routing = {}});
-  return change([&](Run& run) {
-    Result<void> added = built ? run.Api->AddInbound(built->Inbounds.front()) : tl::unexpected(built.error());
-    if (added) run.Notes.Added(inbound.Tag, "");
-    else run.Notes.Failed(inbound.Tag, "");
-    return added;
+  if (!running()) return notRunning();
+  const Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
+  if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
+  return change({inbound.Tag}, {Presence::Added}, [&](CoreApi& api) {
+    return built ? api.AddInbound(built->Inbounds.front()) : tl::unexpected(built.error());
   });
 }
 
 Result<void> XrayService::DelInbound(const std::string& tag) {
-  return change([&](Run& run) {
-    Result<void> removed = run.Api->DelInbound(tag);
-    if (removed || IsMissingHandlerErr(removed.error())) run.Notes.Removed(tag, "");
-    else run.Notes.Failed(tag, "");
-    return removed;
-  });
+  return change({tag}, {Presence::Removed}, [&](CoreApi& api) { return api.DelInbound(tag); });
 }
 
 Result<void> XrayService::AddUser(const std::string& protocol, const std::string& tag,
                                   const json::object& user) {
-  return change([&](Run& run) {
-    const std::string email(FindText(user, "email"));
-    Result<void> added = run.Api->AddUser(protocol, tag, user);
-    if (added) run.Notes.Added(tag, email);
-    else run.Notes.Failed(tag, email);
-    return added;
-  });
+  const std::string flow(protocol == "vless" ? CoreFlow(FindText(user, "flow")) : "");
+  return change({tag, std::string(FindText(user, "email"))}, {Presence::Added, flow},
+                [&](CoreApi& api) { return api.AddUser(protocol, tag, user); });
 }
 
 Result<void> XrayService::RemoveUser(const std::string& tag, const std::string& email) {
-  return change([&](Run& run) {
-    Result<void> removed = run.Api->RemoveUser(tag, email);
-    if (removed || IsMissingHandlerErr(removed.error())) run.Notes.Removed(tag, email);
-    else run.Notes.Failed(tag, email);
-    return removed;
-  });
+  return change({tag, email}, {Presence::Removed}, [&](CoreApi& api) { return api.RemoveUser(tag, email); });
 }
 
 }  // namespace core

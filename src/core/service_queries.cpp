@@ -5,26 +5,12 @@
 namespace core {
 using namespace std::chrono_literals;
 
-namespace {
-
-// Callers get a list, also an empty one.
-constexpr Field selected() {
-  Field field = Key<&BalancerStatus::Selected>("selected");
-  field.Write = [](std::string& text, const void* record) {
-    const auto& tags = static_cast<const BalancerStatus*>(record)->Selected;
-    AppendJson(text, json::value(json::array(tags.begin(), tags.end())));
-  };
-  return field;
-}
-
-}  // namespace
-
 std::span<const Field> BalancerStatus::Fields() {
   static constexpr Field fields[] = {
       Key<&BalancerStatus::Tag>("tag"),
       Key<&BalancerStatus::Running>("running"),
       Key<&BalancerStatus::Override>("override"),
-      selected(),
+      Key<&BalancerStatus::Selected>("selected").ShowEmptyList(),
   };
   return fields;
 }
@@ -67,8 +53,7 @@ Result<std::optional<std::vector<OnlineUser>>> XrayService::GetOnlineUsers() {
   run->LacksOnline = true;
   logger::Info(
       "xray core does not support the online-stats API; falling back to traffic-delta onlines and access-log "
-      "IP "
-      "limit");
+      "IP limit");
   return std::nullopt;
 }
 

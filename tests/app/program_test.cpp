@@ -283,8 +283,10 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
                                      test::FreePort(), created));
   });
   EXPECT_NE(core.WaitFor("AddInbound stored"), "");
+  const int orphan = core.Running().at(0);
   End(std::move(panel), SIGKILL);
   caller.join();
+  EXPECT_TRUE(core.WaitForEnd(orphan)) << "the core has outlived its panel";
 
   panel = Start();
   ASSERT_NE(core.WaitFor("started"), "");

@@ -162,8 +162,8 @@ TEST_F(TuicRelaysTest, GoBackWhenTheRestFails) {
     config.InboundConfigs.insert(config.InboundConfigs.begin(), test::Vless("in-2", {}));
   });
   ASSERT_TRUE(service.RestartXray(Force::No));
-  EXPECT_THAT(tuic.Take(), ElementsAre("stage 1", "rollback", "finish", "invalidate", "invalidate",
-                                       "invalidate", "publish"));
+  EXPECT_THAT(tuic.Take(),
+              ElementsAre("stage 1", "rollback", "finish", "invalidate", "invalidate", "publish"));
 }
 
 }  // namespace

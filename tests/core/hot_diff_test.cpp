@@ -27,13 +27,13 @@ std::string planOf(const Config& running, const Config& next) {
     words.push_back(fmt::format("relay {}>{}", change.Previous ? change.Previous->Port : 0,
                                 change.Next ? change.Next->Port : 0));
   for (const std::string& tag : plan->RemovedInboundTags) words.push_back("-in " + tag);
-  for (const RawJson& inbound : plan->AddedInbounds)
-    words.push_back("+in " + std::string(FindText(*ParseJson(inbound.Text), "tag")));
+  for (const core::Handler& inbound : plan->AddedInbounds)
+    words.push_back("+in " + std::string(FindText(*ParseJson(inbound.Json.Text), "tag")));
   users("-user", plan->RemovedUsers);
   users("+user", plan->AddedUsers);
   users("dropped", plan->DroppedClients);
   for (const std::string& tag : plan->RemovedOutboundTags) words.push_back("-out " + tag);
-  for (const RawJson& outbound : plan->AddedOutbounds) words.push_back("+out " + outbound.Text);
+  for (const core::Handler& outbound : plan->AddedOutbounds) words.push_back("+out " + outbound.Json.Text);
   if (plan->RoutingConfig) words.push_back("routing");
   if (plan->DropsUsers()) words.push_back("drops");
   EXPECT_EQ(plan->Empty(), words.empty());

@@ -63,6 +63,15 @@ TEST_F(LoaderTest, FindsTheRefusedOutboundsAndRemembersThem) {
   EXPECT_EQ(Runs(), runs + 1);
 }
 
+TEST_F(LoaderTest, AsksAgainWhenAFileWasMissing) {
+  const std::vector<RawJson> outbound{{R"({"protocol":"freedom"})"}};
+  standin.Give("convert", {.Print = "2024/01/31 23:59:59.123456 [Warning] failed to matter\n"
+                                    "failed to load config: open ca.pem: no such file or directory\n",
+                           .Status = 1});
+  EXPECT_EQ(loader->ValidateOutbounds(outbound)[0].error().Text, "open ca.pem: no such file or directory");
+  EXPECT_TRUE(loader->ValidateOutbounds(outbound)[0]);
+}
+
 TEST_F(LoaderTest, WithoutACoreEverythingPasses) {
   std::filesystem::remove(core::GetBinaryPath(environment));
   EXPECT_TRUE(loader->ValidateOutbounds({{R"({"protocol":"x"})"}})[0]);

@@ -3,8 +3,6 @@
 #include <csignal>
 #include <filesystem>
 
-#include <poll.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -111,11 +109,10 @@ TEST_F(ProcessTest, DiesWithThePanel) {
   }
   ASSERT_NE(standin.WaitFor("started"), "");
   ASSERT_THAT(standin.Running(), SizeIs(1));
-  pollfd core{static_cast<int>(syscall(SYS_pidfd_open, standin.Running().front(), 0)), POLLIN, 0};
+  const int core = standin.Running().front();
   kill(panel, SIGKILL);
   waitpid(panel, nullptr, 0);
-  EXPECT_EQ(poll(&core, 1, 30'000), 1);
-  close(core.fd);
+  EXPECT_TRUE(standin.WaitForEnd(core));
   EXPECT_THAT(standin.Running(), IsEmpty());
 }
 

@@ -88,6 +88,9 @@ TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
       EXPECT_EQ(outboundOf(standin.Calls().front()), "other");
     });
     EXPECT_EQ(outboundOf(first), "other");
+    ReplaceInRouting(R"("port":"1")", R"("port":"2")");
+    EXPECT_TRUE(xray.RestartXray(Force::No));
+    EXPECT_EQ(outboundOf(first), "other") << "new rules took its rule with them";
 
     // The core's own metrics page, reached through it.
     const std::string listen(FindText(*ParseJson(Stored().Metrics.Text), "listen"));

@@ -1,8 +1,12 @@
 #include "core/service.h"
 
+#include <csignal>
+#include <future>
+
 #include "base/files.h"
 #include "core/core_test.h"
 #include "core/executable.h"
+#include "support/small_server.h"
 
 namespace {
 
@@ -23,6 +27,23 @@ class XrayServiceTest : public test::CoreTest {
   }
 
   int Id() const { return standin.Running().empty() ? 0 : standin.Running().front(); }
+
+  // A restart that has read what is stored and waits for the core's check, until Resume.
+  void PauseRestart() {
+    standin.Give("test", {.Hang = true});
+    restart_ = std::async(std::launch::async, [this] { return xray.RestartXray(Force::Yes); });
+    check_ = std::stoi(standin.WaitFor("test").substr(5));
+    while (standin.Get("orders").at("test") != json::array()) std::this_thread::yield();
+  }
+  bool IsPaused() const { return restart_.wait_for(std::chrono::seconds(0)) == std::future_status::timeout; }
+  Result<void> Resume() {
+    kill(check_, SIGKILL);
+    return restart_.get();
+  }
+
+ private:
+  std::future<Result<void>> restart_;
+  int check_ = 0;
 };
 
 TEST_F(XrayServiceTest, StartsTheCoreWithWhatIsStored) {
@@ -108,13 +129,90 @@ TEST_F(XrayServiceTest, RestartsToCutOffClientsThatCameAndLeftLive) {
   const json::object user{{"email", "b"}, {"id", "x"}};
   EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
   EXPECT_TRUE(xray.RemoveUser("in-1", "b"));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
-  EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_EQ(Id(), id);
-
-  EXPECT_TRUE(xray.RemoveUser("in-1", "b"));
+  EXPECT_FALSE(xray.RemoveUser("in-1", "b"));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_NE(Id(), id);
+}
+
+TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"a"});
+  EditInbound(1, inbound);
+  Start();
+  const int id = Id();
+  const json::object user{{"email", "a"}, {"id", "x"}};
+  EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
+  EXPECT_FALSE(xray.RemoveUser("in-1", "never there"));
+  EXPECT_FALSE(xray.AddUser("vless", "switched off", user));
+  // A restart between the commit and the call has brought these.
+  EXPECT_FALSE(xray.AddUser("vless", "in-1", user));
+  EXPECT_FALSE(xray.AddInbound(inbound));
+  standin.Calls();
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+  EXPECT_EQ(Id(), id);
+}
+
+// What is stored went back to what the core began with, without a call: a reset of all clients, say.
+TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
+  restartOnClientDisable = false;
+  EditInbound(1, test::Vless("in-1", {"a"}));
+  Start();
+  const int id = Id();
+  const auto undone = [&](const Result<void>& changed) {
+    EXPECT_TRUE(changed);
+    standin.Calls();
+    EXPECT_TRUE(xray.RestartXray(Force::No));
+    EXPECT_TRUE(xray.RestartXray(Force::No));
+    return standin.Calls();
+  };
+  EXPECT_THAT(undone(xray.RemoveUser("in-1", "a")), ElementsAre(StartsWith("AddUser in-1 a")));
+  EXPECT_THAT(undone(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}})),
+              ElementsAre("RemoveUser in-1 b"));
+  ASSERT_TRUE(xray.RemoveUser("in-1", "a"));
+  EXPECT_THAT(undone(xray.AddUser("vless", "in-1", {{"email", "a"}, {"id", "x"}, {"flow", "other"}})),
+              ElementsAre("RemoveUser in-1 a", StartsWith("AddUser in-1 a")));
+  EXPECT_THAT(undone(xray.DelInbound("in-1")), ElementsAre("AddInbound in-1"));
+  EXPECT_THAT(undone(xray.AddInbound(test::Vless("in-2", {}))), ElementsAre("RemoveInbound in-2"));
+  EXPECT_EQ(Id(), id);
+}
+
+TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"a"});
+  EditInbound(1, inbound);
+  Start();
+  PauseRestart();
+  EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
+  EXPECT_TRUE(IsPaused()) << "the change has waited for the check";
+  EXPECT_TRUE(Resume());
+  standin.Calls();
+  xray.ApplyPendingRestart();
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
+}
+
+TEST_F(XrayServiceTest, TheOperatorDoesNotWaitForTheLoader) {
+  Start();
+  PauseRestart();
+  EXPECT_THAT(xray.OverrideBalancer("b", "direct").error().Text, HasSubstr("balancer b not found"));
+  EXPECT_TRUE(xray.StopXray());
+  EXPECT_TRUE(IsPaused());
+  EXPECT_TRUE(Resume());
+  EXPECT_THAT(standin.Running(), IsEmpty()) << "the stop came later than the restart";
+}
+
+TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
+  const core::InboundConfig inbound = test::Vless("in-1", {});
+  EditInbound(1, inbound);
+  Start();
+  EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
+  standin.Give("AddUser", {.Error = "Deadline Exceeded", .Code = 4});
+  for (const char* email : {"a", "b"})
+    EXPECT_FALSE(xray.AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
+  EXPECT_THAT(standin.Calls(), SizeIs(1));
+  xray.ApplyPendingRestart();
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
+  EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
 }
 
 TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
@@ -133,6 +231,9 @@ TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
   standin.Give("AddUser", {.Error = "no"});
   EXPECT_FALSE(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
+  EditInbound(2, test::Vless("in-2", {}));
+  standin.Give("AddInbound", {.Error = "no"});
+  EXPECT_FALSE(xray.AddInbound(Stored().InboundConfigs[2]));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_EQ(Id(), second);
@@ -153,22 +254,53 @@ TEST_F(XrayServiceTest, HoldsBackWhatTheCoreWouldRefuse) {
   EXPECT_THAT(standin.Calls(), IsEmpty());
 
   Store(good);
-  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_EQ(xray.GetHeldBackConfig(), "");
+  EXPECT_EQ(Id(), id);
 }
 
-TEST_F(XrayServiceTest, ARefusalThatShowsTooLateGivesTheOldCoreBack) {
+TEST_F(XrayServiceTest, ARefusalThatShowsLateLeavesTheCoreRunning) {
   const core::InboundConfig inbound = test::Vless("in-1", {"a"});
   EditInbound(1, inbound);
   Start();
   const core::Config old = Stored();
+  const int id = Id();
   standin.Give("AddUser", {.Error = "no"});
   standin.Give("test", {.Print = "Failed to start: no\n", .Status = 23});
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   EXPECT_EQ(xray.RestartXray(Force::No).error().Text, "xray config refused: Failed to start: no");
   EXPECT_TRUE(core::Equals(*xray.CurrentProcess()->GetConfig(), old));
-  EXPECT_THAT(standin.Running(), SizeIs(1));
+  EXPECT_THAT(standin.Running(), ElementsAre(id));
   EXPECT_NE(xray.GetHeldBackConfig(), "");
+
+  Store(old);
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_NE(Id(), id) << "nobody knows how far the changes came";
+}
+
+TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
+  EditInbound(1, test::Vless("in-1", {}));
+  Start();
+  const int id = Id();
+  const test::SmallServer other([](test::Peer&) {});
+  core::InboundConfig inbound = test::Vless("in-2", {}, other.Port());
+  EditInbound(2, inbound);
+  EXPECT_FALSE(xray.AddInbound(inbound));
+  EXPECT_EQ(xray.RestartXray(Force::No).error().Text,
+            fmt::format(R"(xray config refused: inbound "in-2" can't bind 127.0.0.1:{} (tcp): )"
+                        "address already in use",
+                        other.Port()));
+  inbound.Listen = {R"("192.0.2.1")"};
+  EditInbound(2, inbound);
+  EXPECT_THAT(xray.RestartXray(Force::Yes).error().Text, HasSubstr("cannot assign requested address"));
+  EXPECT_EQ(Id(), id);
+
+  // The running core's own ports are free for its successor.
+  Edit([](core::Config& config) {
+    config.InboundConfigs.pop_back();
+    config.InboundConfigs.back().Tag = "renamed";
+  });
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
 }
 
 TEST_F(XrayServiceTest, HoldsBackInboundsThatTakeEachOthersPort) {

@@ -6,8 +6,10 @@
 
 #include <poll.h>
 #include <sys/inotify.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include "base/descriptor.h"
 #include "core/executable.h"
 
 namespace test {
@@ -77,7 +79,16 @@ std::vector<int> StandinCore::Running() const {
 }
 
 void StandinCore::Kill() const {
-  for (const int id : Running()) kill(id, SIGKILL);
+  for (const int id : Running()) {
+    kill(id, SIGKILL);
+    WaitForEnd(id);
+  }
+}
+
+bool StandinCore::WaitForEnd(int id) const {
+  const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
+  pollfd end{process.Get(), POLLIN, 0};
+  return !runs(id, program_) || poll(&end, 1, patience) == 1;
 }
 
 void StandinCore::Crash() const {

@@ -25,6 +25,7 @@ class StandinCore : public standin::Control {
   std::vector<int> Running() const;  // process ids of the cores that run now
   void Kill() const;  // all of them, as the system does when it is out of memory
   void Crash() const;  // with a panic and its trace
+  bool WaitForEnd(int id) const;  // false when that core runs on
 
  private:
   const std::string program_;

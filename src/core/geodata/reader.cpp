@@ -98,8 +98,7 @@ class Message {
   std::string_view value_;
 };
 
-// Entries
-// -----------------------------------------------------------------------------------------------------
+// Entries ---------------------------------------------------------------------------------------------------
 
 // One domain or prefix. One without a value is passed over everywhere.
 struct Item {
@@ -166,8 +165,7 @@ Result<std::string> walkCategory(std::string_view bytes, std::string_view kind,
   return code;
 }
 
-// Files
-// -------------------------------------------------------------------------------------------------------
+// Files -----------------------------------------------------------------------------------------------------
 
 Result<GeoIndex> scan(std::string_view file, std::string_view kind) {
   struct Found {
@@ -199,15 +197,6 @@ bool hasEntries(const GeoIndex& index) {
   return std::ranges::any_of(index.Categories,
                              [](const GeoCategory& category) { return category.Entries > 0; });
 }
-
-// Lists in answers are never null.
-constexpr Field attributes = {
-    .Json = "attributes",
-    .Write =
-        [](std::string& text, const void* record) {
-          AppendJson(text, json::value_from(static_cast<const GeoCategory*>(record)->Attributes));
-        },
-};
 
 }  // namespace
 
@@ -245,7 +234,7 @@ std::span<const Field> GeoCategory::Fields() {
   static constexpr Field fields[] = {
       Key<&GeoCategory::Code>("code"),
       Key<&GeoCategory::Entries>("entries"),
-      attributes,
+      Key<&GeoCategory::Attributes>("attributes").ShowEmptyList(),
   };
   return fields;
 }

@@ -66,22 +66,28 @@ class GeodataStore::File {
   Version Of;
 };
 
-Result<GeodataStore::Index> GeodataStore::indexOf(const File& file) {
+std::optional<Result<GeodataStore::Index>> GeodataStore::cachedIndex(const File& file) {
+  const std::lock_guard lock(mutex_);
   const auto known = scanned_.find(file.Name);
-  if (known != scanned_.end() && known->second.Of == file.Of) return known->second.Found;
+  if (known == scanned_.end() || known->second.Of != file.Of) return std::nullopt;
+  return known->second.Found;
+}
+
+Result<GeodataStore::Index> GeodataStore::indexOf(const File& file) {
+  if (auto known = cachedIndex(file)) return *std::move(known);
+  const std::lock_guard turn(scan_);
+  if (auto known = cachedIndex(file)) return *std::move(known);
   const std::string bytes = TRY(file.Read({0, static_cast<std::size_t>(file.Of.first)}));
-  Result<GeoIndex> scanned = ScanGeodata(bytes, file.Name);
-  Result<Index> found = tl::unexpected(Error());
-  if (scanned) found = std::make_shared<const GeoIndex>(*std::move(scanned));
-  else found = tl::unexpected(std::move(scanned).error());
+  const Result<Index> found = ScanGeodata(bytes, file.Name).map([](GeoIndex&& index) {
+    return std::make_shared<const GeoIndex>(std::move(index));
+  });
+  const std::lock_guard lock(mutex_);
   scanned_.insert_or_assign(file.Name, Scanned{file.Of, found});
   return found;
 }
 
 Result<GeodataStore::Index> GeodataStore::indexOf(const std::string& name) {
-  const File file = TRY(File::Open(folder_, name));
-  std::lock_guard lock(mutex_);
-  return indexOf(file);
+  return indexOf(TRY(File::Open(folder_, name)));
 }
 
 Result<std::vector<GeoFile>> GeodataStore::ListFiles() {
@@ -127,12 +133,12 @@ Result<GeoEntryPage> GeodataStore::Entries(const std::string& name, const std::s
                                            const std::string& search, std::int64_t offset,
                                            std::int64_t limit) {
   const File file = TRY(File::Open(folder_, name));
-  std::lock_guard lock(mutex_);
   const Index index = TRY(indexOf(file));
   const std::string code = LowerAscii(Trim(category));
   const auto spans = index->Spans.find(code);
   if (spans == index->Spans.end()) return FailAs(UnknownGeoCategory, "unknown geodata category");
 
+  const std::lock_guard turn(scan_);
   if (last_.File != name || last_.Of != file.Of || last_.Code != code) {
     Records records{.File = name, .Of = file.Of, .Code = code};
     for (const ByteSpan& span : spans->second) records.Bytes.push_back(TRY(file.Read(span)));
@@ -147,12 +153,6 @@ Result<GeoCategory> GeodataStore::Lookup(const std::string& file, const std::str
   const GeoCategory* category = index->Find(LowerAscii(code));
   if (!category) return FailAs(UnknownGeoCategory, "unknown geodata category");
   return *category;
-}
-
-std::string GeodataFolder(const Environment& environment) {
-  for (const char* variable : {"XRAY_LOCATION_ASSET", "xray.location.asset"})
-    if (std::string folder = environment.Get(variable); !folder.empty()) return folder;
-  return environment.GetBinFolderPath();
 }
 
 std::span<const Field> GeoFile::Fields() {

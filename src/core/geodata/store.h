@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 
-#include "base/environment.h"
 #include "base/time.h"
 #include "core/geodata/reader.h"
 
@@ -57,10 +56,12 @@ class GeodataStore {
   using Index = std::shared_ptr<const GeoIndex>;
 
   Result<Index> indexOf(const std::string& name);
-  Result<Index> indexOf(const File& file);  // the caller holds the mutex
+  Result<Index> indexOf(const File& file);
+  std::optional<Result<Index>> cachedIndex(const File& file);
 
   const std::string folder_;
-  std::mutex mutex_;
+  std::mutex scan_;  // one at a time reads a file; guards last_
+  std::mutex mutex_;  // guards scanned_, so that what is known waits for no scan
 
   struct Scanned {
     Version Of;
@@ -76,8 +77,5 @@ class GeodataStore {
     std::vector<std::string> Bytes;
   } last_;
 };
-
-// Where the core looks for its data files.
-std::string GeodataFolder(const Environment& environment);
 
 }  // namespace core

@@ -1,0 +1,143 @@
+// The core of a whole panel, under an operator's mistakes and the machine's.
+#include <gmock/gmock.h>
+
+#include "app/panel_test.h"
+#include "base/files.h"
+#include "core/executable.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/small_server.h"
+#include "support/standin_core.h"
+
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+class CoreControlTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    const auto variables = FreshVariables();
+    standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
+    panel = &StartPanel(variables);
+    original_ = test::Json(panel->Panel->Template.GetXraySetting().value());
+  }
+
+  json::object Succeed(const std::string& path, const json::object& body) const {
+    json::object answer = panel->Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    return answer;
+  }
+
+  json::object AddInbound(const char* protocol, std::int64_t port, const json::object& settings) const {
+    const json::object inbound{
+        {"enable", true}, {"port", port}, {"protocol", protocol}, {"settings", settings}};
+    return Succeed("/inbounds/add", inbound).at("obj").as_object();
+  }
+
+  // The panel's first template with one more rule.
+  json::object SaveTemplate(const json::object& rule, const char* logLevel = "warning") const {
+    json::value config = original_;
+    config.at("routing").at("rules").as_array().push_back(rule);
+    config.at("log").at("loglevel") = logLevel;
+    return panel->Post("/xray/update", {{"xraySetting", CompactJson(config)}});
+  }
+
+  core::XrayService& Xray() const { return panel->Panel->Xray; }
+
+  std::optional<test::StandinCore> standin;
+  test::RunningPanel* panel = nullptr;
+
+ private:
+  json::value original_;
+};
+
+TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
+  const test::SmallServer echo([](test::Peer& peer) {
+    for (std::string byte; !(byte = peer.Read(1)).empty();) peer.Write(byte);
+  });
+  const std::int64_t port = test::FreePort();
+  AddInbound("tunnel", port, {{"address", "127.0.0.1"}, {"port", echo.Port()}, {"allowedNetwork", "tcp"}});
+  test::Line connection(static_cast<std::uint16_t>(port));
+  const auto goesOn = [&] {
+    connection.Send("x");
+    return connection.Read(1) == "x";
+  };
+  ASSERT_TRUE(goesOn());
+
+  EXPECT_THAT(SaveTemplate({{"outboundTag", "direct"}}).at("msg").as_string().c_str(),
+              HasSubstr("this rule has no effective fields"));
+  EXPECT_THAT(Xray().GetHeldBackConfig(), HasSubstr("this rule has no effective fields"));
+  EXPECT_TRUE(goesOn());
+
+  standin->Calls();
+  EXPECT_EQ(SaveTemplate({{"port", "25"}, {"outboundTag", "blocked"}}).at("success"), true);
+  EXPECT_THAT(standin->Calls(), Contains("AddRule"));
+  EXPECT_EQ(Xray().GetHeldBackConfig(), "");
+  EXPECT_TRUE(goesOn());
+
+  const json::object taken = AddInbound("vless", echo.Port(), {{"decryption", "none"}});
+  Xray().ApplyPendingRestart();
+  EXPECT_THAT(Xray().GetHeldBackConfig(), HasSubstr("address already in use"));
+  Succeed("/inbounds/del/" + CompactJson(taken.at("id")), {});
+  Xray().ApplyPendingRestart();
+  EXPECT_EQ(Xray().GetHeldBackConfig(), "");
+  EXPECT_TRUE(goesOn());
+}
+
+TEST_P(CoreControlTest, AKilledCoreComesBackByItself) {
+  const std::string first = standin->WaitFor("started");
+  standin->Kill();
+  const std::string second = standin->WaitFor("started");
+  EXPECT_NE(second, "");
+  EXPECT_NE(second, first);
+}
+
+TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
+  constexpr int rounds = 10;
+  const json::object inbound = AddInbound("vless", test::FreePort(), {{"decryption", "none"}});
+  const std::vector<std::function<void(int)>> works{
+      [&](int) { panel->Panel->RestartCore(); },
+      [&](int) { Xray().ApplyPendingRestart(); },
+      [&](int i) {
+        SaveTemplate({{"port", std::to_string(i + 1)}, {"outboundTag", "blocked"}}, i % 3 ? "info" : "error");
+      },
+      [&](int i) {
+        const std::string email = std::to_string(i);
+        Succeed("/clients/add",
+                {{"client", {{"email", email}}}, {"inboundIds", json::array{inbound.at("id")}}});
+        if (i % 2) Succeed("/clients/del/" + email, {});
+      },
+      [&](int) {
+        standin->WaitFor("started");
+        standin->Kill();
+      },
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (const auto& work : works)
+      threads.emplace_back([&work] {
+        for (int i = 0; i < rounds; ++i) work(i);
+      });
+  }
+  // As the jobs would, in their time.
+  while (standin->Running().empty()) (void)Xray().RestartXray(core::Force::No);
+  Xray().ApplyPendingRestart();
+  ASSERT_TRUE(Xray().RestartXray(core::Force::No));  // after one of theirs that may be under way
+
+  EXPECT_THAT(standin->Running(), SizeIs(1));
+  EXPECT_EQ(ReadFile(core::GetConfigPath(panel->Environment)).value(),
+            core::WriteConfig(panel->Panel->CoreConfig.GetXrayConfig().value()).value());
+  const auto api = core::CoreApi::Connect(Xray().GetXrayAPIPort()).value();
+  for (int i = 0; i < rounds; ++i)
+    EXPECT_EQ(api->RemoveUser(std::string(FindText(inbound, "tag")), std::to_string(i)).has_value(),
+              i % 2 == 0)
+        << "client " << i;
+}
+
+TEST_ON_BOTH_ENGINES(CoreControlTest);
+
+}  // namespace
