@@ -5,12 +5,12 @@
 #include "api/tables.h"
 #include "changes/clients/bulk.h"
 #include "core/service.h"
-#include "db/record.h"
 #include "store/client_lookups.h"
 #include "store/fallbacks.h"
 #include "store/global_traffics.h"
 #include "store/inbound_lists.h"
 #include "store/inbound_options.h"
+#include "store/node_inbounds.h"
 #include "web/hub.h"
 
 namespace api {
@@ -52,7 +52,7 @@ Answer listOptions(const Services& panel, web::Request& request) {
 }
 
 Answer getAllLinks(const Services& panel, web::Request& request) {
-  if (!panel.Links.OfInbounds) return json::value(json::array());
+  if (!panel.Links.OfInbounds) return Fail("sub link provider not registered\n");
   const std::vector<std::string> links =
       TRY(panel.Links.OfInbounds(GetRequestHost(panel, request), userOf(panel, request)));
   return json::value(json::array(links.begin(), links.end()));
@@ -117,7 +117,8 @@ Answer add(const Services& panel, web::Request& request) {
 }
 
 Answer update(const Services& panel, web::Request& request) {
-  Inbound inbound{.Id = TRY(PathId(request))};
+  const std::int64_t id = TRY(PathId(request));
+  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // who names none keeps the share address
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
   Inbound stored = TRY(panel.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
@@ -134,16 +135,20 @@ struct ImportForm {
   }
 };
 
-bool isMissing(const Result<std::vector<std::int64_t>>& found) { return found && found->empty(); }
+bool isMissing(const Services& panel, std::int64_t nodeId) {
+  const auto nodeIds = store::GetNodeIds(panel.Database);
+  return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
+}
 
 Answer import(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<ImportForm>(request));
   Inbound inbound = TRY(FromJson<Inbound>(form.Data.Text));
+  // Exports of earlier versions may break the other rules; this one would keep the core from starting.
+  for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
+    if (issue.Field == "port") return Fail("{}", issue.Message);
   inbound.UserId = userOf(panel, request);
   dropZeroNode(inbound);
-  if (inbound.NodeID &&
-      isMissing(panel.Database.Query<std::int64_t>("SELECT id FROM nodes WHERE id = ?", *inbound.NodeID)))
-    inbound.NodeID.reset();
+  if (inbound.NodeID && isMissing(panel, *inbound.NodeID)) inbound.NodeID.reset();
   for (ClientTraffic& row : inbound.ClientStats) row.Enable = true;
   return andTellPages(panel, request,
                       TRY(panel.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel)));

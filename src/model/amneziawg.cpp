@@ -42,8 +42,7 @@ Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
   if (wishes.RouteThroughXray)
     reasons.push_back(
         "routeThroughXray has no kernel-mode implementation; it would leave the tunnel with no egress path "
-        "-- "
-        "turn it off first");
+        "-- turn it off first");
   if (!IsAnyListen(wishes.Listen))
     reasons.push_back(
         fmt::format("kernel mode cannot bind to the configured listen address {}; clear it or "

@@ -17,4 +17,7 @@ Result<void> CheckCredentials(std::string_view protocol, const Client& client);
 // What a changed one must have. Earlier versions let in clients without the rest.
 Result<void> CheckChangedCredentials(std::string_view protocol, const Client& client);
 
+// What one must have that comes with its inbound. It may lack an email where it is known by something else.
+Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& client);
+
 Result<void> CheckAdTag(std::string_view adTag);  // of an MTProto client, "" for none

@@ -21,8 +21,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::Port>("port", "port").Must("min=0,max=65535"),
       Column<&Inbound::Protocol>("protocol", "protocol")
           .Must("omitempty,oneof=vmess vless trojan shadowsocks wireguard hysteria http mixed tunnel tun "
-                "mtproto "
-                "amneziawg tuic masque"),
+                "mtproto amneziawg tuic masque"),
       Column<&Inbound::Settings>("settings", "settings"),
       Column<&Inbound::StreamSettings>("stream_settings", "streamSettings"),
       Column<&Inbound::Tag>("tag", "tag").Unique(),

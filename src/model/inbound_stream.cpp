@@ -14,6 +14,25 @@ bool isGiven(const json::value& certificate, std::string_view file, std::string_
   });
 }
 
+bool isNullOr(json::kind kind, const json::value* value) {
+  return !value || value->is_null() || value->kind() == kind;
+}
+
+Result<json::value> readStream(std::string_view text) {
+  json::value stream = TRY(ParseJson(text));
+  if (!isNullOr(json::kind::object, &stream)) return Fail("not a JSON object");
+  if (!isNullOr(json::kind::string, FindMember(stream, "security"))) return Fail("security is no text");
+  return stream;
+}
+
+Result<std::span<const json::value>> readCertificates(const json::value& stream) {
+  const json::value* tls = FindMember(stream, "tlsSettings");
+  if (!tls) return {};
+  if (!isNullOr(json::kind::object, tls)) return Fail("not a JSON object");
+  if (!isNullOr(json::kind::array, FindMember(*tls, "certificates"))) return Fail("certificates are no list");
+  return Elements(*tls, "certificates");
+}
+
 bool renameMethod(json::object& stream) {
   const std::string method(FindText(stream, "method"));
   if (method.empty()) return false;
@@ -50,8 +69,7 @@ Result<void> ValidateStreamSettings(const json::value& stream) {
   if (FindText(stream, "security") == "reality" && hasTcpMasks(stream))
     return Fail(
         "Finalmask is not supported with REALITY security — it crashes Xray-core on the first connection "
-        "(see "
-        "XTLS/Xray-core#6453). Remove the finalmask configuration or switch security to tls/none.\n");
+        "(see XTLS/Xray-core#6453). Remove the finalmask configuration or switch security to tls/none.\n");
   if (IncompleteXmcMaskCount(stream) > 0)
     return Fail(
         "XMC finalmask requires at least one complete Minecraft profile — each needs a username (3-16 of A-Z "
@@ -61,13 +79,16 @@ Result<void> ValidateStreamSettings(const json::value& stream) {
   return ValidateXDriveStorage(stream);
 }
 
-Result<void> ValidateInboundTLSCertificates(const json::value& stream) {
-  if (!EqualIgnoringCase(FindText(stream, "security"), "tls")) return {};
-  const json::object* tls = FindObject(stream, "tlsSettings");
-  const json::value settings = tls ? json::value(*tls) : json::value();
+Result<void> ValidateInboundTLSCertificates(std::string_view text) {
+  if (Trim(text).empty()) return {};
+  const auto stream = readStream(text);
+  if (!stream) return Fail("Invalid inbound stream settings:  {}\n", stream.error().Text);
+  if (!EqualIgnoringCase(FindText(*stream, "security"), "tls")) return {};
+  const auto certificates = readCertificates(*stream);
+  if (!certificates) return Fail("Invalid inbound TLS settings:  {}\n", certificates.error().Text);
   int number = 0;
   bool serves = false;
-  for (const json::value& certificate : Elements(settings, "certificates")) {
+  for (const json::value& certificate : *certificates) {
     ++number;
     if (!isGiven(certificate, "certificateFile", "certificate"))
       return Fail(

@@ -9,5 +9,6 @@ bool NormalizeStreamSettings(json::value& stream);
 // What the core refuses, or can't serve without a crash.
 Result<void> ValidateStreamSettings(const json::value& stream);
 
-// TLS needs a certificate with its key. Whether the named files exist is not looked at.
-Result<void> ValidateInboundTLSCertificates(const json::value& stream);
+// TLS needs a certificate with its key. Whether the named files exist is not looked at. A text that
+// doesn't read may have asked for TLS, and fails as well.
+Result<void> ValidateInboundTLSCertificates(std::string_view stream);

@@ -87,3 +87,8 @@ std::int64_t TuicRelayPort(std::int64_t inboundId) {
 }
 
 std::int64_t AmneziaWGRelayPort(std::int64_t inboundId) { return 65101 + (inboundId - 1) % 435; }
+
+std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
+  if (protocol == "tuic") return TuicRelayPort(inboundId);
+  return protocol == "amneziawg" ? AmneziaWGRelayPort(inboundId) : 0;
+}

@@ -23,3 +23,4 @@ bool ListenOverlaps(const Bind& a, const Bind& b);
 // 1000 and 435 apart share one.
 std::int64_t TuicRelayPort(std::int64_t inboundId);
 std::int64_t AmneziaWGRelayPort(std::int64_t inboundId);
+std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);  // 0 for other protocols

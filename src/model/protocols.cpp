@@ -76,3 +76,8 @@ const ProtocolInfo* FindProtocol(std::string_view name) {
   const auto found = std::ranges::find(Protocols(), name, &ProtocolInfo::Name);
   return found == Protocols().end() ? nullptr : &*found;
 }
+
+bool IsServedByCore(std::string_view protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return !info || info->ServedBy == Server::Core;
+}

@@ -24,3 +24,5 @@ struct ProtocolInfo {
 
 std::span<const ProtocolInfo> Protocols();
 const ProtocolInfo* FindProtocol(std::string_view name);
+
+bool IsServedByCore(std::string_view protocol);  // also one that nobody here knows

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr std::string_view vision = "xtls-rprx-vision";
+
 // Cut to a whole number.
 std::optional<std::int64_t> numberOf(const json::object& client, std::string_view key) {
   const json::value* value = client.if_contains(key);
@@ -68,6 +70,26 @@ std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const Set
   return expiries;
 }
 
+bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now) {
+  return settings.ChangeClients([&](json::object& client) {
+    const json::object* old = earlier.FindClient(EmailOf(client));
+    const auto keep = [&](std::string_view key, UnixMs otherwise) {
+      const UnixMs stored = old ? numberOf(*old, key).value_or(0) : 0;
+      const UnixMs time = stored > 0 ? stored : otherwise;
+      return time > 0 && client.emplace(key, time).second;
+    };
+    const bool wasCreated = keep("created_at", now);
+    return keep("updated_at", 0) || wasCreated;
+  });
+}
+
+bool DropUnusedVisionSeed(SettingsDocument& settings) {
+  const auto hasVision = [](const json::value& client) { return FindText(client, "flow") == vision; };
+  if (!FindMember(settings.Root(), "testseed") || std::ranges::any_of(settings.Entries(), hasVision))
+    return false;
+  return settings.Edit().erase("testseed") > 0;
+}
+
 bool StripClientFlows(SettingsDocument& settings) {
   return settings.ChangeClients(
       [](json::object& client) { return !FindText(client, "flow").empty() && set(client, "flow", ""); });
@@ -83,7 +105,6 @@ std::vector<std::string> EmailsWithoutFlow(const SettingsDocument& settings) {
 
 bool RestoreVisionFlow(SettingsDocument& settings,
                        const std::unordered_map<std::string, std::string>& flows) {
-  constexpr std::string_view vision = "xtls-rprx-vision";
   return settings.ChangeClients([&](json::object& client) {
     if (!FindText(client, "flow").empty()) return false;
     const auto flow = flows.find(std::string(EmailOf(client)));

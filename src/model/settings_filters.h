@@ -17,6 +17,12 @@ bool LiftClientLifecycleInSettings(SettingsDocument& settings,
 // When the clients end whose end is a moment, by email.
 std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const SettingsDocument& settings);
 
+// Clients without their times get those of the same client in earlier settings; new ones were created now.
+bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now);
+
+// The seed of the padding that the core adds for VLESS clients with the Vision flow, when there are none.
+bool DropUnusedVisionSeed(SettingsDocument& settings);
+
 // Takes the flow from every client, for an inbound that can't carry any.
 bool StripClientFlows(SettingsDocument& settings);
 

@@ -63,25 +63,26 @@ Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings
 }
 
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
-                                  ClaimedAddresses others, std::vector<Client>& clients) {
+                                  ClaimedAddresses claimed, std::vector<Client>& clients) {
   if (!IsTunnelProtocol(protocol)) return {};
   const bool isPlain = protocol == "wireguard";
   const AmneziaWGSubnets subnets = isPlain ? AmneziaWGSubnets{.IPv4 = wireguardRange(settings)}
                                            : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
-  ClaimedAddresses& claimed = others;
   for (const json::value& client : settings.Entries()) claimed.Claim(TunnelAddressesOf(client));
 
-  const auto allocate = [&](const std::string& subnet) {
-    return claimed.AllocateWireguardAddress(subnet, isPlain ? Range::MayWiden : Range::Fixed);
-  };
+  // Addresses that clients bring go first, or one before them might be given theirs.
   for (Client& client : clients) {
     TRY(fillKeys(client));
-    if (!client.AllowedIPs.empty()) {
-      TRY(checkAddresses(protocol, claimed, client));
-    } else {
-      client.AllowedIPs.push_back(TRY(allocate(subnets.IPv4)));
-      if (!subnets.IPv6.empty()) client.AllowedIPs.push_back(TRY(allocate(subnets.IPv6)));
-    }
+    if (client.AllowedIPs.empty()) continue;
+    TRY(checkAddresses(protocol, claimed, client));
+    claimed.Claim(client.AllowedIPs);
+  }
+  const Range range = isPlain ? Range::MayWiden : Range::Fixed;
+  for (Client& client : clients) {
+    if (!client.AllowedIPs.empty()) continue;
+    client.AllowedIPs.push_back(TRY(claimed.AllocateWireguardAddress(subnets.IPv4, range)));
+    if (!subnets.IPv6.empty())
+      client.AllowedIPs.push_back(TRY(claimed.AllocateWireguardAddress(subnets.IPv6, range)));
     claimed.Claim(client.AllowedIPs);
   }
   return {};

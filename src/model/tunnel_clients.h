@@ -9,10 +9,10 @@ bool IsTunnelProtocol(std::string_view protocol);
 std::vector<std::string> TunnelAddressesOf(const json::value& entry);  // of a client in the settings
 
 // Gives keys and addresses to clients that are about to join an inbound, and refuses addresses that others
-// have. `others` holds what clients of the other tunnel inbounds have (store::OtherTunnelAllowedIPs).
+// have. `claimed` holds what clients of the other tunnel inbounds have (store::OtherTunnelAllowedIPs).
 // Does nothing for other protocols.
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
-                                  ClaimedAddresses others, std::vector<Client>& clients);
+                                  ClaimedAddresses claimed, std::vector<Client>& clients);
 
 // The ranges from which an AmneziaWG inbound gives addresses; the second is "" without IPv6.
 struct AmneziaWGSubnets {

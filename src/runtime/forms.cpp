@@ -48,6 +48,17 @@ Result<void> keepActiveClients(db::Handle& handle, const Inbound& inbound, json:
   return {};
 }
 
+// As in the core's configuration: with a flow that the inbound can't carry a client could not connect.
+void fitFlows(const Inbound& inbound, json::value& settings) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+  const bool carriesFlow =
+      !inbound.DisableFlow && InboundCanEnableTlsFlow(inbound.Protocol, stream, settings);
+  for (json::value& client : Elements(settings, "clients")) {
+    const std::string flow(FindText(client, "flow"));
+    if (!flow.empty()) client.get_object()["flow"] = carriesFlow ? CoreFlow(flow) : "";
+  }
+}
+
 }  // namespace
 
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound) {
@@ -59,10 +70,11 @@ Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbou
 
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound) {
   Inbound form = inbound;
-  json::object settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
-  bool isChanged = TRY(mergeFallbacks(handle, inbound, settings));
+  json::value settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
+  bool isChanged = TRY(mergeFallbacks(handle, inbound, settings.get_object()));
   if (json::array* clients = FindArray(settings, "clients")) {
     TRY(keepActiveClients(handle, inbound, *clients));
+    fitFlows(inbound, settings);
     isChanged = true;
   }
   if (isChanged) form.Settings.Text = WrittenJson(settings);

@@ -9,8 +9,8 @@ namespace runtime {
 // For a node: with the inbound's fallbacks, which have a table of their own.
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound);
 
-// For this panel's core and protocol servers: also without the clients that may not connect. TUIC clients
-// bring the id of their traffic row.
+// For this panel's core and protocol servers: also without the clients that may not connect, and without
+// flows that the inbound can't carry. TUIC clients bring the id of their traffic row.
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound);
 
 }  // namespace runtime

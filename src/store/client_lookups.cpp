@@ -30,10 +30,6 @@ Result<std::optional<ClientTraffic>> findTraffic(db::Handle& handle, const char*
 
 }  // namespace
 
-Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id) {
-  return db::First<Inbound>(handle, "WHERE id = ?", id);
-}
-
 Result<ClientInboundLookup> GetClientInboundByTrafficID(db::Handle& handle, std::int64_t trafficId) {
   ClientInboundLookup found{.Traffic = TRY(findTraffic(handle, "WHERE id = ?", trafficId))};
   if (found.Traffic) found.Inbound = TRY(inboundOf(handle, *found.Traffic));

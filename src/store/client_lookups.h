@@ -4,12 +4,9 @@
 
 #include "model/client.h"
 #include "model/client_traffic.h"
-#include "model/inbound.h"
-#include "store/writer.h"
+#include "store/inbounds.h"
 
 namespace store {
-
-Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id);  // or db::NotFound
 
 struct ClientInboundLookup {
   std::optional<ClientTraffic> Traffic;  // absent: there is no such row, and no inbound either

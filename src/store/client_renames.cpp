@@ -3,7 +3,6 @@
 #include "model/emails.h"
 #include "store/client_ips.h"
 #include "store/client_traffics.h"
-#include "store/inbound_clients.h"
 
 namespace store {
 namespace {
@@ -13,23 +12,14 @@ Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
   return !rows.empty();
 }
 
-// The client becomes one that the panel knows already.
-Result<void> joinTrafficRows(Write& write, std::int64_t inboundId, const std::string& old,
-                             const Client& client) {
-  if (TRY(EmailsUsedByOtherInbounds(write, {old}, inboundId)).empty()) {
-    TRY(DelClientStats(write, {old}));
-    TRY(DelClientIPs(write, {old}));
-  }
-  return UpdateClientStat(write, client.Email, client);
-}
-
 }  // namespace
 
 Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::string& old,
                               const Client& client) {
-  if (!SamePerson(old, client.Email) && TRY(hasRow(write, "client_traffics", client.Email)))
-    TRY(joinTrafficRows(write, inboundId, old, client));
-  else {
+  if (!SamePerson(old, client.Email) && TRY(hasRow(write, "client_traffics", client.Email))) {
+    TRY(DelUnusedClientStats(write, inboundId, {old}));
+    TRY(UpdateClientStat(write, client.Email, client));
+  } else {
     TRY(UpdateClientStat(write, old, client));
     TRY(UpdateClientIPs(write, old, client.Email));
   }

@@ -2,13 +2,38 @@
 
 #include <unordered_set>
 
+#include "base/logger.h"
 #include "base/text.h"
 #include "db/expressions.h"
 #include "model/settings_filters.h"
 #include "model/stream_settings.h"
 #include "store/clients.h"
+#include "store/inbounds.h"
 
 namespace store {
+namespace {
+
+using Emails = std::unordered_set<std::string>;
+
+// A client gets a new email on one inbound after the other, and its row with the first. On the others its
+// entry then has no row, but is no orphan: there is an attachment for it.
+Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
+  const std::size_t attached =
+      TRY(handle.Query<std::size_t>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inboundId))
+          .at(0);
+  if (settings.Entries().size() <= attached) return {};
+  Emails emails;
+  for (const json::value& client : settings.Entries()) emails.insert(Trim(EmailOf(client)));
+  emails.erase("");
+  const auto known =
+      TRY(handle.Query<std::string>("SELECT email FROM clients WHERE " + db::In(handle, "email"),
+                                    db::List(std::vector(emails.begin(), emails.end()))));
+  if (known.size() < attached) return {};
+  for (const std::string& email : known) emails.erase(email);
+  return emails;
+}
+
+}  // namespace
 
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings) {
   auto stored = TRY(write.Query<std::string>(
@@ -16,24 +41,15 @@ Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, Setting
   if (!stored.empty() && stored[0] != settings.Base()) TRY(settings.Rebase(std::move(stored[0])));
   inbound.Settings.Text = settings.Text();
   if (!settings.IsChanged()) return {};
-  TRY(write.Run("UPDATE inbounds SET settings = ? WHERE id = ?",
-                std::array<db::Value, 2>{&inbound.Settings.Text, inbound.Id}, [](const db::Row&) {}));
-  return {};
+  return SetInboundSettings(write, inbound.Id, inbound.Settings.Text);
 }
 
-Result<void> CompactOrphans(db::Handle& handle, SettingsDocument& settings) {
-  std::vector<std::string> emails;
-  for (const json::value& client : settings.Entries())
-    if (std::string email = Trim(EmailOf(client)); !email.empty()) emails.push_back(std::move(email));
-  if (emails.empty()) return {};
-  const auto known = TRY(handle.Query<std::string>(
-      "SELECT email FROM clients WHERE " + db::In(handle, "email"), db::List(emails)));
-  const std::unordered_set<std::string> rows(known.begin(), known.end());
-  settings.RemoveClients([&](const json::object& client) {
-    const std::string email = Trim(EmailOf(client));
-    return !email.empty() && !rows.contains(email);
-  });
-  return {};
+void CompactOrphans(db::Handle& handle, std::int64_t inboundId, SettingsDocument& settings) {
+  const auto orphans = findOrphans(handle, inboundId, settings);
+  if (!orphans) return logger::Warning("compactOrphans pluck: {}", orphans.error().Text);
+  if (orphans->empty()) return;
+  settings.RemoveClients(
+      [&](const json::object& client) { return orphans->contains(Trim(EmailOf(client))); });
 }
 
 bool RestoreVisionFlowForEligibleInbound(db::Handle& handle, const Inbound& inbound,

@@ -14,8 +14,9 @@ namespace store {
 // After the write the caller drops what subscriptions have cached.
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings);
 
-// Takes out clients that the directory doesn't know, before settings are written back.
-Result<void> CompactOrphans(db::Handle& handle, SettingsDocument& settings);
+// Takes out clients that the directory doesn't know, before any other join or leave. A failure is logged and
+// leaves them in.
+void CompactOrphans(db::Handle& handle, std::int64_t inboundId, SettingsDocument& settings);
 
 // Gives VLESS clients the Vision flow that they lost while their inbound could not carry it. Answers whether
 // any did.

@@ -23,9 +23,8 @@ Result<Identities> listStatsIdentitiesForInbounds(db::Handle& handle, const std:
   Identities identities;
   for (auto& [inbound, uuid, email, subId] :
        TRY((handle.Query<std::int64_t, std::string, std::string, std::string>(
-           "SELECT inbound_id, uuid, email, sub_id FROM clients JOIN client_inbounds ON client_id = "
-           "clients.id "
-           "WHERE " +
+           "SELECT inbound_id, uuid, email, sub_id FROM clients "
+           "JOIN client_inbounds ON client_id = clients.id WHERE " +
                db::InNumbers(handle, "inbound_id") + " ORDER BY inbound_id, clients.id",
            db::List(ids)))))
     identities[inbound].push_back({std::move(uuid), std::move(email), std::move(subId)});

@@ -1,5 +1,6 @@
 #include "store/client_traffics.h"
 
+#include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/client_rules.h"
@@ -49,19 +50,26 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
   return {};
 }
 
-Result<void> deleteUnused(Write& write, std::int64_t inboundId, const std::vector<std::string>& emails) {
-  const auto used = TRY(EmailsUsedByOtherInbounds(write, emails, inboundId));
-  std::vector<std::string> unused;
-  for (const std::string& email : emails)
-    if (!used.contains(FoldedEmail(email))) unused.push_back(email);
-  TRY(DelClientStats(write, unused));
-  return DelClientIPs(write, unused);
-}
-
 }  // namespace
 
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
   return putRows(write, inboundId, clients, "inbound_id = excluded.inbound_id, ");
+}
+
+Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::vector<Client> clients) {
+  std::vector<ClientTraffic> rows;
+  std::unordered_set<std::string> brought;
+  for (ClientTraffic row : inbound.ClientStats) {
+    row.Email = Trim(row.Email);
+    if (row.Email.empty() || !brought.insert(row.Email).second) continue;
+    row.InboundId = inbound.Id;
+    row.Up = ClampCounter(row.Up);
+    row.Down = ClampCounter(row.Down);
+    rows.push_back(std::move(row));
+  }
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
+  std::erase_if(clients, [&](const Client& client) { return brought.contains(client.Email); });
+  return AddClientStats(write, inbound.Id, clients);
 }
 
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
@@ -84,13 +92,20 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
   return {};
 }
 
+Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails) {
+  const auto used = TRY(EmailsUsedByOtherInbounds(write, emails, inboundId));
+  std::erase_if(emails, [&](const std::string& email) { return used.contains(FoldedEmail(email)); });
+  TRY(DelClientStats(write, emails));
+  return DelClientIPs(write, emails);
+}
+
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings) {
   std::vector<std::string> removed;
   for (const json::value& client : old.Entries())
     if (const std::string_view email = EmailOf(client); !email.empty() && !settings.FindClient(email))
       removed.emplace_back(email);
-  if (!removed.empty()) TRY(deleteUnused(write, inboundId, removed));
+  if (!removed.empty()) TRY(DelUnusedClientStats(write, inboundId, removed));
 
   std::vector<Client> added;
   std::vector<Client> changed;

@@ -6,6 +6,7 @@
 
 #include "model/client.h"
 #include "model/client_traffic.h"
+#include "model/inbound.h"
 #include "model/settings_document.h"
 #include "store/writer.h"
 
@@ -14,11 +15,18 @@ namespace store {
 // Rows for clients that join an inbound. One that exists keeps its counters and takes the new limits.
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients);
 
+// The same for a new inbound, which may bring rows along. Those stand for the rows that their clients would
+// get, unless there is one of that email already: it stays as it is.
+Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::vector<Client> clients);
+
 // The client's limits, and its email when that changed. A missing row is no failure.
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client);
 
 // With what masters and nodes told about them. The traffic of their groups stays what it was.
 Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails);
+
+// Of clients that leave an inbound: those that no other inbound has, and their addresses.
+Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails);
 
 // Brings the rows in step with settings that took the place of others: adds, changes, and deletes those that
 // no other inbound uses, with their addresses.

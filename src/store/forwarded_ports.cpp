@@ -1,37 +1,24 @@
 #include "store/forwarded_ports.h"
 
 #include "model/forwarded_ports.h"
+#include "model/inbound_settings.h"
 #include "model/ports.h"
 
 namespace store {
-namespace {
-
-std::string runsInKernel(const db::Handle& handle) {
-  return handle.IsPostgres() ? "(settings::jsonb #>> '{server,kernelMode}') = 'true'"
-                             : "JSON_VALID(settings) AND JSON_EXTRACT(settings, '$.server.kernelMode') = 1";
-}
-
-std::int64_t relayPortOf(const std::string& protocol, std::int64_t inboundId, bool inKernel) {
-  if (protocol == "tuic") return TuicRelayPort(inboundId);
-  return protocol == "amneziawg" && !inKernel ? AmneziaWGRelayPort(inboundId) : 0;
-}
-
-}  // namespace
 
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
                                                     std::int64_t webPort) {
-  const auto rows = TRY((handle.Query<std::int64_t, std::string, std::int64_t, std::string, bool>(
+  const auto rows = TRY((handle.Query<std::int64_t, std::string, std::int64_t, std::string, std::string>(
       "SELECT id, CASE WHEN remark = '' THEN tag ELSE remark END, port, protocol, "
-      "CASE WHEN protocol = 'amneziawg' THEN " +
-          runsInKernel(handle) +
-          " ELSE FALSE END FROM inbounds WHERE enable = ? AND COALESCE(node_id, 0) = ? ORDER BY id",
+      "CASE WHEN protocol = 'amneziawg' THEN settings END "
+      "FROM inbounds WHERE enable = ? AND COALESCE(node_id, 0) = ? ORDER BY id",
       true, nodeId.value_or(0))));
   PortConflictContext context{.WebPort = nodeId ? 0 : webPort};
-  for (const auto& [id, name, port, protocol, inKernel] : rows)
-    context.Inbounds.push_back({.Id = id,
-                                .Name = name,
-                                .Port = port,
-                                .RelayPort = nodeId ? 0 : relayPortOf(protocol, id, inKernel)});
+  for (const auto& [id, name, port, protocol, settings] : rows) {
+    const bool hasRelay = !nodeId && !RunsInKernel(protocol, SettingsWithoutClients(settings));
+    context.Inbounds.push_back(
+        {.Id = id, .Name = name, .Port = port, .RelayPort = hasRelay ? RelayPort(protocol, id) : 0});
+  }
   return context;
 }
 

@@ -82,7 +82,7 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
   return used;
 }
 
-Result<std::string> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients) {
+Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients) {
   std::vector<std::string> emails;
   for (const Client& client : clients) emails.push_back(client.Email);
   std::unordered_map<std::string, std::string> owners;  // subscription ids by folded email
@@ -93,9 +93,10 @@ Result<std::string> CheckEmailsExistForClients(db::Handle& handle, const std::ve
   for (const Client& client : clients) {
     if (client.Email.empty()) continue;
     const auto [owner, isFree] = owners.try_emplace(FoldedEmail(client.Email), client.SubID);
-    if (!isFree && (client.SubID.empty() || owner->second != client.SubID)) return client.Email;
+    if (!isFree && (client.SubID.empty() || owner->second != client.SubID))
+      return Fail("Duplicate email: {}\n", client.Email);
   }
-  return std::string();
+  return {};
 }
 
 Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,

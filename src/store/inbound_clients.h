@@ -23,9 +23,9 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
                                                                   const std::vector<std::string>& emails,
                                                                   std::int64_t inboundId);
 
-// The email of the first client that can't be added, or "": somebody else has it. The same email under the
-// same subscription id is the same person.
-Result<std::string> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients);
+// Fails for the first client whose email somebody else has. The same email under the same subscription id is
+// the same person.
+Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients);
 
 // The tunnel addresses of clients of the other WireGuard and AmneziaWG inbounds. Clients whose folded emails
 // are among `except` may have the same address everywhere.

@@ -144,10 +144,14 @@ Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const
 }
 
 Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId) {
-  return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM client_traffics WHERE inbound_id IN "
-                                        "(SELECT id FROM inbounds WHERE user_id = ?)",
-                                        userId))
-      .at(0);
+  constexpr const char* sql =
+      "SELECT (SELECT COUNT(*) FROM client_traffics traffic "
+      "JOIN inbounds ON inbounds.id = traffic.inbound_id WHERE user_id = ?) + "
+      "(SELECT COUNT(*) FROM client_inbounds link JOIN inbounds ON inbounds.id = link.inbound_id "
+      "JOIN clients ON clients.id = link.client_id "
+      "JOIN client_traffics traffic ON traffic.email = clients.email "
+      "WHERE user_id = ? AND traffic.inbound_id <> link.inbound_id)";
+  return TRY(handle.Query<std::int64_t>(sql, userId, userId)).at(0);
 }
 
 Result<std::vector<std::string>> GetAllEmails(db::Handle& handle) {

@@ -42,7 +42,8 @@ class InboundLists {
 
 Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
 
-// How many rows of clients' traffic a user's inbounds have.
+// How many rows of clients' traffic the list of a user's inbounds shows: a client's with each of its
+// inbounds.
 Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId);
 
 Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);  // of the clients in all settings

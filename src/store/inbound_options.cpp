@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "base/wireguard_keys.h"
-#include "db/expressions.h"
+#include "model/inbound_settings.h"
 #include "model/stream_settings.h"
 
 namespace store {
@@ -48,7 +48,8 @@ RawJson tuicServer(const json::value& settings) {
                       {"log_level", "info"},         {"max_idle_time", 15},
                       {"authentication_timeout", 3}, {"max_udp_relay_packet_size", 1500}};
   const auto isSet = [](const json::value& value) {
-    return !value.is_null() && value != "" && value != 0 && !(value.is_array() && value.get_array().empty());
+    if (value.is_int64()) return value.get_int64() > 0;
+    return !value.is_null() && value != "" && value != json::array();
   };
   const json::object* nested = FindObject(settings, "server");
   for (const json::object* source : {settings.if_object(), nested}) {
@@ -72,14 +73,6 @@ void describe(const json::value& stream, const json::value& settings, bool disab
   if (option.Protocol == "mtproto") option.MtprotoDomain = Trim(FindText(settings, "fakeTlsDomain"));
   if (option.Protocol == "amneziawg") option.AwgServer = amneziaWGServer(settings);
   if (option.Protocol == "tuic") option.TuicServer = tuicServer(settings);
-}
-
-// Large lists of clients never leave the database.
-std::string settingsWithoutClients(const db::Handle& handle) {
-  if (handle.IsPostgres())
-    return "CASE WHEN inbounds.settings = '' THEN '' ELSE (inbounds.settings::jsonb - 'clients')::text END";
-  return "CASE WHEN JSON_VALID(inbounds.settings) THEN JSON_REMOVE(inbounds.settings, '$.clients') ELSE '' "
-         "END";
 }
 
 }  // namespace
@@ -115,11 +108,10 @@ Result<std::vector<InboundOption>> GetInboundOptions(db::Handle& handle, std::in
   std::vector<InboundOption> options;
   const std::string sql =
       "SELECT inbounds.id, inbounds.remark, inbounds.tag, inbounds.protocol, inbounds.port, inbounds.enable, "
-      "inbounds.stream_settings, " +
-      settingsWithoutClients(handle) +
-      ", inbounds.listen, inbounds.share_addr, inbounds.share_addr_strategy, inbounds.node_id, "
-      "COALESCE(nodes.address, ''), inbounds.disable_flow FROM inbounds LEFT JOIN nodes ON nodes.id = "
-      "inbounds.node_id WHERE inbounds.user_id = ? ORDER BY inbounds.id";
+      "inbounds.stream_settings, inbounds.settings, inbounds.listen, inbounds.share_addr, "
+      "inbounds.share_addr_strategy, inbounds.node_id, nodes.address, inbounds.disable_flow "
+      "FROM inbounds LEFT JOIN nodes ON nodes.id = inbounds.node_id "
+      "WHERE inbounds.user_id = ? ORDER BY inbounds.id";
   const auto read = [&](const db::Row& row) {
     InboundOption& option = options.emplace_back();
     std::string stream, settings;
@@ -130,8 +122,7 @@ Result<std::vector<InboundOption>> GetInboundOptions(db::Handle& handle, std::in
          option.Listen, option.ShareAddr, option.ShareAddrStrategy, option.NodeID, option.NodeAddress,
          disablesFlow);
     if (option.ShareAddrStrategy == "node") option.ShareAddrStrategy.clear();
-    describe(ParseJson(stream).value_or(nullptr), ParseJson(settings).value_or(nullptr), disablesFlow,
-             option);
+    describe(ParseJson(stream).value_or(nullptr), SettingsWithoutClients(settings), disablesFlow, option);
   };
   TRY(handle.Run(sql, std::array{db::Value(userId)}, read));
   return options;

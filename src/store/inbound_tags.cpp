@@ -5,7 +5,6 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "model/inbound_tag.h"
-#include "model/ports.h"
 
 namespace store {
 namespace {
@@ -40,16 +39,14 @@ Result<ReservedTags> GetReservedTags(const Settings& settings) {
   return tags;
 }
 
-Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, const ReservedTags& reserved) {
+Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
+                                      const ReservedTags& reserved) {
   const auto others = TRY(write.Query<std::string>("SELECT tag FROM inbounds WHERE id <> ?", inbound.Id));
   const std::unordered_set<std::string> taken(others.begin(), others.end());
   const auto isFree = [&](const std::string& tag) { return !taken.contains(tag) && !reserved.contains(tag); };
   if (!inbound.Tag.empty() && isFree(inbound.Tag)) return inbound.Tag;
 
-  const std::string composed = ComposeInboundTag(
-      inbound.Port, inbound.NodeID,
-      InboundTransports(inbound.Protocol, ParseJson(inbound.StreamSettings.Text).value_or(nullptr),
-                        ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr)));
+  const std::string composed = ComposeInboundTag(inbound.Port, inbound.NodeID, transports);
   if (isFree(composed)) return composed;
   for (int number = 2; number <= mostOfOneName; ++number)
     if (std::string tag = fmt::format("{}-{}", composed, number); isFree(tag)) return tag;

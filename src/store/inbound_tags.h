@@ -20,6 +20,7 @@ using ReservedTags = std::unordered_set<std::string>;
 Result<ReservedTags> GetReservedTags(const Settings& settings);
 
 // The inbound's own tag, or one made of its port and transports when it has none or somebody else has it.
-Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, const ReservedTags& reserved);
+Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
+                                      const ReservedTags& reserved);
 
 }  // namespace store

@@ -8,6 +8,10 @@
 
 namespace store {
 
+Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle) {
+  return handle.Query<std::int64_t>("SELECT id FROM nodes ORDER BY id");
+}
+
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
   if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);

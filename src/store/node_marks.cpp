@@ -9,8 +9,8 @@ namespace {
 
 Result<std::vector<std::int64_t>> queue(Write& write, const std::string& condition, const std::string& list) {
   const std::string sql =
-      "SELECT DISTINCT inbounds.node_id, clients.email FROM clients JOIN client_inbounds ON client_id = "
-      "clients.id "
+      "SELECT DISTINCT inbounds.node_id, clients.email FROM clients "
+      "JOIN client_inbounds ON client_id = clients.id "
       "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.node_id IS NOT NULL ";
   const auto pairs = TRY((list.empty() ? write.Query<std::int64_t, std::string>(sql)
                                        : write.Query<std::int64_t, std::string>(sql + condition, list)));
@@ -31,8 +31,10 @@ Result<std::vector<std::int64_t>> queue(Write& write, const std::string& conditi
 
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   if (nodeId.value_or(0) <= 0) return {};
-  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = ? WHERE id = ?", true, write.Now,
-                    *nodeId));
+  // Always a later time, by which a delivery that is under way tells that there is more.
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
+                        db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
+                    true, write.Now, *nodeId));
   return {};
 }
 

@@ -1,7 +1,7 @@
 #include "store/port_conflicts.h"
 
 #include "model/forwarded_ports.h"
-#include "store/client_lookups.h"
+#include "model/inbound_settings.h"
 
 namespace store {
 namespace {
@@ -22,13 +22,14 @@ struct Neighbour {
 
   Bind At() const { return {.Listen = Listen, .V6Only = StreamV6Only(Stream)}; }
 };
+using Neighbours = std::vector<Neighbour>;
 
 struct Wanted {
-  explicit Wanted(const Inbound& inbound)
+  Wanted(const Inbound& inbound, const json::value& settings)
       : Stored(inbound),
         Stream(ParseJson(inbound.StreamSettings.Text).value_or(nullptr)),
-        Settings(ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr)),
-        Uses(InboundTransports(inbound.Protocol, Stream, Settings)),
+        InKernel(RunsInKernel(inbound.Protocol, settings)),
+        Uses(InboundTransports(inbound.Protocol, Stream, settings)),
         At{.Listen = inbound.Listen, .V6Only = StreamV6Only(Stream)} {}
 
   bool IsLocal() const { return !Stored.NodeID; }
@@ -36,24 +37,23 @@ struct Wanted {
 
   const Inbound& Stored;
   const json::value Stream;
-  const json::value Settings;
+  const bool InKernel;
   const unsigned Uses;
   const Bind At;
 };
 
-bool isInKernel(const json::value& settings) {
-  const json::object* server = FindObject(settings, "server");
-  const json::value* kernel = server ? server->if_contains("kernelMode") : nullptr;
-  return kernel && *kernel == true;
+Result<std::string> settingsOf(db::Handle& handle, const Neighbour& inbound) {
+  auto texts = TRY(handle.Query<std::string>("SELECT settings FROM inbounds WHERE id = ?", inbound.Id));
+  return texts.empty() ? "" : std::move(texts[0]);
 }
 
-Result<json::value> settingsOf(db::Handle& handle, std::int64_t inboundId) {
-  const auto texts = TRY(handle.Query<std::string>("SELECT settings FROM inbounds WHERE id = ?", inboundId));
-  return texts.empty() ? json::value() : ParseJson(texts[0], OneBlock()).value_or(nullptr);
+Result<bool> isInKernel(db::Handle& handle, const Neighbour& inbound) {
+  if (inbound.Protocol != "amneziawg") return false;
+  return RunsInKernel(inbound.Protocol, SettingsWithoutClients(TRY(settingsOf(handle, inbound))));
 }
 
-Result<std::vector<Neighbour>> neighboursOf(db::Handle& handle, const Inbound& inbound) {
-  std::vector<Neighbour> neighbours;
+Result<Neighbours> neighboursOf(db::Handle& handle, const Inbound& inbound) {
+  Neighbours neighbours;
   for (auto& [id, remark, tag, listen, port, protocol, stream] :
        TRY((handle.Query<std::int64_t, std::string, std::string, std::string, std::int64_t, std::string,
                          std::string>(
@@ -73,97 +73,90 @@ std::string nameOf(const Neighbour& holder) {
 
 enum class PortKind { Own, Relay };
 
-std::string taken(PortKind kind, std::int64_t port, unsigned transports, const Neighbour& holder,
-                  const std::string& listen) {
-  return fmt::format("{} {} ({}) already used by inbound {} on {}",
-                     kind == PortKind::Relay ? "relay port" : "port", port, TransportTagSuffix(transports),
-                     nameOf(holder), IsAnyListen(listen) ? "*" : listen);
+Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const Neighbour& holder,
+                   const std::string& listen) {
+  return Fail("{} {} ({}) already used by inbound {} on {}\n",
+              kind == PortKind::Relay ? "relay port" : "port", port, TransportTagSuffix(transports),
+              nameOf(holder), IsAnyListen(listen) ? "*" : listen);
 }
 
-// 0 for an inbound without a way into the core of this kind.
-Result<std::int64_t> relayPortOf(db::Handle& handle, const std::string& protocol, std::int64_t id) {
-  if (protocol == "tuic") return TuicRelayPort(id);
-  if (protocol != "amneziawg" || isInKernel(TRY(settingsOf(handle, id)))) return 0;
-  return AmneziaWGRelayPort(id);
+// The first inbound of the protocol whose way into the core has the port, or null.
+Result<const Neighbour*> findRelay(db::Handle& handle, const Neighbours& neighbours,
+                                   std::string_view protocol, std::int64_t port) {
+  for (const Neighbour& other : neighbours)
+    if (other.Protocol == protocol && RelayPort(protocol, other.Id) == port &&
+        !TRY(isInKernel(handle, other)))
+      return &other;
+  return nullptr;
 }
 
-std::string builtIn(const Wanted& wanted, const BuiltInPorts& ports) {
-  if (!wanted.IsLocal() || !(wanted.Uses & Tcp)) return "";
+Result<void> checkBuiltIn(const Wanted& wanted, const BuiltInPorts& ports) {
+  if (!wanted.IsLocal() || !(wanted.Uses & Tcp)) return {};
   for (const BuiltInPort& port : ports)
     if (port.Port == wanted.Stored.Port && ListenOverlaps(wanted.At, {.Listen = port.Listen}))
       return taken(PortKind::Own, port.Port, Tcp, {.Tag = port.Tag}, port.Listen);
-  return "";
+  return {};
 }
 
-Result<std::string> relayOfAnother(db::Handle& handle, const Wanted& wanted,
-                                   const std::vector<Neighbour>& neighbours) {
-  if (!wanted.MeetsLoopback()) return "";
+Result<void> checkRelaysOfOthers(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
+  if (!wanted.MeetsLoopback()) return {};
   for (const std::string_view protocol : {"amneziawg", "tuic"})
-    for (const Neighbour& other : neighbours)
-      if (other.Protocol == protocol &&
-          TRY(relayPortOf(handle, other.Protocol, other.Id)) == wanted.Stored.Port)
-        return taken(PortKind::Own, wanted.Stored.Port, wanted.Uses, other, loopback.Listen);
-  return "";
+    if (const Neighbour* other = TRY(findRelay(handle, neighbours, protocol, wanted.Stored.Port)))
+      return taken(PortKind::Own, wanted.Stored.Port, wanted.Uses, *other, loopback.Listen);
+  return {};
 }
 
 // Only who can connect has ports forwarded.
-std::string forwarder(const json::value& settings, std::int64_t port) {
-  if (isInKernel(settings) || !FindObject(settings, "server")) return "";
+const json::value* findForwarder(const json::value& settings, std::int64_t port) {
+  if (RunsInKernel("amneziawg", settings) || !FindObject(settings, "server")) return nullptr;
   for (const json::value& client : Elements(settings, "clients")) {
     const json::value* enable = FindMember(client, "enable");
-    const json::array* addresses = FindArray(client, "allowedIPs");
-    const bool connects = enable && *enable == true && !FindText(client, "publicKey").empty() && addresses &&
-                          !addresses->empty();
-    if (connects && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port))
-      return std::string(FindText(client, "email"));
+    const bool connects = enable && *enable == true && !FindText(client, "publicKey").empty() &&
+                          !Elements(client, "allowedIPs").empty();
+    if (connects && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port)) return &client;
   }
-  return "";
+  return nullptr;
 }
 
-Result<std::string> forwarded(db::Handle& handle, const Wanted& wanted,
-                              const std::vector<Neighbour>& neighbours) {
+Result<void> checkForwarded(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   for (const Neighbour& other : neighbours) {
     if (other.Protocol != "amneziawg") continue;
-    const std::string client = forwarder(TRY(settingsOf(handle, other.Id)), wanted.Stored.Port);
-    if (!client.empty())
-      return fmt::format("port {} ({}) already forwarded on inbound {} on * by its client {}",
-                         wanted.Stored.Port, TransportTagSuffix(wanted.Uses), nameOf(other), client);
+    const json::value settings = ParseJson(TRY(settingsOf(handle, other)), OneBlock()).value_or(nullptr);
+    if (const json::value* client = findForwarder(settings, wanted.Stored.Port))
+      return Fail("port {} ({}) already forwarded on inbound {} on * by its client {}\n", wanted.Stored.Port,
+                  TransportTagSuffix(wanted.Uses), nameOf(other), FindText(*client, "email"));
   }
-  return "";
+  return {};
 }
 
-Result<std::string> samePort(db::Handle& handle, const Wanted& wanted,
-                             const std::vector<Neighbour>& neighbours) {
+Result<void> checkSamePort(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   for (const Neighbour& other : neighbours) {
     if (other.Port != wanted.Stored.Port || !ListenOverlaps(wanted.At, other.At())) continue;
-    const unsigned shared =
-        wanted.Uses & InboundTransports(other.Protocol, other.Stream, TRY(settingsOf(handle, other.Id)));
-    if (shared) return taken(PortKind::Own, other.Port, shared, other, other.Listen);
+    const json::value settings = SettingsWithoutClients(TRY(settingsOf(handle, other)));
+    if (const unsigned shared = wanted.Uses & InboundTransports(other.Protocol, other.Stream, settings))
+      return taken(PortKind::Own, other.Port, shared, other, other.Listen);
   }
-  return "";
+  return {};
 }
 
 // The relay port that follows from the inbound's id, against itself and against all others.
-Result<std::string> ownRelay(db::Handle& handle, const Wanted& wanted,
-                             const std::vector<Neighbour>& neighbours) {
+Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   const Inbound& inbound = wanted.Stored;
+  const std::int64_t relay = RelayPort(inbound.Protocol, inbound.Id);
+  if (inbound.Id <= 0 || !relay || !wanted.IsLocal() || wanted.InKernel) return {};
   const bool isTuic = inbound.Protocol == "tuic";
-  if (!wanted.IsLocal() || (!isTuic && inbound.Protocol != "amneziawg") || isInKernel(wanted.Settings))
-    return "";
-  const std::int64_t relay = isTuic ? TuicRelayPort(inbound.Id) : AmneziaWGRelayPort(inbound.Id);
   if (relay == inbound.Port && wanted.MeetsLoopback())
-    return fmt::format(
-        "{0} port {1} is inbound #{2}'s own SOCKS5 relay port on 127.0.0.1; choose a different {0} port",
+    return Fail(
+        "{0} port {1} is inbound #{2}'s own SOCKS5 relay port on 127.0.0.1; choose a different {0} port\n",
         isTuic ? "TUIC" : "WireGuard", relay, inbound.Id);
-  for (const Neighbour& other : neighbours)
-    if (other.Protocol == inbound.Protocol && TRY(relayPortOf(handle, other.Protocol, other.Id)) == relay)
-      return taken(PortKind::Relay, relay, Tcp, other, loopback.Listen);
+  if (const Neighbour* other = TRY(findRelay(handle, neighbours, inbound.Protocol, relay)))
+    return taken(PortKind::Relay, relay, Tcp, *other, loopback.Listen);
   for (const Neighbour& other : neighbours) {
     if (other.Port != relay || !ListenOverlaps(other.At(), loopback)) continue;
-    if (other.Protocol != "amneziawg" || !isInKernel(TRY(settingsOf(handle, other.Id))))
+    if (isTuic || !TRY(isInKernel(handle, other)))
       return taken(PortKind::Relay, relay, Tcp, other, other.Listen);
   }
-  return "";
+  return {};
 }
 
 std::int64_t apiPortIn(const std::string& config) {
@@ -187,19 +180,29 @@ Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings) {
   return ports;
 }
 
-Result<std::string> FindPortConflict(db::Handle& handle, const Inbound& inbound, const BuiltInPorts& ports) {
-  const Wanted wanted(inbound);
-  const std::vector<Neighbour> neighbours = TRY(neighboursOf(handle, inbound));
-  if (std::string found = builtIn(wanted, ports); !found.empty()) return found;
-  if (std::string found = TRY(relayOfAnother(handle, wanted, neighbours)); !found.empty()) return found;
-  const std::string own = inbound.Id > 0 ? TRY(ownRelay(handle, wanted, neighbours)) : "";
-  if (!own.empty() && inbound.Protocol == "amneziawg") return own;
-  if (std::string found = TRY(forwarded(handle, wanted, neighbours)); !found.empty()) return found;
-  return own.empty() ? samePort(handle, wanted, neighbours) : own;
+Result<void> CheckPortConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings,
+                               const BuiltInPorts& ports) {
+  const Wanted wanted(inbound, settings);
+  const Neighbours neighbours = TRY(neighboursOf(handle, inbound));
+  TRY(checkBuiltIn(wanted, ports));
+  TRY(checkRelaysOfOthers(handle, wanted, neighbours));
+  if (inbound.Protocol == "amneziawg") TRY(checkOwnRelay(handle, wanted, neighbours));
+  TRY(checkForwarded(handle, wanted, neighbours));
+  if (inbound.Protocol == "tuic") TRY(checkOwnRelay(handle, wanted, neighbours));
+  return checkSamePort(handle, wanted, neighbours);
 }
 
-Result<std::string> FindRelayConflict(db::Handle& handle, const Inbound& inbound) {
-  return ownRelay(handle, Wanted(inbound), TRY(neighboursOf(handle, inbound)));
+Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings) {
+  return checkOwnRelay(handle, Wanted(inbound, settings), TRY(neighboursOf(handle, inbound)));
+}
+
+Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port) {
+  for (const auto& [own, settings] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT port, CASE WHEN protocol = 'mtproto' THEN settings END FROM inbounds "
+           "WHERE node_id IS NULL AND id <> ?",
+           inboundId))))
+    if (own == port || RouteXrayPort(SettingsWithoutClients(settings)) == port) return true;
+  return false;
 }
 
 }  // namespace store

@@ -22,9 +22,13 @@ using BuiltInPorts = std::vector<BuiltInPort>;
 // Reads the settings, so call it before a write begins.
 Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings);
 
-// Says what is in the way, "" when nothing is. An inbound that has no row yet has the id 0; after its
-// insertion FindRelayConflict looks at the ports that follow from the id.
-Result<std::string> FindPortConflict(db::Handle& handle, const Inbound& inbound, const BuiltInPorts& ports);
-Result<std::string> FindRelayConflict(db::Handle& handle, const Inbound& inbound);
+// Their error says what is in the way. An inbound that has no row yet has the id 0; after its insertion the
+// second looks at the ports that follow from the id. `settings` are the inbound's, with or without clients.
+Result<void> CheckPortConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings,
+                               const BuiltInPorts& ports);
+Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings);
+
+// Whether another inbound of this panel has the port, itself or for the way of MTProto into the core.
+Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port);
 
 }  // namespace store

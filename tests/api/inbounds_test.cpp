@@ -41,7 +41,7 @@ TEST_P(InboundsApiTest, CreateChangeAndDelete) {
   EXPECT_EQ(Get("/inbounds/list/slim")["obj"].as_array().size(), 1);
   EXPECT_EQ(Get("/inbounds/options")["obj"].at(0).at("port"), 443);
   EXPECT_EQ(Get("/inbounds/get/1")["obj"].at("id"), 1);
-  EXPECT_EQ(Get("/inbounds/allLinks")["obj"], json::array());
+  EXPECT_EQ(Get("/inbounds/allLinks")["msg"], "Obtain (sub link provider not registered\n)");
 
   answer = Post("/inbounds/update/1", vless(444));
   EXPECT_EQ(answer["msg"], updated);
@@ -91,6 +91,9 @@ TEST_P(InboundsApiTest, TellWhatIsWrong) {
       {"/inbounds/update/9", vless(1), "Something went wrong (record not found)"},
       {"/inbounds/1/subSortIndex", json::object(), "Something went wrong"},
       {"/inbounds/import", {{"data", "{"}}, "Something went wrong"},
+      {"/inbounds/import",
+       {{"data", CompactJson(vless(99999))}},
+       "Something went wrong (port must be at most"},
   };
   for (const auto& [path, body, told] : cases) {
     const json::object answer = Post(path, body);
@@ -98,6 +101,66 @@ TEST_P(InboundsApiTest, TellWhatIsWrong) {
     EXPECT_THAT(answer.at("msg").as_string().c_str(), StartsWith(told)) << path;
   }
   EXPECT_THAT(Get("/inbounds/get/9")["msg"].as_string().c_str(), HasSubstr("record not found"));
+}
+
+TEST_P(InboundsApiTest, AnUpdateThatNamesNoShareAddressKeepsIt) {
+  json::object inbound = vless(443);
+  inbound["shareAddrStrategy"] = "custom";
+  inbound["shareAddr"] = "a.org";
+  ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
+  const json::value stored = Post("/inbounds/update/1", vless(444))["obj"];
+  EXPECT_EQ(stored.at("shareAddrStrategy"), "custom");
+  EXPECT_EQ(stored.at("shareAddr"), "a.org");
+}
+
+TEST_P(InboundsApiTest, WhatNobodyHereKnowsSurvivesEveryEdit) {
+  json::object inbound = vless(443);
+  inbound["settings"] =
+      R"({"decryption":"none","top":"kept 1","clients":[{"id":"i","email":"ann","enable":true,)"
+      R"("subId":"s","totalGB":5,"level":"kept 2","reverse":{"tag":"t","more":"kept 3"}}]})";
+  ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
+  inbound["protocol"] = "trojan";
+  inbound["settings"] = R"({"top":"kept 1"})";
+  const std::pair<const char*, std::string> edits[] = {
+      {"/clients/add", R"({"client":{"email":"bob"},"inboundIds":[1]})"},
+      {"/clients/update/ann", R"({"email":"anna","enable":true,"totalGB":5,"reverse":{"tag":"u"}})"},
+      {"/clients/bulkDisable", R"({"emails":["anna"]})"},
+      {"/clients/resetTraffic/anna", "{}"},
+      {"/clients/bulkAdjust", R"({"emails":["anna"],"addBytes":5})"},
+      {"/clients/groups/bulkAdd", R"({"emails":["anna"],"group":"g"})"},
+      {"/clients/bulkDel", R"({"emails":["bob"]})"},
+      {"/inbounds/update/1", CompactJson(inbound)},
+  };
+  const auto stored = [&] { return Database().Query<std::string>("SELECT settings FROM inbounds")->at(0); };
+  for (const auto& [path, body] : edits) {
+    const std::string before = stored();
+    EXPECT_EQ(Post(path, Json(body))["success"], true) << path;
+    EXPECT_NE(stored(), before) << path;
+    for (const char* member : {"kept 1", "kept 2", "kept 3"})
+      EXPECT_THAT(stored(), HasSubstr(member)) << path;
+  }
+}
+
+TEST_P(InboundsApiTest, AnUnchangedDocumentKeepsItsBytes) {
+  json::object inbound = vless(443);
+  ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
+  ASSERT_EQ(Post("/clients/add", Json(R"({"client":{"email":"ann"},"inboundIds":[1]})"))["success"], true);
+  const auto stored = [&] { return Database().Query<std::string>("SELECT settings FROM inbounds")->at(0); };
+  const std::string odd = "{ \"z\": 1.50," + CompactJson(Json(stored())).substr(1);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?", odd));
+  inbound["settings"] = odd;
+  inbound["remark"] = "new";
+  const std::pair<const char*, json::value> edits[] = {
+      {"/inbounds/update/1", inbound},
+      {"/inbounds/setEnable/1", Json(R"({"enable":false})")},
+      {"/clients/update/ann", Json(odd).at("clients").at(0)},
+      {"/clients/bulkEnable", Json(R"({"emails":["ann"]})")},
+      {"/clients/bulkAttach", Json(R"({"emails":["ann"],"inboundIds":[1]})")},
+  };
+  for (const auto& [path, body] : edits) {
+    EXPECT_EQ(Post(path, body)["success"], true) << path;
+    EXPECT_EQ(stored(), odd) << path;
+  }
 }
 
 TEST_P(InboundsApiTest, ImportWhatAnotherPanelExported) {

@@ -58,6 +58,12 @@ TEST(TunnelClientsTest, MayBringAddressesThatAreFree) {
   EXPECT_EQ(addresses("wireguard", settings, {" "}), "wireguard: allowedIPs has no usable entry\n");
 }
 
+TEST(TunnelClientsTest, AreNotGivenAnAddressThatALaterOneBrings) {
+  std::vector<Client> clients{{.Email = "a"}, {.AllowedIPs = {"10.0.0.2"}, .Email = "b"}};
+  ASSERT_TRUE(DefaultTunnelClients("wireguard", parse("{}"), {}, clients));
+  EXPECT_EQ(clients[0].AllowedIPs.at(0), "10.0.0.3/32");
+}
+
 TEST(TunnelClientsTest, GetTheKeysThatTheyLack) {
   const WireguardKeypair keys = GenerateWireguardKeypair();
   std::vector<Client> clients{{}, {.PrivateKey = keys.PrivateKey}, {.PublicKey = keys.PublicKey}};

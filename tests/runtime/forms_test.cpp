@@ -34,6 +34,18 @@ TEST_P(InboundFormsTest, LeaveOutWhoMayNotConnectAndBringFallbacks) {
   EXPECT_EQ(runtime::BuildInboundForNodePush(Database(), inbound)->Settings.Text, settings);
 }
 
+TEST_P(InboundFormsTest, HaveTheFlowsThatTheCoreTakes) {
+  const auto flowOver = [&](const std::string& network) {
+    const Inbound inbound{.Protocol = "vless",
+                          .Settings = {R"({"clients":[{"email":"ann","flow":"xtls-rprx-vision-udp443"}]})"},
+                          .StreamSettings = {R"({"security":"tls","network":")" + network + R"("})"}};
+    const Inbound form = runtime::BuildInboundForLocalRuntime(Database(), inbound).value();
+    return test::Json(form.Settings.Text).at("clients").at(0).at("flow");
+  };
+  EXPECT_EQ(flowOver("tcp"), "xtls-rprx-vision");
+  EXPECT_EQ(flowOver("ws"), "");
+}
+
 TEST_P(InboundFormsTest, TuicClientsBringTheIdsOfTheirTrafficRows) {
   const Inbound inbound{.Protocol = "tuic",
                         .Settings = {R"({"clients":[{"email":"ann"},{"email":"bob","traffic_id":5}]})"}};

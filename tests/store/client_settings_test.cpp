@@ -51,12 +51,15 @@ TEST_P(ClientSettingsTest, ClientsWithoutARowAreCompacted) {
   AddInbound(1, "vless", R"([{"email": "a"}, {"email": " b "}])");
   const auto compact = [&](const char* clients) {
     SettingsDocument settings = SettingsDocument::Parse(fmt::format("{{\"clients\":{}}}", clients)).value();
-    EXPECT_TRUE(store::CompactOrphans(Database(), settings));
+    store::CompactOrphans(Database(), 1, settings);
     return CompactJson(ParseJson(settings.Text())->at("clients"));
   };
   EXPECT_EQ(compact(R"([{"email":" b "},{"email":"x"},{"email":"a"},{"email":"A"},7,{}])"),
             R"([{"email":" b "},{"email":"a"},7,{}])");
   EXPECT_EQ(compact("[]"), "[]");
+  EXPECT_EQ(compact(R"([{"email":"a"},{"email":"x"},{"email":"y"}])"),
+            R"([{"email":"a"},{"email":"x"},{"email":"y"}])")
+      << "one of them is called b already";
 }
 
 TEST_P(ClientSettingsTest, VisionComesBackWhereTheInboundCarriesIt) {

@@ -2,6 +2,7 @@
 
 #include "clients_test.h"
 #include "store/client_stats.h"
+#include "store/inbound_lists.h"
 
 namespace {
 
@@ -24,14 +25,15 @@ TEST_P(InboundClientsTest, RefuseEmailsOfOthers) {
   const auto check = [&](const std::vector<std::pair<const char*, const char*>>& clients) {
     std::vector<Client> list;
     for (const auto& [email, subId] : clients) list.push_back({.Email = email, .SubID = subId});
-    return store::CheckEmailsExistForClients(Database(), list).value();
+    const auto checked = store::CheckEmailsExistForClients(Database(), list);
+    return checked ? "" : checked.error().Text;
   };
   EXPECT_EQ(check({{"Иван", "s"}, {"new", ""}, {"", ""}}), "");
-  EXPECT_EQ(check({{"new", ""}, {"Иван", "t"}}), "Иван");
-  EXPECT_EQ(check({{"Иван", ""}}), "Иван");
-  EXPECT_EQ(check({{"OLD", "s"}}), "OLD");
+  EXPECT_EQ(check({{"new", ""}, {"Иван", "t"}}), "Duplicate email: Иван\n");
+  EXPECT_EQ(check({{"Иван", ""}}), "Duplicate email: Иван\n");
+  EXPECT_EQ(check({{"OLD", "s"}}), "Duplicate email: OLD\n");
   EXPECT_EQ(check({{"a", "s"}, {"A", "s"}}), "");
-  EXPECT_EQ(check({{"a", ""}, {"A", ""}}), "A");
+  EXPECT_EQ(check({{"a", ""}, {"A", ""}}), "Duplicate email: A\n");
 }
 
 TEST_P(InboundClientsTest, TellAddressesOfOtherTunnels) {
@@ -55,6 +57,8 @@ TEST_P(InboundClientsTest, EveryClientShowsItsStatistics) {
     inbounds[0].ClientStats = db::Find<ClientTraffic>(Database(), "").value();
     return inbounds;
   };
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET user_id = 1"));
+  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 2) << "one for each inbound";
   std::vector<Inbound> inbounds = load();
   store::EnrichClientStats(Database(), inbounds);
   for (const Inbound& inbound : inbounds) {

@@ -64,6 +64,14 @@ TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
       {{.Protocol = "hysteria", .Settings = {"{}"}}, R"({"network":"udp"})"},
       {{.Protocol = "mixed", .Settings = {R"({"udp":true})"}}, R"({"network":"tcp,udp"})"},
       {{.Protocol = "mixed", .Settings = {""}}, R"({"network":"tcp"})"},
+      {{.Protocol = "mixed", .Settings = {"{"}}, R"({"network":"tcp"})"},
+      {{.Protocol = "mixed", .Settings = {R"({"udp":true,"user":"\u0000"})"}}, R"({"network":"tcp,udp"})"},
+      {{.Protocol = "tuic",
+        .Settings = {R"({"private_key":"secret","sni":"a","max_idle_time":-1,)"
+                     R"("server":{"sni":"b","alpn":[],"zero_rtt_handshake":false}})"}},
+       R"({"network":"tcp","tuicServer":{"certificate":"","private_key":"","congestion_control":"bbr",)"
+       R"("alpn":["h3","spdy/3.1"],"udp_relay_mode":"native","zero_rtt_handshake":false,"log_level":"info",)"
+       R"("max_idle_time":15,"authentication_timeout":3,"max_udp_relay_packet_size":1500,"sni":"b"}})"},
       {{.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = {R"({"network":"tcp","security":"tls"})"}},
        R"({"network":"tcp","security":"tls","tlsFlowCapable":true})"},
       {{.Protocol = "shadowsocks",

@@ -25,6 +25,8 @@ TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
   EXPECT_EQ(dirty(), "");
   EXPECT_EQ(Write([&](store::Write& write) { return store::MarkNodeDirty(write, node); }), "");
   EXPECT_EQ(dirty(), std::to_string(Now));
+  EXPECT_EQ(Write([&](store::Write& write) { return store::MarkNodeDirty(write, node); }), "");
+  EXPECT_EQ(dirty(), std::to_string(Now + 1)) << "or a delivery of the first change would clear the mark";
 }
 
 TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {

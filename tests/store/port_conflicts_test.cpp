@@ -1,6 +1,8 @@
 #include "store/port_conflicts.h"
 
+#include "base/text.h"
 #include "db/record.h"
+#include "model/inbound_settings.h"
 #include "model/node.h"
 #include "support/store_test.h"
 
@@ -14,9 +16,10 @@ class PortConflictsTest : public test::StoreTest {
   }
   std::string conflictOf(const Inbound& inbound) {
     const store::BuiltInPorts ports{{"api", 62789, "127.0.0.1"}};
-    const auto found = store::FindPortConflict(Database(), inbound, ports);
-    return found ? *found : "failed: " + found.error().Text;
+    return textOf(
+        store::CheckPortConflict(Database(), inbound, SettingsWithoutClients(inbound.Settings.Text), ports));
   }
+  static std::string textOf(const Result<void>& checked) { return checked ? "" : Trim(checked.error().Text); }
 
   int inbounds = 0;
 };
@@ -76,7 +79,7 @@ TEST_P(PortConflictsTest, CountThePortsBehindTuicAndAmneziaWG) {
   add(at(1, "", "tuic", "", "{}"));
   Inbound far = at(2, "", "tuic", "", "{}");
   far.Id = 1001;
-  EXPECT_EQ(store::FindRelayConflict(Database(), far).value(),
+  EXPECT_EQ(textOf(store::CheckRelayConflict(Database(), far, nullptr)),
             "relay port 64001 (tcp) already used by inbound 'tag-1' (#1) on 127.0.0.1");
   Inbound own = at(64007, "", "tuic", "", "{}");
   own.Id = 7;
@@ -85,6 +88,15 @@ TEST_P(PortConflictsTest, CountThePortsBehindTuicAndAmneziaWG) {
       "TUIC port 64007 is inbound #7's own SOCKS5 relay port on 127.0.0.1; choose a different TUIC port");
   own.Listen = "192.0.2.10";
   EXPECT_EQ(conflictOf(own), "");
+  add(at(64007, "", "amneziawg", "", R"({"server":{"kernelMode":true}})"));
+  EXPECT_EQ(conflictOf(own), "relay port 64007 (tcp) already used by inbound 'tag-2' (#2) on *");
+
+  add(at(3, "", "amneziawg", "", R"({"server":{}})"));
+  Inbound tunnel = at(4, "", "amneziawg", "", R"({"server":{}})");
+  tunnel.Id = 3 + 435;
+  EXPECT_EQ(conflictOf(tunnel), "relay port 65103 (tcp) already used by inbound 'tag-3' (#3) on 127.0.0.1");
+  tunnel.Settings.Text = R"({"server":{"kernelMode":true}})";
+  EXPECT_EQ(conflictOf(tunnel), "");
 }
 
 TEST_ON_BOTH_ENGINES(PortConflictsTest);

@@ -5,10 +5,10 @@
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/client_credentials.h"
+#include "model/client_entry.h"
 #include "model/client_keep_alive.h"
 #include "model/client_rules.h"
 #include "model/emails.h"
-#include "model/shadowsocks_clients.h"
 #include "model/tunnel_clients.h"
 #include "store/client_settings.h"
 #include "store/client_traffics.h"
@@ -27,6 +27,13 @@ People peopleOf(const std::vector<Client>& clients) {
   People people;
   for (const Client& client : clients) people.insert(FoldedEmail(client.Email));
   return people;
+}
+
+// Somebody else of the same email must not pass for a client that is there already. Without a subscription id
+// nobody can tell.
+Result<void> checkNamesakes(db::Handle& handle, std::vector<Client> clients) {
+  std::erase_if(clients, [](const Client& client) { return client.SubID.empty(); });
+  return store::CheckEmailsExistForClients(handle, clients);
 }
 
 // The core takes a user once, so a request that names one twice means the first.
@@ -56,8 +63,8 @@ Result<void> checkAddresses(store::Write& write, std::int64_t inboundId, const s
 
 Result<void> append(ClientsEdit& edit, const std::vector<Client>& clients) {
   for (const Client& client : clients) {
-    json::object entry = TRY(ParseJsonObject(ToJson(client).Text));
-    if (edit.Inbound.Protocol == "shadowsocks") ApplyShadowsocksClientMethod(entry, edit.Settings.Root());
+    json::object entry;
+    TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
     edit.Settings.AppendClient(std::move(entry));
     edit.Clients.push_back({.After = client});
   }
@@ -65,12 +72,6 @@ Result<void> append(ClientsEdit& edit, const std::vector<Client>& clients) {
 }
 
 }  // namespace
-
-Result<void> InboundClients::checkEmails(store::Write& write, const std::vector<Client>& clients) {
-  const std::string taken = TRY(store::CheckEmailsExistForClients(write, clients));
-  if (!taken.empty()) return Fail("Duplicate email: {}\n", taken);
-  return {};
-}
 
 Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbound& inbound,
                                                  std::int64_t webPort, const std::vector<Client>& clients) {
@@ -97,26 +98,25 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
                                                           std::vector<Client> clients) {
   TRY(Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
     const std::string& protocol = edit.Inbound.Protocol;
+    TRY(checkNamesakes(database_, clients));
     dropThoseThere(edit.Settings, clients);
     if (clients.empty()) return {};
 
+    for (const Client& client : clients) TRY(ValidateClientRenewal(client));
+    TRY(ValidateClientsKeepAlive(protocol, clients));
     FitToInbound(edit.Inbound, edit.Settings.Root(), clients);
     stamp(clients, clock_() / 1000 * 1000);
     if (IsTunnelProtocol(protocol))
       TRY(DefaultTunnelClients(protocol, edit.Settings,
                                TRY(store::OtherTunnelAllowedIPs(database_, inboundId, peopleOf(clients))),
                                clients));
-    for (const Client& client : clients) {
-      TRY(ValidateClientRenewal(client));
-      TRY(CheckCredentials(protocol, client));
-    }
-    TRY(ValidateClientsKeepAlive(protocol, clients));
     TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), clients));
+    for (const Client& client : clients) TRY(CheckCredentials(protocol, client));
 
-    TRY(store::CompactOrphans(database_, edit.Settings));
+    store::CompactOrphans(database_, inboundId, edit.Settings);
     TRY(append(edit, clients));
     edit.Rows = [&, webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
-      TRY(checkEmails(write, clients));
+      TRY(store::CheckEmailsExistForClients(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));
       TRY(checkForwardedPorts(write, edit.Inbound, webPort, clients));
       return store::AddClientStats(write, inboundId, clients);

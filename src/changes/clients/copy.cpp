@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "model/client_credentials.h"
 #include "model/emails.h"
+#include "model/protocols.h"
 #include "model/tunnel_clients.h"
 #include "store/client_lookups.h"
 #include "store/client_names.h"
@@ -33,11 +34,13 @@ Client buildTargetClientFromSource(const std::string& protocol, const std::strin
   client.ID = client.Password = client.Auth = client.Secret = "";
   client.Flow = flow == "xtls-rprx-vision" || flow == "xtls-rprx-vision-udp443" ? flow : "";
   client.CreatedAt = 0;
-  if (IsTunnelProtocol(protocol)) {  // two peers can't share an address
+  if (IsTunnelProtocol(protocol)) {  // two peers can't share an address or a port
     client.PrivateKey = client.PublicKey = client.PreSharedKey = "";
     client.AllowedIPs.clear();
+    client.ForwardedPorts.reset();
   }
   FillCredentials(protocol, domain, client);
+  if (const ProtocolInfo* info = FindProtocol(protocol); !info || !info->HasClients) client.ID = NewUuid();
   return client;
 }
 

@@ -3,8 +3,8 @@
 #include "base/logger.h"
 #include "core/api.h"
 #include "model/protocols.h"
-#include "store/client_lookups.h"
 #include "store/client_settings.h"
+#include "store/inbounds.h"
 #include "store/node_marks.h"
 
 namespace changes {
@@ -26,11 +26,6 @@ store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
   return delta;
 }
 
-bool isServedByPanel(const Inbound& inbound) {
-  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
-  return protocol && protocol->ServedBy != Server::Core;
-}
-
 json::object accountOf(const Client& client, std::string_view cipher) {
   const std::int64_t keepAlive = KeepAliveSeconds(client);
   json::object account{{"email", client.Email},
@@ -47,6 +42,11 @@ json::object accountOf(const Client& client, std::string_view cipher) {
                        {"reverse", nullptr}};
   if (client.ReverseTag) account["reverse"] = {{"tag", *client.ReverseTag}};
   return account;
+}
+
+const char* actionOf(const ClientSwap& swap) {
+  if (!swap.After) return "deleting";
+  return swap.Before.empty() ? "adding" : "updating";
 }
 
 Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const ClientSwap& swap,
@@ -66,7 +66,8 @@ void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit&
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
     if (joinsDisabled) return;
     if (const auto pushed = pushToNode(node, inbound, swap, edit.DeletesClients); !pushed)
-      return logger::Warning("Error in changing a client on {}: {}", node.Name(), pushed.error().Text);
+      return logger::Warning("Error in {} client on {}: {}", actionOf(swap), node.Name(),
+                             pushed.error().Text);
   }
   Inbound old = inbound;
   old.Settings.Text = edit.Settings.Base();
@@ -75,25 +76,32 @@ void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit&
 
 enum class Took { All, AllButConnections, NotAll };
 
-// The connections of a client that left or was disabled run on.
+// The connections of a client that the core dropped run on.
+Took removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
+  const auto removed = core.RemoveUser(Context(), inbound, email);
+  if (removed) {
+    logger::Debug("Client deleted on {}: {}", core.Name(), email);
+    return Took::AllButConnections;
+  }
+  if (core::IsMissingUserErr(removed.error())) {
+    logger::Debug("User is already deleted. Nothing to do more...");
+    return Took::All;
+  }
+  logger::Debug("Error in deleting client on {}: {}", core.Name(), removed.error().Text);
+  return Took::NotAll;
+}
+
 Took swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
                 std::string_view cipher) {
-  const bool isEnabled = swap.After && swap.After->Enable;
-  Took took = Took::All;
-  const auto failed = [&](const char* action, const std::string& email, const Error& error) {
-    logger::Debug("Error in {} client {} on {}: {}", action, email, core.Name(), error.Text);
-    took = Took::NotAll;
-  };
-  if (swap.WasEnabled) {
-    const auto removed = core.RemoveUser(Context(), inbound, swap.Before);
-    if (removed && !isEnabled) took = Took::AllButConnections;
-    if (!removed && !core::IsMissingUserErr(removed.error()))
-      failed("deleting", swap.Before, removed.error());
+  const Took removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
+  if (!swap.After || !swap.After->Enable) return removed;
+  if (const auto added = core.AddUser(Context(), inbound, accountOf(*swap.After, cipher)); !added) {
+    logger::Debug("Error in adding client on {}: {}", core.Name(), added.error().Text);
+    return Took::NotAll;
   }
-  if (!isEnabled) return took;
-  const auto added = core.AddUser(Context(), inbound, accountOf(*swap.After, cipher));
-  if (!added) failed("adding", swap.After->Email, added.error());
-  return took;
+  logger::Debug("Client {} on {}: {}", swap.Before.empty() ? "added" : "edited", core.Name(),
+                swap.After->Email);
+  return removed == Took::NotAll ? Took::NotAll : Took::All;
 }
 
 }  // namespace
@@ -164,7 +172,9 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
     if (plan.Target) tellNode(*plan.Target, inbound, change);
     return;
   }
-  if (isServedByPanel(inbound)) router_.ApplyLocalServer(inbound.Id);
+  // The core doesn't have an inbound that is off, and what it refuses costs everybody a restart.
+  if (IsServedByCore(inbound.Protocol) && !inbound.Enable) return;
+  if (!IsServedByCore(inbound.Protocol)) router_.ApplyLocalServer(inbound.Id);
   else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);
   if (change.Applied == Applied::ByRestart) hooks_.NeedRestart();
 }

@@ -69,7 +69,7 @@ class InboundClients {
   Result<void> Change(std::int64_t inboundId, const Edit& edit);
 
   // Adds clients that are complete but for keys and addresses of tunnels. Those that the inbound has already
-  // are passed over; the answer has the emails of the others.
+  // are passed over, unless their emails are somebody else's. The answer has the emails of the others.
   using Emails = std::vector<std::string>;
   Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients);
 
@@ -97,7 +97,6 @@ class InboundClients {
   bool restartsOnClientDisable() const;
 
   Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients);
-  static Result<void> checkEmails(store::Write& write, const std::vector<Client>& clients);
   static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound, std::int64_t webPort,
                                           const std::vector<Client>& clients);
 

@@ -1,42 +1,33 @@
 #include <unordered_set>
 
 #include "changes/clients/inbound_clients.h"
-#include "model/emails.h"
-#include "store/client_ips.h"
 #include "store/client_settings.h"
 #include "store/client_traffics.h"
-#include "store/inbound_clients.h"
 
 namespace changes {
-namespace {
-
-Result<void> deleteTraffic(store::Write& write, std::int64_t inboundId, std::vector<std::string> emails) {
-  const auto shared = TRY(store::EmailsUsedByOtherInbounds(write, emails, inboundId));
-  std::erase_if(emails, [&](const std::string& email) { return shared.contains(FoldedEmail(email)); });
-  TRY(store::DelClientIPs(write, emails));
-  return store::DelClientStats(write, emails);
-}
-
-}  // namespace
 
 Result<void> InboundClients::DelInboundClients(std::int64_t inboundId, const Emails& emails,
                                                Removal removal) {
+  const std::unordered_set<std::string_view> leaving(emails.begin(), emails.end());
+  const auto leaves = [&](const auto& client) {
+    const std::string_view email = EmailOf(client);
+    return !email.empty() && leaving.contains(email);
+  };
+  Emails removed;
   return Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
-    const std::unordered_set<std::string> leaving(emails.begin(), emails.end());
-    std::vector<std::string> removed;
-    edit.Settings.RemoveClients([&](const json::object& client) {
-      const std::string email(FindText(client, "email"));
-      if (email.empty() || !leaving.contains(email)) return false;
-      edit.Clients.push_back({.Before = email, .WasEnabled = IsEnabled(client)});
-      removed.push_back(email);
-      return true;
-    });
-    if (edit.Clients.empty()) return {};
-    TRY(store::CompactOrphans(database_, edit.Settings));
+    if (!edit.Settings.HasClients()) return Fail("invalid clients format in inbound settings\n");
+    for (const json::value& client : edit.Settings.Entries()) {
+      if (!leaves(client)) continue;
+      removed.emplace_back(EmailOf(client));
+      edit.Clients.push_back({.Before = removed.back(), .WasEnabled = IsEnabled(client.get_object())});
+    }
+    if (removed.empty()) return {};
+    store::CompactOrphans(database_, inboundId, edit.Settings);
+    edit.Settings.RemoveClients(leaves);
     edit.CutsConnections = removal.CutsConnections;
     edit.DeletesClients = removal.DeletesClients;
     if (!removal.KeepsTraffic)
-      edit.Rows = [=](store::Write& write) { return deleteTraffic(write, inboundId, removed); };
+      edit.Rows = [&](store::Write& write) { return store::DelUnusedClientStats(write, inboundId, removed); };
     return {};
   });
 }

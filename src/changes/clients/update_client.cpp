@@ -4,12 +4,15 @@
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/client_credentials.h"
+#include "model/client_entry.h"
 #include "model/client_keep_alive.h"
 #include "model/client_rules.h"
 #include "model/emails.h"
+#include "model/settings_filters.h"
 #include "model/shadowsocks_clients.h"
 #include "model/tunnel_clients.h"
 #include "store/client_renames.h"
+#include "store/inbound_clients.h"
 
 namespace changes {
 namespace {
@@ -23,13 +26,6 @@ const json::object* findPerson(const SettingsDocument& settings, const std::stri
 
 void keep(std::string& member, const std::string& old) {
   if (member.empty()) member = old;
-}
-
-std::vector<std::string> addressesOf(const json::value& entry) {
-  std::vector<std::string> addresses;
-  for (const json::value& address : Elements(entry, "allowedIPs"))
-    if (address.is_string()) addresses.emplace_back(address.get_string());
-  return addresses;
 }
 
 Result<void> keepPeer(const SettingsDocument& settings, const json::object* entry, const Client& old,
@@ -47,7 +43,7 @@ Result<void> keepPeer(const SettingsDocument& settings, const json::object* entr
   if (client.AllowedIPs == old.AllowedIPs) return {};
   ClaimedAddresses others;
   for (const json::value& other : settings.Entries())
-    if (other.if_object() != entry) others.Claim(addressesOf(other));
+    if (other.if_object() != entry) others.Claim(TunnelAddressesOf(other));
   if (const auto overlap = others.FindOverlap(client.AllowedIPs))
     return Fail("wireguard: allowedIPs entry {} overlaps {} used by another client\n", overlap->Entry,
                 overlap->Claimed);
@@ -73,27 +69,10 @@ Result<void> keepWhatLacks(const ClientsEdit& edit, const json::object* entry, c
 Result<void> check(const ClientsEdit& edit, const Client& old, const Client& client) {
   const std::string& protocol = edit.Inbound.Protocol;
   TRY(ValidateClientRenewal(client));
-  TRY(CheckChangedCredentials(protocol, client));
   const auto checked = ValidateClientKeepAliveAgainstExisting(protocol, {old}, old.Email, client);
   if (!checked) return Wrap(checked.error(), "client {}", Quoted(client.Email));
+  TRY(CheckChangedCredentials(protocol, client));
   return ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), {client});
-}
-
-// What a client's entry says of members that nobody here knows stays.
-Result<json::object> entryOf(const json::object& stored, const Client& client) {
-  json::object entry = stored;
-  for (const Field& field : Client::Fields()) entry.erase(field.Json);
-  for (auto& member : TRY(ParseJsonObject(ToJson(client).Text))) entry[member.key()] = member.value();
-  return entry;
-}
-
-// Padding that the core adds for clients with the Vision flow alone.
-void dropUnusedSeed(const std::string& protocol, SettingsDocument& settings) {
-  if (protocol != "vless" || !FindMember(settings.Root(), "testseed")) return;
-  if (std::ranges::none_of(settings.Entries(), [](const json::value& client) {
-        return FindText(client, "flow") == "xtls-rprx-vision";
-      }))
-    settings.Edit().erase("testseed");
 }
 
 }  // namespace
@@ -108,8 +87,8 @@ Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const s
     TRY(keepWhatLacks(edit, stored, old, client));
     TRY(check(edit, old, client));
 
-    json::object entry = TRY(entryOf(*stored, client));
-    if (edit.Inbound.Protocol == "shadowsocks") ApplyShadowsocksClientMethod(entry, edit.Settings.Root());
+    json::object entry = *stored;
+    TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
     if (EqualJson(entry, *stored)) return {};
     const UnixMs now = clock_() / 1000 * 1000;
     if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
@@ -119,12 +98,12 @@ Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const s
       place = std::move(entry);
       return true;
     });
-    dropUnusedSeed(edit.Inbound.Protocol, edit.Settings);
+    if (edit.Inbound.Protocol == "vless") DropUnusedVisionSeed(edit.Settings);
 
     edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
     edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
                  webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
-      if (client.Email != old) TRY(checkEmails(write, {client}));
+      if (client.Email != old) TRY(store::CheckEmailsExistForClients(write, {client}));
       TRY(checkForwardedPorts(write, inbound, webPort, {client}));
       return store::RenameClientRows(write, inbound.Id, old, client);
     };

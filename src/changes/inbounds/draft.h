@@ -1,7 +1,7 @@
 // An inbound on its way into the table, with its documents parsed.
 //
 //   Draft draft = TRY(Draft::Of(std::move(inbound)));
-//   TRY(draft.Normalize(database, nullptr));
+//   TRY(draft.Complete(database, nullptr));
 //   ... edits of draft.Settings ...
 //   draft.Finish();  // draft.Inbound is what to store
 #pragma once
@@ -16,24 +16,20 @@ namespace changes {
 enum class Sender { Panel, Master };
 
 struct Draft {
+  // With its fields and stream settings in the form that is stored.
   static Result<Draft> Of(::Inbound inbound);
 
-  // Brings fields and documents into the form that is stored, and refuses what can't be served. `stored` is
-  // the inbound that this one replaces, or null.
-  Result<void> Normalize(db::Handle& handle, const ::Inbound* stored);
+  // Refuses what can't be served, and fills in what the protocol needs. `stored` are the settings of the
+  // inbound that this one replaces, or null.
+  Result<void> Complete(db::Handle& handle, const json::value& stored);
 
   void Finish() { Inbound.Settings.Text = Settings.Text(); }
+
+  unsigned Transports() const;
 
   ::Inbound Inbound;
   SettingsDocument Settings;
   json::value Stream;  // null when it doesn't read
-
- private:
-  Result<void> normalizeStream();
 };
-
-// An MTProto inbound whose connections leave through the core, which has a way in for it.
-bool MtprotoRoutesThroughXray(std::string_view protocol, const json::value& settings);
-bool MtprotoRoutesThroughXray(const Inbound& inbound);
 
 }  // namespace changes

@@ -77,26 +77,21 @@ class Inbounds {
   };
   Result<Surroundings> readSurroundings() const;
 
-  Result<void> insert(store::Write& write, Draft& draft, const Surroundings& surroundings);
-  Result<void> insertClients(store::Write& write, Draft& draft);
-  void start(std::int64_t id);
+  Result<void> insert(store::Write& write, Draft& draft, std::vector<Client> clients,
+                      const Surroundings& surroundings);
+  Result<void> start(std::int64_t id);
 
-  // What an update finds out in its write.
-  struct Replaced {
-    Inbound Old;
-    bool MovesFallbacks = false;  // of others, which follow its address
-  };
-  Result<Replaced> replace(store::Write& write, Draft& draft, const Surroundings& surroundings,
-                           Sender sender);
-  Result<void> replaceClients(store::Write& write, Draft& draft, const Inbound& old, Sender sender);
-  void apply(runtime::Runtime* target, const Inbound& old, const Inbound& inbound);
-  bool applyToCore(runtime::Runtime& core, const Inbound& old, const Inbound& inbound);
+  Result<void> replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
+                       Draft& draft, const Surroundings& surroundings);
+  void applyUpdate(const Inbound& old, const Inbound& inbound);
   void renameTag(const std::string& from, const std::string& to);
 
   using NodeAction = std::function<void()>;  // to run once the inbound is gone
   Result<NodeAction> remove(std::int64_t id);
-  static Result<void> removeRows(store::Write& write, std::int64_t id, std::optional<std::int64_t> nodeId);
   void stop(const Inbound& inbound, runtime::Runtime* target);
+  void forgetTag(const std::string& tag);
+
+  static constexpr int nodesAtOnce = 32;
 
   const Parts parts_;
   const Hooks hooks_;

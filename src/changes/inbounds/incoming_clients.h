@@ -6,18 +6,22 @@
 
 namespace changes {
 
-// Checks the clients of a new inbound and brings them into the form that is stored.
-Result<void> PrepareNewClients(Draft& draft, UnixMs now);
+// Checks the clients of a new inbound and brings them into the form that is stored. Answers them.
+Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
 
-// The same for those of an inbound that takes the place of another.
-Result<void> CheckReplacedClients(const Draft& draft, const Inbound& old, const SettingsDocument& before);
-void KeepTimestamps(SettingsDocument& settings, const SettingsDocument& before, UnixMs now);
+// An inbound as it was before an edit.
+struct Earlier {
+  const std::string& Protocol;
+  const SettingsDocument& Settings;
+};
 
-// Gives clients that stay over a change of the protocol what the new one asks for: what the directory knows
-// of them, or else something new.
-Result<void> FitToProtocol(db::Handle& handle, Draft& draft);
+// Gives the draft the earlier clients in place of its own. Where it asks for other credentials they get what
+// the directory knows of them, or else something new.
+Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draft& draft);
+
+Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft);
 
 // After the inbound is stored, as its own ports count too.
-Result<void> CheckForwardedPorts(store::Write& write, const Draft& draft, std::int64_t webPort);
+Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort);
 
 }  // namespace changes

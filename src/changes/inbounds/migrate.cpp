@@ -1,19 +1,21 @@
 #include "changes/inbounds/migrate.h"
 
-#include <charconv>
-
 #include "base/logger.h"
+#include "base/text.h"
 #include "changes/inbounds/share_address.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/schema.h"
+#include "model/settings_filters.h"
 #include "store/client_settings.h"
 #include "store/client_traffics.h"
+#include "store/inbounds.h"
 
 namespace changes {
 namespace {
 
-constexpr std::string_view vision = "xtls-rprx-vision";
+// Their clients had a directory before those of the others.
+constexpr std::string_view oldestProtocols = "('vmess', 'vless', 'trojan', 'shadowsocks', 'hysteria')";
 
 Result<void> repairShareAddresses(store::Write& write) {
   for (const auto& [id, strategy, address] : TRY((write.Query<std::int64_t, std::string, std::string>(
@@ -35,9 +37,7 @@ void repairTgId(json::value& tgId) {
   if (!tgId.is_string()) return;
   std::string digits(tgId.get_string());
   std::erase(digits, ' ');
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error == std::errc() && end == digits.data() + digits.size()) tgId = number;
+  if (const auto number = ParseInteger(digits)) tgId = *number;
 }
 
 bool repairClient(json::object& client, UnixMs now) {
@@ -49,16 +49,9 @@ bool repairClient(json::object& client, UnixMs now) {
   return true;
 }
 
-Result<void> repairClients(store::Write& write, store::ClientTables& tables, const Inbound& inbound) {
-  SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
-  if (const json::value* clients = FindMember(settings.Root(), "clients"); clients && clients->is_null())
-    settings.Edit()["clients"] = json::array();
-  settings.ChangeClients([&](json::object& client) { return repairClient(client, write.Now / 1000 * 1000); });
-  const auto hasVision = [](const json::value& client) { return FindText(client, "flow") == vision; };
-  if (inbound.Protocol == "vless" && std::ranges::none_of(settings.Entries(), hasVision) &&
-      FindMember(settings.Root(), "testseed"))
-    settings.Edit().erase("testseed");
-
+// Clients get the rows that they lack.
+Result<void> enterClients(store::Write& write, store::ClientTables& tables, std::int64_t inboundId,
+                          const SettingsDocument& settings) {
   std::vector<Client> clients = TRY(settings.Clients());
   std::vector<std::string> emails;
   for (const Client& client : clients) emails.push_back(client.Email);
@@ -66,17 +59,41 @@ Result<void> repairClients(store::Write& write, store::ClientTables& tables, con
       "SELECT email FROM client_traffics WHERE " + db::In(write, "email"), db::List(emails)));
   const std::unordered_set<std::string> known(counted.begin(), counted.end());
   std::erase_if(clients, [&](const Client& client) { return known.contains(client.Email); });
-  TRY(store::AddClientStats(write, inbound.Id, clients));
-  TRY(write.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", settings.Text(), inbound.Id));
-  return tables.SyncInbound(write, inbound.Id, settings);
+  TRY(store::AddClientStats(write, inboundId, clients));
+  return tables.SyncInbound(write, inboundId, settings);
+}
+
+Result<void> repairClients(store::Write& write, store::ClientTables& tables, const Inbound& inbound) {
+  SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  if (const json::value* clients = FindMember(settings.Root(), "clients"); clients && clients->is_null())
+    settings.Edit()["clients"] = json::array();
+  settings.ChangeClients([&](json::object& client) { return repairClient(client, write.Now / 1000 * 1000); });
+  if (inbound.Protocol == "vless" && settings.HasClients()) DropUnusedVisionSeed(settings);
+  TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));
+  return enterClients(write, tables, inbound.Id, settings);
+}
+
+Result<void> enterClientsOfOtherProtocols(store::Write& write, store::ClientTables& tables) {
+  for (const Inbound& inbound :
+       TRY(db::Find<Inbound>(write, fmt::format("WHERE protocol NOT IN {} ORDER BY id", oldestProtocols)))) {
+    const auto settings = SettingsDocument::Parse(inbound.Settings.Text);
+    if (!settings || !settings->HasClients()) continue;
+    const auto entered =
+        db::Savepoint(write, [&] { return enterClients(write, tables, inbound.Id, *settings); });
+    if (!entered)
+      logger::Warning("MigrationRequirements: clients of inbound {} ({}) are left out: {}", inbound.Id,
+                      inbound.Tag, entered.error().Text);
+  }
+  return {};
 }
 
 Result<void> repairAllClients(store::Write& write, store::ClientTables& tables) {
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(
-           write, "WHERE protocol IN ('vmess', 'vless', 'trojan', 'shadowsocks', 'hysteria') ORDER BY id")))
+  const bool hadDirectory = !TRY(write.Query<std::int64_t>("SELECT id FROM clients LIMIT 1")).empty();
+  for (const Inbound& inbound :
+       TRY(db::Find<Inbound>(write, fmt::format("WHERE protocol IN {} ORDER BY id", oldestProtocols))))
     if (auto repaired = repairClients(write, tables, inbound); !repaired)
       return Wrap(std::move(repaired).error(), "inbound {} ({})", inbound.Id, inbound.Tag);
-  return {};
+  return hadDirectory ? Result<void>() : enterClientsOfOtherProtocols(write, tables);
 }
 
 // Names for which TLS was offered became external proxies.
@@ -130,7 +147,9 @@ Result<void> migrationRequirements(store::Write& write, store::ClientTables& tab
   for (const char* table : {"inbounds", "client_traffics"}) TRY(db::DropColumn(write, table, "all_time"));
   TRY(repairShareAddresses(write));
   TRY(repairAllClients(write, tables));
-  TRY(write.Execute("DELETE FROM client_traffics WHERE inbound_id = 0"));
+  // Clients without an inbound have such rows by right.
+  TRY(write.Execute(
+      "DELETE FROM client_traffics WHERE inbound_id = 0 AND email NOT IN (SELECT email FROM clients)"));
   return TRY(moveAllDomains(write)) ? shortenTags(write) : Result<void>();
 }
 

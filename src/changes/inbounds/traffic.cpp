@@ -1,18 +1,14 @@
 #include "base/logger.h"
-#include "changes/clients/fanout.h"
+#include "base/parallel.h"
 #include "changes/inbounds/inbounds.h"
-#include "store/client_lookups.h"
+#include "store/inbounds.h"
+#include "store/node_inbounds.h"
 
 namespace changes {
-namespace {
-
-constexpr int nodesAtOnce = 32;
-
-}  // namespace
 
 Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
   const Inbound inbound = TRY(parts_.Writer.Run([&](store::Write& write) -> Result<Inbound> {
-    TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0 WHERE id = ?", id));
+    TRY(store::ResetInboundTraffic(write, id));
     return store::GetInbound(write, id);
   }));
   if (!inbound.NodeID) return {};
@@ -28,23 +24,15 @@ Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
 }
 
 Result<void> Inbounds::ResetAllTraffics() {
-  TRY(parts_.Writer.Run([](store::Write& write) -> Result<void> {
-    TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0, last_traffic_reset_time = ? WHERE user_id > 0",
-                      write.Now));
-    return {};
-  }));
-  const auto nodes = parts_.Database.Query<std::int64_t>("SELECT id FROM nodes ORDER BY id");
-  if (!nodes) return {};
-  OnInbounds(
-      *nodes,
-      [&](std::int64_t id) -> Result<void> {
-        const auto node = TRY(parts_.Router.RuntimeFor(id));
-        if (const auto told = node->ResetAllTraffics(Context()); !told)
-          logger::Warning("ResetAllTraffics: remote propagation to {} failed: {}", node->Name(),
-                          told.error().Text);
-        return {};
-      },
-      nodesAtOnce);
+  TRY(parts_.Writer.Run(store::ResetTrafficOfAllInbounds));
+  const auto nodeIds = store::GetNodeIds(parts_.Database).value_or(std::vector<std::int64_t>());
+  Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
+    const auto node = parts_.Router.RuntimeFor(nodeIds[i]);
+    if (!node) return;
+    if (const auto told = (*node)->ResetAllTraffics(Context()); !told)
+      logger::Warning("ResetAllTraffics: remote propagation to {} failed: {}", (*node)->Name(),
+                      told.error().Text);
+  });
   return {};
 }
 

@@ -282,6 +282,7 @@ TEST_P(BulkTest, AFailureAfterTheInboundsIsKnownAsSuch) {
     FailAt(statement);
     const auto result = bulk().BulkDelete({"ann"}, false);
     if (!FailNoMore()) break;
+    if (result && result->Deleted) AddInbound({.Protocol = "vless"}, {Named("ann")});  // without that step
     if (result) continue;
     sawPartly |= result.error().Is(changes::PartlyDone);
     EXPECT_NE(record("ann").Id, 0) << statement;

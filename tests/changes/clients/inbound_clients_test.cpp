@@ -1,5 +1,11 @@
+#include "store/inbound_clients.h"
+
+#include <set>
+#include <thread>
+
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "changes/changes_test.h"
 #include "store/client_traffics.h"
 #include "store/clients.h"
@@ -43,7 +49,7 @@ TEST_P(InboundClientsTest, NewClientsAreStoredAndTold) {
   bob.TotalGB = 7;
   Client off = Named("off");
   off.Enable = false;
-  EXPECT_THAT(Clients().AddInboundClient(web, {bob, Named("Ann"), off, bob}).value(),
+  EXPECT_THAT(Clients().AddInboundClient(web, {bob, Named("ann"), off, bob}).value(),
               ElementsAre("bob", "off"));
 
   EXPECT_THAT(EmailsOn(web), ElementsAre("ann", "bob", "off"));
@@ -62,7 +68,9 @@ TEST_P(InboundClientsTest, NewClientsAreStoredAndTold) {
 TEST_P(InboundClientsTest, AnInboundThatHasThemAllIsLeftAlone) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto before = test::Dump(Database());
-  EXPECT_THAT(Clients().AddInboundClient(web, {Named("ANN")}).value(), IsEmpty());
+  Client ann = Named("ann");
+  ann.Email = "ANN";
+  EXPECT_THAT(Clients().AddInboundClient(web, {ann}).value(), IsEmpty());
   EXPECT_TRUE(remove(web, {"bob", ""}));
   EXPECT_TRUE(update(web, "ann", [](Client&) {}));
   EXPECT_EQ(test::Dump(Database()), before);
@@ -75,6 +83,7 @@ TEST_P(InboundClientsTest, AnEmailBelongsToOnePerson) {
   Client other = Named("ann");
   other.SubID = "another";
   EXPECT_EQ(textOf(Clients().AddInboundClient(ssh, {Named("eve"), other})), "Duplicate email: ann\n");
+  EXPECT_EQ(textOf(Clients().AddInboundClient(web, {other})), "Duplicate email: ann\n");
   EXPECT_EQ(textOf(update(ssh, "bob", [](Client& bob) { bob.Email = "Ann"; })), "Duplicate email: Ann\n");
   EXPECT_THAT(EmailsOn(ssh), ElementsAre("bob"));
 
@@ -115,6 +124,17 @@ TEST_P(InboundClientsTest, ARenamedClientKeepsItsTraffic) {
   EXPECT_EQ(traffic("ann"), "none");
   EXPECT_EQ(store::GetRecordByEmail(Database(), "anna")->Id, id);
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 ann", "local: AddUser vless-1 anna"));
+}
+
+TEST_P(InboundClientsTest, AClientIsNoOrphanWhileItIsBeingRenamed) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto ssh = AddInbound({.Protocol = "trojan"}, {Named("ann"), Named("bob")});
+  const auto rename = [](Client& client) { client.Email = "anna"; };
+  ASSERT_TRUE(update(web, "ann", rename));
+  ASSERT_TRUE(Clients().AddInboundClient(ssh, {Named("eve")}));
+  ASSERT_TRUE(remove(ssh, {"bob"}));
+  EXPECT_EQ(textOf(update(ssh, "ann", rename)), "");
+  EXPECT_THAT(EmailsOn(ssh), ElementsAre("anna", "eve"));
 }
 
 TEST_P(InboundClientsTest, TrafficGoesWithTheLastInbound) {
@@ -163,12 +183,21 @@ TEST_P(InboundClientsTest, ARestartCutsConnectionsWhereTheOperatorWantsThat) {
   EXPECT_THAT(Calls(), IsEmpty());
 }
 
+TEST_P(InboundClientsTest, TheCoreHearsNothingOfAnInboundThatIsOff) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ?", false));
+  ASSERT_TRUE(Clients().AddInboundClient(web, {Named("bob")}));
+  ASSERT_TRUE(remove(web, {"ann"}));
+  EXPECT_THAT(Calls(), IsEmpty());
+  EXPECT_EQ(Restarts(), 0);
+}
+
 TEST_P(InboundClientsTest, ThePanelsOwnServersTakeTheInboundAsItIs) {
   const auto tuic = AddInbound({.Protocol = "tuic"}, {Named("ann")});
   ASSERT_TRUE(Clients().AddInboundClient(tuic, {Named("bob")}));
   ASSERT_TRUE(update(tuic, "ann", [](Client& client) { client.Enable = false; }));
   ASSERT_TRUE(remove(tuic, {"ann"}));
-  EXPECT_THAT(Calls(), testing::Each("local: ApplyLocalServer 1"));
+  EXPECT_EQ(Calls(), std::vector<std::string>(3, "local: ApplyLocalServer 1"));
   EXPECT_EQ(Restarts(), 0);
 }
 
@@ -304,31 +333,47 @@ TEST_P(InboundClientsTest, AStepThatFailsLeavesEveryTableAsItWas) {
   }
 }
 
+// Each has clients of its own, and all of them count on in one that they share.
 TEST_P(InboundClientsTest, ManyThreadsLoseNothing) {
-  const std::vector inbounds{AddInbound({.Protocol = "vless"}, {Named("ann")}),
-                             AddInbound({.Protocol = "trojan"}, {Named("ann")}),
-                             AddInbound({.Protocol = "wireguard"})};
+  constexpr int threadCount = 32;
+  const std::vector inbounds{AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "trojan"}),
+                             AddInbound({.Protocol = "wireguard"}), AddInbound({.Protocol = "wireguard"})};
+  for (const auto inbound : inbounds) ASSERT_TRUE(Clients().AddInboundClient(inbound, {Named("ann")}));
+  const auto work = [&](std::int64_t inbound, const std::string& name) {
+    const std::string email = fmt::format("{}@{}", name, inbound);
+    EXPECT_EQ(textOf(Clients().AddInboundClient(inbound, {Named(email + "0"), Named(email + "x")})), "");
+    EXPECT_EQ(textOf(update(inbound, email + "0", [&](Client& client) { client.Email = email; })), "");
+    EXPECT_EQ(textOf(update(inbound, "ann", [](Client& client) { ++client.LimitIP; })), "");
+    EXPECT_EQ(textOf(remove(inbound, {email + "x"})), "");
+  };
   {
     std::vector<std::jthread> threads;
-    for (int i = 0; i < 32; ++i)
+    for (int i = 0; i < threadCount; ++i)
       threads.emplace_back([&, i] {
-        const std::string email = fmt::format("c{}", i);
-        for (const auto inbound : inbounds) {
-          EXPECT_EQ(textOf(Clients().AddInboundClient(inbound, {Named(email), Named(email + "x")})), "");
-          EXPECT_EQ(textOf(update(inbound, email, [&](Client& client) { client.Comment = email; })), "");
-          EXPECT_EQ(textOf(remove(inbound, {email + "x"})), "");
-        }
+        for (std::size_t step = 0; step < inbounds.size(); ++step)
+          work(inbounds[(i + step) % inbounds.size()], std::to_string(i));
       });
   }
-  for (const auto inbound : inbounds) {
-    std::vector<std::string> emails = EmailsOn(inbound);
-    std::erase(emails, "ann");
-    EXPECT_EQ(emails.size(), 32u);
-    for (const std::string& email : emails) EXPECT_EQ(StoredClient(inbound, email).Comment, email);
-    EXPECT_EQ(
-        Database().Query<int>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inbound)->at(0),
-        std::ssize(EmailsOn(inbound)));
+
+  std::map<std::string, std::set<std::string>> inCore;  // by tag
+  for (const std::string& call : Calls()) {
+    const std::vector<std::string> words = Split(call, ' ');
+    std::set<std::string>& users = inCore[words[2]];
+    EXPECT_TRUE(words[1] == "AddUser" ? users.insert(words[3]).second : users.erase(words[3])) << call;
   }
+  std::set<std::vector<std::string>> addresses;
+  for (const auto inbound : inbounds) {
+    const std::vector<std::string> emails = EmailsOn(inbound);
+    EXPECT_EQ(emails.size(), threadCount + 1);
+    EXPECT_EQ(StoredClient(inbound, "ann").LimitIP, threadCount);
+    EXPECT_THAT(inCore[StoredInbound(inbound).Tag], testing::UnorderedElementsAreArray(emails));
+    EXPECT_THAT(store::ListForInbound(Database(), inbound).value(), testing::SizeIs(emails.size()));
+    for (const std::string& email : emails)
+      if (const auto own = StoredClient(inbound, email).AllowedIPs; !own.empty() && email != "ann") {
+        EXPECT_TRUE(addresses.insert(own).second) << email;
+      }
+  }
+  EXPECT_EQ(store::CountClientTraffics(Database()).value(), inbounds.size() * threadCount + 1);
 }
 
 TEST_ON_BOTH_ENGINES(InboundClientsTest);

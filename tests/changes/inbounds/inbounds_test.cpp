@@ -5,17 +5,17 @@
 #include <gmock/gmock.h>
 
 #include "changes/changes_test.h"
+#include "db/expressions.h"
 #include "db/record.h"
 #include "model/client_traffic.h"
+#include "model/inbound_settings.h"
 #include "model/sub_balancer.h"
-#include "store/inbound_clients.h"
+#include "store/clients.h"
 #include "support/json.h"
-#include "support/ports.h"
 
 namespace {
 
 using changes::Sender;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -56,6 +56,16 @@ class InboundsTest : public test::ChangesTest {
     return stored ? *std::move(stored) : Inbound();
   }
 
+  // As the operator saves it.
+  Result<Inbound> edited(std::int64_t id, const std::function<void(Inbound&)>& edit) {
+    Inbound inbound = StoredInbound(id);
+    edit(inbound);
+    return Inbounds().UpdateInbound(inbound, Sender::Panel);
+  }
+  std::vector<std::string> column(const std::string& sql) {
+    return Database().Query<std::string>(sql).value();
+  }
+
   changes::Inbounds& Inbounds() { return *inbounds_; }
 
  private:
@@ -69,7 +79,7 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
   Inbound inbound = vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]");
   inbound.TrafficResetDay = 45;
   inbound.SubSortIndex = 0;
-  inbound.ClientStats = {{.Enable = false, .Email = "bob", .Up = 5}};
+  inbound.ClientStats = {{.Enable = false, .Email = " bob", .Up = 5, .Down = INT64_MAX}};
   const Inbound stored = added(inbound);
   EXPECT_EQ(stored.Tag, "in-443-tcp");
   EXPECT_EQ(stored.TrafficResetDay, 31);
@@ -79,6 +89,8 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
   EXPECT_THAT(stored.Settings.Text, HasSubstr("kept"));
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT up FROM client_traffics ORDER BY email").value(),
               ElementsAre(0, 5));
+  EXPECT_THAT(Database().Query<std::int64_t>("SELECT MAX(down) FROM client_traffics").value(),
+              ElementsAre(db::LargestCounter));
   EXPECT_THAT(Calls(), ElementsAre("local: AddInbound in-443-tcp"));
   EXPECT_EQ(Restarts(), 0);
   EXPECT_EQ(Inbounds().AddInbound(vless(444, "[" + entryOf("ann") + "]"), Sender::Panel).has_value(), true)
@@ -86,7 +98,10 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
 }
 
 TEST_P(InboundsTest, ThatCannotServeAreRefused) {
-  added(vless(443));
+  added(vless(443, "[" + entryOf("ann") + "]"));
+  const auto of = [](const char* protocol, const char* settings) {
+    return Inbound{.Port = 444, .Protocol = protocol, .Settings = {settings}};
+  };
   const auto with = [](Inbound inbound, const auto& change) {
     change(inbound);
     return inbound;
@@ -98,7 +113,17 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
       {vless(443), "port 443 (tcp) already used by inbound 'in-443-tcp' (#1) on *\n"},
       {vless(62789), "port 62789 (tcp) already used by inbound 'api' on 127.0.0.1\n"},
       {vless(2096), "port 2096 (tcp) already used by inbound 'subscription' on *\n"},
-      {vless(444, R"([{"email":"ann"}])"), "empty client ID\n"},
+      {vless(444, R"([{"email":"bob"}])"), "empty client ID\n"},
+      {vless(444, R"([{"email":"Ann","id":"i","subId":"t"}])"), "Duplicate email: Ann\n"},
+      {of("shadowsocks", R"({"clients":[{"password":"p"}]})"), "empty client ID\n"},
+      {of("wireguard", R"({"clients":[{"email":"bob"}]})"), "wireguard client requires a key\n"},
+      {of("wireguard", R"({"clients":[{"publicKey":"k","allowedIPs":["abc"]}]})"),
+       "wireguard: invalid allowedIPs entry: abc\n"},
+      {of("tuic", R"({"clients":[{}]})"), "empty client ID\n"},
+      {of("tuic", R"({"clients":[{"id":"i","password":"p"}]})"), "empty client email\n"},
+      {of("tuic", "[]"), "invalid TUIC settings: not a JSON object"},
+      {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","forwardedPorts":"443"}]})"),
+       "amneziawg: client \"bob\" forwardedPorts collides with inbound 'in-443-tcp' (#1, port 443)"},
       {with(vless(444), [](Inbound& inbound) { inbound.Settings.Text.clear(); }),
        "inbound settings is empty\n"},
       {with(vless(444), [](Inbound& inbound) { inbound.ShareAddr = "a.org:443"; }),
@@ -121,51 +146,54 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
   EXPECT_EQ(test::Dump(Database()), before);
 }
 
-// With each database step failing in turn a change is done without that step, or says that it failed and has
-// changed nothing.
+// With each database step failing in turn a change says that it failed, has changed nothing and has told
+// nobody. Or it is done, and the servers hear of it in one way or another.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
-  const std::int64_t id = added(vless(443, "[" + entryOf("ann") + "]")).Id;
-  const auto succeeds = [](const auto& result) { return result.has_value(); };
-  const struct {
-    const char* Name;
-    std::function<bool(int port, std::int64_t other)> Do;
-  } changes[] = {
-      {"add",
-       [&](int port, auto) {
-         const std::string client = "[" + entryOf(std::to_string(port)) + "]";
-         return succeeds(Inbounds().AddInbound(vless(port, client), Sender::Panel));
-       }},
-      {"update",
-       [&](int port, auto) {
-         Inbound moved = vless(port);
-         moved.Id = id;
-         return succeeds(Inbounds().UpdateInbound(moved, Sender::Panel));
-       }},
-      {"disable", [&](int, auto other) { return succeeds(Inbounds().SetInboundEnable(other, false)); }},
-      {"fallbacks",
-       [&](int port, auto) {
-         return succeeds(Inbounds().SetFallbacks(id, {{.Dest = std::to_string(port)}}));
-       }},
-      {"delete", [&](int, auto other) { return succeeds(Inbounds().DelInbound(other)); }},
-  };
+  const std::int64_t node = AddNode();
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbound_sync_mode = 'selected'"));
   int port = 1000;
-  for (const auto& [name, change] : changes) {
-    int failures = 0;
-    for (int statement = 0;; ++statement) {
-      const std::int64_t other = added(vless(++port)).Id;
-      const auto before = test::Dump(Database());
-      FailAt(statement);
-      const bool done = change(++port, other);
-      const bool hadFailure = FailNoMore();
-      EXPECT_EQ(test::Dump(Database()) != before, done) << name << ", statement " << statement;
-      if (!hadFailure) {
-        EXPECT_TRUE(done) << name;
-        break;
+  const auto next = [&](std::optional<std::int64_t> nodeId) {
+    ++port;
+    Inbound inbound = vless(port, "[" + entryOf(std::to_string(port)) + "]");
+    inbound.StreamSettings.Text = fmt::format(R"({{"externalProxy":[{{"dest":"a.org","port":{}}}]}})", port);
+    inbound.NodeID = nodeId;
+    return inbound;
+  };
+  const auto instead = [&](const Inbound& old, const char* protocol) {
+    Inbound inbound = next(old.NodeID);
+    inbound.Id = old.Id;
+    inbound.Protocol = protocol;
+    return inbound;
+  };
+  const std::pair<const char*, std::function<bool(const Inbound&)>> changes[] = {
+      {"add", [&](auto& old) { return !!Inbounds().AddInbound(next(old.NodeID), Sender::Panel); }},
+      {"edit", [&](auto& old) { return !!Inbounds().UpdateInbound(instead(old, "trojan"), Sender::Panel); }},
+      {"push", [&](auto& old) { return !!Inbounds().UpdateInbound(instead(old, "vless"), Sender::Master); }},
+      {"disable", [&](auto& old) { return !!Inbounds().SetInboundEnable(old.Id, false); }},
+      {"fallbacks", [&](auto& old) { return !!Inbounds().SetFallbacks(old.Id, {{.Dest = "80"}}); }},
+      {"delete", [&](auto& old) { return !!Inbounds().DelInbound(old.Id); }},
+  };
+  for (const std::optional<std::int64_t> nodeId : {std::optional<std::int64_t>(), {node}})
+    for (const auto& [name, change] : changes) {
+      SCOPED_TRACE(fmt::format("{} on node {}", name, nodeId.value_or(0)));
+      int failures = 0;
+      Inbound old = added(next(nodeId));
+      for (int statement = 0;; ++statement) {
+        ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+        Calls(), Restarts();
+        const auto before = test::Dump(Database());
+        FailAt(statement);
+        const bool done = change(old);
+        const bool hadFailure = FailNoMore();
+        EXPECT_EQ(test::Dump(Database()) != before, done) << statement;
+        EXPECT_EQ(!Calls().empty() || Restarts() || IsDirty(node), done) << statement;
+        ASSERT_TRUE(done || hadFailure);
+        if (!hadFailure) break;
+        if (done) old = added(next(nodeId));
+        else ++failures;
       }
-      failures += !done;
+      EXPECT_GT(failures, 3);
     }
-    EXPECT_GT(failures, 2) << name;
-  }
 }
 
 TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
@@ -183,6 +211,9 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   EXPECT_TRUE(StoredInbound(first.Id).Enable);
   EXPECT_FALSE(StoredInbound(first.Id).NodeID);
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound in-443-tcp", "local: AddInbound in-8443-tcp"));
+
+  EXPECT_THAT(edited(first.Id, [](Inbound& inbound) { inbound.StreamSettings.Text = "{"; }).error().Text,
+              StartsWith("Invalid inbound stream settings: "));
 
   edit.Tag = "mine";
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
@@ -227,6 +258,79 @@ TEST_P(InboundsTest, GiveTheirClientsWhatANewProtocolAsksFor) {
   }
 }
 
+TEST_P(InboundsTest, ThatGiveUpShadowsocks2022LeaveThePasswordsOfTheirClientsAlone) {
+  AddInbound({.Port = 1, .Protocol = "trojan"}, {Named("ann")});
+  for (const std::string protocol : {"vless", "shadowsocks"}) {
+    const std::int64_t id = AddInbound(
+        {.Port = 2, .Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}});
+    ASSERT_TRUE(Clients().AddInboundClient(id, {Named("ann")}));
+    ASSERT_TRUE(edited(id, [&](Inbound& inbound) {
+      inbound.Protocol = protocol;
+      inbound.Settings.Text = R"({"method":"aes-256-gcm"})";
+    }));
+    EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->Password, Named("ann").Password) << protocol;
+    ASSERT_TRUE(Inbounds().DelInbound(id));
+  }
+}
+
+TEST_P(InboundsTest, ThatBecomeAmneziaWGGiveAddressesOfItsSubnet) {
+  const std::int64_t id = AddInbound({.Port = 1, .Protocol = "wireguard"});
+  ASSERT_TRUE(Clients().AddInboundClient(id, {Named("ann")}));
+  const Client before = StoredClient(id, "ann");
+  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Protocol = "amneziawg"; }));
+  EXPECT_THAT(StoredClient(id, "ann").AllowedIPs, ElementsAre("10.8.1.2/32"));
+  EXPECT_EQ(StoredClient(id, "ann").PublicKey, before.PublicKey);
+}
+
+TEST_P(InboundsTest, OfMtprotoKeepAWayIntoTheCoreOfTheirOwn) {
+  const auto portOf = [](const Inbound& inbound) { return RouteXrayPort(test::Json(inbound.Settings.Text)); };
+  Inbound inbound{.Enable = true,
+                  .Port = 443,
+                  .Protocol = "mtproto",
+                  .Settings = {R"({"routeThroughXray":true,"routeXrayPort":5000,"secret":"s"})"},
+                  .ShareAddrStrategy = "custom",
+                  .ShareAddr = "a.org"};
+  const Inbound first = added(inbound);
+  EXPECT_EQ(test::Json(first.Settings.Text), test::Json(R"({"routeThroughXray":true,"routeXrayPort":5000})"));
+  EXPECT_EQ(first.ShareAddrStrategy + first.ShareAddr, "listen");
+  EXPECT_THAT(column("SELECT address FROM hosts"), ElementsAre("a.org"));
+  EXPECT_EQ(Restarts(), 1);
+  inbound.Port = 444;
+  EXPECT_THAT(portOf(added(inbound)), testing::AllOf(testing::Gt(0), testing::Ne(5000))) << "a clone";
+
+  const auto with = [&](const char* settings) {
+    return edited(first.Id, [&](Inbound& inbound) { inbound.Settings.Text = settings; }).value();
+  };
+  EXPECT_EQ(portOf(with(R"({"routeThroughXray":true,"routeXrayPort":1e300})")), 5000);
+  EXPECT_EQ(with(R"({"routeXrayPort":5000,"outboundTag":"t"})").Settings.Text, "{}");
+  Restarts();
+  EXPECT_EQ(with("{ }").Settings.Text, "{ }");
+  Router.Answer = [](const auto&) { return Fail("broken"); };
+  added({.Enable = true, .Port = 445, .Protocol = "mtproto", .Settings = {"{}"}});
+  EXPECT_EQ(Restarts(), 0) << "the core has no part in these";
+}
+
+TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {
+  const std::int64_t master = added(vless(443)).Id;
+  Inbound child = vless(444);
+  child.Tag = "child";
+  const std::int64_t id = added(child).Id;
+  ASSERT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = id}}));
+  ASSERT_TRUE(Settings().SetString("xrayTemplateConfig",
+                                   R"({"routing":{"rules":[{"inboundTag":["child"],"outboundTag":"a"}]}})"));
+  Restarts();
+  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "new"; }));
+  EXPECT_EQ(Restarts(), 0);
+  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Port = 445; }));
+  EXPECT_EQ(Restarts(), 1);
+  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Tag = "grown"; }));
+  EXPECT_THAT(Settings().GetXrayConfigTemplate().value(), HasSubstr("grown"));
+  EXPECT_EQ(Restarts(), 1);
+  ASSERT_TRUE(Inbounds().DelInbound(id));
+  EXPECT_THAT(Settings().GetXrayConfigTemplate().value(), testing::Not(HasSubstr("grown")));
+  EXPECT_EQ(Restarts(), 1);
+}
+
 TEST_P(InboundsTest, OfAmneziaWGKeepTheirKeys) {
   Inbound inbound{.Port = 51820, .Protocol = "amneziawg", .Settings = {"{}"}};
   const Inbound first = added(inbound);
@@ -255,8 +359,21 @@ TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {
   EXPECT_THAT(db::First<SubBalancer>(Database(), "")->InboundIds, ElementsAre(second));
   EXPECT_THAT(Database().Query<std::string>("SELECT email FROM clients").value(), ElementsAre("ann"));
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT client_id FROM client_inbounds").value(), IsEmpty());
-  ASSERT_TRUE(Inbounds().DelInbound(second));
-  EXPECT_EQ(added(vless(445)).Id, Database().IsPostgres() ? 3 : 1);
+}
+
+TEST_P(InboundsTest, InheritNothingWhenTheirNumbersBeginAgain) {
+  Inbound inbound = vless(443, "[" + entryOf("ann") + "]");
+  inbound.StreamSettings.Text = R"({"externalProxy":[{"dest":"a.org","port":443}]})";
+  const std::int64_t first = added(inbound).Id;
+  ASSERT_TRUE(Inbounds().SetFallbacks(first, {{.Dest = "80"}}));
+  ASSERT_TRUE(Inbounds().DelInbound(first));
+  const std::int64_t next = added(vless(443)).Id;
+  EXPECT_EQ(next, Database().IsPostgres() ? 2 : 1);
+  EXPECT_THAT(column(fmt::format("SELECT dest FROM inbound_fallbacks WHERE master_id = {}", next)),
+              IsEmpty());
+  for (const std::string table : {"client_traffics", "host_tombstones"})
+    EXPECT_THAT(Database().Query<std::int64_t>("SELECT inbound_id FROM " + table).value(),
+                ElementsAre(testing::Ne(next)));
 }
 
 TEST_P(InboundsTest, AreSwitchedOnWhereTheirPortIsFree) {
@@ -300,6 +417,25 @@ TEST_P(InboundsTest, OfNodesAreLeftForThemToFetch) {
   EXPECT_TRUE(IsDirty(node));
   EXPECT_THAT(StoredInbound(stored.Id).Settings.Text, testing::Not(HasSubstr("fallbacks")))
       << "they would come back from the node";
+}
+
+TEST_P(InboundsTest, OfNodesAreSwitchedResetAndDeletedAtOnce) {
+  const std::int64_t node = AddNode();
+  const std::int64_t id =
+      AddInbound({.UserId = 1, .Up = 5, .Protocol = "vless", .Tag = "web", .NodeID = node});
+  Router.Answer = [](const auto&) { return Fail("no route"); };
+  ASSERT_TRUE(Inbounds().SetInboundEnable(id, false));
+  ASSERT_TRUE(Inbounds().ResetInboundTraffic(id));
+  EXPECT_EQ(StoredInbound(id).Up + StoredInbound(id).LastTrafficResetTime, 0);
+  ASSERT_TRUE(Inbounds().ResetAllTraffics());
+  EXPECT_EQ(StoredInbound(id).LastTrafficResetTime, Now);
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+  EXPECT_EQ(Inbounds().DelInbounds({id}).Deleted, 1);
+  EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateInbound web", "node 1: ResetInboundTraffic web",
+                                   "node 1: ResetAllTraffics", "node 1: DelInbound web"));
+  EXPECT_TRUE(IsDirty(node));
+  EXPECT_EQ(Restarts(), 0);
+  EXPECT_TRUE(Inbounds().ResetInboundTraffic(id).error().Is(db::NotFound));
 }
 
 TEST_P(InboundsTest, LoseNoClientThatJoinsDuringAnEdit) {

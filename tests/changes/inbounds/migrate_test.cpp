@@ -43,6 +43,24 @@ TEST_P(MigrateTest, BringsClientsOfOlderVersionsIntoTodaysForm) {
   EXPECT_EQ(settingsOf(id), settings);
 }
 
+TEST_P(MigrateTest, KeepsTheCountersOfClientsWithoutAnInbound) {
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "ann"}));
+  for (const char* email : {"ann", "nobody"})
+    ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email}));
+  ASSERT_TRUE(migrate());
+  EXPECT_THAT(Database().Query<std::string>("SELECT email FROM client_traffics").value(), ElementsAre("ann"));
+}
+
+TEST_P(MigrateTest, MakesADirectoryForAllProtocolsWhereThereIsNone) {
+  add({.Protocol = "tuic", .Settings = {R"({"clients":[{"email":"eve","id":"no UUID"}]})"}, .Tag = "a"});
+  add({.Protocol = "wireguard", .Settings = {R"({"clients":[{"email":"bob"}]})"}, .Tag = "b"});
+  add({.Protocol = "vless", .Settings = {R"({"clients":[{"email":"ann"}]})"}, .Tag = "c"});
+  ASSERT_TRUE(migrate());
+  for (const std::string table : {"clients", "client_traffics"})
+    EXPECT_THAT(Database().Query<std::string>("SELECT email FROM " + table + " ORDER BY email").value(),
+                ElementsAre("ann", "bob"));
+}
+
 TEST_P(MigrateTest, TurnsNamesForTlsIntoExternalProxies) {
   const std::string stream =
       R"({"security":"tls","tlsSettings":{"settings":{"domains":[{"domain":"a.org","remark":"r"}]}}})";

@@ -1,0 +1,104 @@
+#include "base/logger.h"
+#include "base/parallel.h"
+#include "changes/inbounds/inbounds.h"
+#include "core/api.h"
+#include "db/record.h"
+#include "model/inbound_settings.h"
+#include "store/inbounds.h"
+#include "store/node_marks.h"
+
+namespace changes {
+namespace {
+
+// Answers whether the inbound is gone there.
+bool deleteOn(runtime::Runtime& target, const Inbound& inbound) {
+  const auto deleted = target.DelInbound(Context(), inbound);
+  if (!deleted && !core::IsMissingHandlerErr(deleted.error())) {
+    logger::Warning("DelInbound on {} failed after commit: {}", target.Name(), deleted.error().Text);
+    return false;
+  }
+  logger::Debug("Inbound deleted on {}: {}", target.Name(), inbound.Tag);
+  return true;
+}
+
+}  // namespace
+
+std::span<const Field> BulkDelInboundReport::Fields() {
+  static constexpr Field fields[] = {
+      Key<&BulkDelInboundReport::Id>("id"),
+      Key<&BulkDelInboundReport::Reason>("reason"),
+  };
+  return fields;
+}
+
+std::span<const Field> BulkDelInboundResult::Fields() {
+  static constexpr Field fields[] = {
+      Key<&BulkDelInboundResult::Deleted>("deleted"),
+      Nested<&BulkDelInboundResult::Skipped>("skipped").OmitEmpty(),
+  };
+  return fields;
+}
+
+Result<void> Inbounds::DelInbound(std::int64_t id) {
+  if (const NodeAction action = TRY(remove(id))) action();
+  return {};
+}
+
+BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids) {
+  BulkDelInboundResult result;
+  std::vector<NodeAction> actions;
+  for (const std::int64_t id : ids) {
+    auto removed = remove(id);
+    if (!removed) {
+      result.Skipped.push_back({id, removed.error().Text});
+      continue;
+    }
+    ++result.Deleted;
+    if (*removed) actions.push_back(*std::move(removed));
+  }
+  Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
+  return result;
+}
+
+Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id) {
+  const auto lock = parts_.Locks.LockInbound(id);
+  auto found = store::GetInbound(parts_.Database, id);
+  if (!found && found.error().Is(db::NotFound)) {
+    logger::Debug("DelInbound: inbound not found, id: {}", id);
+    TRY(parts_.Writer.Run([&](store::Write& write) { return store::DeleteInbound(write, id); }));
+    hooks_.InvalidateSubData();
+    return NodeAction();
+  }
+  Inbound inbound = TRY(std::move(found));
+  const auto plan = parts_.Router.NodePushPlan(inbound);
+  if (!plan)
+    logger::Warning("DelInbound: {}runtime lookup failed, deleting central row anyway: {}",
+                    inbound.NodeID ? "node " : "", plan.error().Text);
+  const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
+  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+    TRY(store::DeleteInbound(write, id));
+    return store::MarkNodeDirty(write, inbound.NodeID);
+  }));
+  hooks_.InvalidateSubData();
+
+  if (!inbound.NodeID) stop(inbound, target.get());
+  forgetTag(inbound.Tag);
+  if (!inbound.NodeID || !target) return NodeAction();
+  return NodeAction([target, inbound = std::move(inbound)] { deleteOn(*target, inbound); });
+}
+
+void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {
+  const bool isGone = !inbound.Enable || (target && deleteOn(*target, inbound));
+  if (!isGone || MtprotoRoutesThroughXray(inbound.Protocol, SettingsWithoutClients(inbound.Settings.Text)))
+    hooks_.NeedRestart();
+}
+
+void Inbounds::forgetTag(const std::string& tag) {
+  if (tag.empty()) return;
+  const auto changed = parts_.Template.RemoveInboundTagReferences(tag);
+  if (!changed)
+    logger::Warning("DelInbound: sync routing on inbound delete failed: {}", changed.error().Text);
+  else if (*changed) hooks_.NeedRestart();
+}
+
+}  // namespace changes

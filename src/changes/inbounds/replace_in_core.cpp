@@ -1,0 +1,76 @@
+#include "changes/inbounds/replace_in_core.h"
+
+#include "base/logger.h"
+#include "core/api.h"
+#include "core/build/inbound_config.h"
+#include "core/hot_diff.h"
+#include "runtime/forms.h"
+
+namespace changes {
+namespace {
+
+Result<void> swapUser(runtime::Runtime& core, const Inbound& inbound, const core::UserOp& user) {
+  auto added = core.AddUser(Context(), inbound, user.User);
+  if (added || !core::IsUserExistsErr(added.error())) return added;
+  TRY(core.RemoveUser(Context(), inbound, user.Email));
+  return core.AddUser(Context(), inbound, user.User);
+}
+
+// Answers whether that was all there was to do.
+bool applyInboundUserOps(runtime::Runtime& core, const Inbound& old, const Inbound& inbound) {
+  const auto changes =
+      core::InboundUserOps(core::GenXrayInboundConfig(old), core::GenXrayInboundConfig(inbound));
+  if (!changes) return false;
+  const auto done = [&](const char* action, const std::string& email, const Result<void>& result) {
+    if (!result)
+      logger::Debug("Unable to {} client {} in place on {}: {}", action, email, core.Name(),
+                    result.error().Text);
+    return result.has_value();
+  };
+  for (const core::UserOp& user : changes->RemovedUsers) {
+    const auto removed = core.RemoveUser(Context(), inbound, user.Email);
+    if (!removed && !core::IsMissingUserErr(removed.error())) return done("remove", user.Email, removed);
+  }
+  return std::ranges::all_of(changes->AddedUsers, [&](const core::UserOp& user) {
+    return done("add", user.Email, swapUser(core, inbound, user));
+  });
+}
+
+// Most edits, such as of a remark or a limit, spare the forms of all clients.
+bool isSameForTheCore(const Inbound& a, const Inbound& b) {
+  const auto parts = [](const Inbound& inbound) {
+    return std::tie(inbound.Enable, inbound.Tag, inbound.Listen, inbound.Port, inbound.Protocol,
+                    inbound.DisableFlow, inbound.Settings, inbound.StreamSettings, inbound.Sniffing);
+  };
+  return parts(a) == parts(b);
+}
+
+void removeInbound(runtime::Runtime& core, const Inbound& old) {
+  if (core.DelInbound(Context(), old))  // it may not be there
+    logger::Debug("Old inbound deleted on {}: {}", core.Name(), old.Tag);
+}
+
+}  // namespace
+
+Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
+                           const Inbound& inbound) {
+  if (isSameForTheCore(old, inbound)) return {};
+  if (!inbound.Enable) {
+    removeInbound(core, old);
+    return {};
+  }
+  const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(handle, inbound));
+  if (old.Enable) {
+    const auto oldForm = runtime::BuildInboundForLocalRuntime(handle, old);
+    if (oldForm && applyInboundUserOps(core, *oldForm, form)) {
+      logger::Debug("Inbound clients updated in place on {}: {}", core.Name(), inbound.Tag);
+      return {};
+    }
+  }
+  removeInbound(core, old);
+  TRY(core.AddInbound(Context(), form));
+  logger::Debug("Updated inbound added on {}: {}", core.Name(), inbound.Tag);
+  return {};
+}
+
+}  // namespace changes
