@@ -99,6 +99,32 @@ bool oneClient() {
       });
 }
 
+// A client comes, changes and goes.
+int visit(Panel& panel, std::int64_t inbound) {
+  Panel::check(panel.Clients().AddInboundClient(inbound, {named("guest")}));
+  Panel::check(panel.Clients().UpdateInboundClient(inbound, "guest", [](Client guest) {
+    guest.Comment = "changed";
+    return guest;
+  }));
+  Panel::check(panel.Clients().DelInboundClients(inbound, {"guest"}, {}));
+  return 1;
+}
+
+// Ten times the clients outgrow the processor's caches, which the limit allows for.
+bool growth() {
+  Panel empty(0), small(2'000), large(20'000);
+  fmt::print("changes in an inbound of 20,000 clients, beside one of 2,000: ");
+  const bool withItsOwn = bench::AtMost(
+      15, [&] { return visit(large, large.Inbound); }, [&] { return visit(small, small.Inbound); });
+  const std::int64_t neighbour = Panel::check(
+      db::Insert(large.Database(),
+                 Inbound{.Enable = true, .Protocol = "vless", .Settings = {"{}"}, .Tag = "neighbour"}));
+  fmt::print("changes in an empty inbound next to 20,000 clients, beside one that is alone: ");
+  const bool withOthers = bench::AtMost(
+      2, [&] { return visit(large, neighbour); }, [&] { return visit(empty, empty.Inbound); });
+  return withItsOwn && withOthers;
+}
+
 bool manyClients() {
   Panel panel(10'000);
   bool hold = true;
@@ -152,6 +178,6 @@ bool searchedPage() {
 }  // namespace
 
 int main() {
-  const bool hold[] = {oneClient(), manyClients(), searchedPage()};
+  const bool hold[] = {oneClient(), growth(), manyClients(), searchedPage()};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
