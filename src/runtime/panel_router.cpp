@@ -38,8 +38,7 @@ void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {
 
 Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
   const Inbound inbound = TRY(store::GetInbound(database_, inboundId));
-  const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
-  if (inbound.NodeID || !protocol || protocol->ServedBy == Server::Core) return {};
+  if (inbound.NodeID || IsServedByCore(inbound.Protocol)) return {};
   if (!inbound.Enable) return local_->UpdateInbound(Context(), inbound, inbound);
   return local_->UpdateInbound(Context(), inbound, TRY(BuildInboundForLocalRuntime(database_, inbound)));
 }

@@ -149,11 +149,6 @@ json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& c
 
 // One inbound -----------------------------------------------------------------------------------------------
 
-bool isServedByCore(const Inbound& inbound) {
-  const ProtocolInfo* info = FindProtocol(inbound.Protocol);
-  return !info || info->ServedBy == Server::Core;
-}
-
 template <class Map>
 const typename Map::mapped_type& partOf(const Map& parts, std::int64_t inboundId) {
   static const typename Map::mapped_type none;
@@ -212,7 +207,7 @@ std::vector<InboundConfig> BuildInbounds(const store::CoreData& data) {
   std::vector<InboundConfig> inbounds;
   Departures departures;
   for (const Inbound& inbound : data.Inbounds)
-    if (isServedByCore(inbound))
+    if (IsServedByCore(inbound.Protocol))
       if (std::optional<Parsed> parsed = parse(inbound))
         inbounds.push_back(build(*std::move(parsed), data, departures));
   return inbounds;
