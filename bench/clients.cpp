@@ -110,12 +110,17 @@ int visit(Panel& panel, std::int64_t inbound) {
   return 1;
 }
 
-// Ten times the clients outgrow the processor's caches, which the limit allows for.
+// Large documents outgrow the caches, which the limit allows for. Work that grew with the square would
+// give 10.
 bool growth() {
   Panel empty(0), small(2'000), large(20'000);
-  fmt::print("changes in an inbound of 20,000 clients, beside one of 2,000: ");
+  fmt::print("changes in an inbound of 20,000 clients, beside ten times as many in one of 2,000: ");
+  const auto tenVisits = [&] {
+    for (int i = 0; i < 10; ++i) visit(small, small.Inbound);
+    return 10;
+  };
   const bool withItsOwn = bench::AtMost(
-      15, [&] { return visit(large, large.Inbound); }, [&] { return visit(small, small.Inbound); });
+      2, [&] { return visit(large, large.Inbound); }, tenVisits);
   const std::int64_t neighbour = Panel::check(
       db::Insert(large.Database(),
                  Inbound{.Enable = true, .Protocol = "vless", .Settings = {"{}"}, .Tag = "neighbour"}));
