@@ -1,0 +1,254 @@
+// The directory's operations when statements fail and when many threads call them.
+#include <latch>
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "changes/changes_test.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/resets.h"
+#include "changes/clients/transfer.h"
+#include "db/record.h"
+#include "store/client_names.h"
+#include "store/clients.h"
+#include "store/groups.h"
+
+namespace {
+
+using testing::UnorderedElementsAreArray;
+
+constexpr int threadCount = 32;
+
+void atOnce(const std::function<void(int thread)>& work) {
+  std::latch start(threadCount);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < threadCount; ++i)
+    threads.emplace_back([&, i] {
+      start.arrive_and_wait();
+      work(i);
+    });
+}
+
+// Why an operation did not do all that it was asked for, or "".
+template <class T>
+std::string trouble(const Result<T>& result) {
+  if (!result) return result.error().Text;
+  if constexpr (requires { result->Errors; }) return Join(result->Errors, "\n");
+  else if constexpr (requires { result->Skipped; })
+    return result->Skipped.empty() ? "" : result->Skipped[0].Reason;
+  else return "";
+}
+
+class ClientsStressTest : public test::ChangesTest {
+ protected:
+  void SetUp() override {
+    ChangesTest::SetUp();
+    if (IsSkipped()) return;
+    directory_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
+    bulk_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
+    resets_.emplace(Database(), Writer(), Clients(), *bulk_, Hooks());
+    transfer_.emplace(Database(), Writer(), *bulk_, Tombstones());
+    ids_ = {AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "trojan", .NodeID = AddNode()})};
+  }
+
+  static Client member(const std::string& email) {
+    Client client = Named(email);
+    client.TotalGB = 100;
+    client.Group = "friends";
+    return client;
+  }
+  std::string create(const std::string& email) {
+    return trouble(directory_->Create({.Client = member(email), .InboundIds = ids_, .LimitHwid = 2}));
+  }
+  std::string rename(const std::string& old, const std::string& email) {
+    Client form = member(old);
+    form.Email = email;
+    return trouble(directory_->UpdateByEmail(old, {.Client = form}));
+  }
+
+  // Every inbound has the clients that the directory says it has, and each of them its traffic row.
+  void expectInStep() {
+    for (const std::int64_t id : ids_) {
+      const std::vector<std::string> emails = EmailsOn(id);
+      EXPECT_THAT(store::AttachedEmails(Database(), id).value(), UnorderedElementsAreArray(emails));
+      for (const std::string& email : emails)
+        EXPECT_TRUE(db::First<ClientTraffic>(Database(), "WHERE email = ?", email)) << email;
+    }
+  }
+
+  // Two clients on both inbounds, and one client on none.
+  void beginAnew() {
+    ASSERT_EQ(trouble(bulk_->BulkDelete(store::AllClientEmails(Database()).value(), false)), "");
+    for (const char* table : {"client_traffics", "client_groups"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
+    const std::vector<ClientCreatePayload> clients{
+        {.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}},
+        {.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}},
+        {.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}};
+    ASSERT_EQ(trouble(transfer_->ImportClients(clients)), "");
+  }
+
+  // Runs the operation with each of its statements failing in turn, and hands over what it said.
+  void withEachFault(const std::function<std::string()>& operation,
+                     const std::function<void(const std::string& trouble, bool isUnchanged)>& check) {
+    std::vector<std::string> before;
+    for (int statement = 0; !HasFailure(); ++statement) {
+      SCOPED_TRACE(fmt::format("statement {} fails", statement));
+      if (before.empty()) {
+        beginAnew();
+        before = test::Dump(Database());
+      }
+      FailAt(statement);
+      const std::string said = operation();
+      if (!FailNoMore()) {
+        EXPECT_EQ(said, "");
+        EXPECT_GT(statement, 3);
+        return;
+      }
+      const bool isUnchanged = test::Dump(Database()) == before;
+      check(said, isUnchanged);
+      if (!isUnchanged) before.clear();
+    }
+  }
+
+  struct Operation {
+    const char* Name;
+    std::function<std::string()> Run;
+  };
+
+  std::optional<changes::Directory> directory_;
+  std::optional<changes::BulkClients> bulk_;
+  std::optional<changes::ClientResets> resets_;
+  std::optional<changes::ClientTransfer> transfer_;
+  changes::InboundIds ids_;
+};
+
+TEST_P(ClientsStressTest, OperationsOfOneWriteAreDoneWholeOrNotAtAll) {
+  const Operation operations[] = {
+      {"reset one", [&] { return trouble(resets_->ResetTrafficByEmail("ann")); }},
+      {"reset a list",
+       [&] {
+         return trouble(resets_->BulkResetTraffic({"ann", "loose"}));
+       }},
+      {"reset an inbound", [&] { return trouble(resets_->ResetAllClientTraffics(ids_[1])); }},
+      {"reset all", [&] { return trouble(resets_->ResetAllTraffics()); }},
+      {"delete orphans", [&] { return trouble(transfer_->DeleteOrphans()); }},
+      {"delete without inbound", [&] { return trouble(directory_->DeleteByEmail("loose", false)); }},
+      {"rename without inbound", [&] { return rename("loose", "lost"); }},
+  };
+  for (const Operation& operation : operations) {
+    SCOPED_TRACE(operation.Name);
+    withEachFault(operation.Run, [](const std::string& said, bool isUnchanged) {
+      EXPECT_THAT(said, testing::EndsWith("injected failure"));
+      EXPECT_TRUE(isUnchanged);
+    });
+  }
+}
+
+TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecondTryCannotMend) {
+  const auto quotaOfAnn = [&] { return db::First<ClientTraffic>(Database(), "WHERE email = 'ann'")->Total; };
+  const auto isKnown = [&](const char* email) {
+    return store::GetRecordByEmail(Database(), email).has_value();
+  };
+  const auto isOnBoth = [&](const char* email) {
+    return store::GetInboundIdsForEmail(Database(), email).value() == ids_;
+  };
+  const auto isOff = [&](std::int64_t id) { return !StoredClient(id, "ann").Enable; };
+  const struct {
+    const char* Name;
+    std::function<std::string()> Run;
+    std::function<bool()> IsDone;
+  } operations[] = {
+      {"create", [&] { return create("eve"); }, [&] { return isOnBoth("eve"); }},
+      {"rename",
+       [&] {
+         const std::string said = rename("ann", "anna");
+         return said == "record not found" ? rename("anna", "anna") : said;
+       },
+       [&] { return isOnBoth("anna") && !isKnown("ann"); }},
+      {"delete", [&] { return trouble(directory_->DeleteByEmail("ann", false)); },
+       [&] { return !isKnown("ann"); }},
+      {"attach many", [&] { return trouble(bulk_->BulkAttach({"loose"}, ids_)); },
+       [&] { return isOnBoth("loose"); }},
+      {"disable many",
+       [&] {
+         return trouble(bulk_->BulkSetEnable({"ann", "bob"}, false));
+       },
+       [&] { return isOff(ids_[0]) && isOff(ids_[1]); }},
+      {"adjust many",
+       [&] {
+         return trouble(bulk_->BulkAdjust({"ann", "bob"}, {.AddBytes = 50}));
+       },
+       [&] { return quotaOfAnn() > 100 && quotaOfAnn() == StoredClient(ids_[1], "ann").TotalGB; }},
+      {"delete many",
+       [&] {
+         return trouble(bulk_->BulkDelete({"ann", "bob"}, false));
+       },
+       [&] { return !isKnown("ann") && !isKnown("bob"); }},
+  };
+  for (const auto& operation : operations) {
+    SCOPED_TRACE(operation.Name);
+    withEachFault(operation.Run, [&](const std::string& said, bool isUnchanged) {
+      expectInStep();
+      if (!said.empty()) {
+        EXPECT_THAT(said, testing::HasSubstr("injected failure"));
+        if (isUnchanged) return;
+        EXPECT_EQ(operation.Run(), "");
+      }
+      EXPECT_TRUE(operation.IsDone());
+    });
+  }
+}
+
+TEST_P(ClientsStressTest, ManyThreadsOnTheSameInboundsLoseNothing) {
+  ids_.push_back(AddInbound({.Protocol = "wireguard"}));
+  atOnce([&](int thread) {
+    const std::string email = fmt::format("c{}", thread);
+    const std::string first = email + "-first";
+    const std::string guest = email + "-guest";
+    EXPECT_EQ(create(first), "");
+    EXPECT_EQ(trouble(bulk_->BulkCreate({{.Client = member(guest), .InboundIds = ids_}})), "");
+    EXPECT_EQ(rename(first, email), "");
+    EXPECT_EQ(
+        trouble(Writer().Run([&](store::Write& write) { return store::AddToGroup(write, {email}, email); })),
+        "");
+    EXPECT_EQ(trouble(bulk_->BulkSetEnable({email, guest}, false)), "");
+    EXPECT_EQ(trouble(bulk_->BulkAdjust({email}, {.AddBytes = thread + 1})), "");
+    EXPECT_EQ(trouble(directory_->DeleteByEmail(guest, false)), "");
+  });
+
+  expectInStep();
+  for (const std::int64_t id : ids_) {
+    ASSERT_EQ(EmailsOn(id).size(), std::size_t{threadCount});
+    for (int thread = 0; thread < threadCount; ++thread) {
+      const Client client = StoredClient(id, fmt::format("c{}", thread));
+      EXPECT_EQ(std::tuple(client.Group, client.Enable, client.TotalGB),
+                std::tuple(client.Email, false, 101 + thread));
+    }
+  }
+  EXPECT_EQ(transfer_->ExportAll()->size(), std::size_t{threadCount});
+  EXPECT_EQ(db::Find<ClientTraffic>(Database(), "")->size(), std::size_t{threadCount});
+}
+
+TEST_P(ClientsStressTest, AdjustmentsOfOneClientAddUp) {
+  ASSERT_EQ(create("ann"), "");
+  atOnce([&](int) { EXPECT_EQ(trouble(bulk_->BulkAdjust({"ann"}, {.AddBytes = 1})), ""); });
+  for (const std::int64_t id : ids_) EXPECT_EQ(StoredClient(id, "ann").TotalGB, 100 + threadCount);
+  EXPECT_EQ(db::First<ClientTraffic>(Database(), "")->Total, 100 + threadCount);
+}
+
+TEST_P(ClientsStressTest, OfManyWhoWantTheSameEmailOneGetsIt) {
+  std::atomic<int> winners = 0;
+  atOnce([&](int thread) {
+    const ClientCreatePayload ann{.Client = {.Email = "ann"}, .InboundIds = {ids_[0]}, .LimitHwid = thread};
+    const std::string said =
+        thread % 2 ? trouble(directory_->Create(ann)) : trouble(bulk_->BulkCreate({ann}));
+    winners += said.empty();
+  });
+  EXPECT_EQ(winners, 1);
+  expectInStep();
+}
+
+TEST_ON_BOTH_ENGINES(ClientsStressTest);
+
+}  // namespace
