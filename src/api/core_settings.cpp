@@ -14,9 +14,7 @@ namespace {
 constexpr const char* cantRead = "pages.settings.toasts.getSettings";
 constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and the error, when it failed
 constexpr const char* wentWrong = "somethingWentWrong";
-constexpr std::size_t mostTokens = 500;
-
-constexpr const char* noObject = "\"\"";
+constexpr int mostTokens = 500;
 
 std::vector<std::string> listOf(const std::string& text) {
   std::vector<std::string> items;
@@ -25,8 +23,7 @@ std::vector<std::string> listOf(const std::string& text) {
   return items;
 }
 
-// The template
-// ------------------------------------------------------------------------------------------------
+// The template --------------------------------------------------------------------------------------------
 
 struct XraySettingView {
   RawJson XraySetting;
@@ -70,6 +67,7 @@ Answer getXraySetting(const Services& panel, web::Request&) {
                            store::GetClientReverseTags(panel.Database).value_or(std::vector<std::string>())),
                        .OutboundTestUrl = panel.Settings.GetXrayOutboundTestUrl().value_or(""),
                        .GeodataSources = {panel.GeodataSources ? panel.GeodataSources().Text : "[]"}};
+  TRY(CheckJson(view.XraySetting.Text));
   addSubscriptions(panel, view);
   return json::value(ToJson(view).Text);  // the page parses it by itself
 }
@@ -97,8 +95,7 @@ Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefa
 
 Answer getXrayResult(const Services& panel, web::Request&) { return json::value(panel.Xray.GetXrayResult()); }
 
-// Outbound counters
-// -------------------------------------------------------------------------------------------
+// Outbound counters ---------------------------------------------------------------------------------------
 
 struct TagForm {
   std::string Tag;
@@ -116,11 +113,10 @@ Answer getOutboundsTraffic(const Services& panel, web::Request&) {
 Answer resetOutboundsTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<TagForm>(request));
   TRY(panel.Writer.Run([&](store::Write& write) { return store::ResetOutboundTraffic(write, form.Tag); }));
-  return Result<RawJson>(RawJson{noObject});
+  return json::value("");
 }
 
-// Balancers and routing
-// ---------------------------------------------------------------------------------------
+// Balancers and routing -----------------------------------------------------------------------------------
 
 struct BalancersForm {
   std::string Tags;
@@ -153,7 +149,7 @@ Answer balancerOverride(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OverrideForm>(request));
   if (form.Tag.empty()) return Fail("tag is required\n");
   TRY(panel.Xray.OverrideBalancer(form.Tag, form.Target));
-  return Result<RawJson>(RawJson{noObject});
+  return json::value("");
 }
 
 struct RouteTestForm : core::RouteTestRequest {
@@ -179,8 +175,7 @@ Answer routeTest(const Services& panel, web::Request& request) {
   return TRY(panel.Xray.TestRoute(form));
 }
 
-// Data files
-// --------------------------------------------------------------------------------------------------
+// Data files ----------------------------------------------------------------------------------------------
 
 std::int64_t numberInQuery(const web::Request& request, std::string_view name) {
   std::int64_t number = 0;
@@ -213,10 +208,10 @@ struct TokensForm {
 
 Answer geodataValidate(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<TokensForm>(request));
-  const std::vector<std::string> tokens = Split(form.Tokens, ',');
-  if (tokens.size() > mostTokens) return Fail("too many tokens: over {}", mostTokens);
+  // Counted before they are made: a body of commas would take many times its size.
+  if (std::ranges::count(form.Tokens, ',') >= mostTokens) return Fail("too many tokens: over {}", mostTokens);
   return core::ValidateTokens(panel.Geodata, form.Kind == "ip" ? core::RuleKind::Ip : core::RuleKind::Site,
-                              tokens);
+                              Split(form.Tokens, ','));
 }
 
 constexpr Route routes[] = {

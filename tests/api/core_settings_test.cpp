@@ -59,6 +59,12 @@ TEST_P(CoreSettingsApiTest, ReadsAndStoresTheTemplate) {
   EXPECT_EQ(Get("/xray/getXrayResult")["obj"], "");
 }
 
+TEST_P(CoreSettingsApiTest, ADamagedTemplateIsNotHandedOutAsAText) {
+  ASSERT_TRUE(Settings().SetString("xrayTemplateConfig", R"({"log": )"));
+  EXPECT_THAT(Fault("/xray/", json::object()),
+              testing::StartsWith("An error occurred while retrieving parameters."));
+}
+
 TEST_P(CoreSettingsApiTest, CountsOutbounds) {
   Add(OutboundTraffics{.Tag = "a", .Up = 1, .Down = 2, .Total = 3});
   Add(OutboundTraffics{.Tag = "b", .Up = 4});
