@@ -1,4 +1,5 @@
-// Inbounds and clients for tests and for work on the pages, made through the panel's API.
+// Inbounds, clients and routing for tests and for work on the pages, made through the panel's API.
+import { writeGeodata } from './geodata.mjs'
 import { freePort } from './panel.mjs'
 
 export const GB = 2 ** 30
@@ -41,8 +42,34 @@ export async function addClients(panel, inboundIds, clients) {
     if (used) await panel.post(`clients/updateTraffic/${encodeURIComponent(email)}`, { upload: 0, download: used })
 }
 
+export const templateOf = async (panel) => JSON.parse(await panel.post('xray/')).xraySetting
+
+/** Answers the core's template as `change` left it. */
+export async function changeTemplate(panel, change) {
+  const template = await templateOf(panel)
+  change(template)
+  await panel.post('xray/update', { xraySetting: template })
+  return template
+}
+
+function addRouting(template) {
+  template.log.access = 'access.log'
+  template.dns = { servers: ['9.9.9.9', { address: '10.0.0.53', domains: ['domain:office.example'] }] }
+  template.outbounds.push({
+    tag: 'abroad',
+    protocol: 'trojan',
+    settings: { address: 'a.very.long.name.of.a.server.example.com', port: 443, password: 'secret' },
+    streamSettings: { network: 'ws', security: 'tls' },
+  })
+  template.routing.balancers = [{ tag: 'any', selector: ['abroad', 'direct'] }]
+  template.routing.rules.push({ comment: 'News', domain: ['geosite:news', 'geosite:gone'], balancerTag: 'any' })
+}
+
 /** A panel as it looks after some months. */
 export async function addSamples(panel, count = 120) {
+  writeGeodata(panel.core.folder)
+  await changeTemplate(panel, addRouting)
+
   const main = await addInbound(panel, 'Main')
   const others = [
     await addInbound(panel, 'Behind a CDN', 'vmess', { total: 500 * GB, expiryTime: Date.now() + 90 * DAY }),

@@ -1,0 +1,153 @@
+import { optionsOf } from '../../../parts/form'
+import { itemsOf, valueAt, type Item } from '../template/config'
+import { draft } from '../template/draft.svelte'
+import type { EntryKind } from '../template/entry'
+import { sectionOf, tagMember, type Member } from '../template/members'
+
+/** Where an outbound names its server, and its account there: the older layouts have lists for both. */
+function placesOf(outbound: Item) {
+  const list = ['vnext', 'servers'].find((name) => outbound.settings?.[name]?.[0])
+  if (!list) return { server: 'settings', account: 'settings' }
+  const server = `settings.${list}.0`
+  return { server, account: ['trojan', 'shadowsocks'].includes(outbound.protocol) ? server : `${server}.users.0` }
+}
+
+export function serverOf(outbound: Item): string {
+  const { address, port } = valueAt(outbound, placesOf(outbound).server.split('.')) ?? {}
+  return outbound.settings?.peers?.[0]?.endpoint ?? (address && port ? `${address}:${port}` : '')
+}
+
+const code = (key: string, label: Member['label'], required = false): Member => ({ key, label, type: 'code', required })
+const half = (member: Member): Member => ({ ...member, half: true })
+const choice = (key: string, label: Member['label'], ...values: string[]): Member =>
+  half({ key, label, type: 'choice', options: optionsOf(values), whenMissing: values[0] })
+
+const login = (account: string) => [
+  half(code(`${account}.user`, 'login.name')),
+  half(code(`${account}.pass`, 'password')),
+]
+const ciphers = [
+  ...['aes-128-gcm', 'aes-256-gcm', 'chacha20-poly1305', 'xchacha20-poly1305'],
+  ...['2022-blake3-aes-128-gcm', '2022-blake3-aes-256-gcm', '2022-blake3-chacha20-poly1305'],
+]
+
+interface Protocol {
+  /** The settings that a new outbound begins with. */
+  start?: Item
+  /** It leads to a server; these are the fields of the account there. */
+  account?: (place: string) => Member[]
+  members?: Member[]
+}
+
+const protocols: Record<string, Protocol> = {
+  freedom: {
+    members: [choice('settings.domainStrategy', 'routing.domains', 'AsIs', 'UseIP', 'UseIPv4', 'UseIPv6')],
+  },
+  blackhole: {},
+  vless: {
+    start: { encryption: 'none' },
+    account: (place) => [
+      code(`${place}.id`, 'client.uuid', true),
+      choice(`${place}.flow`, 'client.flow', '', 'xtls-rprx-vision'),
+      half(code(`${place}.encryption`, 'inbound.method', true)),
+    ],
+  },
+  vmess: { account: (place) => [code(`${place}.id`, 'client.uuid', true)] },
+  trojan: { account: (place) => [code(`${place}.password`, 'password', true)] },
+  shadowsocks: {
+    start: { method: ciphers[0] },
+    account: (place) => [
+      choice(`${place}.method`, 'inbound.method', ...ciphers),
+      half(code(`${place}.password`, 'password', true)),
+    ],
+  },
+  socks: { account: login },
+  http: { account: login },
+  wireguard: {
+    members: [
+      code('settings.peers.0.endpoint', 'fallbacks.dest', true),
+      code('settings.peers.0.publicKey', 'inbound.publicKey', true),
+      code('settings.secretKey', 'inbound.secretKey', true),
+      { key: 'settings.address', label: 'client.tunnelAddresses', type: 'list' },
+    ],
+  },
+  dns: {},
+}
+
+function protocolMembers(outbound: Item): Member[] {
+  const { account, members = [] } = protocols[outbound.protocol] ?? {}
+  if (!account) return members
+  const places = placesOf(outbound)
+  return [
+    half(code(`${places.server}.address`, 'dns.address', true)),
+    { key: `${places.server}.port`, label: 'inbound.port', type: 'number', min: 1, max: 65535, half: true },
+    ...account(places.account),
+  ]
+}
+
+function streamMembers({ streamSettings }: Item): Member[] {
+  const { network, security } = streamSettings ?? {}
+  const transport = `streamSettings.${network}Settings`
+  const secured = `streamSettings.${security}Settings`
+  const members = [
+    choice('streamSettings.network', 'inbound.transport', 'tcp', 'ws', 'grpc', 'httpupgrade', 'xhttp'),
+    choice('streamSettings.security', 'inbound.security', 'none', 'tls', 'reality'),
+  ]
+  if (network === 'grpc') members.push(code(`${transport}.serviceName`, 'stream.service'))
+  if (['ws', 'httpupgrade', 'xhttp'].includes(network))
+    members.push(half(code(`${transport}.host`, 'stream.host')), half(code(`${transport}.path`, 'stream.path')))
+  if (['tls', 'reality'].includes(security))
+    members.push(
+      half(code(`${secured}.serverName`, 'tls.name')),
+      choice(`${secured}.fingerprint`, 'reality.fingerprint', 'chrome', 'firefox', 'safari', 'edge', 'random'),
+    )
+  if (security === 'reality')
+    members.push(code(`${secured}.publicKey`, 'inbound.publicKey'), code(`${secured}.shortId`, 'outbound.shortId'))
+  return members
+}
+
+/** Settings of one protocol mean nothing to another. */
+const protocolMember: Member = {
+  ...choice('protocol', 'inbound.protocol', ...Object.keys(protocols)),
+  changed(outbound) {
+    outbound.settings = { ...protocols[outbound.protocol]?.start }
+    if (!protocols[outbound.protocol]?.account) delete outbound.streamSettings
+  },
+}
+
+function rename(from: string, to: string) {
+  const follow = (holder: Item | undefined, key: string | number) => holder?.[key] === from && (holder[key] = to)
+  const followAll = (tags: unknown) => Array.isArray(tags) && tags.forEach((_, index) => follow(tags, index))
+  const { config } = draft
+  for (const rule of itemsOf(config, 'rules')) follow(rule, 'outboundTag')
+  for (const balancer of itemsOf(config, 'balancers')) {
+    follow(balancer, 'fallbackTag')
+    followAll(balancer.selector)
+  }
+  for (const outbound of itemsOf(config, 'outbounds')) {
+    follow(outbound.proxySettings, 'tag')
+    follow(outbound.streamSettings?.sockopt, 'dialerProxy')
+  }
+  for (const observatory of [config.observatory, config.burstObservatory]) followAll(observatory?.subjectSelector)
+}
+
+export const outbounds: EntryKind = {
+  list: 'outbounds',
+  title: 'menu.outbound',
+  note: 'outbounds.note',
+  add: 'outbound.add',
+  ordered: true,
+  blank: () => ({ tag: '', protocol: 'freedom', settings: {} }),
+  sections: (outbound, old) => [
+    sectionOf(outbound, [
+      tagMember(old, itemsOf(draft.config, 'outbounds')),
+      protocolMember,
+      ...protocolMembers(outbound),
+    ]),
+    sectionOf(outbound, protocols[outbound.protocol]?.account ? streamMembers(outbound) : []),
+  ],
+  changed(outbound, old) {
+    const gone = old?.tag && !draft.outboundTags.includes(old.tag)
+    if (gone) rename(old.tag, outbound.tag)
+  },
+}

@@ -1,0 +1,59 @@
+import { optionsOf } from '../../../parts/form'
+import { itemsOf, textsOf, type Item } from '../template/config'
+import { draft } from '../template/draft.svelte'
+import type { EntryKind } from '../template/entry'
+import { sectionOf, tagMember, type Member } from '../template/members'
+import { needsObservatory } from '../template/problems'
+
+const strategies = ['random', 'roundRobin', 'leastPing', 'leastLoad']
+export const strategyName = (type = 'random') => optionsOf([type], 'balancer')[0]!.label
+
+const members: Member[] = [
+  {
+    key: 'strategy.type',
+    label: 'routing.strategy',
+    type: 'choice',
+    options: () => optionsOf(strategies, 'balancer'),
+    whenMissing: 'random',
+    half: true,
+  },
+  {
+    key: 'selector',
+    label: 'menu.outbound',
+    hint: 'balancer.selectorHint',
+    type: 'choices',
+    options: () => optionsOf(draft.outboundTags),
+    check: ({ selector }) => (selector?.length ? undefined : 'form.required'),
+  },
+  {
+    key: 'fallbackTag',
+    label: 'balancer.fallback',
+    type: 'choice',
+    options: () => optionsOf(['', ...draft.outboundTags]),
+  },
+]
+
+/** A balancer that goes by the health of its outbounds needs the core to probe them. */
+function observe(balancer: Item) {
+  const { config, testUrl } = draft
+  if (!config.observatory && !config.burstObservatory) {
+    if (balancer.strategy?.type === 'leastLoad') config.burstObservatory = { pingConfig: { destination: testUrl } }
+    else config.observatory = { probeURL: testUrl, probeInterval: '1m' }
+  }
+  const observatory = config.burstObservatory ?? config.observatory
+  observatory.subjectSelector = [...new Set([...textsOf(observatory.subjectSelector), ...textsOf(balancer.selector)])]
+}
+
+export const balancers: EntryKind = {
+  list: 'balancers',
+  title: 'balancers',
+  note: 'balancers.note',
+  add: 'balancer.add',
+  blank: () => ({}),
+  sections: (balancer, old) => [sectionOf(balancer, [tagMember(old, itemsOf(draft.config, 'balancers')), ...members])],
+  changed(balancer, old) {
+    if (needsObservatory(balancer)) observe(balancer)
+    if (!old?.tag) return
+    for (const rule of itemsOf(draft.config, 'rules')) if (rule.balancerTag === old.tag) rule.balancerTag = balancer.tag
+  },
+}

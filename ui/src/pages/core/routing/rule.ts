@@ -1,0 +1,88 @@
+import { t, type TextKey } from '../../../lib/i18n.svelte'
+import { optionsOf } from '../../../parts/form'
+import { itemsOf, setAt, tagsOf, textsOf, type Item } from '../template/config'
+import { draft } from '../template/draft.svelte'
+import type { EntryKind } from '../template/entry'
+import { sectionOf, type Member } from '../template/members'
+import { conditionsOf } from '../template/problems'
+
+export const sniffed = ['http', 'tls', 'quic', 'bittorrent']
+
+const ports = (key: string, label: TextKey): Member => ({
+  key,
+  label,
+  type: 'code',
+  example: '53,443,1000-2000',
+  half: true,
+  check: (rule) => (/^[\d\s,-]*$/.test(rule[key] ?? '') ? undefined : 'rule.portsFault'),
+})
+
+const whereTo: Member[] = [
+  { key: 'domain', label: 'rule.domains', hint: 'rule.domainsHint', type: 'list' },
+  { key: 'ip', label: 'rule.ips', hint: 'rule.ipsHint', type: 'list' },
+  ports('port', 'inbound.port'),
+  {
+    key: 'network',
+    label: 'rule.network',
+    type: 'choice',
+    options: optionsOf(['', 'tcp', 'udp', 'tcp,udp']),
+    half: true,
+  },
+  { key: 'protocol', label: 'inbound.protocol', type: 'choices', options: optionsOf(sniffed) },
+]
+const whereFrom: Member[] = [
+  { key: 'inboundTag', label: 'menu.inbounds', type: 'choices', options: () => optionsOf(draft.inboundTags) },
+  { key: 'user', label: 'menu.clients', type: 'list' },
+  { key: 'sourceIP', label: 'rule.sourceIps', type: 'list' },
+  ports('sourcePort', 'rule.sourcePort'),
+]
+
+export function conditionName(key: string) {
+  const label = [...whereTo, ...whereFrom].find((member) => member.key === key)?.label
+  return label ? t(label) : key
+}
+
+const withOwn = (tags: string[], own?: string) => (own && !tags.includes(own) ? [...tags, own] : tags)
+
+const targetKeys = ['outboundTag', 'balancerTag']
+
+/** One choice for the two members that name an outbound or a balancer. */
+const target = ({ outboundTag, balancerTag }: Item): Member => ({
+  key: 'target',
+  label: 'rule.target',
+  type: 'choice',
+  half: true,
+  options: [
+    ...withOwn(draft.outboundTags, outboundTag).map((tag) => ({ value: `outboundTag ${tag}`, label: tag })),
+    ...withOwn(tagsOf(itemsOf(draft.config, 'balancers')), balancerTag).map((tag) => ({
+      value: `balancerTag ${tag}`,
+      label: t('balancer.named', { tag }),
+    })),
+  ],
+  via: {
+    get: (rule) => targetKeys.flatMap((key) => (rule[key] ? `${key} ${rule[key]}` : []))[0],
+    set(rule, value: string) {
+      for (const key of targetKeys) setAt(rule, [key], value.startsWith(key) ? value.slice(key.length + 1) : undefined)
+    },
+  },
+  check(rule) {
+    if (!outboundTag && !balancerTag) return 'form.required'
+    if (!conditionsOf(rule).length) return 'problem.noCondition'
+  },
+})
+
+const isApiRule = (rule: Item) => rule.outboundTag === 'api' && textsOf(rule.inboundTag).includes('api')
+
+export const rules: EntryKind = {
+  list: 'rules',
+  title: 'rules',
+  note: 'rules.note',
+  add: 'rule.add',
+  ordered: true,
+  blank: () => ({ type: 'field', outboundTag: draft.outboundTags[0] }),
+  kept: (rule) => rule === itemsOf(draft.config, 'rules').find(isApiRule) || rule.ruleTag === 'tolvi-dns-allow',
+  sections: (rule) => [
+    sectionOf(rule, [target(rule), { key: 'comment', label: 'client.comment', type: 'text', half: true }, ...whereTo]),
+    sectionOf(rule, whereFrom, 'rule.from'),
+  ],
+}

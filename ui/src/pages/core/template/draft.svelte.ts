@@ -1,0 +1,153 @@
+import { api, ApiError } from '../../../lib/api'
+import { t } from '../../../lib/i18n.svelte'
+import { live } from '../../../lib/live.svelte'
+import { confirmed } from '../../../parts/confirm.svelte'
+import { itemsOf, misshapen, needsRestart, pretty, same, tagsOf, type Config } from './config'
+import { findProblems, placeRefusal, type Problem } from './problems'
+import { tokensOf, TokenVerdicts } from './tokens.svelte'
+
+/** The template as the panel has it, and the tags that it may name. */
+interface Stored {
+  xraySetting: Config
+  outboundTestUrl: string
+  inboundTags: string[] | null
+  clientReverseTags: string[] | null
+  subscriptionOutboundTags?: string[]
+}
+
+interface Refusal {
+  reason: string
+  /** The template that it is about. */
+  written: string
+  /** The template that it replaced, when the panel took it and only the core didn't. */
+  replaced?: Config
+}
+
+const readStored = async (): Promise<Stored> => JSON.parse(await api.postForm<string>('xray/'))
+const sameSettings = (a: Stored, b: Stored) =>
+  same(a.xraySetting, b.xraySetting) && a.outboundTestUrl === b.outboundTestUrl
+
+/**
+ * The template while the operator works on it: forms change `config`, the editor changes `text`, and each shows what
+ * the other did. It outlives the pages, so that nothing is lost by looking elsewhere.
+ */
+class Draft {
+  stored = $state.raw<Stored>()
+  config = $state<Config>({})
+  testUrl = $state('')
+  busy = $state(false)
+  verdicts = new TokenVerdicts()
+
+  #written = $derived(pretty(this.config))
+  /** The editor's text in the operator's own layout, and what it means unless it is no JSON. */
+  #typed = $state.raw<{ text: string; written?: string }>()
+  #refusal = $state.raw<Refusal>()
+
+  unreadable = $derived(this.#typed !== undefined && this.#typed.written === undefined)
+  #misshapen = $derived(misshapen(this.config))
+  fitsForms = $derived(!this.unreadable && !this.#misshapen)
+
+  changed = $derived(
+    this.stored !== undefined &&
+      (this.unreadable || !same(this.config, this.stored.xraySetting) || this.testUrl !== this.stored.outboundTestUrl),
+  )
+  testUrlFits = $derived(/^(https?:\/\/\S+)?$/i.test(this.testUrl.trim()))
+  ready = $derived(this.changed && !this.busy && !this.unreadable && this.testUrlFits)
+  restarts = $derived(this.fitsForms && needsRestart(this.stored?.xraySetting ?? {}, this.config))
+
+  #otherTargets = $derived([
+    ...(this.stored?.subscriptionOutboundTags ?? []),
+    ...(this.stored?.clientReverseTags ?? []),
+  ])
+  outboundTags = $derived([...new Set([...tagsOf(itemsOf(this.config, 'outbounds')), ...this.#otherTargets])])
+  inboundTags = $derived([
+    ...new Set([...(this.stored?.inboundTags ?? []), ...tagsOf(itemsOf(this.config, 'inbounds'))]),
+  ])
+  tokens = $derived(tokensOf(this.config))
+
+  /** Why the last save failed, until the template is another. */
+  refusal = $derived(!this.unreadable && this.#refusal?.written === this.#written ? this.#refusal : undefined)
+  /** What the core says about the saved template is as good as a refusal, and outlives a reload. */
+  #complaint = $derived(this.refusal?.reason ?? (this.changed ? '' : live.status?.xray.errorMsg))
+
+  problems = $derived.by((): Problem[] => {
+    if (this.unreadable) return []
+    if (this.#misshapen) return [{ path: this.#misshapen, message: t('problem.shape'), severity: 'error' }]
+    return [
+      ...placeRefusal(this.config, this.#complaint ?? ''),
+      ...findProblems(this.config, this.#otherTargets),
+      ...this.verdicts.problems(this.tokens),
+    ]
+  })
+
+  get text() {
+    const holds = this.unreadable || this.#typed?.written === this.#written
+    return holds ? this.#typed!.text : this.#written
+  }
+  set text(text: string) {
+    try {
+      this.config = JSON.parse(text)
+      this.#typed = { text, written: this.#written }
+    } catch {
+      this.#typed = { text }
+    }
+  }
+
+  /** Takes up what the panel has now, and keeps what was typed. */
+  async load() {
+    const stored = await readStored()
+    if (!this.changed) return this.#take(stored)
+    const { xraySetting, outboundTestUrl } = this.stored!
+    this.stored = { ...stored, xraySetting, outboundTestUrl }
+  }
+
+  #take(stored: Stored) {
+    this.stored = stored
+    this.testUrl = stored.outboundTestUrl
+    if (this.unreadable || !same(this.config, stored.xraySetting)) this.text = pretty(stored.xraySetting)
+  }
+
+  /** Back to what is saved; from there, if the core refused that, to what was saved before. */
+  undo = () => {
+    const replaced = this.#refusal?.replaced
+    if (!replaced) this.#refusal = undefined
+    if (replaced && !this.changed) this.text = pretty(replaced)
+    else this.#take(this.stored!)
+  }
+  format = () => (this.#typed = undefined)
+  toDefault = async () => (this.text = pretty(await api.get('xray/getDefaultJsonConfig')))
+
+  save = async () => {
+    if (!this.ready) return
+    this.busy = true
+    try {
+      // Another browser may have saved, and the panel itself follows the tags of inbounds.
+      const before = await readStored()
+      if (sameSettings(before, this.stored!) || (await confirmed(t('core.overwriteAsk')))) await this.#send(before)
+    } finally {
+      this.busy = false
+    }
+  }
+
+  async #send(before: Stored) {
+    const { text, testUrl } = this
+    const written = this.#written
+    const reason = await api.postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl }).then(
+      () => undefined,
+      (error: ApiError) => error.reason,
+    )
+    const after = await readStored()
+    const stored = !reason || !sameSettings(after, before)
+    const untouched = this.text === text && this.testUrl === testUrl
+    if (stored && untouched) this.#take(after)
+    else if (stored) this.stored = after
+    const replaced = stored ? before.xraySetting : undefined
+    this.#refusal = reason ? { reason, replaced, written: untouched ? this.#written : written } : undefined
+  }
+}
+
+export const draft = new Draft()
+
+addEventListener('beforeunload', (event) => {
+  if (draft.changed) event.preventDefault()
+})

@@ -1,0 +1,109 @@
+// What is wrong with a template, and where. The panel and the core have the last word: nothing here stops a save.
+import { t, type TextKey } from '../../../lib/i18n.svelte'
+import { isObject, itemsOf, lists, tagsOf, type Config, type Item, type Path } from './config'
+
+export interface Problem {
+  path: Path
+  message: string
+  severity: 'error' | 'warning'
+}
+
+const noConditions = ['type', 'enabled', 'comment', 'ruleTag', 'outboundTag', 'balancerTag', 'domainMatcher', 'webhook']
+export const conditionsOf = (rule: Item) => Object.entries(rule).filter(([name]) => !noConditions.includes(name))
+
+export const needsObservatory = (balancer: Item) =>
+  /^least(Ping|Load)$/i.test(balancer.strategy?.type) || Boolean(balancer.fallbackTag)
+
+const isOn = (rule: Item) => rule.enabled !== false
+const repeatsTag = (item: Item, index: number, items: Item[]) =>
+  Boolean(item.tag) && items.findIndex(({ tag }) => tag === item.tag) < index
+
+interface Check {
+  list: keyof typeof lists
+  text: TextKey
+  fails: (item: Item, index: number, items: Item[]) => boolean
+  /** How the core says it, which doesn't say where. */
+  refusal?: RegExp
+}
+
+/** `otherTargets` are the outbounds that the template doesn't list. */
+function checksOf(config: Config, otherTargets: string[]): Check[] {
+  const portals = Array.isArray(config.reverse?.portals) ? config.reverse.portals.filter(isObject) : []
+  const outbounds = [...otherTargets, ...tagsOf([...itemsOf(config, 'outbounds'), ...portals])]
+  outbounds.push(config.api?.tag, config.metrics?.tag)
+  const balancers = tagsOf(itemsOf(config, 'balancers'))
+  return [
+    { list: 'outbounds', text: 'problem.sameTag', fails: repeatsTag, refusal: /existing tag found/ },
+    { list: 'inbounds', text: 'problem.sameTag', fails: repeatsTag, refusal: /existing tag found/ },
+    { list: 'balancers', text: 'problem.sameTag', fails: repeatsTag, refusal: /duplicate balancer/ },
+    {
+      list: 'balancers',
+      text: 'problem.noObservatory',
+      fails: (balancer) => needsObservatory(balancer) && !config.observatory && !config.burstObservatory,
+      refusal: /not all dependencies are resolved/,
+    },
+    {
+      list: 'rules',
+      text: 'problem.noCondition',
+      fails: (rule) => isOn(rule) && !conditionsOf(rule).length,
+      refusal: /no effective fields/,
+    },
+    {
+      list: 'rules',
+      text: 'problem.noTarget',
+      fails: (rule) => isOn(rule) && Boolean(rule.outboundTag) && !outbounds.includes(rule.outboundTag),
+    },
+    {
+      list: 'rules',
+      text: 'problem.noTarget',
+      fails: (rule) => isOn(rule) && !rule.outboundTag && !balancers.includes(rule.balancerTag),
+      refusal: /neither outboundTag nor balancerTag|balancer .* not found/,
+    },
+  ]
+}
+
+const failing = (config: Config, { list, fails }: Check): Path[] =>
+  itemsOf(config, list).flatMap((item, index, items) => (fails(item, index, items) ? [[...lists[list], index]] : []))
+
+export const findProblems = (config: Config, otherTargets: string[]): Problem[] =>
+  checksOf(config, otherTargets).flatMap((check) =>
+    failing(config, check).map((path) => ({ path, message: t(check.text), severity: 'warning' })),
+  )
+
+/** Every text of the template, with its path. */
+export function allTexts(value: unknown, path: Path = []): { text: string; path: Path }[] {
+  if (typeof value === 'string') return [{ text: value, path }]
+  if (Array.isArray(value)) return value.flatMap((item, index) => allTexts(item, [...path, index]))
+  return isObject(value) ? Object.entries(value).flatMap(([name, member]) => allTexts(member, [...path, name])) : []
+}
+
+function byIndex(reason: string): Path | undefined {
+  const [, list, index, member] = /\b(inbounds|outbounds)\[(\d+)\](?:\.(\w+))?/.exec(reason) ?? []
+  if (list) return [list, Number(index), ...(member ? [member] : [])]
+}
+
+function byCheck(config: Config, reason: string): Path | undefined {
+  return checksOf(config, []).flatMap((check) => (check.refusal?.test(reason) ? failing(config, check) : []))[0]
+}
+
+/** A tag in quotes or behind the word "tag", or a value that is too peculiar to stand there by chance. */
+function byValue(config: Config, reason: string): Path | undefined {
+  const words = new Set(reason.split(/\s+/).map((word) => word.replace(/^["[(]+|["\]):,.]+$/g, '')))
+  const named = ({ text, path }: { text: string; path: Path }) =>
+    path.at(-1) === 'tag'
+      ? reason.includes(`"${text}"`) || (words.has(text) && reason.includes(`tag ${text}`))
+      : /[:./]/.test(text) && words.has(text)
+  return allTexts(config).findLast(named)?.path
+}
+
+function bySection(reason: string): Path | undefined {
+  const name = /(?:template|build) (routing|dns)\b/i.exec(reason)?.[1]
+  if (name) return [name.toLowerCase()]
+}
+
+/** A refusal of the panel or the core at the place that it is about; nothing where its words don't give that away. */
+export function placeRefusal(config: Config, reason: string): Problem[] {
+  const path = byIndex(reason) ?? byCheck(config, reason) ?? byValue(config, reason) ?? bySection(reason)
+  const cause = reason.replace(/^[^]*(config files:| >) /, '') // the core tells each step on its way there
+  return path ? [{ path, message: cause, severity: 'error' }] : []
+}
