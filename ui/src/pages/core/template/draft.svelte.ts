@@ -95,7 +95,9 @@ class Draft {
 
   /** Takes up what the panel has now, and keeps what was typed. */
   async load() {
+    const known = this.stored
     const stored = await readStored()
+    if (this.stored !== known) return // a save or a later look was faster
     if (!this.changed) return this.#take(stored)
     const { xraySetting, outboundTestUrl } = this.stored!
     this.stored = { ...stored, xraySetting, outboundTestUrl }
