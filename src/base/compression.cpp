@@ -49,7 +49,8 @@ Result<std::string> Decompress(std::string_view frame, std::size_t limit) {
 
 std::string GzipCompress(std::string_view bytes, Effort effort) {
   z_stream stream{};
-  deflateInit2(&stream, effort == Effort::Quick ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY);
+  deflateInit2(&stream, effort == Effort::Quick ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION, Z_DEFLATED,
+               gzipFormat, 8, Z_DEFAULT_STRATEGY);
   std::string result(deflateBound(&stream, bytes.size()), '\0');
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
   stream.avail_in = static_cast<uInt>(bytes.size());

@@ -1,7 +1,6 @@
 #include "base/cron.h"
 
 #include <bitset>
-#include <charconv>
 
 #include "base/duration.h"
 #include "base/text.h"
@@ -40,13 +39,11 @@ struct Choice {
 Result<int> parseValue(std::string_view text, const Limits& limit) {
   const auto name = std::ranges::find(limit.names, LowerAscii(text));
   if (name != limit.names.end()) return limit.least + static_cast<int>(name - limit.names.begin());
-  int value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size())
-    return Fail("{} is no {}", Quoted(text), limit.name);
-  if (value < limit.least || value > limit.most)
-    return Fail("{} {} is not between {} and {}", limit.name, value, limit.least, limit.most);
-  return value;
+  const auto value = ParseInteger(text);
+  if (!value) return Fail("{} is no {}", Quoted(text), limit.name);
+  if (*value < limit.least || *value > limit.most)
+    return Fail("{} {} is not between {} and {}", limit.name, *value, limit.least, limit.most);
+  return static_cast<int>(*value);
 }
 
 // "*", "5", "1-5", each with "/2" behind it or not. A single value with a step runs to the end.

@@ -1,11 +1,13 @@
 #include "base/environment.h"
 
+#include <cstdlib>
+#include <ctime>
 #include <filesystem>
-#include <fstream>
 
 #include <errno.h>
 #include <unistd.h>
 
+#include "base/files.h"
 #include "base/logger.h"
 #include "base/text.h"
 
@@ -59,20 +61,29 @@ Environment Environment::OfProcess() {
   return Environment(std::move(variables));
 }
 
-void Environment::LoadFile(const std::string& path) {
-  std::ifstream file(path);
-  std::string line;
-  for (int number = 1; std::getline(file, line); ++number) {
-    line = Trim(line);
+Result<void> Environment::LoadFile(const std::string& path) {
+  constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+  auto text = ReadFile(path);
+  if (!text && text.error().Is(FileMissing)) return {};
+  if (!text) return tl::unexpected(text.error());
+  if (text->starts_with(byteOrderMark)) text->erase(0, byteOrderMark.size());
+
+  std::map<std::string, std::string> read;  // of two lines the later one counts, as in a shell
+  for (int number = 0; const std::string& written : Split(*text, '\n')) {
+    ++number;
+    const std::string line = Trim(written);
     if (line.empty() || line.starts_with('#')) continue;
-    auto variable = parseLine(line);
-    if (!variable) {  // the line may hold a secret
-      logger::Warning("{}: line {} is not NAME=VALUE", path, number);
-      continue;
-    }
-    const std::lock_guard lock(mutex_);
-    variables_.insert(std::move(*variable));
+    if (const auto variable = parseLine(line)) read[variable->first] = variable->second;
+    else logger::Warning("{}: line {} is not NAME=VALUE", path, number);  // it may hold a secret
   }
+  const std::lock_guard lock(mutex_);
+  variables_.merge(read);
+  return {};
+}
+
+void Environment::Export() const {
+  for (const auto& [name, value] : All()) ::setenv(name.c_str(), value.c_str(), 1);
+  ::tzset();
 }
 
 std::string Environment::Get(const std::string& name) const { return Find(name).value_or(""); }
@@ -82,6 +93,16 @@ std::optional<std::string> Environment::Find(const std::string& name) const {
   const auto found = variables_.find(name);
   if (found == variables_.end()) return {};
   return found->second;
+}
+
+std::optional<std::int64_t> Environment::FindNumber(const std::string& name, std::int64_t least,
+                                                    std::int64_t most) const {
+  const std::string text = Trim(Get(name));
+  if (text.empty()) return {};
+  const auto number = ParseInteger(text);
+  if (number && *number >= least && *number <= most) return number;
+  logger::Warning("{} must be a number from {} to {}, using the default", name, least, most);
+  return {};
 }
 
 void Environment::Set(const std::string& name, std::string value) {

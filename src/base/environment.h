@@ -1,7 +1,7 @@
 // What the operator sets from outside: environment variables, the .env file, and the folders they name.
 //
-// The variables are copied once, before the first thread starts. Later writes stay in the copy and the
-// process's own environment is never touched, so hand All() to child processes. Any thread may use it.
+// The variables are copied once, before the first thread starts. Later writes stay in the copy, so a child
+// process must be handed those that it needs. Any thread may use it.
 #pragma once
 
 #include <map>
@@ -19,10 +19,16 @@ class Environment {
   static Environment OfProcess();
 
   // Lines NAME=VALUE. Variables that are set already win; a missing file is no fault, a bad line a warning.
-  void LoadFile(const std::string& path);
+  Result<void> LoadFile(const std::string& path);
+
+  // Hands the variables to libraries and child processes. Only while the process has a single thread.
+  void Export() const;
 
   std::string Get(const std::string& name) const;  // "" when unset
   std::optional<std::string> Find(const std::string& name) const;
+  // Absent when unset, and with a warning when it is no number within the bounds.
+  std::optional<std::int64_t> FindNumber(const std::string& name, std::int64_t least,
+                                         std::int64_t most) const;
   void Set(const std::string& name, std::string value);
   std::map<std::string, std::string> All() const;
 

@@ -192,7 +192,9 @@ const Field* findField(std::span<const Field> fields, std::string_view key, std:
 // Forms -----------------------------------------------------------------------------------------------------
 
 bool readPlain(const std::string& text, std::int64_t& value) { return parseNumber(strip(text), value); }
-bool readPlain(const std::string& text, double& value) { return parseNumber(strip(text), value); }
+bool readPlain(const std::string& text, double& value) {
+  return parseNumber(strip(text), value) && std::isfinite(value);
+}
 bool readPlain(const std::string& text, std::string& value) {
   value = text;
   return true;
@@ -214,7 +216,7 @@ bool readPlain(const std::string& text, std::vector<T>& list) {
 }
 template <class T>
 bool readPlain(const std::string& text, std::optional<T>& value) {
-  return text.empty() || readPlain(text, value.emplace());
+  return text.empty() || readPlain(text, value ? *value : value.emplace());
 }
 bool readPlain(const std::string& text, std::map<std::int64_t, double>& map) {
   return text.empty() || read(text, map);

@@ -89,7 +89,9 @@ Result<void> MakeFolder(const std::string& path) {
 }
 
 Result<PrivateFolder> PrivateFolder::Create() {
-  std::string path = (std::filesystem::temp_directory_path() / "tolvi-XXXXXX").string();
+  std::error_code error;
+  std::string path = std::filesystem::temp_directory_path(error) / "tolvi-XXXXXX";
+  if (error) return Fail("the temporary folder: {}", error.message());
   if (!::mkdtemp(path.data())) return failure("create", path);
   return PrivateFolder(path);
 }

@@ -56,6 +56,7 @@ bool EqualInConstantTime(std::string_view a, std::string_view b) {
 }
 
 Result<std::string> HashPassword(std::string_view password) {
+  if (password.contains('\0')) return Fail("password holds a zero byte");
   if (!isHashable(password)) return Fail("password is longer than {} bytes", longestPassword);
   char setting[CRYPT_GENSALT_OUTPUT_SIZE];
   if (!crypt_gensalt_rn("$2a$", 10, nullptr, 0, setting, sizeof setting))

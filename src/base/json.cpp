@@ -54,6 +54,7 @@ void appendNumber(std::string& text, double number) {
   if (!std::isfinite(number)) text += "null";
   else if (number == std::trunc(number) && std::abs(number) < 1e18)
     text += std::to_string(static_cast<std::int64_t>(number));
+  else if (number == std::trunc(number) && std::abs(number) < 1e21) text += fmt::format("{:.0f}", number);
   else fmt::format_to(std::back_inserter(text), "{}", number);
 }
 

@@ -105,6 +105,7 @@ void resetSignals() {
 [[noreturn]] void becomeChild(const Plan& plan, pid_t parent) {
   ::prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (::getppid() != parent) ::_exit(127);  // it died before we could ask
+  ::setsid();  // Ctrl+C at the terminal is for the panel, which ends its children in their order
   resetSignals();
   for (int i = 0; i < 3; ++i) ::dup2(plan.streams[i], i);
   ::syscall(SYS_close_range, 3U, ~0U, 4U);  // CLOSE_RANGE_CLOEXEC, for what libraries opened
@@ -116,16 +117,18 @@ void resetSignals() {
 }
 
 // A child dies with the thread that forked it, so one thread forks all and lives as long as the process.
-pid_t forkChild(const Plan& plan) {
+Result<pid_t> forkChild(const Plan& plan) {
   static WorkerPool& forker = *new WorkerPool(1);
-  std::promise<pid_t> promise;
-  forker.Post([&] {
+  std::packaged_task<Result<pid_t>()> task([&]() -> Result<pid_t> {
     const pid_t parent = ::getpid();
     const pid_t child = ::fork();
+    if (child < 0) return Fail("fork: {}", std::strerror(errno));
     if (child == 0) becomeChild(plan, parent);
-    promise.set_value(child);
+    return child;
   });
-  return promise.get_future().get();
+  auto forked = task.get_future();
+  forker.Post(std::move(task));
+  return forked.get();
 }
 
 // Hands on what is there. False at the end of the stream, or when nothing more is wanted.
@@ -160,9 +163,14 @@ Result<Launched> Launched::Start(const Command& command) {
   plan.report = report.write.Get();
 
   Launched launched;
-  launched.id_ = forkChild(plan);
-  if (launched.id_ < 0) return Fail("fork: {}", std::strerror(errno));
+  launched.id_ = TRY(forkChild(plan));
   launched.process_ = Descriptor(::pidfd_open(launched.id_, 0));
+  if (!launched.process_) {  // nobody could end it, or learn of its end
+    const auto failure = Fail("start {}: {}", command.Program, std::strerror(errno));
+    ::kill(launched.id_, SIGKILL);
+    statusOf(launched.id_);
+    return failure;
+  }
   report.write.Close();
   int error = 0;
   if (::read(report.read.Get(), &error, sizeof error) == sizeof error) {

@@ -20,22 +20,25 @@ void compress(const fs::path& backup) {
   if (bytes && WriteFile(backup.string() + ".gz", GzipCompress(*bytes), 0640)) fs::remove(backup);
 }
 
-// Compresses what isn't yet, also of an earlier run, and removes what is too old or too much.
-void tidy(const std::string& folder, const std::string& name, const LogFile::Limits& limits) {
+// NAME-2026-01-31T14-05-09.000000.log, with ".gz" once it is compressed
+std::vector<fs::path> backupsIn(const std::string& folder, const std::string& name, std::string_view ending) {
   std::vector<fs::path> backups;
   for (const auto& entry : fs::directory_iterator(folder)) {
     const std::string file = entry.path().filename();
-    if (!file.starts_with(name + "-")) continue;
-    if (file.ends_with(".log")) compress(entry.path());
-    if (file.ends_with(".log")) backups.push_back(entry.path().string() + ".gz");
-    else if (file.ends_with(".log.gz")) backups.push_back(entry.path());
+    if (file.starts_with(name + "-2") && file.ends_with(ending)) backups.push_back(entry.path());
   }
-  std::ranges::sort(backups, std::greater());  // the names tell the time
+  std::ranges::sort(backups, std::greater());  // the newest first
+  return backups;
+}
+
+// Compresses what isn't yet, also of an earlier run, and removes what is too old or too much.
+void tidy(const std::string& folder, const std::string& name, const LogFile::Limits& limits) try {
+  for (const fs::path& backup : backupsIn(folder, name, ".log")) compress(backup);
+  const auto backups = backupsIn(folder, name, ".log.gz");
   const auto oldest = fs::file_time_type::clock::now() - limits.Age;
-  std::error_code ignored;
   for (std::size_t i = 0; i < backups.size(); ++i)
-    if (i >= limits.Backups || fs::last_write_time(backups[i], ignored) < oldest)
-      fs::remove(backups[i], ignored);
+    if (i >= limits.Backups || fs::last_write_time(backups[i]) < oldest) fs::remove(backups[i]);
+} catch (const fs::filesystem_error&) {  // the next turn tries again
 }
 
 }  // namespace
@@ -48,6 +51,7 @@ Result<std::unique_ptr<LogFile>> LogFile::Open(const std::string& folder, const 
   TRY(MakeFolder(folder));
   std::unique_ptr<LogFile> file(new LogFile(folder, name, limits));
   TRY(file->open());
+  file->tidying_ = std::jthread(tidy, folder, name, limits);
   return file;
 }
 
@@ -86,11 +90,6 @@ void LogFile::rotate() {
     size_ = 0;  // tries again when as much has been added
     return;
   }
-  if (tidying_.joinable()) tidying_.join();
-  tidying_ = std::jthread([folder = folder_, name = name_, limits = limits_] {
-    try {
-      tidy(folder, name, limits);
-    } catch (const fs::filesystem_error&) {  // the next turn tries again
-    }
-  });
+  tidying_.join();
+  tidying_ = std::jthread(tidy, folder_, name_, limits_);
 }

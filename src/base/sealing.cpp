@@ -83,6 +83,10 @@ Result<Codec> readKeyFile(const std::string& path) {
   return Codec(std::move(active), std::move(keys));
 }
 
+Result<Codec> withOneKey(std::string_view key) {
+  return Codec("default", {{"default", TRY(readKey("default", key))}});
+}
+
 std::string placeOfToken(std::int64_t nodeId) { return fmt::format("nodes/api_token/{}", nodeId); }
 
 }  // namespace
@@ -93,10 +97,12 @@ Result<Codec> Codec::FromEnvironment(const Environment& environment) {
   if (mode != "migration" && mode != "required")
     return Fail("unknown mode {} in NODE_TOKEN_ENCRYPTION", Quoted(mode));
   const std::string file = environment.Get("TOLVI_NODE_TOKEN_KEY_FILE");
-  if (!file.empty()) return readKeyFile(file);
   const std::string key = environment.Get("TOLVI_NODE_TOKEN_KEY");
-  if (key.empty()) return Fail("NODE_TOKEN_ENCRYPTION is {} but there is no key", mode);
-  return Codec("default", {{"default", TRY(readKey("default", key))}});
+  if (file.empty() && key.empty()) return Fail("NODE_TOKEN_ENCRYPTION is {} but there is no key", mode);
+  auto codec = file.empty() ? withOneKey(key) : readKeyFile(file);
+  if (!codec)
+    return Wrap(codec.error(), "{}", file.empty() ? "TOLVI_NODE_TOKEN_KEY" : "TOLVI_NODE_TOKEN_KEY_FILE");
+  return codec;
 }
 
 bool Codec::IsEncrypted(std::string_view value) { return value.starts_with(sealed); }
@@ -125,10 +131,10 @@ Result<std::string> Codec::DecryptBound(std::string_view place, const std::strin
     if (!Enabled()) return value;
     return Fail("nodetoken: unsupported ciphertext scheme in {}", Quoted(value.substr(0, 12)));
   }
-  const std::size_t end = value.find(':', scheme.size());
-  if (Enabled() && (end == value.npos || end == scheme.size()))
-    return Fail("nodetoken: malformed ciphertext (missing key id)");
   if (!Enabled()) return Fail("nodetoken: encrypted token encountered but encryption is disabled (no key)");
+  const std::size_t end = value.find(':', scheme.size());
+  if (end == value.npos || end == scheme.size())
+    return Fail("nodetoken: malformed ciphertext (missing key id)");
   const std::string id = value.substr(scheme.size(), end - scheme.size());
   const auto key = keys_.find(id);
   if (key == keys_.end()) return Fail("nodetoken: no key {} in keyring to decrypt token", Quoted(id));

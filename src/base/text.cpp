@@ -1,8 +1,7 @@
 #include "base/text.h"
 
-#include <charconv>
-
 #include <algorithm>
+#include <charconv>
 
 #include <fmt/format.h>
 
@@ -19,15 +18,21 @@ constexpr std::string_view wideBlanks[] = {"\xC2\x85",     "\xC2\xA0",     "\xE1
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
 
+// How many bytes the white space at one end of a text takes; `isThere` looks at that end.
+std::size_t blankSize(char outermost, const auto& isThere) {
+  if (static_cast<unsigned char>(outermost) < 0x80) return blanks.contains(outermost);
+  const auto* found = std::ranges::find_if(wideBlanks, isThere);
+  return found == std::end(wideBlanks) ? 0 : found->size();
+}
+
 }  // namespace
 
 std::string Trim(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-  text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
-  for (const std::string_view blank : wideBlanks) {
-    if (text.starts_with(blank)) return Trim(text.substr(blank.size()));
-    if (text.ends_with(blank)) return Trim(text.substr(0, text.size() - blank.size()));
-  }
+  const auto isFirst = [&](std::string_view blank) { return text.starts_with(blank); };
+  const auto isLast = [&](std::string_view blank) { return text.ends_with(blank); };
+  for (std::size_t size; !text.empty() && (size = blankSize(text.front(), isFirst));)
+    text.remove_prefix(size);
+  for (std::size_t size; !text.empty() && (size = blankSize(text.back(), isLast));) text.remove_suffix(size);
   return std::string(text);
 }
 

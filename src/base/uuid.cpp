@@ -1,7 +1,6 @@
 #include "base/uuid.h"
 
-#include <charconv>
-
+#include "base/encoding.h"
 #include "base/text.h"
 
 namespace {
@@ -27,12 +26,7 @@ std::optional<std::string> ParseUuid(std::string_view text) {
   if (text.size() == pattern.size() + 2 && text.starts_with('{') && text.ends_with('}'))
     text = text.substr(1, pattern.size());
   const std::string digits = text.size() == pattern.size() ? withoutHyphens(text) : std::string(text);
-  if (digits.size() != 32) return std::nullopt;
-  std::string bytes;
-  for (auto digit = digits.data(); digit < digits.data() + digits.size(); digit += 2) {
-    unsigned char byte = 0;
-    if (std::from_chars(digit, digit + 2, byte, 16).ptr != digit + 2) return std::nullopt;
-    bytes += static_cast<char>(byte);
-  }
-  return bytes;
+  const auto bytes = HexDecode(digits);
+  if (!bytes || bytes->size() != 16) return std::nullopt;
+  return *bytes;
 }

@@ -1,6 +1,6 @@
 #include "base/version.h"
 
-#include <charconv>
+#include <array>
 
 #include "base/text.h"
 
@@ -15,9 +15,8 @@ std::optional<Numbers> parse(std::string_view text) {
   Numbers numbers{};
   if (parts.size() != numbers.size()) return {};
   for (std::size_t i = 0; i < parts.size(); ++i) {
-    const char* end = parts[i].data() + parts[i].size();
-    const auto read = std::from_chars(parts[i].data(), end, numbers[i]);
-    if (read.ec != std::errc() || read.ptr != end || numbers[i] < 0) return {};
+    numbers[i] = ParseInteger(parts[i]).value_or(-1);
+    if (numbers[i] < 0) return {};
   }
   return numbers;
 }

@@ -15,10 +15,8 @@ Result<std::string> keyBytes(std::string_view key) {
   if (key.size() == 2 * keyLength)
     if (auto bytes = HexDecode(key)) return bytes;
   while (key.ends_with('=')) key.remove_suffix(1);
-  std::string padded(key);
   const bool standard = key.find_first_of("+/") != key.npos;
-  if (standard) padded.append((4 - key.size() % 4) % 4, '=');
-  std::string bytes = TRY(Base64Decode(padded, standard ? Base64::Standard : Base64::UrlUnpadded));
+  std::string bytes = TRY(Base64Decode(key, standard ? Base64::Unpadded : Base64::UrlUnpadded));
   if (bytes.size() != keyLength) return Fail("wireguard: key must decode to 32 bytes");
   return bytes;
 }

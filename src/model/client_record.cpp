@@ -1,5 +1,7 @@
 #include "model/client_record.h"
 
+#include <set>
+
 #include "base/text.h"
 
 namespace {
@@ -167,8 +169,9 @@ void KeepCredentials(Client& client, const ClientRecord& stored) {
 HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids) {
   if (!ids) return {};
   std::vector<std::int64_t> kept;
+  std::set<std::int64_t> seen;
   for (const std::int64_t id : *ids)
-    if (id > 0 && std::ranges::find(kept, id) == kept.end()) kept.push_back(id);
+    if (id > 0 && seen.insert(id).second) kept.push_back(id);
   return kept;
 }
 

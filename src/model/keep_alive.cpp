@@ -1,7 +1,5 @@
 #include "model/keep_alive.h"
 
-#include <charconv>
-
 #include "base/text.h"
 
 namespace {
@@ -14,11 +12,7 @@ bool isCanonical(std::string_view text) {
          (text == "0" || text[0] != '0');
 }
 
-std::int64_t numberOf(std::string_view text) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() ? number : 0;
-}
+std::int64_t numberOf(std::string_view text) { return ParseInteger(text).value_or(0); }
 
 bool isWhole(std::string_view text) {
   const std::string_view digits = text.starts_with('-') ? text.substr(1) : text;

@@ -46,6 +46,11 @@ TEST(RunCommandTest, DoesNotWaitForWhatTheProgramLeftBehind) {
   EXPECT_EQ(::kill(std::stoi(finished->Output), SIGKILL), 0);
 }
 
+TEST(RunCommandTest, KeepsTheProgramFromTheTerminalsSignals) {
+  const auto finished = RunCommand({}, shell("cut -d ' ' -f 5 /proc/$$/stat"));  // its process group
+  EXPECT_NE(std::stoi(finished.value().Output), ::getpgrp());
+}
+
 TEST(RunCommandTest, SaysWhyAProgramDoesNotStart) {
   EXPECT_EQ(RunCommand({}, {.Program = "surely-missing"}).error().Text, "surely-missing: not found in PATH");
   EXPECT_EQ(RunCommand({}, {.Program = "/etc/passwd"}).error().Text, "start /etc/passwd: Permission denied");

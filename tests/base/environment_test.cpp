@@ -11,7 +11,7 @@ using Variables = std::map<std::string, std::string>;
 
 TEST(EnvironmentTest, FileAddsWhatIsNotSet) {
   const std::string path = testing::TempDir() + "/environment_test.env";
-  std::ofstream(path) << "# comment\n\n"
+  std::ofstream(path) << "\uFEFFA=0\n# comment\n\n"
                          "export A=1\r\n"
                          " B = \"two words\" \n"
                          "C='it''s'\n"
@@ -23,8 +23,9 @@ TEST(EnvironmentTest, FileAddsWhatIsNotSet) {
                          "=1\n"
                          "xray.location.asset=/geo";
   Environment environment(Variables{{"SET", "process"}, {"EMPTY", ""}});
-  environment.LoadFile(path);
-  environment.LoadFile(path + ".missing");
+  EXPECT_TRUE(environment.LoadFile(path));
+  EXPECT_TRUE(environment.LoadFile(path + ".missing"));
+  EXPECT_EQ(environment.LoadFile("/usr").error().Text, "read /usr: Is a directory");
   EXPECT_EQ(environment.All(), (Variables{{"A", "1"},
                                           {"B", "two words"},
                                           {"C", "it''s"},

@@ -82,17 +82,12 @@ TEST(LogFileTest, RemovesOldBackupsAndCompressesForgottenOnes) {
   ASSERT_TRUE(WriteFile(folder / "test-2001.log.gz", "old"));
   ASSERT_TRUE(WriteFile(folder / "test-2002.log", "forgotten"));
   ASSERT_TRUE(WriteFile(folder / "other-2001.log.gz", "not ours"));
+  ASSERT_TRUE(WriteFile(folder / "test-own.log", "not ours"));
   fs::last_write_time(folder / "test-2001.log.gz",
                       fs::file_time_type::clock::now() - std::chrono::hours(169));
-  {
-    const auto file = LogFile::Open(folder.Path(), "test", {.Size = 1});
-    (*file)->Write("1\n");
-    (*file)->Write("2\n");
-  }
-  const auto names = filesIn(folder.Path());
-  ASSERT_EQ(names.size(), 4u);
-  EXPECT_EQ(names[0], "other-2001.log.gz");
-  EXPECT_EQ(names[1], "test-2002.log.gz");
+  ASSERT_TRUE(LogFile::Open(folder.Path(), "test"));  // a quiet log is never full
+  EXPECT_EQ(filesIn(folder.Path()),
+            (std::vector<std::string>{"other-2001.log.gz", "test-2002.log.gz", "test-own.log", "test.log"}));
 }
 
 }  // namespace

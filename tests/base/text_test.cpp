@@ -23,6 +23,9 @@ TEST(TextTest, Trims) {
                {" a b ", "a b"}, {"\u00A0 \u3000a\u2003b\u0085\n", "a\u2003b"},
                {"\u00A0", ""},   {"à\xA0", "à\xA0"}};
   for (const auto& [text, trimmed] : cases) EXPECT_EQ(Trim(text), trimmed);
+
+  const std::string flood = Join(std::vector<std::string>(300'000), "\u00A0");  // anybody may send it
+  EXPECT_EQ(Trim(flood + "a" + flood), "a");
 }
 
 TEST(TextTest, Quotes) { EXPECT_EQ(Quoted("a\"b\\\n\x01ü"), R"("a\"b\\\n\x01ü")"); }
