@@ -1,7 +1,5 @@
 #include "net/address_guard.h"
 
-#include <charconv>
-
 #include <arpa/inet.h>
 #include <netdb.h>
 
@@ -67,6 +65,7 @@ Result<std::vector<Address>> lookUp(const std::string& host) {
 Result<Address> Address::Parse(std::string_view text) {
   const std::string copy(text);
   char bytes[16];
+  if (copy.contains('\0')) return Fail("invalid IP address: {}", Quoted(text));
   if (inet_pton(AF_INET, copy.c_str(), bytes) == 1) return fromBytes(bytes, 4);
   if (inet_pton(AF_INET6, copy.c_str(), bytes) == 1) return fromBytes(bytes, 16);
   return Fail("invalid IP address: {}", text);
@@ -85,13 +84,10 @@ Result<Prefix> Prefix::Parse(std::string_view text) {
   const int longest = static_cast<int>(address->Bytes.size()) * 8;
   if (slash == text.npos) return Prefix{*address, longest};
 
-  const std::string_view digits = text.substr(slash + 1);
-  int bits = -1;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), bits);
+  std::int64_t bits = std::max<std::int64_t>(ParseInteger(text.substr(slash + 1)).value_or(-1), -1);
   if (longest == 32 && text.substr(0, slash).contains(':')) bits -= 96;  // IPv4 written as IPv6
-  if (error != std::errc() || end != digits.data() + digits.size() || bits < 0 || bits > longest)
-    return Fail("invalid CIDR address: {}", text);
-  return Prefix{*address, bits};
+  if (bits < 0 || bits > longest) return Fail("invalid CIDR address: {}", text);
+  return Prefix{*address, static_cast<int>(bits)};
 }
 
 bool Prefix::Contains(const Address& address) const {

@@ -3,6 +3,7 @@
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
+#include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
 #include "base/encoding.h"
@@ -184,6 +185,9 @@ Result<void> CheckPairPem(const KeyPair& pair) {
   const bool fits = X509_check_private_key(certificate.get(), key.get()) == 1;
   ERR_clear_error();
   if (!fits) return Fail("tls: private key does not match public key");
+  // A server refuses keys and signatures that are too weak.
+  const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> server(SSL_CTX_new(TLS_server_method()));
+  if (!server || !SSL_CTX_use_certificate(server.get(), certificate.get())) return opensslFailure("tls");
   return {};
 }
 

@@ -22,7 +22,7 @@ Result<KeyPair> IssueClientCert(const KeyPair& authority, const std::string& com
 // For a server that browsers reach under these names and addresses.
 Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts, UnixMs now = SystemClock());
 
-// Fails unless both read and the key belongs to the (first) certificate.
+// Fails unless both read, the key belongs to the (first) certificate, and a server would take them.
 Result<void> CheckPair(const std::string& certificateFile, const std::string& keyFile);
 Result<void> CheckPairPem(const KeyPair& pair);
 

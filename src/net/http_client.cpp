@@ -27,6 +27,7 @@ void redirect(Request& request, int status, const HttpUrl& from, const HttpUrl& 
     request.Body.clear();
     dropHeaders(request, {"Content-Type", "Content-Encoding"});
   }
+  if (from.Scheme == "https" && to.Scheme != "https") dropHeaders(request, {"Authorization", "Cookie"});
   if (!EqualIgnoringCase(from.Host, to.Host)) {
     dropHeaders(request, {"Authorization", "Cookie", "Host"});
     request.Address.clear();

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <openldap.h>
+#include <openssl/x509.h>
 #include <sys/socket.h>
 
 #include "base/text.h"
@@ -24,6 +25,12 @@ std::string escaped(std::string_view value) {
   return result;
 }
 
+// A connection with TLS settings of its own trusts nobody unless it is told whom.
+const char* machinesAuthorities() {
+  const char* file = std::getenv(X509_get_default_cert_file_env());
+  return file ? file : X509_get_default_cert_file();
+}
+
 class Directory {
  public:
   using Messages = std::unique_ptr<LDAPMessage, decltype(&ldap_msgfree)>;
@@ -35,7 +42,7 @@ class Directory {
         TRY(Dial(connecting, server.Host, static_cast<std::uint16_t>(server.Port), Reach::Private));
     TRY(directory->open(std::move(socket), server));
     if (!server.BindDN.empty())
-      TRY(directory->check("bind", directory->Bind(server.BindDN, server.Password)));
+      TRY(directory->Check("bind", directory->Bind(server.BindDN, server.Password)));
     return directory;
   }
 
@@ -59,7 +66,7 @@ class Directory {
     const int code = ldap_search_ext_s(ldap_, server.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, filter.c_str(),
                                        names.data(), 0, nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &found);
     Messages messages(found, ldap_msgfree);
-    TRY(check("search", code));
+    TRY(Check("search", code));
     return messages;
   }
 
@@ -81,7 +88,7 @@ class Directory {
 
   LDAP* Handle() { return ldap_; }
 
-  Result<void> check(std::string_view action, int code) {
+  Result<void> Check(std::string_view action, int code) {
     if (code == LDAP_SUCCESS) return {};
     TRY(context_.Check());
     char* detail = nullptr;
@@ -99,7 +106,7 @@ class Directory {
     fcntl(descriptor, F_SETFL, 0);  // blocks again
     const std::string host = server.Host.contains(':') ? "[" + server.Host + "]" : server.Host;
     const std::string url = fmt::format("{}://{}:{}", server.UseTLS ? "ldaps" : "ldap", host, server.Port);
-    TRY(check("connect", ldap_init_fd(descriptor, LDAP_PROTO_TCP, url.c_str(), &ldap_)));
+    TRY(Check("connect", ldap_init_fd(descriptor, LDAP_PROTO_TCP, url.c_str(), &ldap_)));
     watch_ = context_.OnEnd([descriptor] { shutdown(descriptor, SHUT_RDWR); });  // ends every blocked call
 
     const int version = LDAP_VERSION3;
@@ -109,8 +116,9 @@ class Directory {
     const int demand = server.InsecureSkipVerify ? LDAP_OPT_X_TLS_NEVER : LDAP_OPT_X_TLS_DEMAND;
     const int client = 0;
     ldap_set_option(ldap_, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
+    if (!server.InsecureSkipVerify) ldap_set_option(ldap_, LDAP_OPT_X_TLS_CACERTFILE, machinesAuthorities());
     ldap_set_option(ldap_, LDAP_OPT_X_TLS_NEWCTX, &client);
-    return check("connect", ldap_install_tls(ldap_));
+    return Check("connect", ldap_install_tls(ldap_));
   }
 
   const Context context_;
@@ -152,7 +160,7 @@ Result<bool> CheckLogin(const Context& context, const LdapServer& server, const 
 
   const int code = directory->Bind(directory->Name(entry), password);
   if (code == LDAP_INVALID_CREDENTIALS || code == LDAP_INAPPROPRIATE_AUTH) return false;
-  TRY(directory->check("bind", code));
+  TRY(directory->Check("bind", code));
   return true;
 }
 

@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 struct Url {
   std::string Scheme;
+  bool HasUser = false;
   std::string Host;  // with its port
   std::string_view Path;
   std::string_view Query;  // with its '?'
@@ -79,6 +80,7 @@ Result<Url> parse(std::string_view text) {
   if (text.starts_with("//")) {
     text.remove_prefix(2);
     url.Path = cut(text, text.find('/'));
+    url.HasUser = text.contains('@');
     url.Host = text.substr(text.rfind('@') + 1);
   }
   return url;
@@ -106,6 +108,16 @@ Result<std::string> SanitizePublicHTTPURL(const Context& context, std::string_vi
   std::string host = HostWithoutPort(TRY(parse(url)).Host);
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
   TRY(RejectPrivateHost(context.WithTimeout(5s), host));
+  return url;
+}
+
+Result<std::string> ParseRemoteRoutingURL(std::string_view setting) {
+  const std::string text = Trim(setting);
+  if (!EqualIgnoringCase(text.substr(0, 8), "https://") || text.find_first_of("\r\n") != text.npos) return "";
+  const auto url = SanitizeHTTPURL(text.substr(0, text.find('#')));
+  const auto parts = parse(text);
+  if (!url || !parts) return Fail("must be an absolute HTTPS URL");
+  if (parts->HasUser) return Fail("must not contain URL credentials");
   return url;
 }
 

@@ -12,6 +12,10 @@ Result<std::string> SanitizeHTTPURL(std::string_view text);
 // The same, and refuses a host that has only private addresses, unless they are allowed.
 Result<std::string> SanitizePublicHTTPURL(const Context& context, std::string_view text, bool allowPrivate);
 
+// A setting of routing rules holds the rules themselves or the HTTPS address where they are. Answers that
+// address without its fragment, and "" for rules.
+Result<std::string> ParseRemoteRoutingURL(std::string_view setting);
+
 // "example.org" of "example.org:8443", "[::1]" of "[::1]:8443" and of "::1".
 std::string HostWithoutPort(std::string_view host);
 

@@ -169,6 +169,13 @@ TEST_F(LdapTest, ChecksTheServersCertificate) {
   const auto refused = net::CheckLogin({}, server, "Ann", "ann-password");
   ASSERT_FALSE(refused);
   EXPECT_THAT(refused.error().Text, testing::StartsWith("ldap connect: "));
+
+  setenv("SSL_CERT_FILE", (folder + "/certificate.pem").c_str(), 1);  // in place of the machine's authorities
+  EXPECT_EQ(net::CheckLogin({}, server, "Ann", "ann-password").value_or(false), true);
+  server.Host = "localhost";  // the same server under a name that its certificate lacks
+  EXPECT_FALSE(net::CheckLogin({}, server, "Ann", "ann-password"));
+  unsetenv("SSL_CERT_FILE");
+
   server.InsecureSkipVerify = true;
   EXPECT_TRUE(net::CheckLogin({}, server, "Ann", "ann-password").value());
 }

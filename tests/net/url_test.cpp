@@ -51,6 +51,22 @@ TEST(SanitizePublicHTTPURL, RefusesPrivateTargetsUnlessAllowed) {
                   .Text.starts_with("cannot resolve host nowhere.invalid: "));
 }
 
+TEST(ParseRemoteRoutingURL, TellsAnAddressFromRules) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""},
+      {"http://a.org/rules", ""},
+      {"https://a.org/one\nhttps://a.org/two", ""},
+      {" HTTPS://a.org/rules?v=1#top\n", "https://a.org/rules?v=1"},
+      {"https:///rules", "must be an absolute HTTPS URL"},
+      {"https://a b/", "must be an absolute HTTPS URL"},
+      {"https://ann:secret@a.org/", "must not contain URL credentials"},
+  };
+  for (const auto& [setting, answer] : cases) {
+    const auto url = net::ParseRemoteRoutingURL(setting);
+    EXPECT_EQ(url ? *url : url.error().Text, answer) << setting;
+  }
+}
+
 TEST(HostWithoutPort, TakesHostHeadersAndBareAddresses) {
   const std::pair<const char*, const char*> cases[] = {
       {"example.org", "example.org"},
