@@ -1,5 +1,7 @@
 #include "db/schema.h"
 
+#include <set>
+
 namespace db {
 namespace {
 
@@ -8,18 +10,23 @@ std::string quoted(std::string text) {
   return "'" + text + "'";
 }
 
+const char* typeOf(const Member& member) {
+  if (std::holds_alternative<std::int64_t*>(member)) return "BIGINT";
+  if (std::holds_alternative<bool*>(member)) return "BOOLEAN";
+  if (std::holds_alternative<double*>(member)) return "DOUBLE PRECISION";
+  return "TEXT";
+}
+
 // The column's type and default, as both engines read them.
 std::string declare(const Field& field, const void* blank) {
-  constexpr const char* types[] = {"BIGINT", "TEXT", "BOOLEAN", "DOUBLE PRECISION", "BIGINT"};
   const Member member = field.Of(blank);
   if (std::holds_alternative<std::optional<std::int64_t>*>(member)) return "BIGINT";
-  const std::string type = member.index() < std::size(types) ? types[member.index()] : "TEXT";
   const Value value = StoredForm(field, blank);
   std::string text;
   if (auto* number = std::get_if<std::int64_t>(&value)) text = std::to_string(*number);
   else if (auto* real = std::get_if<double>(&value)) text = fmt::format("{}", *real);
   else text = *TextOf(value);
-  return fmt::format("{} NOT NULL DEFAULT {}", type, quoted(std::move(text)));
+  return fmt::format("{} NOT NULL DEFAULT {}", typeOf(member), quoted(std::move(text)));
 }
 
 Result<void> create(Handle& handle, const Table& table) {
@@ -60,25 +67,35 @@ Result<void> complete(Handle& handle, const Table& table, const std::vector<Stor
   return {};
 }
 
-Result<void> createIndex(Handle& handle, const TableIndex& index) {
-  TRY(handle.Execute(fmt::format("CREATE {} INDEX IF NOT EXISTS {} ON {}({})",
-                                 index.Kind == Index::Unique ? "UNIQUE" : "", index.Name, index.Table,
-                                 index.Columns)));
+using Names = std::set<std::string>;
+
+Result<Names> storedIndexes(Handle& handle) {
+  const auto names = TRY(handle.Query<std::string>(
+      handle.IsPostgres() ? "SELECT indexname FROM pg_indexes WHERE schemaname = current_schema()"
+                          : "SELECT name FROM sqlite_schema WHERE type = 'index'"));
+  return Names(names.begin(), names.end());
+}
+
+// "IF NOT EXISTS" would lock the table all the same, and deadlock with the writes of a running panel.
+Result<void> createIndex(Handle& handle, const TableIndex& index, const Names& existing) {
+  if (existing.contains(index.Name)) return {};
+  TRY(handle.Execute(fmt::format("CREATE {} INDEX {} ON {}({})", index.Kind == Index::Unique ? "UNIQUE" : "",
+                                 index.Name, index.Table, index.Columns)));
   return {};
 }
 
 Result<void> prepare(Handle& handle, const Table& table, const ColumnsByTable& stored,
-                     std::span<const TableIndex> indexes) {
+                     std::span<const TableIndex> indexes, const Names& existing) {
   if (auto found = stored.find(table.Name); found != stored.end())
     TRY(complete(handle, table, found->second));
   else TRY(create(handle, table));
   for (const Field& field : table.Columns) {
     if (field.Indexed == Index::None) continue;
     const std::string name = fmt::format("idx_{}_{}", table.Name, field.Column);
-    TRY(createIndex(handle, {name.c_str(), table.Name.c_str(), field.Column, field.Indexed}));
+    TRY(createIndex(handle, {name.c_str(), table.Name.c_str(), field.Column, field.Indexed}, existing));
   }
   for (const TableIndex& index : indexes)
-    if (table.Name == index.Table) TRY(createIndex(handle, index));
+    if (table.Name == index.Table) TRY(createIndex(handle, index, existing));
   return {};
 }
 
@@ -87,8 +104,9 @@ Result<void> prepare(Handle& handle, const Table& table, const ColumnsByTable& s
 Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
                            std::span<const TableIndex> indexes) {
   const auto stored = TRY(StoredTables(transaction));
+  const Names existing = TRY(storedIndexes(transaction));
   for (const Table* table : tables)
-    if (auto prepared = prepare(transaction, *table, stored, indexes); !prepared)
+    if (auto prepared = prepare(transaction, *table, stored, indexes, existing); !prepared)
       return Wrap(std::move(prepared).error(), "table {}", table->Name);
   return {};
 }

@@ -1,5 +1,3 @@
-#include <charconv>
-
 #include "base/environment.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -8,35 +6,48 @@
 namespace db {
 namespace {
 
-// An unusable value is no reason not to start.
-void readNumber(const Environment& environment, const char* name, int least, int most,
-                const std::function<void(int)>& use) {
-  const std::string text = Trim(environment.Get(name));
-  if (text.empty()) return;
-  int number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error == std::errc() && end == text.data() + text.size() && number >= least && number <= most)
-    return use(number);
-  logger::Warning("database: {} must be a number from {} to {}, using the default", name, least, most);
-}
+class Borrowed final : public Handle {
+ public:
+  explicit Borrowed(Handle& handle) : handle_(handle) {}
 
+  bool IsPostgres() const override { return handle_.IsPostgres(); }
+  Result<std::int64_t> Run(const std::string& sql, std::span<const Value> values,
+                           const EachRow& each) override {
+    return handle_.Run(sql, values, each);
+  }
+
+ private:
+  Handle& handle_;
+};
+
+// An unusable value is no reason not to start.
 SqliteTuning tuningOf(const Environment& environment) {
   SqliteTuning tuning;
   const std::string mode = Trim(environment.Get("TOLVI_DB_JOURNAL_MODE"));
   if (EqualIgnoringCase(mode, "DELETE")) tuning.JournalMode = "DELETE";
   else if (!mode.empty() && !EqualIgnoringCase(mode, "WAL"))
-    logger::Warning("database: TOLVI_DB_JOURNAL_MODE must be WAL or DELETE, using the default");
-  readNumber(environment, "TOLVI_DB_BUSY_TIMEOUT", 0, 600'000,
-             [&](int number) { tuning.BusyTimeout = std::chrono::milliseconds(number); });
-  readNumber(environment, "TOLVI_DB_MAX_OPEN_CONNS", 2, 1000,
-             [&](int number) { tuning.MostConnections = number; });
+    logger::Warning("TOLVI_DB_JOURNAL_MODE must be WAL or DELETE, using the default");
+  if (const auto time = environment.FindNumber("TOLVI_DB_BUSY_TIMEOUT", 0, 600'000))
+    tuning.BusyTimeout = std::chrono::milliseconds(*time);
+  if (const auto most = environment.FindNumber("TOLVI_DB_MAX_OPEN_CONNS", 2, 1000))
+    tuning.MostConnections = static_cast<int>(*most);
   return tuning;
 }
 
 }  // namespace
 
+Source Within(Handle& transaction) {
+  return {
+      .IsPostgres = transaction.IsPostgres(),
+      .Open = [&]() -> Result<std::unique_ptr<Handle>> { return std::make_unique<Borrowed>(transaction); },
+      .IsNested = true};
+}
+
 Source SourceOf(const Environment& environment) {
   if (environment.IsPostgres()) return Postgres(environment.GetDBDSN());
+  const std::string type = Trim(environment.Get("TOLVI_DB_TYPE"));
+  if (!type.empty() && !EqualIgnoringCase(type, "sqlite"))
+    logger::Warning("TOLVI_DB_TYPE must be sqlite or postgres, using the default");
   return Sqlite(environment.GetDBPath(), tuningOf(environment));
 }
 

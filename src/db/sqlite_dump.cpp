@@ -1,10 +1,8 @@
 #include <cmath>
-#include <cstring>
-
-#include <fcntl.h>
-#include <unistd.h>
+#include <filesystem>
 
 #include "base/encoding.h"
+#include "base/files.h"
 #include "db/sqlite_files.h"
 #include "db/sqlite_handle.h"
 
@@ -16,7 +14,7 @@ constexpr std::size_t pieceSize = 1 << 20;
 // Takes the text piece by piece.
 using Sink = std::function<Result<void>(const std::string&)>;
 
-std::string quoted(std::string_view text, char quote) {
+std::string inQuotes(std::string_view text, char quote) {
   std::string result(1, quote);
   for (const char c : text) result.append(c == quote ? 2 : 1, c);
   return result + quote;
@@ -40,7 +38,7 @@ std::string literalOf(sqlite3_stmt* row, int column) {
   const auto* bytes = static_cast<const char*>(sqlite3_column_blob(row, column));
   const std::string_view value(bytes ? bytes : "",
                                static_cast<std::size_t>(sqlite3_column_bytes(row, column)));
-  if (isText && value.find('\0') == value.npos) return quoted(value, '\'');
+  if (isText && value.find('\0') == value.npos) return inQuotes(value, '\'');
   const std::string blob = "X'" + HexEncode(value) + "'";
   return isText ? "CAST(" + blob + " AS TEXT)" : blob;
 }
@@ -91,7 +89,7 @@ class Dump {
   }
 
   Result<void> rows(const std::string& table) {
-    const std::string name = quoted(table, '"');
+    const std::string name = inQuotes(table, '"');
     TRY(forEach("SELECT * FROM " + name, [&](sqlite3_stmt* row) {
       std::string text = "INSERT INTO " + name + " VALUES(";
       for (int column = 0; column < sqlite3_column_count(row); ++column) {
@@ -125,15 +123,6 @@ Result<void> dump(const std::string& path, const Sink& sink) {
   return Dump(handle.get(), sink).Write();
 }
 
-Result<void> writeAll(int file, std::string_view text) {
-  while (!text.empty()) {
-    const ssize_t written = write(file, text.data(), text.size());
-    if (written < 0 && errno != EINTR) return Fail("write: {}", std::strerror(errno));
-    text.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(written, 0)));
-  }
-  return {};
-}
-
 }  // namespace
 
 Result<std::string> DumpSQLiteToBytes(const std::string& path) {
@@ -146,12 +135,11 @@ Result<std::string> DumpSQLiteToBytes(const std::string& path) {
 }
 
 Result<void> DumpSQLite(const std::string& path, const std::string& destination) {
-  const int file = open(destination.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  if (file < 0) return Fail("create {}: {}", destination, std::strerror(errno));
-  Result<void> done = dump(path, [&](const std::string& piece) { return writeAll(file, piece); });
-  if (close(file) != 0 && done) done = Fail("close {}: {}", destination, std::strerror(errno));
-  if (!done) unlink(destination.c_str());
-  return done;
+  std::error_code error;
+  if (std::filesystem::exists(destination, error)) return Fail("destination already exists: {}", destination);
+  const auto file = TRY(NewFile::Create(destination, 0600));
+  TRY(dump(path, [&](const std::string& piece) { return file->Write(piece); }));
+  return file->Commit();
 }
 
 }  // namespace db

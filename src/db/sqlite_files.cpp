@@ -2,10 +2,10 @@
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 
 #include <unistd.h>
 
+#include "base/files.h"
 #include "db/sqlite_handle.h"
 
 namespace db {
@@ -51,15 +51,9 @@ Result<void> replay(const std::string& sql, const std::string& destination) {
   sqlite3_set_authorizer(handle.get(), ignorePragmas, nullptr);
   TRY(run(handle.get(), sql.c_str()));
   if (!sqlite3_get_autocommit(handle.get())) return Fail("the dump has no end");
+  const SqliteStatement tables = TRY(PrepareSqlite(handle.get(), "SELECT 1 FROM sqlite_schema"));
+  if (sqlite3_step(tables.get()) != SQLITE_ROW) return Fail("the dump holds no table");
   return {};
-}
-
-Result<std::string> readFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  if (!file) return Fail("open {}: {}", path, std::strerror(errno));
-  std::string text((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
-  if (file.bad()) return Fail("read {}: {}", path, std::strerror(errno));
-  return text;
 }
 
 }  // namespace
@@ -77,21 +71,19 @@ Result<void> ValidateSQLiteDB(const std::string& path) {
 Result<void> BackupSQLite(Database& database, const std::string& destination) {
   if (database.IsPostgres()) return Fail("sqlite backup is unavailable for PostgreSQL");
   // Holding a connection keeps the database from being closed meanwhile.
-  bool open = false;
   const Result<void> done = database.Snapshot([&](Handle&) -> Result<void> {
-    open = true;
     if (!TRY(CreateSqliteFile(destination)))
       return Fail("sqlite backup destination already exists: {}", destination);
     Result<void> copied = copyPages(database.Path(), destination);
     if (!copied) (void)RemoveSQLite(destination);
     return copied;
   });
-  if (!open) return Fail("database is not initialized");
+  if (!done && done.error().Is(Closed)) return Fail("database is not initialized");
   return done;
 }
 
 Result<void> RestoreSQLite(const std::string& dump, const std::string& destination) {
-  const std::string sql = TRY(readFile(dump));
+  const std::string sql = TRY(ReadFile(dump));
   if (!TRY(CreateSqliteFile(destination))) return Fail("destination already exists: {}", destination);
   if (auto replayed = replay(sql, destination); !replayed) {
     (void)RemoveSQLite(destination);
@@ -105,7 +97,7 @@ Result<void> MoveSQLite(const std::string& from, const std::string& to) {
   for (const char* companion : companions) {
     std::filesystem::remove(to + companion, error);
     if (error) return Fail("remove {}{}: {}", to, companion, error.message());
-    if (!std::filesystem::exists(from + companion)) continue;
+    if (!std::filesystem::exists(from + companion, error)) continue;
     std::filesystem::rename(from + companion, to + companion, error);
     if (error) return Fail("rename {}{}: {}", from, companion, error.message());
   }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
+#include "base/unicode.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "store/schema.h"
@@ -36,6 +37,12 @@ std::optional<db::Value> toBoolean(const std::string& text) {
   for (const char* no : {"0", "f", "false", "no", ""})
     if (EqualIgnoringCase(text, no)) return std::int64_t{0};
   return {};
+}
+
+bool fitsPostgres(std::string_view text) {
+  for (std::size_t size; !text.empty(); text.remove_prefix(size))
+    if (size = CharacterSize(text); !size || text[0] == '\0') return false;
+  return true;
 }
 
 // Old files hold what their engine let in: numbers as texts, texts as numbers, flags as either.
@@ -78,9 +85,10 @@ class TableCopy {
   Result<void> take(const db::Row& row) {
     for (int column = 0; const Field& field : columns_) {
       auto value = convert(field, table_.Blank, row, column++);
-      if (!value)
+      const std::string* text = value ? db::TextOf(*value) : nullptr;
+      if (!value || (text && target_.IsPostgres() && !fitsPostgres(*text)))
         return Fail("table {}, row {}, column {}: unusable value", table_.Name, row.Text(0), field.Column);
-      if (const std::string* text = db::TextOf(*value)) bytes_ += text->size();
+      if (text) bytes_ += text->size();
       values_.push_back(*std::move(value));
     }
     ++rows_;
@@ -145,6 +153,14 @@ Result<void> copyTables(db::Handle& source, db::Handle& target, const Progress& 
   return {};
 }
 
+Result<void> checkIsOfAPanel(db::Database& database) {
+  const auto stored = TRY(db::StoredTables(database));
+  for (const char* table : {"users", "settings", "inbounds"})
+    if (!stored.contains(table))
+      return Fail("not a korvo panel database: required table \"{}\" is missing", table);
+  return {};
+}
+
 Result<void> copyDatabase(db::Database& source, db::Database& target, const Progress& progress) {
   return source.Snapshot([&](db::Handle& from) {
     return target.Transaction([&](db::Handle& to) { return copyTables(from, to, progress); });
@@ -155,9 +171,7 @@ Result<void> copyDatabase(db::Database& source, db::Database& target, const Prog
 
 Result<void> PrepareSQLiteForMigration(const std::string& path) {
   db::Database database(db::ForeignSqlite(path));
-  for (const char* table : {"users", "settings", "inbounds"})
-    if (!TRY(db::HasTable(database, table)))
-      return Fail("not a korvo panel database: required table \"{}\" is missing", table);
+  TRY(checkIsOfAPanel(database));
   TRY(PrepareSchema(database));
   return database.Close();
 }
@@ -177,7 +191,7 @@ Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn) 
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination) {
   if (Trim(dsn).empty()) return Fail("source DSN is required");
   db::Database source(db::Postgres(dsn));
-  if (auto opened = source.Execute("SELECT 1"); !opened)
+  if (auto opened = checkIsOfAPanel(source); !opened)
     return Wrap(std::move(opened).error(), "open postgres source");
   TRY(db::RemoveSQLite(destination));
   db::Database target(db::Sqlite(destination));

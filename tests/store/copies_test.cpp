@@ -98,6 +98,10 @@ TEST_F(CopiesTest, AFailedMigrationLeavesTheOldRows) {
   const auto migrated = store::MigrateData(at("a.db"), dsn_);
   ASSERT_FALSE(migrated);
   EXPECT_EQ(migrated.error().Text, "table sub_balancers, row 2, column sort_order: unusable value");
+  sqlite.Reopen();
+  ASSERT_TRUE(sqlite.Execute("UPDATE inbounds SET remark = ? WHERE id = 2", "\xFF"));
+  EXPECT_EQ(store::MigrateData(at("a.db"), dsn_).error().Text,
+            "table inbounds, row 2, column remark: unusable value");
   EXPECT_EQ(test::Dump(postgres), before);
   EXPECT_TRUE(db::Insert(postgres, User{.Username = "next"}));
 

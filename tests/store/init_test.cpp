@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "base/hash.h"
 #include "db/record.h"
 #include "model/history_of_seeders.h"
@@ -12,6 +13,7 @@
 #include "store/migrations.h"
 #include "store/schema.h"
 #include "support/database_test.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -98,11 +100,28 @@ TEST_P(InitTest, MakesTheFirstUserOnce) {
 
 TEST_ON_BOTH_ENGINES(InitTest);
 
+TEST(InitDBTest, WritesNothingIntoADamagedFile) {
+  const test::TemporaryFolder folder;
+  db::Database database(db::Sqlite(folder / "a.db"));
+  ASSERT_TRUE(store::InitDB(database));
+  const int page =
+      database.Query<int>("SELECT rootpage FROM sqlite_schema WHERE name = 'hosts'").value().at(0);
+  ASSERT_TRUE(database.Close());
+  const std::string damaged = ReadFile(folder / "a.db").value().replace((page - 1) * 4096, 4, "junk");
+  ASSERT_TRUE(WriteFile(folder / "a.db", damaged));
+
+  const auto opened = store::InitDB(database);
+  ASSERT_FALSE(opened);
+  EXPECT_THAT(opened.error().Text, testing::HasSubstr("a.db is damaged"));
+  ASSERT_TRUE(database.Close());
+  EXPECT_TRUE(ReadFile(folder / "a.db") == damaged);
+}
+
 TEST(InitDBTest, WaitsForItsServer) {
   int attempts = 0;
   const auto open = [&]() -> Result<std::unique_ptr<db::Handle>> {
     ++attempts;
-    return Fail("no answer");
+    return FailAs(db::Unreachable, "no answer");
   };
   db::Database database({.IsPostgres = true, .Open = open});
   const auto opened = store::InitDB(database, {}, std::chrono::milliseconds(0));

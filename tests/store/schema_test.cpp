@@ -29,6 +29,20 @@ TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
   }
 }
 
+// As when a maintenance command starts beside the panel.
+TEST_P(SchemaTest, WaitsForNoWriteWhenNothingIsMissing) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "its writers always take turns";
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::PrepareSchema(database));
+  EXPECT_TRUE(database.Transaction([&](db::Handle& running) -> Result<void> {
+    TRY(db::Insert(running, Inbound()));
+    return database.Transaction([](db::Handle& starting) -> Result<void> {
+      TRY(starting.Execute("SET LOCAL lock_timeout = 1"));
+      return db::PrepareTables(starting, std::array{&db::TableOf<Inbound>()});
+    });
+  }));
+}
+
 TEST_P(SchemaTest, KeepsPairsUnique) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::PrepareSchema(database));
