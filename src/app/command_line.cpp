@@ -4,20 +4,25 @@
 
 namespace app {
 
+bool AsksForHelp(std::string_view word) { return word == "-h" || word == "-help" || word == "--help"; }
+
 Result<Flags> Flags::Parse(std::span<const Flag> known, std::span<const std::string> words) {
+  const auto find = [&](std::string_view name) { return std::ranges::find(known, name, &Flag::Name); };
   Flags flags;
   for (std::size_t i = 0; i < words.size(); ++i) {
     const std::string& word = words[i];
-    const std::size_t dashes = word.starts_with("--") ? 2 : word.starts_with("-") ? 1 : 0;
-    const std::size_t sign = dashes ? word.find('=') : word.npos;
-    const std::string name = dashes ? word.substr(dashes, sign == word.npos ? sign : sign - dashes) : "";
-    const auto flag = std::ranges::find(known, std::string_view(name), &Flag::Name);
-    if (flag == known.end() && name.empty()) return FailAs(UsageError, "unexpected word {:?}", word);
-    if (flag == known.end()) return FailAs(UsageError, "unknown flag -{}", name);
-    if (!dashes) {
+    if (AsksForHelp(word)) return FailAs(HelpWanted, "help");
+    if (!word.starts_with('-')) {
+      // Not repeated: it may be the rest of a password that lacks its quotes.
+      if (find("") == known.end() || flags.Has("")) return FailAs(UsageError, "word {} is no flag", i + 2);
       flags.values_[""] = word;
       continue;
     }
+    const std::size_t dashes = word.starts_with("--") ? 2 : 1;
+    const std::size_t sign = word.find('=');
+    const std::string name = word.substr(0, sign).substr(dashes);
+    const auto flag = find(name);
+    if (flag == known.end() || name.empty()) return FailAs(UsageError, "unknown flag -{}", name);
     if (flags.Has(name)) return FailAs(UsageError, "flag -{} is there twice", name);
     std::string value = sign == word.npos ? "true" : word.substr(sign + 1);
     if (flag->Value && sign == word.npos) {

@@ -19,7 +19,7 @@ struct Flag {
 
 class Flags {
  public:
-  // Fails with a text that tells what is wrong, as UsageError.
+  // Fails with a text that tells what is wrong, as UsageError, or as HelpWanted at "-h".
   static Result<Flags> Parse(std::span<const Flag> known, std::span<const std::string> words);
 
   bool Has(const std::string& name) const { return values_.contains(name); }
@@ -31,6 +31,9 @@ class Flags {
   std::map<std::string, std::string> values_;
 };
 
+bool AsksForHelp(std::string_view word);
+
 inline constexpr ErrorKind UsageError;
+inline constexpr ErrorKind HelpWanted;
 
 }  // namespace app

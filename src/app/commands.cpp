@@ -1,9 +1,12 @@
 #include "app/commands.h"
 
-#include <algorithm>
 #include <array>
+#include <cstring>
 
 #include <fmt/format.h>
+
+#include "base/panic.h"
+#include "base/text.h"
 
 namespace app {
 namespace {
@@ -33,21 +36,32 @@ std::string usage() {
   std::string text = "usage: tolvi [COMMAND [flags]]\n\n";
   for (const auto& table : allTables())
     for (const Command& command : table) text += fmt::format("  {:<20}{}\n", command.Name, command.Help);
-  return text + "\nWithout a command the panel runs. \"tolvi COMMAND -h\" tells a command's flags.\n";
+  return text +
+         "\nWithout a command the panel runs. \"tolvi COMMAND -h\" tells a command's flags, \"tolvi -v\" "
+         "the version.\n";
 }
-
-bool asksForHelp(std::string_view word) { return word == "-h" || word == "-help" || word == "--help"; }
 
 int refuse(std::string_view reason, const std::string& help) {
   fmt::print(stderr, "tolvi: {}\n\n{}", reason, help);
   return 2;
 }
 
+Result<void> perform(const Command& command, std::span<const std::string> words) {
+  const Flags flags = TRY(Flags::Parse(command.KnownFlags, words));
+  Environment environment = Environment::OfProcess();
+  Result<void> done;
+  if (const auto panic = CatchPanic([&] { done = command.Run(environment, flags); }))
+    return Fail("panic in {}: {}\n{}", command.Name, panic->Text, panic->Stack);
+  // A token that is shown only once must not get lost on a full disk without a word.
+  if (done && std::fflush(stdout) != 0) return Fail("standard output: {}", std::strerror(errno));
+  return done;
+}
+
 }  // namespace
 
 int RunCommandLine(std::span<const std::string> words) {
   const std::string name = words.empty() ? "run" : words.front();
-  if (asksForHelp(name)) {
+  if (AsksForHelp(name)) {
     fmt::print("{}", usage());
     return 0;
   }
@@ -57,19 +71,15 @@ int RunCommandLine(std::span<const std::string> words) {
   }
   const Command* const command = find(name);
   if (!command) return refuse(fmt::format("unknown command {:?}", name), usage());
-  const auto rest = words.subspan(words.empty() ? 0 : 1);
-  if (std::ranges::any_of(rest, asksForHelp)) {
+
+  const auto done = perform(*command, words.subspan(words.empty() ? 0 : 1));
+  if (done) return 0;
+  if (done.error().Is(HelpWanted)) {
     fmt::print("{}", describe(*command));
     return 0;
   }
-  const auto flags = Flags::Parse(command->KnownFlags, rest);
-  if (!flags) return refuse(flags.error().Text, describe(*command));
-
-  Environment environment = Environment::OfProcess();
-  const auto done = command->Run(environment, *flags);
-  if (done) return 0;
   if (done.error().Is(UsageError)) return refuse(done.error().Text, describe(*command));
-  if (!done.error().Is(AlreadyTold)) fmt::print(stderr, "{}\n", done.error().Text);
+  if (!done.error().Is(AlreadyTold)) fmt::print(stderr, "{}\n", Trim(done.error().Text));
   return 1;
 }
 

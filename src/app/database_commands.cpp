@@ -3,9 +3,9 @@
 #include "app/commands.h"
 #include "app/maintenance.h"
 #include "base/files.h"
+#include "base/logger.h"
 #include "db/sqlite_files.h"
 #include "store/copies.h"
-#include "store/init.h"
 #include "store/rekey.h"
 
 namespace app {
@@ -30,63 +30,104 @@ Result<void> encryptTokens(Environment& environment, const Flags&) {
 }
 
 constexpr Flag migrateDbFlags[] = {
-    {"dump", "FILE", "write the SQLite database as SQL text into a new file"},
+    {"dump", "FILE", "write the database as SQLite's SQL text into a new file"},
     {"restore", "FILE", "make a new SQLite database of such a text, at -dst"},
-    {"dst", "PATH", "where -restore puts it"},
     {"copy", nullptr, "replace the PostgreSQL database of -dsn with the SQLite database"},
+    {"copyBack", nullptr, "make a new SQLite database of the PostgreSQL database of -dsn, at -dst"},
+    {"src", "PATH", "the SQLite database that -dump and -copy read, in place of the panel's own"},
+    {"dst", "PATH", "where -restore and -copyBack put the new database"},
     {"dsn", "DSN", "the PostgreSQL database; TOLVI_DB_DSN keeps its password off the command line"},
-    {"src", "PATH", "the SQLite database that -dump and -copy read (the panel's own)"},
 };
+
+Result<void> checkCombination(const Flags& flags) {
+  const bool copy = flags.IsOn("copy"), copyBack = flags.IsOn("copyBack");
+  if (flags.Has("dump") + flags.Has("restore") + copy + copyBack != 1)
+    return FailAs(UsageError, "exactly one of -dump, -restore, -copy and -copyBack is needed");
+  if ((flags.Has("restore") || copyBack) != flags.Has("dst"))
+    return FailAs(UsageError, "-dst belongs to -restore and -copyBack, and they need it");
+  if (flags.Has("src") && flags.Has("dst")) return FailAs(UsageError, "-src belongs to -dump and -copy");
+  if (flags.Has("dsn") && !copy && !copyBack)
+    return FailAs(UsageError, "-dsn belongs to -copy and -copyBack");
+  for (const char* flag : {"dump", "restore", "src", "dst", "dsn"})
+    if (flags.Has(flag) && flags.Text(flag).empty()) return FailAs(UsageError, "-{} is empty", flag);
+  return {};
+}
+
+bool exists(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::exists(path, error);
+}
 
 // A panel may be writing to it.
 Result<void> backUp(const std::string& path, const std::string& destination) {
-  if (!std::filesystem::exists(path)) return Fail("no database at {}", path);
-  db::Database database(db::Sqlite(path));
-  return db::BackupSQLite(database, destination);
+  if (!exists(path)) return Fail("no database at {}", path);
+  db::Database database(db::ForeignSqlite(path));
+  if (const auto copied = db::BackupSQLite(database, destination); !copied)
+    return Wrap(copied.error(), "{}", path);
+  return {};
 }
 
-Result<void> dump(const std::string& source, const std::string& file) {
-  const PrivateFolder folder = TRY(PrivateFolder::Create());
-  const std::string backup = folder.Path() + "/backup.db";
-  TRY(backUp(source, backup));
-  return db::DumpSQLite(backup, file);
+std::string sqliteSource(const Environment& environment, const Flags& flags) {
+  return flags.Has("src") ? flags.Text("src") : environment.GetDBPath();
 }
 
-Result<void> copyToPostgres(const std::string& source, Environment& environment) {
+Result<void> dump(const Environment& environment, const Flags& flags) {
   const PrivateFolder folder = TRY(PrivateFolder::Create());
   const std::string backup = folder.Path() + "/backup.db";
-  TRY(backUp(source, backup));
+  // The SQLite file of a panel that has moved is out of date.
+  if (environment.IsPostgres() && !flags.Has("src"))
+    TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), backup));
+  else TRY(backUp(sqliteSource(environment, flags), backup));
+  // What still reads is worth saving.
+  if (const auto whole = db::ValidateSQLiteDB(backup); !whole)
+    logger::Warning("the dump may lack rows: {}", whole.error().Text);
+  return db::DumpSQLite(backup, flags.Text("dump"));
+}
+
+Result<void> migrateCopy(Environment& environment) {
+  environment.Set("TOLVI_DB_TYPE", "postgres");
+  return MigrateDB(*TRY(Storage::Open(environment)));
+}
+
+Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
+  TRY(Codec::FromEnvironment(environment));  // else it would fail when the rows are replaced already
+  const PrivateFolder folder = TRY(PrivateFolder::Create());
+  const std::string backup = folder.Path() + "/backup.db";
+  TRY(backUp(sqliteSource(environment, flags), backup));
   TRY(db::ValidateSQLiteDB(backup));
   TRY(store::PrepareSQLiteForMigration(backup));
   TRY(store::MigrateData(backup, environment.GetDBDSN()));
-
-  environment.Set("TOLVI_DB_TYPE", "postgres");
-  const auto storage = TRY(Storage::Open(environment));
-  if (const auto migrated = MigrateDB(*storage); !migrated) fmt::print(stderr, "{}\n", migrated.error().Text);
+  if (const auto migrated = migrateCopy(environment); !migrated)
+    return Wrap(migrated.error(), "the rows are copied, but not yet in today's form");
   fmt::print(
       "Copied. The panel uses the new database once TOLVI_DB_TYPE is \"postgres\" and TOLVI_DB_DSN names "
       "it.\n");
   return {};
 }
 
-Result<void> migrateDb(Environment& environment, const Flags& flags) {
-  if (flags.Has("dump") + flags.Has("restore") + flags.IsOn("copy") != 1)
-    return FailAs(UsageError, "exactly one of -dump, -restore and -copy is needed");
-  if (flags.Has("restore") != flags.Has("dst"))
-    return FailAs(UsageError, "-restore and -dst belong together");
-  if (flags.Has("restore")) return db::RestoreSQLite(flags.Text("restore"), flags.Text("dst"));
+Result<void> copyFromPostgres(const Environment& environment, const std::string& destination) {
+  if (exists(destination)) return Fail("destination already exists: {}", destination);
+  TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), destination));
+  fmt::print("Copied. The panel uses the new database once it is {} and TOLVI_DB_TYPE is unset.\n",
+             environment.GetDBPath());
+  return {};
+}
 
-  LoadEnvironmentFile(environment);
-  const std::string source = flags.Has("src") ? flags.Text("src") : environment.GetDBPath();
-  if (flags.Has("dump")) return dump(source, flags.Text("dump"));
+Result<void> migrateDb(Environment& environment, const Flags& flags) {
+  TRY(checkCombination(flags));
+  if (flags.Has("restore")) return db::RestoreSQLite(flags.Text("restore"), flags.Text("dst"));
+  TRY(LoadEnvironmentFile(environment));
+  if (flags.Has("dump")) return dump(environment, flags);
+
   if (flags.Has("dsn")) environment.Set("TOLVI_DB_DSN", flags.Text("dsn"));
-  if (environment.GetDBDSN().empty()) return FailAs(UsageError, "-copy needs -dsn or TOLVI_DB_DSN");
-  return copyToPostgres(source, environment);
+  if (environment.GetDBDSN().empty()) return FailAs(UsageError, "a copy needs -dsn or TOLVI_DB_DSN");
+  return flags.IsOn("copy") ? copyToPostgres(environment, flags)
+                            : copyFromPostgres(environment, flags.Text("dst"));
 }
 
 constexpr Command commands[] = {
     {"migrate", "bring data of older versions into today's form", {}, migrate},
-    {"migrate-db", "dump, restore, or copy the database into PostgreSQL", migrateDbFlags, migrateDb},
+    {"migrate-db", "dump, restore, or copy the database into PostgreSQL and back", migrateDbFlags, migrateDb},
     {"encrypt-tokens", "seal every stored secret anew under the active key", {}, encryptTokens},
 };
 

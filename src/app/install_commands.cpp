@@ -1,9 +1,8 @@
-#include <charconv>
-
 #include <unistd.h>
 
 #include "app/commands.h"
 #include "base/child_process.h"
+#include "base/text.h"
 
 namespace app {
 namespace {
@@ -15,15 +14,14 @@ Result<void> installAwgKernel(Environment&, const Flags&) {
 constexpr Flag pgclientFlags[] = {{"", "NUMBER", "the major version of the PostgreSQL server"}};
 
 Result<void> pgclient(Environment&, const Flags& flags) {
-  const std::string version = flags.Text("");
-  int number = 0;
-  const auto [end, error] = std::from_chars(version.data(), version.data() + version.size(), number);
-  if (error != std::errc() || end != version.data() + version.size() || number < 1)
-    return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
+  const std::int64_t number = ParseInteger(flags.Text("")).value_or(0);
+  if (number < 1) return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
   if (geteuid() != 0) return Fail("installing packages needs root");
   for (const std::vector<std::string>& arguments :
        {std::vector<std::string>{"update"}, {"install", "-y", fmt::format("postgresql-client-{}", number)}}) {
-    const Finished done = TRY(RunCommand({}, {.Program = "apt-get", .Arguments = arguments}));
+    const Finished done = TRY(RunCommand({}, {.Program = "apt-get",
+                                              .Arguments = arguments,
+                                              .Environment = {{"DEBIAN_FRONTEND", "noninteractive"}}}));
     if (done.Status != 0) return Fail("apt-get {}: {}\n{}", arguments[0], done.Describe(), done.Errors);
   }
   return {};

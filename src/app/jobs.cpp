@@ -1,7 +1,5 @@
 #include "app/jobs.h"
 
-#include <charconv>
-
 #include <malloc.h>
 
 #include "app/panel.h"
@@ -16,13 +14,7 @@ using namespace std::chrono_literals;
 
 // "" when the operator turned it off.
 std::string releaseSchedule(const Environment& environment) {
-  const std::string text = environment.Get("TOLVI_MEMORY_RELEASE_INTERVAL");
-  int minutes = 10;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), minutes);
-  if (!text.empty() && (error != std::errc() || end != text.data() + text.size() || minutes < 0)) {
-    logger::Warning("TOLVI_MEMORY_RELEASE_INTERVAL is not a number of minutes: {}", text);
-    minutes = 10;
-  }
+  const auto minutes = environment.FindNumber("TOLVI_MEMORY_RELEASE_INTERVAL", 0, 1'000'000).value_or(10);
   return minutes ? fmt::format("@every {}m", minutes) : "";
 }
 

@@ -6,15 +6,19 @@
 
 namespace app {
 
-void LoadEnvironmentFile(Environment& environment) {
+Result<void> LoadEnvironmentFile(Environment& environment) {
   std::error_code error;
   const std::filesystem::path executable = std::filesystem::read_symlink("/proc/self/exe", error);
   const bool here = std::filesystem::exists(".env", error);
-  environment.LoadFile(here ? ".env" : executable.parent_path() / ".env");
+  // The first base path never comes from the file.
+  environment.Set("TOLVI_INIT_WEB_BASE_PATH", environment.Get("TOLVI_INIT_WEB_BASE_PATH"));
+  TRY(environment.LoadFile(here ? ".env" : executable.parent_path() / ".env"));
+  environment.Export();
+  return {};
 }
 
 Result<std::unique_ptr<Storage>> OpenStorage(Environment& environment) {
-  LoadEnvironmentFile(environment);
+  TRY(LoadEnvironmentFile(environment));
   return Storage::Open(environment);
 }
 

@@ -43,7 +43,10 @@ void stopCore(core::XrayService& xray) {
 }  // namespace
 
 Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
-  auto storage = TRY(Storage::Open(environment, clock));
+  return Open(TRY(Storage::Open(environment, clock)), std::move(hooks), clock);
+}
+
+Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<Storage> storage, Hooks hooks, Clock clock) {
   auto newUser = storage->Writer.Run(store::EnsureFirstUser);
   if (!newUser) return Wrap(newUser.error(), "Error creating the first panel user");
   auto languages = TRY(web::Languages::Load());

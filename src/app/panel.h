@@ -51,6 +51,8 @@ class Panel {
   // Opens the database and makes the first user, whose password NewUser tells this once.
   static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks,
                                              Clock clock = SystemClock);
+  static Result<std::unique_ptr<Panel>> Open(std::unique_ptr<Storage> storage, Hooks hooks,
+                                             Clock clock = SystemClock);
   ~Panel();  // stops
 
   // Begins to answer. When that fails after a restart, try again later: all else goes on meanwhile.

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "app/commands.h"
+#include "app/maintenance.h"
 #include "app/panel.h"
 #include "app/profile.h"
 #include "app/signals.h"
@@ -28,12 +29,10 @@ Result<void> setLogLevel(const Environment& environment) {
   return {};
 }
 
-// The file counts only for what is read afterwards.
-void loadEnvironmentFile(Environment& environment) {
-  const std::string basePath = environment.Get("TOLVI_INIT_WEB_BASE_PATH");
-  environment.LoadFile(".env");
-  environment.Set("TOLVI_INIT_WEB_BASE_PATH", basePath);
-  logger::OpenFile(environment.GetLogFolder());
+// A database server that doesn't answer is waited for, but not against the operator's will.
+Result<std::unique_ptr<Storage>> openStorage(const Environment& environment) {
+  const Signals::EndAtOnce meanwhile;
+  return Storage::Open(environment);
 }
 
 // Idle connections of strangers soon use up the usual 1024.
@@ -89,11 +88,14 @@ Signals::Signal serve(Panel& panel, Signals& signals) {
 Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::Info("Starting korvo {}", GetPanelVersion());
   TRY(setLogLevel(environment));
-  loadEnvironmentFile(environment);
+  TRY(LoadEnvironmentFile(environment));
+  logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
-  const auto panel = TRY(Panel::Open(environment, {.Restart = [] { Signals::Send(Signals::Restart); },
-                                                   .Replace = [] { Signals::Send(Signals::Replace); }}));
+  auto storage = TRY(openStorage(environment));
+  const auto panel =
+      TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
+                                           .Replace = [] { Signals::Send(Signals::Replace); }}));
   showNewUser(*panel);
   if (const auto started = panel->Start(); !started)
     return Wrap(started.error(), "Error starting web server");
@@ -103,17 +105,26 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   return reason;
 }
 
+// As the process got them: the next executable reads .env by itself.
+std::vector<char*> firstVariables() {
+  std::vector<char*> variables;
+  for (char** variable = environ; *variable; ++variable) variables.push_back(*variable);
+  variables.push_back(nullptr);
+  return variables;
+}
+
 Result<void> run(Environment& environment, const Flags&) {
   Signals signals;
   std::error_code error;
   const std::string executable = std::filesystem::read_symlink("/proc/self/exe", error);
+  const std::vector<char*> variables = firstVariables();
   const auto ended = runPanel(environment, signals);
   if (!ended) logger::Error("{}", ended.error().Text);
   logger::CloseFile();
   if (!ended) return FailAs(AlreadyTold, "{}", ended.error().Text);
   if (*ended != Signals::Replace) return {};
   signals.Release();
-  execl(executable.c_str(), executable.c_str(), "run", nullptr);
+  execle(executable.c_str(), executable.c_str(), "run", nullptr, variables.data());
   return Fail("can't start {}: {}", executable, strerrordesc_np(errno));
 }
 

@@ -2,12 +2,13 @@
 
 #include "app/commands.h"
 #include "app/maintenance.h"
-#include "base/hash.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "net/certificates.h"
+#include "net/listen_trial.h"
 #include "store/api_tokens.h"
 #include "store/first_user.h"
+#include "store/setting_keys.h"
 #include "store/settings_page.h"
 #include "store/users.h"
 
@@ -53,16 +54,18 @@ struct Services {
   store::Users Users;
   store::ApiTokens Tokens;
   store::SettingsPage SettingsPage;
+  std::string Told;  // shown once everything is stored
 };
 
 Result<void> show(Services& panel) {
   const auto user = panel.Users.GetFirstUser();
   if (!user && !user.error().Is(db::NotFound)) return tl::unexpected(user.error());
-  fmt::print("username: {}\n", user ? user->Username : "(none)");
+  panel.Told += fmt::format("username: {}\n", user ? user->Username : "(none)");
   for (const char* key : settingKeys) {
-    const std::string text = TRY(panel.Storage.Settings.GetString(key));
-    const bool secret = std::string_view(key) == "tgBotToken";
-    fmt::print("{}: {}\n", key, secret && !text.empty() ? "(set)" : text);
+    const store::Settings& settings = panel.Storage.Settings;
+    const bool secret = store::SecretSetting::Find(key);  // never opened: its key may be missing
+    const std::string text = !secret ? TRY(settings.GetString(key)) : TRY(settings.IsSet(key)) ? "(set)" : "";
+    panel.Told += fmt::format("{}: {}\n", key, text);
   }
   return {};
 }
@@ -70,8 +73,10 @@ Result<void> show(Services& panel) {
 Result<void> changeUser(Services& panel, const Flags& flags) {
   TRY(panel.Storage.Writer.Run(store::EnsureFirstUser));
   const User user = TRY(panel.Users.GetFirstUser());
-  return panel.Users.UpdateUser(user.Id, flags.Has("username") ? flags.Text("username") : user.Username,
-                                flags.Text("password"));
+  const std::string name = flags.Has("username") ? flags.Text("username") : user.Username;
+  TRY(panel.Users.UpdateUser(user.Id, name, flags.Text("password")));
+  panel.Told += fmt::format("The user {} has the new password.\n", name);
+  return {};
 }
 
 Result<void> deleteToken(Services& panel, const std::string& id) {
@@ -84,39 +89,57 @@ Result<void> useTokens(Services& panel, const Flags& flags) {
   if (flags.Has("deleteToken")) TRY(deleteToken(panel, flags.Text("deleteToken")));
   if (flags.Has("createToken")) {
     const auto token = TRY(panel.Tokens.Create(flags.Text("createToken"), flags.Text("tokenScope"), 0));
-    fmt::print("{}\n", token.Token);
+    panel.Told += token.Token + "\n";
   }
   if (!flags.IsOn("listTokens")) return {};
   for (const ApiTokenView& token : TRY(panel.Tokens.List()))
-    fmt::print("{}\t{}\t{}\t{}\n", token.Id, token.Name, token.Scope, token.Enabled ? "enabled" : "disabled");
+    panel.Told += fmt::format("{}\t{}\t{}\t{}\n", token.Id, token.Name, token.Scope,
+                              token.Enabled ? "enabled" : "disabled");
   return {};
 }
 
 Result<void> checkCombination(const Flags& flags) {
   if (flags.Empty()) return FailAs(UsageError, "a flag is needed");
   if (flags.Has("username") && !flags.Has("password")) return FailAs(UsageError, "-username needs -password");
+  if (flags.Has("username") && Trim(flags.Text("username")).empty())
+    return FailAs(UsageError, "-username is empty");
+  if (flags.Has("password") && flags.Text("password").empty())
+    return FailAs(UsageError, "-password is empty");
   if (flags.Has("tokenScope") && !flags.Has("createToken"))
     return FailAs(UsageError, "-tokenScope needs -createToken");
   return {};
 }
 
-Result<void> setting(Environment& environment, const Flags& flags) {
-  TRY(checkCombination(flags));
-  if (flags.Has("password")) TRY(HashPassword(flags.Text("password")));  // before anything is written
-  const auto storage = TRY(OpenStorage(environment));
-  Services panel(*storage);
-
+Result<void> apply(Services& panel, const Flags& flags) {
+  store::Settings& settings = panel.Storage.Settings;
   store::Settings::Texts changed;
   for (const char* key : settingKeys)
     if (flags.Has(key)) changed[key] = flags.Text(key);
-  const bool reset = flags.IsOn("reset"), resetTwoFactor = flags.IsOn("resetTwoFactor");
-  if (reset) TRY(storage->Settings.ResetSettings());
+  if (flags.IsOn("reset")) TRY(settings.ResetSettings());
   if (!changed.empty()) TRY(panel.SettingsPage.ChangeSettings(changed));
+  if (flags.Has("webListen")) TRY(net::TryListen(TRY(settings.GetString("webListen")), 0));
   if (flags.Has("password")) TRY(changeUser(panel, flags));
-  if (resetTwoFactor) TRY(storage->Settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+  if (flags.IsOn("resetTwoFactor")) {
+    TRY(settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+    panel.Told += "Two-factor login is off.\n";
+  }
   TRY(useTokens(panel, flags));
   if (flags.IsOn("show")) TRY(show(panel));
-  if (reset || !changed.empty()) fmt::print("{}", restartHint);
+  if (flags.IsOn("reset") || !changed.empty()) panel.Told += restartHint;
+  return {};
+}
+
+Result<void> setting(Environment& environment, const Flags& flags) {
+  TRY(checkCombination(flags));
+  const auto storage = TRY(OpenStorage(environment));
+  std::string told;
+  TRY(storage->AllOrNothing([&](Storage& part) -> Result<void> {
+    Services panel(part);
+    TRY(apply(panel, flags));
+    told = panel.Told;
+    return {};
+  }));
+  fmt::print("{}", told);
   return {};
 }
 
@@ -131,6 +154,8 @@ Result<void> cert(Environment& environment, const Flags& flags) {
   if (flags.Has("webCertFile") != flags.Has("webKeyFile"))
     return FailAs(UsageError, "-webCertFile and -webKeyFile belong together");
   if (pair && flags.IsOn("reset")) return FailAs(UsageError, "-reset stands alone");
+  if (pair && (flags.Text("webCertFile").empty() || flags.Text("webKeyFile").empty()))
+    return FailAs(UsageError, "a file's name is empty; -reset serves the panel without a certificate");
   // The panel may run in another folder.
   const auto path = [&](const char* flag) { return std::filesystem::absolute(flags.Text(flag)).string(); };
   if (pair) TRY(net::CheckPair(path("webCertFile"), path("webKeyFile")));

@@ -20,7 +20,18 @@ sigset_t allOfThem() {
   return set;
 }
 
+void maskEnd(int how) {
+  sigset_t set;
+  sigemptyset(&set);
+  for (const auto& [number, meaning] : meanings)
+    if (meaning == Signals::End) sigaddset(&set, number);
+  pthread_sigmask(how, &set, nullptr);
+}
+
 }  // namespace
+
+Signals::EndAtOnce::EndAtOnce() { maskEnd(SIG_UNBLOCK); }
+Signals::EndAtOnce::~EndAtOnce() { maskEnd(SIG_BLOCK); }
 
 Signals::Signals() {
   const sigset_t set = allOfThem();

@@ -18,6 +18,13 @@ class Signals {
   // Make it before the first thread, which would take signals otherwise.
   Signals();
 
+  // While this lives, interrupt and terminate end the process at once: for a wait before there is anything to
+  // end in order. No thread may begin meanwhile.
+  struct EndAtOnce {
+    EndAtOnce();
+    ~EndAtOnce();
+  };
+
   // Absent when none came in that time.
   std::optional<Signal> Wait(std::chrono::seconds time);
 

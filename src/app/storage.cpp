@@ -7,12 +7,11 @@ namespace app {
 namespace {
 
 Result<db::Source> sourceOf(const Environment& environment) {
-  if (environment.IsPostgres()) return db::Postgres(environment.GetDBDSN());
-  TRY(MakeFolder(environment.GetDBFolderPath()));
-  return db::Sqlite(environment.GetDBPath());
+  if (!environment.IsPostgres()) TRY(MakeFolder(environment.GetDBFolderPath()));
+  else if (environment.GetDBDSN().empty())
+    return Fail("TOLVI_DB_TYPE says PostgreSQL, but TOLVI_DB_DSN is empty");
+  return db::SourceOf(environment);
 }
-
-Result<void> open(Storage& storage) { return store::InitDB(storage.Database); }
 
 }  // namespace
 
@@ -29,8 +28,16 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment,
   const auto source = sourceOf(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
   std::unique_ptr<Storage> storage(new Storage(environment, *std::move(codec), *source, clock));
-  if (const auto ready = open(*storage); !ready) return Wrap(ready.error(), "Error initializing database");
+  if (const auto ready = store::InitDB(storage->Database); !ready)
+    return Wrap(ready.error(), "Error initializing database");
   return storage;
+}
+
+Result<void> Storage::AllOrNothing(const std::function<Result<void>(Storage&)>& work) {
+  return Writer.Run([&](store::Write& write) {
+    Storage part(Environment, Codec, db::Within(write), [now = write.Now] { return now; });
+    return work(part);
+  });
 }
 
 }  // namespace app

@@ -1,5 +1,7 @@
 // The real program, started as an operator does it.
 
+#include <filesystem>
+#include <future>
 #include <set>
 
 #include <gmock/gmock.h>
@@ -36,7 +38,10 @@ class ProgramTest : public test::DatabaseTest {
   }
 
   Finished Call(std::vector<std::string> words) {
-    return RunCommand({}, {.Program = PANEL_PROGRAM, .Arguments = std::move(words), .Environment = variables})
+    return RunCommand({}, {.Program = PANEL_PROGRAM,
+                           .Arguments = std::move(words),
+                           .Environment = variables,
+                           .Folder = folder})
         .value();
   }
 
@@ -87,22 +92,31 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"setting", "-show=perhaps"}, 2, "flag -show is either true or false"},
       {{"setting", "-show", "--show"}, 2, "flag -show is there twice"},
       {{"setting", "-username", "ann"}, 2, "-username needs -password"},
+      {{"setting", "-password", ""}, 2, "-password is empty"},
+      {{"setting", "-password", "top", "secret"}, 2, "word 4 is no flag"},
+      {{"setting", "-h"}, 0, "-webPort PORT"},
       {{"setting", "-show"}, 0, "username: (none)"},
       {{"setting", "-password", std::string(73, 'x'), "-webPort", "4000"}, 1, "72"},
       {{"setting", "-webPort", "70000", "-webDomain", "a.org"}, 1, "webPort"},
+      {{"setting", "-webListen", "192.0.2.77", "-webDomain", "a.org"}, 1, "listen 192.0.2.77"},
       {{"setting", "-show"}, 0, "webDomain: \n"},
       {{"setting", "--webPort=4000", "-tgBotEnable", "-tgBotToken", "secret"}, 0, "restart"},
       {{"setting", "-show"}, 0, "webPort: 4000\n"},
       {{"setting", "-show"}, 0, "tgBotEnable: true\ntgBotToken: (set)\n"},
-      {{"setting", "-username", "ann", "-password", "new"}, 0, ""},
+      {{"setting", "-username", "ann", "-password", "-h"}, 0, "The user ann has the new password."},
       {{"setting", "-show"}, 0, "username: ann\n"},
       {{"setting", "-createToken", "one", "-tokenScope", "monitor"}, 0, "\n"},
       {{"setting", "-listTokens"}, 0, "1\tone\tmonitor\tenabled\n"},
       {{"setting", "-deleteToken", "7"}, 1, "no API token has the id 7"},
+      {{"setting", "-reset", "-password", "x", "-deleteToken", "1", "-createToken", " "},
+       1,
+       "name is required"},
+      {{"setting", "-listTokens", "-show"}, 0, "enabled\nusername: ann\nwebListen: \nwebPort: 4000\n"},
       {{"setting", "-deleteToken", "1"}, 0, ""},
       {{"setting", "-reset", "-resetTwoFactor"}, 0, "restart"},
       {{"setting", "-show"}, 0, "webPort: 2053\n"},
       {{"cert", "-webCertFile", folder + "/certificate"}, 2, "belong together"},
+      {{"cert", "-webCertFile", "", "-webKeyFile", ""}, 2, "name is empty"},
       {{"cert", "-webCertFile", folder + "/key", "-webKeyFile", folder + "/key"}, 1, "certificate"},
       {{"cert", "-webCertFile", folder + "/certificate", "-webKeyFile", folder + "/key"}, 0, "restart"},
       {{"cert"}, 0, "webKeyFile: " + folder + "/key\n"},
@@ -111,7 +125,10 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"encrypt-tokens"}, 1, "token migration failed: "},
       {{"migrate"}, 0, "Start migrating database...\nMigration done!\n"},
       {{"migrate-db"}, 2, "exactly one of"},
-      {{"migrate-db", "-restore", "x"}, 2, "-restore and -dst belong together"},
+      {{"migrate-db", "-restore", "x"}, 2, "they need it"},
+      {{"migrate-db", "-restore", folder, "-dst", folder + "/new.db"}, 1, "Is a directory"},
+      {{"migrate-db", "-restore", "/dev/null", "-dst", folder + "/new.db"}, 1, "the dump holds no table"},
+      {{"migrate-db", "-dump", folder + "/dump", "-src", folder + "/key"}, 1, "file is not a database"},
       {{"pgclient", "x"}, 2, "major version"},
   };
   for (const auto& one : cases) {
@@ -127,9 +144,10 @@ TEST_P(ProgramTest, AnswersCommands) {
 }
 
 TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
-  if (GetParam() == test::Engine::Postgres) GTEST_SKIP() << "SQLite files only";
   const std::string folder = variables["TOLVI_DB_FOLDER"];
-  EXPECT_THAT(Call({"migrate-db", "-dump", folder + "-dump"}).Errors, HasSubstr("no database at "));
+  EXPECT_THAT(
+      Call({"migrate-db", "-dump", folder + "-dump"}).Errors,
+      HasSubstr(GetParam() == test::Engine::Sqlite ? "no database at " : "not a korvo panel database"));
   EXPECT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
   const auto panel = Start();  // writes into it meanwhile
   EXPECT_EQ(Call({"migrate-db", "-dump", folder + "-dump"}).Status, 0);
@@ -137,15 +155,16 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   ASSERT_TRUE(MakeFolder(folder + "-new"));
   EXPECT_EQ(Call({"migrate-db", "-restore", folder + "-dump", "-dst", folder + "-new/tolvi.db"}).Status, 0);
   variables["TOLVI_DB_FOLDER"] = folder + "-new";
+  variables["TOLVI_DB_TYPE"] = "";
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
 }
 
-TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgres) {
+TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
   if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "needs a PostgreSQL server";
   const std::string dsn = std::exchange(variables["TOLVI_DB_DSN"], "");
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_EQ(Call({"setting", "-webDomain", "moved.org", "-createToken", "one"}).Status, 0);
-  EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("-copy needs -dsn or TOLVI_DB_DSN"));
+  EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("a copy needs -dsn or TOLVI_DB_DSN"));
   const Finished copied = Call({"migrate-db", "-copy", "-dsn", dsn});
   EXPECT_EQ(copied.Status, 0) << copied.Errors;
   EXPECT_THAT(copied.Output, HasSubstr("TOLVI_DB_TYPE"));
@@ -154,6 +173,47 @@ TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgres) {
   variables["TOLVI_DB_DSN"] = dsn;
   EXPECT_THAT(Call({"setting", "-show", "-listTokens"}).Output,
               testing::AllOf(HasSubstr("webDomain: moved.org"), HasSubstr("1\tone\tadmin\tenabled")));
+
+  EXPECT_EQ(Call({"setting", "-webDomain", "back.org"}).Status, 0);
+  const std::vector<std::string> back = {"migrate-db", "-copyBack", "-dst",
+                                         variables["TOLVI_DB_FOLDER"] + "/tolvi.db"};
+  EXPECT_THAT(Call(back).Errors, HasSubstr("destination already exists"));
+  std::filesystem::remove(back.back());
+  EXPECT_EQ(Call(back).Status, 0);
+  variables["TOLVI_DB_TYPE"] = "";
+  EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: back.org"));
+}
+
+TEST_P(ProgramTest, TellsAtOnceWhatNoWaitingMends) {
+  const struct {
+    std::map<std::string, std::string> Variables;
+    const char* Told;
+  } cases[] = {
+      {{{"TOLVI_DB_TYPE", "pg"}, {"TOLVI_DB_DSN", ""}}, "TOLVI_DB_DSN is empty"},
+      {{{"TOLVI_DB_TYPE", "pg"}, {"TOLVI_DB_DSN", "password='secret"}}, "the DSN does not read"},
+      {{{"TOLVI_DB_TYPE", ""}, {"TOLVI_DB_MAX_OPEN_CONNS", "1"}}, "must be a number from 2 to 1000"},
+      {{{"NODE_TOKEN_ENCRYPTION", "required"}, {"TOLVI_NODE_TOKEN_KEY", "secret"}}, "TOLVI_NODE_TOKEN_KEY: "},
+  };
+  for (const auto& one : cases) {
+    for (const auto& [name, value] : one.Variables) variables[name] = value;
+    EXPECT_THAT(Call({"migrate"}).Errors,
+                testing::AllOf(HasSubstr(one.Told), Not(HasSubstr("secret")), Not(HasSubstr("attempt"))));
+  }
+}
+
+TEST_P(ProgramTest, CanBeEndedWhileItWaitsForItsDatabase) {
+  variables["TOLVI_DB_TYPE"] = "postgres";
+  variables["TOLVI_DB_DSN"] = "host=/nowhere";
+  std::promise<void> waiting;
+  const auto hear = [&](std::string_view line) {
+    if (line.contains("attempt 1 of")) waiting.set_value();
+  };
+  auto panel =
+      ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables},
+                          {.Line = hear, .Ended = [&](const Finished& end) { status = end.Status; }});
+  ASSERT_EQ(waiting.get_future().wait_for(20s), std::future_status::ready);
+  End(std::move(panel).value());
+  EXPECT_EQ(status, -SIGTERM);
 }
 
 TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
@@ -199,6 +259,14 @@ TEST_P(ProgramTest, ReadsTheEnvironmentFileOnceTheLogStands) {
   variables.erase("TOLVI_PORT");
   const auto panel = Start();
   EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
+}
+
+TEST_P(ProgramTest, ShowsTheEnvironmentFileToItsLibraries) {
+  folder = variables["TOLVI_DB_FOLDER"];
+  ASSERT_TRUE(MakeFolder(folder));
+  ASSERT_TRUE(WriteFile(folder + "/.env", "TOLVI_DB_TYPE=postgres\nPGSSLMODE=perhaps"));
+  variables["TOLVI_DB_DSN"] = "host=/nowhere";
+  EXPECT_THAT(Call({"migrate-db", "-dump", "dump"}).Errors, HasSubstr("invalid sslmode value"));
 }
 
 TEST_P(ProgramTest, MakesWayForANewExecutable) {
