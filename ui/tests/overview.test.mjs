@@ -1,0 +1,61 @@
+// The overview on the real program: the machine's figures, the core's state and the panel's log.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { visit } from './browser.mjs'
+import { startPanel, until } from './panel.mjs'
+
+const button = (page, name) => page.getByRole('button', { name, exact: true })
+const core = (page) => page.getByRole('region', { name: 'Xray core' })
+const pointsShown = async (page) =>
+  (await page.locator('figure path[fill=none]').last().getAttribute('d')).split('L').length
+
+test('a missing core is explained; once there it is restarted from here', async () => {
+  const panel = await startPanel({ withCore: false })
+  const page = await visit('panel/', { panel })
+  await core(page).getByText('Not installed').waitFor()
+  await core(page).getByText(`${panel.core.folder}/xray-linux-`).waitFor()
+
+  await panel.core.install()
+  await button(page, 'Restart').click()
+  await button(page, 'Yes').click()
+  await page.getByText('Xray has been successfully relaunched.').first().waitFor()
+  assert.equal(panel.core.starts().length, 2)
+  assert.deepEqual(page.faults, [])
+})
+
+test('the charts go on by themselves, and reach back over a week', async () => {
+  const panel = await startPanel()
+  const page = await visit('panel/', { panel })
+  const atFirst = await pointsShown(page)
+  await until(async () => (await pointsShown(page)) > Math.max(atFirst, 2))
+  await page.getByText('7 days').click()
+  await until(async () => (await pointsShown(page)) <= 2)
+  assert.doesNotMatch(await page.locator('main').innerText(), /NaN|undefined|N\/A/)
+  assert.deepEqual(page.faults, [])
+})
+
+test("the core's state is followed where no live data comes through", async () => {
+  const panel = await startPanel()
+  const page = await visit('panel/log', { panel })
+  await page.addInitScript(() => (window.WebSocket = class {}))
+  await page.goto(`${panel.site}panel/`)
+  await core(page).getByText('Running').waitFor()
+  await panel.post('server/stopXrayService')
+  await core(page).getByText('Stopped').waitFor()
+})
+
+test("the panel's log follows what happens, by level and by search", async () => {
+  const panel = await startPanel()
+  const page = await visit('panel/', { panel })
+  await page.getByRole('link', { name: 'Panel log' }).click()
+  const started = page.getByText('Web server running')
+  await started.waitFor()
+  await assert.rejects(panel.get('server/cpuHistory/5'))
+  await page.getByText('unsupported bucket').waitFor()
+
+  await page.getByRole('combobox').selectOption('warning')
+  await started.waitFor({ state: 'detached' })
+  await page.getByRole('searchbox').fill('BUCKET')
+  await until(async () => (await page.locator('main li').count()) === 1)
+  assert.deepEqual(page.faults, [])
+})
