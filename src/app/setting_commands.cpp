@@ -54,7 +54,10 @@ struct Services {
   store::Users Users;
   store::ApiTokens Tokens;
   store::SettingsPage SettingsPage;
-  std::string Told;  // shown once everything is stored
+
+  // Shown once everything is stored. Scripts find a new token in the first line.
+  std::string Told;
+  std::string Remarks;
 };
 
 Result<void> show(Services& panel) {
@@ -75,7 +78,7 @@ Result<void> changeUser(Services& panel, const Flags& flags) {
   const User user = TRY(panel.Users.GetFirstUser());
   const std::string name = flags.Has("username") ? flags.Text("username") : user.Username;
   TRY(panel.Users.UpdateUser(user.Id, name, flags.Text("password")));
-  panel.Told += fmt::format("The user {} has the new password.\n", name);
+  panel.Remarks += fmt::format("The user {} has the new password.\n", name);
   return {};
 }
 
@@ -121,11 +124,11 @@ Result<void> apply(Services& panel, const Flags& flags) {
   if (flags.Has("password")) TRY(changeUser(panel, flags));
   if (flags.IsOn("resetTwoFactor")) {
     TRY(settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
-    panel.Told += "Two-factor login is off.\n";
+    panel.Remarks += "Two-factor login is off.\n";
   }
   TRY(useTokens(panel, flags));
   if (flags.IsOn("show")) TRY(show(panel));
-  if (flags.IsOn("reset") || !changed.empty()) panel.Told += restartHint;
+  if (flags.IsOn("reset") || !changed.empty()) panel.Remarks += restartHint;
   return {};
 }
 
@@ -136,7 +139,7 @@ Result<void> setting(Environment& environment, const Flags& flags) {
   TRY(storage->AllOrNothing([&](Storage& part) -> Result<void> {
     Services panel(part);
     TRY(apply(panel, flags));
-    told = panel.Told;
+    told = panel.Told + panel.Remarks;
     return {};
   }));
   fmt::print("{}", told);

@@ -232,7 +232,7 @@ TEST_P(ProgramTest, ShowsTheFirstUserOnTheConsoleAlone) {
 }
 
 TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
-  const std::string token = Call({"setting", "-createToken", "test"}).Output;
+  const std::string token = Call({"setting", "-password", "new", "-createToken", "test"}).Output;
   const std::string authorization = "Authorization: Bearer " + token.substr(0, token.find('\n')) + "\r\n";
   auto panel = Start();
   const Context patience = Context().WithTimeout(20s);
