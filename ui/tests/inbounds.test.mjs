@@ -57,7 +57,7 @@ async function addHandMade(panel) {
 onPage('an edit changes what was edited and nothing else', addHandMade, async (on) => {
   const before = await on.panel.get('inbounds/list')
   const answers = []
-  on.page.on('response', (response) => response.url().includes('/api/') && answers.push(response.text()))
+  on.page.on('response', (response) => response.url().includes('/api/') && answers.push(response.text().catch(String)))
   for (const name of Object.keys(handMade)) {
     await on.choose(name, 'Edit')
     await on.field('Name').fill(`${name} edited`)

@@ -46,10 +46,11 @@ export function operate(page) {
     async select(...chosen) {
       for (const name of chosen) await row(name).locator('.check input').check()
     },
-    /** Waits for a notice, and sends it away so that it can come again. */
+    /** Waits for a notice, and sends it away so that it hides nothing. */
     async told(words) {
-      const notice = page.getByRole('status').locator('p', { hasText: words })
-      await notice.evaluate((element) => element.querySelector('button').click())
+      const find = (words) => [...notices].find((notice) => notice.textContent.includes(words))
+      const notice = await until(async () => (await page.evaluateHandle(find, words)).asElement())
+      await notice.evaluate((notice) => notice.querySelector('button').click())
     },
     /** Waits until the list shows these, in this order. */
     lists: (...wanted) =>
