@@ -102,7 +102,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/' } = {})
   mkdirSync(join(folder, 'bin'))
   const flags = `-username ${username} -password ${password} -webPort ${port} -webBasePath ${basePath} -createToken tests`
   const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
-  const [token] = stdout.split('\n')
+  const [token] = stdout.match(/^\S+$/m) // the one line that is no sentence
 
   // It dies with this process, however that ends, and the core dies with it.
   const child = spawn('setpriv', ['--pdeathsig', 'KILL', program], { ...options, stdio: 'ignore' })
@@ -129,9 +129,14 @@ export async function launchPanel({ withCore = true, basePath = '/demo/' } = {})
     get: (path) => call('GET', path),
     post: (path, body = {}) => call('POST', path, body),
   }
-  await until(() => fetch(site))
-  await freeCorePorts(panel)
-  if (withCore) await panel.core.install()
+  try {
+    await until(() => fetch(site))
+    await freeCorePorts(panel)
+    if (withCore) await panel.core.install()
+  } catch (error) {
+    await stop() // or the tests would never end
+    throw error
+  }
   return panel
 }
 
