@@ -1,10 +1,8 @@
 // Brings a module of the front end into a test, with the browser's own things that it touches when it is loaded.
-import { webcrypto } from 'node:crypto'
 import { createServer } from 'vite'
 import { webcrypto } from 'node:crypto'
 import { after } from 'node:test'
 
-globalThis.crypto ??= webcrypto // Node 18 has none
 Object.assign(globalThis, {
   window: globalThis,
   document: { querySelector: () => null, cookie: '', documentElement: {} },
