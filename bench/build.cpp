@@ -7,8 +7,8 @@
 #include "db/record.h"
 #include "model/client_inbound.h"
 #include "model/client_record.h"
-#include "ratio.h"
 #include "store/schema.h"
+#include "table.h"
 
 namespace {
 
@@ -101,7 +101,8 @@ int main() {
     written.push_back(*ParseJson(inbound.Settings.Text));
 
   const bool fast = bench::AtMost(
-      1.5, [&] { return builder.GetXrayConfig()->InboundConfigs.size(); },
+      "configuration of 50,000 clients, beside bare calls", 1.5,
+      [&] { return builder.GetXrayConfig()->InboundConfigs.size(); },
       [&] {
         std::size_t size = 0;
         for (const std::string& text :

@@ -3,11 +3,11 @@
 #include <filesystem>
 
 #include "db/record.h"
-#include "ratio.h"
 #include "store/client_lookups.h"
 #include "store/client_settings.h"
 #include "store/client_tables.h"
 #include "store/schema.h"
+#include "table.h"
 
 namespace {
 
@@ -80,7 +80,8 @@ int main() {
     return 1;
   };
   const bool fast = bench::AtMost(
-      1.2, [&] { return check(changeClient(database, writer, tables, *id, ++round)); },
+      "one of 50,000 clients changed, beside rewriting their settings", 1.2,
+      [&] { return check(changeClient(database, writer, tables, *id, ++round)); },
       [&] { return check(rewrite(database, *id, ++round)); });
   std::filesystem::remove(file);
   return fast ? 0 : 1;

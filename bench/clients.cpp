@@ -2,12 +2,12 @@
 #include "base/random.h"
 #include "changes/clients/bulk.h"
 #include "db/record.h"
-#include "ratio.h"
 #include "store/client_page.h"
 #include "store/client_traffics.h"
 #include "store/schema.h"
 #include "support/recording_runtime.h"
 #include "support/temporary_folder.h"
+#include "table.h"
 
 namespace {
 
@@ -85,9 +85,8 @@ bool oneClient() {
   const std::string text =
       Panel::check(panel.Database().Query<std::string>("SELECT settings FROM inbounds"))[0];
   int added = 0;
-  fmt::print("one client added to 10,000, beside parsing, writing and storing their settings: ");
   return bench::AtMost(
-      2.5,
+      "one client added to 10,000, beside rewriting their settings", 2.5,
       [&] {
         Panel::check(panel.Clients().AddInboundClient(panel.Inbound, {named(fmt::format("new{}", added++))}));
         return added;
@@ -134,9 +133,9 @@ bool manyClients() {
   Panel panel(10'000);
   bool hold = true;
   const auto compare = [&](const char* name, const auto& change) {
-    fmt::print("{} 1,000 clients of 10,000, beside one: ", name);
     hold &= bench::AtMost(
-        20, [&] { return change(emails(0, 1000)); }, [&] { return change(emails(0, 1)); });
+        fmt::format("{} 1,000 clients of 10,000, beside one", name), 20,
+        [&] { return change(emails(0, 1000)); }, [&] { return change(emails(0, 1)); });
   };
   compare("switching", [&](const auto& emails) {
     Panel::check(panel.Bulk().BulkSetEnable(emails, false));
@@ -160,9 +159,8 @@ bool manyClients() {
 
 bool searchedPage() {
   Panel panel(50'000);
-  fmt::print("a searched page of 50,000 clients, beside its search alone: ");
   return bench::AtMost(
-      3,
+      "a searched page of 50,000 clients, beside its search alone", 3,
       [&] {
         return Panel::check(store::ListPaged(panel.Database(), {.Search = "ent4999", .Sort = "traffic"},
                                              {.Now = SystemClock()}))

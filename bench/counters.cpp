@@ -7,6 +7,7 @@
 #include "support/ports.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
+#include "table.h"
 
 namespace {
 
@@ -55,7 +56,6 @@ int main() {
     if (round(*api, counters) != 2 * clients) return 1;
     fastest = std::min(fastest, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
   }
-  fmt::print("{:.1f} ms of the processor (at most {}){}\n", fastest, limit,
-             fastest <= limit ? "" : "  TOO SLOW");
-  return fastest <= limit ? 0 : 1;
+  const char* what = "a round of 50,000 clients' counters, ms of the processor";
+  return bench::Row(what, fastest, bench::Bound::Most, limit) ? 0 : 1;
 }

@@ -2,7 +2,7 @@
 // Finding the one client that is new: at most ten times as long.
 #include "core/hot_diff.h"
 
-#include "ratio.h"
+#include "table.h"
 
 namespace {
 
@@ -30,6 +30,8 @@ int main() {
     return core::Equals(running, same) && core::ComputeHotDiff(running, same)->Empty();
   };
   const auto findNewClient = [&] { return core::ComputeHotDiff(running, more)->AddedUsers.size(); };
-  const bool holds = bench::AtMost(1, compare, write);
-  return bench::AtMost(10, findNewClient, write) && holds ? 0 : 1;
+  const bool holds = bench::AtMost("equal configurations compared, beside writing one", 1, compare, write);
+  return bench::AtMost("a new client found in them, beside writing one", 10, findNewClient, write) && holds
+             ? 0
+             : 1;
 }

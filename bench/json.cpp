@@ -3,7 +3,7 @@
 #include "base/json.h"
 
 #include "base/random.h"
-#include "ratio.h"
+#include "table.h"
 
 namespace {
 
@@ -50,7 +50,8 @@ int main() {
   const std::string text = makeDocument();
   const json::value document = json::parse(text);
   const bool fast = bench::AtMost(
-      2, [&] { return ParseJson(text)->as_object().size() + WrittenJson(document).size(); },
+      "document of 10,000 clients, beside Boost.JSON", 2,
+      [&] { return ParseJson(text)->as_object().size() + WrittenJson(document).size(); },
       [&] { return json::parse(text).as_object().size() + json::serialize(document).size(); });
   return fast ? 0 : 1;
 }

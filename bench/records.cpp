@@ -9,6 +9,7 @@
 #include "model/client_record.h"
 #include "model/client_traffic.h"
 #include "store/schema.h"
+#include "table.h"
 
 namespace {
 
@@ -215,10 +216,8 @@ class Bench {
       ratios.push_back(plainSeconds / ourSeconds);
     }
     std::ranges::nth_element(ratios, ratios.begin() + rounds / 2);
-    const double ratio = ratios[rounds / 2];
-    fmt::print("{:<16} {:<22} {:>10.0f} {:>6.2f}{}\n", table_, what, rounds * count / seconds, ratio,
-               ratio < least ? "  too slow" : "");
-    return ratio >= least;
+    return bench::Row(fmt::format("{}, {}: speed beside plain sqlite3", table_, what), ratios[rounds / 2],
+                      bench::Bound::Least, least, fmt::format("{:.0f} rows/s", rounds * count / seconds));
   }
 
   const std::string table_ = db::TableOf<Record>().Name;
@@ -260,7 +259,6 @@ std::vector<ClientRecord> clients() {
 int main() {
   std::string folder = std::filesystem::temp_directory_path() / "records-XXXXXX";
   require(mkdtemp(folder.data()), "folder");
-  fmt::print("{:<16} {:<22} {:>10} {:>6}\n", "table", "", "rows/s", "ratio");
   const bool fine = Bench<ClientTraffic, PlainTraffic>(folder, traffics()).Run() &
                     Bench<ClientRecord, PlainClient>(folder, clients()).Run();
   std::filesystem::remove_all(folder);

@@ -11,6 +11,7 @@
 #include "base/random.h"
 #include "db/record.h"
 #include "store/schema.h"
+#include "table.h"
 #include "web/server.h"
 
 namespace {
@@ -125,11 +126,9 @@ int main() {
     }
 
   bool holds = true;
-  for (const Case& one : cases) {
-    const double ratio = one.Panel / one.Nginx;
-    fmt::print("{:<24}{:>9.0f}/s, nginx {:>9.0f}/s, ratio {:.2f} (at least {}){}\n", one.Name, one.Panel,
-               one.Nginx, ratio, one.Least, ratio >= one.Least ? "" : "  TOO SLOW");
-    holds &= ratio >= one.Least;
-  }
+  for (const Case& one : cases)
+    holds &= bench::Row(fmt::format("{}: speed beside nginx", one.Name), one.Panel / one.Nginx,
+                        bench::Bound::Least, one.Least,
+                        fmt::format("{:.0f}/s against {:.0f}", one.Panel, one.Nginx));
   return holds ? 0 : 1;
 }

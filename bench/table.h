@@ -1,0 +1,47 @@
+// Speed as a ratio within one run, so that it holds on any machine. Each figure is a row of the table that
+// bench/run prints:
+//
+//   return bench::AtMost("a build, beside bare calls", 1.5, build, bareCalls) ? 0 : 1;
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+
+#include <fmt/format.h>
+
+namespace bench {
+
+enum class Bound { Most, Least };
+
+// Prints a figure with its limit, and answers whether it holds.
+inline bool Row(std::string_view what, double figure, Bound bound, double limit,
+                std::string_view remark = "") {
+  const bool holds = bound == Bound::Most ? figure <= limit : figure >= limit;
+  fmt::print("{:<68} {:>7.2f}  {:<8} {:<4} {:<6} {}\n", what, figure,
+             bound == Bound::Most ? "at most" : "at least", limit, holds ? "" : "MISSED", remark);
+  return holds;
+}
+
+template <class Work>
+double Milliseconds(const Work& work) {
+  const auto start = std::chrono::steady_clock::now();
+  [[maybe_unused]] const volatile auto kept = work();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Both run in turn. The fastest run of each counts, as it was disturbed least. They return something, so that
+// the compiler can't leave their work out.
+template <class Subject, class Yardstick>
+bool AtMost(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+  constexpr int rounds = 15;
+  double measured = Milliseconds(subject);
+  double bare = Milliseconds(yardstick);
+  for (int round = 1; round < rounds; ++round) {
+    measured = std::min(measured, Milliseconds(subject));
+    bare = std::min(bare, Milliseconds(yardstick));
+  }
+  return Row(what, measured / bare, Bound::Most, limit,
+             fmt::format("{:.1f} ms against {:.1f}", measured, bare));
+}
+
+}  // namespace bench
