@@ -113,19 +113,19 @@ int visit(Panel& panel, std::int64_t inbound) {
 // give 10.
 bool growth() {
   Panel empty(0), small(2'000), large(20'000);
-  fmt::print("changes in an inbound of 20,000 clients, beside ten times as many in one of 2,000: ");
   const auto tenVisits = [&] {
     for (int i = 0; i < 10; ++i) visit(small, small.Inbound);
     return 10;
   };
   const bool withItsOwn = bench::AtMost(
-      2, [&] { return visit(large, large.Inbound); }, tenVisits);
+      "changes among 20,000 clients, beside ten times as many among 2,000", 2,
+      [&] { return visit(large, large.Inbound); }, tenVisits);
   const std::int64_t neighbour = Panel::check(
       db::Insert(large.Database(),
                  Inbound{.Enable = true, .Protocol = "vless", .Settings = {"{}"}, .Tag = "neighbour"}));
-  fmt::print("changes in an empty inbound next to 20,000 clients, beside one that is alone: ");
   const bool withOthers = bench::AtMost(
-      2, [&] { return visit(large, neighbour); }, [&] { return visit(empty, empty.Inbound); });
+      "changes in an empty inbound next to 20,000 clients, beside a lone one", 2,
+      [&] { return visit(large, neighbour); }, [&] { return visit(empty, empty.Inbound); });
   return withItsOwn && withOthers;
 }
 

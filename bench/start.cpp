@@ -26,6 +26,8 @@ int main() {
                         .Environment = {{"TOLVI_DB_FOLDER", "."},
                                         {"TOLVI_LOG_FOLDER", "."},
                                         {"TOLVI_BIN_FOLDER", "."},
+                                        {"TOLVI_IPV4_ECHO", ""},
+                                        {"TOLVI_IPV6_ECHO", ""},
                                         {"TOLVI_PORT", std::to_string(port)}},
                         .Folder = folder.Path()};
   const Context patience = Context().WithTimeout(20s);

@@ -17,7 +17,7 @@ enum class Bound { Most, Least };
 inline bool Row(std::string_view what, double figure, Bound bound, double limit,
                 std::string_view remark = "") {
   const bool holds = bound == Bound::Most ? figure <= limit : figure >= limit;
-  fmt::print("{:<68} {:>7.2f}  {:<8} {:<4} {:<6} {}\n", what, figure,
+  fmt::print("{:<70} {:>7.2f}  {:<8} {:<4} {:<6} {}\n", what, figure,
              bound == Bound::Most ? "at most" : "at least", limit, holds ? "" : "MISSED", remark);
   return holds;
 }

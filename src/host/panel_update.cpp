@@ -97,8 +97,10 @@ void PanelUpdate::run(const Context& context, const std::string& runId, const st
                             .State = updated ? "success" : "failed",
                             .ExitCode = finished ? finished->Status : -1,
                             .FinishedAt = clock_()};
-  if (const auto written = WriteFile(options_.StatusFile, ToJson(status).Text); !written)
-    logger::Error("panel update: {}", written.error().Text);
+  // A panel on PostgreSQL may have no folder yet.
+  auto written = MakeFolder(std::filesystem::absolute(options_.StatusFile).parent_path());
+  if (written) written = WriteFile(options_.StatusFile, ToJson(status).Text);
+  if (!written) logger::Error("panel update: {}", written.error().Text);
   if (updated && options_.Updated) options_.Updated();
 }
 

@@ -22,7 +22,7 @@ class PanelUpdateTest : public test::StoreTest {
 
   std::unique_ptr<host::PanelUpdate> Open(host::PanelUpdate::Options options) {
     if (options.Version.empty()) options.Version = "3.9.1";
-    options.StatusFile = folder_ / "update-status.json";
+    options.StatusFile = folder_ / "not-yet/update-status.json";
     return std::make_unique<host::PanelUpdate>(*settings_, documents_, TestClock(), std::move(options));
   }
 
@@ -91,7 +91,8 @@ TEST_P(PanelUpdateTest, RunsOneUpdaterAtATime) {
 
 TEST_P(PanelUpdateTest, TellsOfAFailureAndTriesAgain) {
   const auto update = Open({.Updater = Updater(3), .Updated = [] { FAIL() << "must not restart"; }});
-  ASSERT_TRUE(WriteFile(folder_ / "update-status.json", R"({"state":"half"})"));
+  ASSERT_TRUE(MakeFolder(folder_ / "not-yet"));
+  ASSERT_TRUE(WriteFile(folder_ / "not-yet/update-status.json", R"({"state":"half"})"));
   EXPECT_EQ(update->GetUpdateStatus().State, "pending");
 
   ASSERT_TRUE(update->StartUpdate());
