@@ -28,6 +28,7 @@ TEST_P(ServerApiTest, TheStatusHasEveryMemberAndIsSampledOnce) {
   EXPECT_GT(status.at("mem").at("total").as_int64(), status.at("appStats").at("mem").as_int64());
   EXPECT_EQ(FindText(status, "panelGuid"), Settings().GetPanelGuid().value());
 
+  Parts().Monitor.PublicAddress.WaitForLookup();  // which reads the clock
   Now += 10'000;
   Get("/server/status");
   const std::int64_t sampled = Now / 1000 - 10;
