@@ -54,9 +54,7 @@ Result<void> rewrite(db::Database& database, std::int64_t id, int comment) {
   });
 }
 
-}  // namespace
-
-int main() {
+int measure() {
   const std::string file = std::filesystem::temp_directory_path() / fmt::format("bench-clients-{}", getpid());
   db::Database database(db::Sqlite(file));
   store::Writer writer(database, SystemClock);
@@ -86,3 +84,7 @@ int main() {
   std::filesystem::remove(file);
   return fast ? 0 : 1;
 }
+
+}  // namespace
+
+int main() { return bench::OnAWorker(measure); }

@@ -178,9 +178,11 @@ bool searchedPage() {
       });
 }
 
-}  // namespace
-
-int main() {
+int measure() {
   const bool hold[] = {oneClient(), growth(), manyClients(), searchedPage()};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
+
+}  // namespace
+
+int main() { return bench::OnAWorker(measure); }

@@ -33,9 +33,7 @@ std::int64_t round(core::CoreApi& api, core::TrafficCounters& counters) {
   return static_cast<std::int64_t>(news.Clients.size() + owed.Clients.size());
 }
 
-}  // namespace
-
-int main() {
+int measure() {
   const test::TemporaryFolder folder;
   test::StandinCore standin(folder.Path());
   const Environment environment{{{"TOLVI_BIN_FOLDER", folder.Path()}, {"TOLVI_LOG_FOLDER", folder.Path()}}};
@@ -59,3 +57,7 @@ int main() {
   const char* what = "a round of 50,000 clients' counters, ms of the processor";
   return bench::Row(what, fastest, bench::Bound::Most, limit) ? 0 : 1;
 }
+
+}  // namespace
+
+int main() { return bench::OnAWorker(measure); }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <future>
 
 #include <fmt/format.h>
 
@@ -43,5 +44,8 @@ bool AtMost(std::string_view what, double limit, const Subject& subject, const Y
   return Row(what, measured / bare, Bound::Most, limit,
              fmt::format("{:.1f} ms against {:.1f}", measured, bare));
 }
+
+// As the panel does its work. The first thread of a process has a heap of another kind.
+inline int OnAWorker(int (*measure)()) { return std::async(std::launch::async, measure).get(); }
 
 }  // namespace bench
