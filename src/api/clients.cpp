@@ -57,8 +57,9 @@ struct ClientDetails {
 
 Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
   db::Handle& database = panel.Database;
-  ClientDetails details{.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id)),
-                        .ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id))};
+  ClientDetails details;
+  details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
+  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
   client.Flow = TRY(store::EffectiveFlow(database, client.Id));
   if (const auto traffic = store::GetClientTrafficByEmail(database, client.Email, panel.Now());
       traffic && *traffic)

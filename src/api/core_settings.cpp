@@ -61,8 +61,10 @@ void addSubscriptions(const Services& panel, XraySettingView& view) {
 }
 
 Answer getXraySetting(const Services& panel, web::Request&) {
-  XraySettingView view{.XraySetting = {TRY(panel.Template.GetXraySetting())},
-                       .InboundTags = asJson(TRY(store::GetInboundTags(panel.Database))),
+  const std::string setting = TRY(panel.Template.GetXraySetting());
+  const auto inboundTags = TRY(store::GetInboundTags(panel.Database));
+  XraySettingView view{.XraySetting = {setting},
+                       .InboundTags = asJson(inboundTags),
                        .ClientReverseTags = asJson(
                            store::GetClientReverseTags(panel.Database).value_or(std::vector<std::string>())),
                        .OutboundTestUrl = panel.Settings.GetXrayOutboundTestUrl().value_or(""),

@@ -84,7 +84,8 @@ Result<Codec> readKeyFile(const std::string& path) {
 }
 
 Result<Codec> withOneKey(std::string_view key) {
-  return Codec("default", {{"default", TRY(readKey("default", key))}});
+  const auto bytes = TRY(readKey("default", key));
+  return Codec("default", {{"default", bytes}});
 }
 
 std::string placeOfToken(std::int64_t nodeId) { return fmt::format("nodes/api_token/{}", nodeId); }

@@ -174,7 +174,9 @@ Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts, UnixMs now) {
 }
 
 Result<void> CheckPair(const std::string& certificateFile, const std::string& keyFile) {
-  return CheckPairPem({TRY(ReadFile(certificateFile)), TRY(ReadFile(keyFile))});
+  const std::string certificate = TRY(ReadFile(certificateFile));
+  const std::string key = TRY(ReadFile(keyFile));
+  return CheckPairPem({certificate, key});
 }
 
 Result<void> CheckPairPem(const KeyPair& pair) {

@@ -10,7 +10,8 @@ namespace store {
 Result<std::optional<FirstUser>> EnsureFirstUser(Write& write) {
   if (!TRY(write.Query<std::int64_t>("SELECT id FROM users LIMIT 1")).empty()) return std::nullopt;
   FirstUser first{RandomText(10), RandomText(16)};
-  TRY(db::Insert(write, User{.Username = first.Username, .Password = TRY(HashPassword(first.Password))}));
+  const std::string hash = TRY(HashPassword(first.Password));
+  TRY(db::Insert(write, User{.Username = first.Username, .Password = hash}));
   return first;
 }
 

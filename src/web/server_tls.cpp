@@ -107,7 +107,9 @@ std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
 }
 
 Result<ServerTls::Context> ServerTls::loadFiles() const {
-  return makeContext({TRY(ReadFile(files_.Certificate)), TRY(ReadFile(files_.Key))});
+  const std::string certificate = TRY(ReadFile(files_.Certificate));
+  const std::string key = TRY(ReadFile(files_.Key));
+  return makeContext({certificate, key});
 }
 
 Result<ServerTls::Context> ServerTls::makeContext(const net::KeyPair& pair) const {

@@ -43,11 +43,12 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
   const InboundIds attached = TRY(store::GetInboundIdsForRecord(database, stored.Id));
   Targets targets = TRY(Targets::Find(database, attached));
   const InboundIds existing = targets.Existing(attached);
+  auto withOwnKey = TRY(store::InboundsWithOwnKey(database, stored.Id));
   Plan plan{.Stored = stored,
             .Form = update.Client,
             .Named = update.InboundIds.empty() ? existing : Among(existing, update.InboundIds),
             .Gone = Without(attached, existing),
-            .WithOwnKey = TRY(store::InboundsWithOwnKey(database, stored.Id))};
+            .WithOwnKey = std::move(withOwnKey)};
   plan.Others = Without(existing, plan.Named);
   plan.HasSeveralTunnels = targets.CountTunnels(plan.Named) > 1;
   for (const auto& [id, place] : targets.Places())
