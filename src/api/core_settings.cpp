@@ -16,13 +16,6 @@ constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and 
 constexpr const char* wentWrong = "somethingWentWrong";
 constexpr int mostTokens = 500;
 
-std::vector<std::string> listOf(const std::string& text) {
-  std::vector<std::string> items;
-  for (const std::string& item : Split(text, ','))
-    if (std::string trimmed = Trim(item); !trimmed.empty()) items.push_back(std::move(trimmed));
-  return items;
-}
-
 // The template --------------------------------------------------------------------------------------------
 
 struct XraySettingView {
@@ -132,7 +125,7 @@ struct BalancersForm {
 Answer balancerStatus(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<BalancersForm>(request));
   json::object byTag;
-  for (const core::BalancerStatus& status : TRY(panel.Xray.GetBalancersStatus(listOf(form.Tags))))
+  for (const core::BalancerStatus& status : TRY(panel.Xray.GetBalancersStatus(CommaList(form.Tags))))
     byTag[status.Tag] = TRY(ParseJson(ToJson(status).Text));
   return json::value(std::move(byTag));
 }

@@ -56,6 +56,13 @@ std::vector<std::string> Split(std::string_view text, char separator) {
   return parts;
 }
 
+std::vector<std::string> CommaList(std::string_view text) {
+  std::vector<std::string> items;
+  for (const std::string& part : Split(text, ','))
+    if (std::string item = Trim(part); !item.empty()) items.push_back(std::move(item));
+  return items;
+}
+
 std::string Join(const std::vector<std::string>& parts, std::string_view separator) {
   std::string result;
   for (std::size_t i = 0; i < parts.size(); ++i) {

@@ -11,6 +11,7 @@ std::string Trim(std::string_view text);  // without the white space at both end
 bool EqualIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters only
 std::string LowerAscii(std::string_view text);
 std::vector<std::string> Split(std::string_view text, char separator);  // "" gives one empty part
+std::vector<std::string> CommaList(std::string_view text);  // its items, trimmed; none is empty
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 
 // In double quotes, as messages name what somebody typed: quotes, backslashes and control characters escaped.

@@ -1,7 +1,6 @@
 #include "host/public_address.h"
 
 #include "base/text.h"
-#include "host/words.h"
 
 namespace host {
 namespace {
@@ -21,11 +20,6 @@ constexpr auto pauseAfterSuccess = 300s;
 constexpr std::chrono::seconds ipv4Pauses[] = {60s};
 constexpr std::chrono::seconds ipv6Pauses[] = {60s, 120s, 300s, 900s};  // many machines never get one
 
-std::vector<std::string> listOf(std::string_view text) {
-  const auto parts = PartsBetween(text, ", ");
-  return {parts.begin(), parts.end()};
-}
-
 }  // namespace
 
 std::span<const Field> PublicIPs::Fields() {
@@ -34,8 +28,8 @@ std::span<const Field> PublicIPs::Fields() {
 }
 
 EchoServices EchoServices::Of(const Environment& environment) {
-  return {listOf(environment.Find("TOLVI_IPV4_ECHO").value_or(ipv4Services)),
-          listOf(environment.Find("TOLVI_IPV6_ECHO").value_or(ipv6Services))};
+  return {CommaList(environment.Find("TOLVI_IPV4_ECHO").value_or(ipv4Services)),
+          CommaList(environment.Find("TOLVI_IPV6_ECHO").value_or(ipv6Services))};
 }
 
 PublicAddress::PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock)

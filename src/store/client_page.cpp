@@ -46,22 +46,15 @@ Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
 // Lists of a request
 // -------------------------------------------------------------------------------------------
 
-std::vector<std::string> parts(const std::string& text) {
-  std::vector<std::string> parts;
-  for (const std::string& part : Split(text, ','))
-    if (std::string trimmed = Trim(part); !trimmed.empty()) parts.push_back(std::move(trimmed));
-  return parts;
-}
-
 std::vector<std::string> lowered(const std::string& text) {
-  std::vector<std::string> names = parts(text);
+  std::vector<std::string> names = CommaList(text);
   for (std::string& name : names) name = LowerUnicode(name);
   return names;
 }
 
 std::vector<std::int64_t> numbers(const std::string& text) {
   std::vector<std::int64_t> numbers;
-  for (const std::string& part : parts(text))
+  for (const std::string& part : CommaList(text))
     if (const auto number = ParseInteger(part); number && *number > 0) numbers.push_back(*number);
   return numbers;
 }
@@ -185,7 +178,7 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   whereFlag(params.AutoRenew, "on", "off", "(c.reset > 0 OR c.reset_day > 0 OR c.reset_weekday > 0)");
   whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
   whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
-  if (const auto groups = parts(params.Group); !groups.empty()) {
+  if (const auto groups = CommaList(params.Group); !groups.empty()) {
     std::vector<std::string> variants;
     for (const std::string& group : groups)
       for (std::string& variant : caseVariants(group)) variants.push_back(std::move(variant));

@@ -15,9 +15,7 @@ std::vector<std::string> textsOf(const json::value& proxy, std::string_view key)
       if (element.is_string()) texts.emplace_back(element.get_string());
     return texts;
   }
-  for (const std::string& part : Split(FindText(proxy, key), ','))
-    if (std::string text = Trim(part); !text.empty()) texts.push_back(std::move(text));
-  return texts;
+  return CommaList(FindText(proxy, key));
 }
 
 Host hostOf(const json::value& proxy) {

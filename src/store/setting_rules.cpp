@@ -88,10 +88,9 @@ std::string withoutZone(const std::string& address) {
 enum class Zones { Refused, Allowed };
 
 Result<void> checkAddressList(const std::string& list, Zones zones, const char* complaint) {
-  for (const std::string& part : Split(list, ',')) {
-    const std::string entry = Trim(part);
+  for (const std::string& entry : CommaList(list)) {
     const std::string prefix = zones == Zones::Allowed ? withoutZone(entry) : entry;
-    if (!entry.empty() && !net::Prefix::Parse(prefix)) return Fail("{} {}\n", complaint, entry);
+    if (!net::Prefix::Parse(prefix)) return Fail("{} {}\n", complaint, entry);
   }
   return {};
 }
