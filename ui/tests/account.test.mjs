@@ -41,7 +41,7 @@ test('a token is shown once, can be switched off and deleted', async () => {
   await page.reload()
   assert.equal(await page.getByLabel('Token backup script is valid').isChecked(), false)
   await page.getByRole('button', { name: 'Delete token backup script' }).click()
-  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await page.getByText('backup script').waitFor({ state: 'detached' })
 })
 

@@ -38,10 +38,10 @@ export function operate(page) {
       await press('More')
       await pick(item)
     },
-    /** Says yes to a question that has these words. */
-    async agree(words) {
+    /** Agrees to a question that has these words, with the button of this name. */
+    async agree(words, action) {
       await dialog.getByText(words).first().waitFor()
-      await finish('Yes')
+      await finish(action ?? (await dialog.getByRole('button').last().innerText()))
     },
     async select(...chosen) {
       for (const name of chosen) await row(name).locator('.check input').check()

@@ -17,7 +17,7 @@ test('a missing core is explained; once there it is restarted from here', async 
 
   await panel.core.install()
   await button(page, 'Restart').click()
-  await button(page, 'Yes').click()
+  await button(page.getByRole('dialog'), 'Restart').click()
   await page.getByText('Xray has been successfully relaunched.').first().waitFor()
   assert.equal(panel.core.starts().length, 2)
   assert.deepEqual(page.faults, [])

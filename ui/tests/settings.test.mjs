@@ -116,7 +116,7 @@ test('a changed setting is seen in a second browser, and is still there after a 
   assert.equal(await rows(second).inputValue(), '77')
 
   await page.getByRole('button', { name: 'Restart panel' }).click()
-  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Restart panel' }).click()
   await page.getByText('The panel is running again').waitFor()
   for (const one of [page, second]) {
     await one.reload()

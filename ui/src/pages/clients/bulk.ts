@@ -34,7 +34,8 @@ export async function run(action: TextKey, path: string, body: object = {}) {
 }
 
 async function ask(action: TextKey, question: TextKey, path: string, emails: string[]) {
-  if (await confirmed(t(question), heading(action, emails))) await run(action, path, { emails })
+  if (await confirmed({ title: heading(action, emails), text: t(question), action: t(action) }))
+    await run(action, path, { emails })
 }
 export const remove = (emails: string[]) => ask('delete', 'client.deleteAsk', 'clients/bulkDel', emails)
 export const resetTraffic = (emails: string[]) =>
@@ -49,7 +50,7 @@ export function enable(emails: string[], on: boolean) {
 }
 
 export async function runOnAll(action: TextKey, question: TextKey, path: string) {
-  if (await confirmed(t(question), t(action))) await run(action, path)
+  if (await confirmed({ text: t(question), action: t(action) })) await run(action, path)
 }
 
 type Several = ClientValues & { first: number; count: number }

@@ -125,7 +125,8 @@ class Draft {
     try {
       // Another browser may have saved, and the panel itself follows the tags of inbounds.
       const before = await readStored()
-      if (sameSettings(before, this.stored!) || (await confirmed(t('core.overwriteAsk')))) await this.#send(before)
+      const overwrite = { text: t('core.overwriteAsk'), action: t('core.overwrite') }
+      if (sameSettings(before, this.stored!) || (await confirmed(overwrite))) await this.#send(before)
     } finally {
       this.busy = false
     }
