@@ -1,13 +1,12 @@
 // How much the core's configuration costs beyond its reads, parses and writes: with 50,000 clients in 20
 // inbounds at most half as much again.
-#include "core/build/build.h"
-
 #include <filesystem>
 
+#include "core/assembly/builder.h"
 #include "db/record.h"
-#include "model/client_inbound.h"
-#include "model/client_record.h"
-#include "store/schema.h"
+#include "model/clients/client_inbound.h"
+#include "model/clients/record.h"
+#include "store/schema/tables.h"
 #include "table.h"
 
 namespace {

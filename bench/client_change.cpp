@@ -3,10 +3,10 @@
 #include <filesystem>
 
 #include "db/record.h"
-#include "store/client_lookups.h"
-#include "store/client_settings.h"
-#include "store/client_tables.h"
-#include "store/schema.h"
+#include "store/directory/client_tables.h"
+#include "store/directory/commit.h"
+#include "store/directory/entries.h"
+#include "store/schema/tables.h"
 #include "table.h"
 
 namespace {

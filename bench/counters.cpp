@@ -2,8 +2,8 @@
 // booked. It happens every 5 s and takes at most 100 ms of the processor.
 #include <ctime>
 
-#include "core/process.h"
-#include "core/traffic.h"
+#include "core/program/process.h"
+#include "core/readings/traffic.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"

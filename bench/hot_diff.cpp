@@ -1,7 +1,6 @@
 // Comparing two equal configurations with 50,000 clients in one inbound: at most the time to write one.
 // Finding the one client that is new: at most ten times as long.
-#include "core/hot_diff.h"
-
+#include "core/live/diff.h"
 #include "table.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <sqlite3.h>
 
 #include "db/record.h"
-#include "model/client_record.h"
-#include "model/client_traffic.h"
-#include "store/schema.h"
+#include "model/clients/record.h"
+#include "model/traffic/client.h"
+#include "store/schema/tables.h"
 #include "table.h"
 
 namespace {

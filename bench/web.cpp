@@ -3,14 +3,14 @@
 // end. Needs nginx and wrk.
 #include <csignal>
 
-#include "api/api_test.h"
+#include "api/api_fixture.h"
 #include "api/site.h"
 #include "base/child_process.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/random.h"
 #include "db/record.h"
-#include "store/schema.h"
+#include "store/schema/tables.h"
 #include "table.h"
 #include "web/server.h"
 

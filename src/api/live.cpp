@@ -1,11 +1,11 @@
 #include "api/live.h"
 
-#include "api/callers.h"
+#include "api/frame/callers.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "net/url.h"
-#include "store/users.h"
+#include "store/panel/users.h"
 #include "web/hub.h"
 #include "web/websocket_frames.h"
 

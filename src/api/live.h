@@ -1,7 +1,7 @@
 // The websocket through which open pages get live data.
 #pragma once
 
-#include "api/services.h"
+#include "api/frame/services.h"
 #include "web/router.h"
 
 namespace api {

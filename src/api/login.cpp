@@ -1,14 +1,14 @@
 #include "api/login.h"
 
-#include "api/answer.h"
-#include "api/callers.h"
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
 #include "base/encoding.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/time_zone.h"
 #include "model/events.h"
-#include "store/settings.h"
-#include "store/users.h"
+#include "store/panel/settings.h"
+#include "store/panel/users.h"
 #include "web/sessions.h"
 
 namespace api {

@@ -1,8 +1,8 @@
 // What stands open to everybody below the base path: the login page's calls.
 #pragma once
 
+#include "api/frame/services.h"
 #include "api/login_limiter.h"
-#include "api/services.h"
 #include "base/event_bus.h"
 #include "host/sponsors.h"
 #include "web/router.h"

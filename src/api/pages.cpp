@@ -1,7 +1,7 @@
 #include "api/pages.h"
 
-#include "api/answer.h"
-#include "api/callers.h"
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
 #include "base/encoding.h"
 #include "base/environment.h"
 #include "base/text.h"

@@ -2,7 +2,7 @@
 // them.
 #pragma once
 
-#include "api/services.h"
+#include "api/frame/services.h"
 #include "base/time.h"
 #include "web/files.h"
 #include "web/router.h"

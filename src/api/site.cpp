@@ -1,7 +1,7 @@
 #include "api/site.h"
 
-#include "api/frame.h"
 #include "api/live.h"
+#include "api/mount.h"
 #include "web/base_path.h"
 #include "web/sessions.h"
 #include "web/steps.h"

@@ -5,8 +5,8 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "db/sqlite_files.h"
-#include "store/copies.h"
-#include "store/rekey.h"
+#include "store/panel/rekey.h"
+#include "store/schema/copies.h"
 
 namespace app {
 namespace {

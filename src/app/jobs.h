@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/scheduler.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace web {
 class Hub;

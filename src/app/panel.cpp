@@ -6,7 +6,7 @@
 #include "base/encoding.h"
 #include "base/logger.h"
 #include "base/random.h"
-#include "core/executable.h"
+#include "core/program/executable.h"
 #include "core/template/dns.h"
 #include "net/own_address.h"
 #include "runtime/local.h"

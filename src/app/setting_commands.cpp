@@ -6,11 +6,11 @@
 #include "db/record.h"
 #include "net/certificates.h"
 #include "net/listen_trial.h"
-#include "store/api_tokens.h"
-#include "store/first_user.h"
-#include "store/setting_keys.h"
-#include "store/settings_page.h"
-#include "store/users.h"
+#include "store/panel/api_tokens.h"
+#include "store/panel/first_user.h"
+#include "store/panel/setting_keys.h"
+#include "store/panel/settings_page.h"
+#include "store/panel/users.h"
 
 namespace app {
 namespace {

@@ -1,7 +1,7 @@
 #include "app/storage.h"
 
 #include "base/files.h"
-#include "store/init.h"
+#include "store/schema/init.h"
 
 namespace app {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/sealing.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace app {
 

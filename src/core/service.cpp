@@ -1,7 +1,7 @@
 #include "core/service.h"
 
 #include "base/logger.h"
-#include "core/bind_conflicts.h"
+#include "core/config/bind_conflicts.h"
 
 namespace core {
 namespace {

@@ -12,13 +12,13 @@
 #include <memory>
 #include <mutex>
 
-#include "core/live_notes.h"
-#include "core/loader.h"
-#include "core/online.h"
-#include "core/overrides.h"
-#include "core/process.h"
-#include "core/traffic.h"
-#include "core/tuic_relays.h"
+#include "core/live/notes.h"
+#include "core/live/overrides.h"
+#include "core/live/tuic_relays.h"
+#include "core/program/loader.h"
+#include "core/program/process.h"
+#include "core/readings/online.h"
+#include "core/readings/traffic.h"
 
 namespace core {
 

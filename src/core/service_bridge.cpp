@@ -1,7 +1,7 @@
 // Ways out through one outbound of the running core, for a moment: an inbound and the rule that leads from
 // it.
 #include "base/logger.h"
-#include "core/egress_bridge.h"
+#include "core/config/egress_bridge.h"
 #include "core/service.h"
 #include "net/listen_trial.h"
 

@@ -1,8 +1,8 @@
 // How the core service changes the running core without a restart.
 #include "base/logger.h"
-#include "core/hot_apply.h"
+#include "core/live/apply.h"
 #include "core/service.h"
-#include "model/stream_settings.h"
+#include "model/stream/rules.h"
 
 namespace core {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "net/dial.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace host {
 

@@ -1,7 +1,7 @@
 #include "host/keys.h"
 
 #include "base/text.h"
-#include "core/executable.h"
+#include "core/program/executable.h"
 
 namespace host {
 namespace {

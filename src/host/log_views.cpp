@@ -9,7 +9,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "host/words.h"
-#include "model/xray_template.h"
+#include "model/panel/xray_template.h"
 
 namespace host {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "base/files.h"
 #include "base/logger.h"
-#include "core/executable.h"
-#include "store/inbound_facts.h"
+#include "core/program/executable.h"
+#include "store/inbounds/inbound_facts.h"
 
 namespace host {
 namespace {

@@ -5,12 +5,12 @@
 // it.
 #pragma once
 
-#include "core/metrics.h"
+#include "core/readings/metrics.h"
 #include "core/service.h"
 #include "host/fail2ban.h"
 #include "host/machine_sampler.h"
 #include "host/metric_history.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace host {
 

@@ -6,7 +6,7 @@
 #include "base/fields.h"
 #include "base/tasks.h"
 #include "host/remote_documents.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace host {
 

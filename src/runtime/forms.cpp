@@ -1,10 +1,10 @@
 #include "runtime/forms.h"
 
-#include "model/settings_document.h"
-#include "model/stream_settings.h"
-#include "store/client_traffics.h"
-#include "store/core_data.h"
-#include "store/fallbacks.h"
+#include "model/inbounds/document.h"
+#include "model/stream/rules.h"
+#include "store/inbounds/fallbacks.h"
+#include "store/traffic/rows.h"
+#include "store/views/core_data.h"
 
 namespace runtime {
 namespace {

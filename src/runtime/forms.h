@@ -2,7 +2,7 @@
 #pragma once
 
 #include "db/handle.h"
-#include "model/inbound.h"
+#include "model/inbounds/inbound.h"
 
 namespace runtime {
 

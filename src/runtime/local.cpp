@@ -1,6 +1,6 @@
 #include "runtime/local.h"
 
-#include "core/build/inbound_config.h"
+#include "core/assembly/inbound_config.h"
 
 namespace runtime {
 namespace {

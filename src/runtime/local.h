@@ -5,7 +5,7 @@
 #pragma once
 
 #include "core/service.h"
-#include "model/protocols.h"
+#include "model/protocols/table.h"
 #include "runtime/runtime.h"
 
 namespace runtime {

@@ -2,10 +2,10 @@
 
 #include "base/logger.h"
 #include "db/record.h"
-#include "model/protocols.h"
+#include "model/protocols/table.h"
 #include "runtime/forms.h"
-#include "store/client_lookups.h"
-#include "store/node_marks.h"
+#include "store/directory/entries.h"
+#include "store/nodes/marks.h"
 
 namespace runtime {
 

@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "base/context.h"
-#include "model/client.h"
-#include "model/inbound.h"
+#include "model/clients/client.h"
+#include "model/inbounds/inbound.h"
 
 namespace runtime {
 

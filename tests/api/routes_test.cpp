@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "api/callers.h"
-#include "api/openapi.h"
-#include "api/tables.h"
+#include "api/frame/callers.h"
+#include "api/frame/openapi.h"
+#include "api/routes/tables.h"
 
 namespace {
 

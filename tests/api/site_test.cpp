@@ -1,6 +1,6 @@
 #include "api/site.h"
 
-#include "api/api_test.h"
+#include "api/api_fixture.h"
 #include "base/environment.h"
 #include "model/events.h"
 #include "support/websocket_client.h"

@@ -1,7 +1,7 @@
 // Clients on a whole panel with its core.
 #include <gmock/gmock.h>
 
-#include "app/panel_test.h"
+#include "app/panel_fixture.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
 

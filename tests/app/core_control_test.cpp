@@ -1,9 +1,9 @@
 // The core of a whole panel, under an operator's mistakes and the machine's.
 #include <gmock/gmock.h>
 
-#include "app/panel_test.h"
+#include "app/panel_fixture.h"
 #include "base/files.h"
-#include "core/executable.h"
+#include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"

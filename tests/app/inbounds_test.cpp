@@ -1,8 +1,8 @@
 // Inbounds on a whole panel with its core.
 #include <gmock/gmock.h>
 
-#include "app/panel_test.h"
-#include "model/protocols.h"
+#include "app/panel_fixture.h"
+#include "model/protocols/table.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/standin_core.h"

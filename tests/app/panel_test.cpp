@@ -1,7 +1,6 @@
-#include "app/panel_test.h"
-
 #include <gmock/gmock.h>
 
+#include "app/panel_fixture.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"

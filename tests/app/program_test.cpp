@@ -7,14 +7,14 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include "app/panel_test.h"
+#include "app/panel_fixture.h"
 #include "base/child_process.h"
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/random.h"
 #include "net/certificates.h"
 #include "net/dial.h"
-#include "support/database_test.h"
+#include "support/database_fixture.h"
 #include "support/http_client.h"
 #include "support/json.h"
 #include "support/ports.h"

@@ -3,9 +3,9 @@
 
 #include <gmock/gmock.h>
 
-#include "app/panel_test.h"
+#include "app/panel_fixture.h"
 #include "base/files.h"
-#include "core/executable.h"
+#include "core/program/executable.h"
 #include "support/json.h"
 #include "support/standin_core.h"
 #include "support/websocket_client.h"

@@ -1,5 +1,5 @@
 // Forced balancers and ways out through one outbound, on a running core.
-#include "core/core_test.h"
+#include "core/core_fixture.h"
 #include "net/http_client.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <future>
 
 #include "base/files.h"
-#include "core/core_test.h"
-#include "core/executable.h"
+#include "core/core_fixture.h"
+#include "core/program/executable.h"
 #include "support/small_server.h"
 
 namespace {

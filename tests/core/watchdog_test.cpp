@@ -1,8 +1,8 @@
 #include "core/watchdog.h"
 
 #include "base/files.h"
-#include "core/core_test.h"
-#include "core/executable.h"
+#include "core/core_fixture.h"
+#include "core/program/executable.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 
 #include "base/environment.h"
 #include "db/expressions.h"
-#include "support/database_test.h"
+#include "support/database_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "db/record.h"
 
 #include "db/schema.h"
-#include "support/database_test.h"
+#include "support/database_fixture.h"
 
 namespace {
 

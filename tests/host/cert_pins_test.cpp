@@ -5,9 +5,9 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "db/record.h"
-#include "model/inbound.h"
+#include "model/inbounds/inbound.h"
 #include "support/small_server.h"
-#include "support/store_test.h"
+#include "support/store_fixture.h"
 #include "support/temporary_folder.h"
 
 namespace {

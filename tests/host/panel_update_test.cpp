@@ -6,7 +6,7 @@
 
 #include "base/files.h"
 #include "support/http_server.h"
-#include "support/store_test.h"
+#include "support/store_fixture.h"
 #include "support/temporary_folder.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
-#include "model/client_traffic.h"
-#include "model/inbound_fallback.h"
+#include "model/inbounds/inbound_fallback.h"
+#include "model/traffic/client.h"
 #include "support/json.h"
-#include "support/store_test.h"
+#include "support/store_fixture.h"
 
 namespace {
 

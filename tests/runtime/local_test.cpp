@@ -1,6 +1,6 @@
 #include "runtime/local.h"
 
-#include "core/core_test.h"
+#include "core/core_fixture.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "db/record.h"
 #include "support/recording_runtime.h"
-#include "support/store_test.h"
+#include "support/store_fixture.h"
 
 namespace {
 

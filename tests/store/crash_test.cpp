@@ -6,10 +6,10 @@
 
 #include "db/record.h"
 #include "db/sqlite_files.h"
-#include "model/client_traffic.h"
-#include "store/init.h"
+#include "model/traffic/client.h"
+#include "store/schema/init.h"
 #include "store/writer.h"
-#include "support/database_test.h"
+#include "support/database_fixture.h"
 
 namespace {
 

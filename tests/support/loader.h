@@ -2,7 +2,7 @@
 // text is the reason.
 #pragma once
 
-#include "core/loader.h"
+#include "core/program/loader.h"
 
 namespace test {
 

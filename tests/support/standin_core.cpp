@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #include "base/descriptor.h"
-#include "core/executable.h"
+#include "core/program/executable.h"
 
 namespace test {
 namespace {

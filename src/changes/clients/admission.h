@@ -2,7 +2,7 @@
 #pragma once
 
 #include "changes/clients/bulk.h"
-#include "store/client_names.h"
+#include "store/directory/names.h"
 
 namespace changes {
 

@@ -2,8 +2,8 @@
 
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
-#include "store/client_limits.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
+#include "store/traffic/limits.h"
 
 namespace changes {
 

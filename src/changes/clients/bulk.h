@@ -11,7 +11,7 @@
 
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
-#include "model/client_payload.h"
+#include "model/clients/payload.h"
 
 namespace changes {
 

@@ -4,10 +4,10 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/selection.h"
-#include "model/client_credentials.h"
-#include "store/client_limits.h"
-#include "store/client_traffics.h"
-#include "store/devices.h"
+#include "model/protocols/client_credentials.h"
+#include "store/clients/devices.h"
+#include "store/traffic/limits.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {

@@ -6,7 +6,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "model/emails.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
 
 namespace changes {
 namespace {

@@ -6,7 +6,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "model/emails.h"
-#include "store/devices.h"
+#include "store/clients/devices.h"
 
 namespace changes {
 namespace {

@@ -1,7 +1,7 @@
 #include "changes/clients/directory.h"
 #include "changes/clients/fanout.h"
-#include "store/client_lookups.h"
-#include "store/clients.h"
+#include "store/directory/entries.h"
+#include "store/directory/rows.h"
 
 namespace changes {
 namespace {

@@ -4,12 +4,12 @@
 
 #include "base/random.h"
 #include "base/text.h"
-#include "model/client_credentials.h"
 #include "model/emails.h"
-#include "model/protocols.h"
-#include "model/tunnel_clients.h"
-#include "store/client_lookups.h"
-#include "store/client_names.h"
+#include "model/protocols/client_credentials.h"
+#include "model/protocols/table.h"
+#include "model/protocols/tunnel_clients.h"
+#include "store/directory/entries.h"
+#include "store/directory/names.h"
 
 namespace changes {
 namespace {

@@ -5,10 +5,10 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
-#include "store/client_ips.h"
-#include "store/client_traffics.h"
-#include "store/clients.h"
-#include "store/devices.h"
+#include "store/clients/devices.h"
+#include "store/directory/rows.h"
+#include "store/traffic/client_ips.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {

@@ -5,11 +5,11 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
-#include "store/client_renames.h"
-#include "store/clients.h"
-#include "store/devices.h"
-#include "store/inbound_clients.h"
-#include "store/node_marks.h"
+#include "store/clients/devices.h"
+#include "store/clients/renames.h"
+#include "store/directory/attachments.h"
+#include "store/directory/rows.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {

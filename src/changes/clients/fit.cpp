@@ -1,8 +1,8 @@
 #include "changes/clients/fit.h"
 
-#include "model/shadowsocks_clients.h"
-#include "model/stream_settings.h"
-#include "model/tunnel_clients.h"
+#include "model/protocols/shadowsocks_clients.h"
+#include "model/protocols/tunnel_clients.h"
+#include "model/stream/rules.h"
 
 namespace changes {
 namespace {

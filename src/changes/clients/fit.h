@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "model/client.h"
-#include "model/inbound.h"
+#include "model/clients/client.h"
+#include "model/inbounds/inbound.h"
 
 namespace changes {
 

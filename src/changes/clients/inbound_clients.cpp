@@ -1,11 +1,11 @@
 #include "changes/clients/inbound_clients.h"
 
 #include "base/logger.h"
-#include "core/api.h"
-#include "model/protocols.h"
-#include "store/client_settings.h"
-#include "store/inbounds.h"
-#include "store/node_marks.h"
+#include "core/api/client.h"
+#include "model/protocols/table.h"
+#include "store/directory/commit.h"
+#include "store/inbounds/inbounds.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {

@@ -20,8 +20,8 @@
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "runtime/runtime.h"
-#include "store/client_tables.h"
-#include "store/settings.h"
+#include "store/directory/client_tables.h"
+#include "store/panel/settings.h"
 
 namespace changes {
 

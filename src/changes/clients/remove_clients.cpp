@@ -1,8 +1,8 @@
 #include <unordered_set>
 
 #include "changes/clients/inbound_clients.h"
-#include "store/client_settings.h"
-#include "store/client_traffics.h"
+#include "store/directory/commit.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 

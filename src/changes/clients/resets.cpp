@@ -3,12 +3,12 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/emails.h"
-#include "store/client_traffics.h"
-#include "store/clients.h"
-#include "store/inbound_places.h"
-#include "store/node_marks.h"
-#include "store/reset_cycles.h"
-#include "store/traffic_resets.h"
+#include "store/directory/rows.h"
+#include "store/inbounds/inbound_places.h"
+#include "store/nodes/marks.h"
+#include "store/traffic/reset_cycles.h"
+#include "store/traffic/rows.h"
+#include "store/traffic/traffic_resets.h"
 
 namespace changes {
 namespace {

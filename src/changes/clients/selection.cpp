@@ -4,7 +4,7 @@
 
 #include "changes/clients/fanout.h"
 #include "model/emails.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
 
 namespace changes {
 namespace {

@@ -5,7 +5,7 @@
 #include <unordered_set>
 
 #include "changes/clients/bulk.h"
-#include "model/client_record.h"
+#include "model/clients/record.h"
 
 namespace changes {
 

@@ -3,10 +3,10 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "db/record.h"
-#include "model/client_credentials.h"
-#include "model/client_keep_alive.h"
-#include "model/tunnel_clients.h"
-#include "store/client_lookups.h"
+#include "model/clients/client_keep_alive.h"
+#include "model/protocols/client_credentials.h"
+#include "model/protocols/tunnel_clients.h"
+#include "store/directory/entries.h"
 
 namespace changes {
 

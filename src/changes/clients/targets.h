@@ -5,9 +5,9 @@
 #pragma once
 
 #include "changes/clients/inbound_ids.h"
-#include "model/client.h"
-#include "model/inbound.h"
-#include "store/inbound_places.h"
+#include "model/clients/client.h"
+#include "model/inbounds/inbound.h"
+#include "store/inbounds/inbound_places.h"
 
 namespace changes {
 

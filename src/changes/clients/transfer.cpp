@@ -6,8 +6,8 @@
 #include "changes/clients/selection.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "store/client_exports.h"
-#include "store/clients.h"
+#include "store/clients/transfer.h"
+#include "store/directory/rows.h"
 
 namespace changes {
 namespace {

@@ -1,11 +1,11 @@
 #include "base/logger.h"
 #include "base/parallel.h"
 #include "changes/inbounds/inbounds.h"
-#include "core/api.h"
+#include "core/api/client.h"
 #include "db/record.h"
-#include "model/inbound_settings.h"
-#include "store/inbounds.h"
-#include "store/node_marks.h"
+#include "model/inbounds/settings.h"
+#include "store/inbounds/inbounds.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {

@@ -7,8 +7,8 @@
 #pragma once
 
 #include "db/handle.h"
-#include "model/inbound.h"
-#include "model/settings_document.h"
+#include "model/inbounds/document.h"
+#include "model/inbounds/inbound.h"
 
 namespace changes {
 

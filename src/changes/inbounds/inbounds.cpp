@@ -1,13 +1,13 @@
 #include "changes/inbounds/inbounds.h"
 
 #include "base/logger.h"
-#include "core/api.h"
+#include "core/api/client.h"
 #include "db/record.h"
-#include "model/inbound_settings.h"
+#include "model/inbounds/settings.h"
 #include "runtime/forms.h"
-#include "store/fallbacks.h"
-#include "store/inbounds.h"
-#include "store/node_marks.h"
+#include "store/inbounds/fallbacks.h"
+#include "store/inbounds/inbounds.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {

@@ -13,11 +13,11 @@
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
 #include "core/template/template.h"
-#include "model/inbound_fallback.h"
+#include "model/inbounds/inbound_fallback.h"
 #include "runtime/runtime.h"
-#include "store/client_tables.h"
-#include "store/inbound_tags.h"
-#include "store/port_conflicts.h"
+#include "store/directory/client_tables.h"
+#include "store/inbounds/port_conflicts.h"
+#include "store/inbounds/tags.h"
 
 namespace changes {
 

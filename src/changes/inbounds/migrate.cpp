@@ -6,10 +6,10 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "db/schema.h"
-#include "model/settings_filters.h"
-#include "store/client_settings.h"
-#include "store/client_traffics.h"
-#include "store/inbounds.h"
+#include "model/inbounds/repairs.h"
+#include "store/directory/commit.h"
+#include "store/inbounds/inbounds.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {

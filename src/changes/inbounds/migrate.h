@@ -3,7 +3,7 @@
 #pragma once
 
 #include "db/database.h"
-#include "store/client_tables.h"
+#include "store/directory/client_tables.h"
 
 namespace changes {
 

@@ -1,9 +1,9 @@
 #include "changes/inbounds/replace_in_core.h"
 
 #include "base/logger.h"
-#include "core/api.h"
-#include "core/build/inbound_config.h"
-#include "core/hot_diff.h"
+#include "core/api/client.h"
+#include "core/assembly/inbound_config.h"
+#include "core/live/diff.h"
 #include "runtime/forms.h"
 
 namespace changes {

@@ -1,7 +1,7 @@
 // The address under which an inbound's links offer it: that of its node, its own listen address, or another.
 #pragma once
 
-#include "model/inbound.h"
+#include "model/inbounds/inbound.h"
 
 namespace changes {
 

@@ -1,8 +1,8 @@
 #include "base/logger.h"
 #include "base/parallel.h"
 #include "changes/inbounds/inbounds.h"
-#include "store/inbounds.h"
-#include "store/node_inbounds.h"
+#include "store/inbounds/inbounds.h"
+#include "store/nodes/inbounds.h"
 
 namespace changes {
 

@@ -2,11 +2,11 @@
 
 #include "base/text.h"
 #include "base/version.h"
-#include "core/build/relays.h"
-#include "core/build/sections.h"
-#include "core/document.h"
-#include "model/finalmask.h"
-#include "model/stream_settings.h"
+#include "core/assembly/relays.h"
+#include "core/assembly/sections.h"
+#include "core/config/document.h"
+#include "model/stream/finalmask.h"
+#include "model/stream/rules.h"
 
 namespace core {
 namespace {

@@ -2,7 +2,7 @@
 // "outbounds[2].streamSettings", so that the editor can show them there.
 #pragma once
 
-#include "core/loader.h"
+#include "core/program/loader.h"
 
 namespace core {
 

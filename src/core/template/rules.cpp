@@ -4,7 +4,7 @@
 #include <set>
 
 #include "base/text.h"
-#include "core/build/sections.h"
+#include "core/assembly/sections.h"
 #include "net/address_guard.h"
 
 namespace core {

@@ -3,7 +3,7 @@
 #include "core/template/rules.h"
 #include "core/template/tags.h"
 #include "core/template/warp.h"
-#include "model/xray_template.h"
+#include "model/panel/xray_template.h"
 
 namespace core {
 namespace {

@@ -8,7 +8,7 @@
 #include <map>
 
 #include "core/template/check.h"
-#include "store/settings.h"
+#include "store/panel/settings.h"
 
 namespace core {
 

@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "changes/clients/fanout.h"
 #include "db/record.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "changes/clients/copy.h"
 #include "changes/clients/fanout.h"
 #include "db/record.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
 
 namespace {
 

@@ -1,14 +1,13 @@
-#include "store/inbound_clients.h"
-
 #include <set>
 #include <thread>
 
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "changes/changes_test.h"
-#include "store/client_traffics.h"
-#include "store/clients.h"
+#include "changes/changes_fixture.h"
+#include "store/directory/attachments.h"
+#include "store/directory/rows.h"
+#include "store/traffic/rows.h"
 
 namespace {
 

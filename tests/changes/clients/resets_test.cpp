@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "db/record.h"
-#include "model/node_client_traffic.h"
-#include "store/clients.h"
-#include "store/groups.h"
+#include "model/traffic/node_client_traffic.h"
+#include "store/clients/groups.h"
+#include "store/directory/rows.h"
 
 namespace {
 

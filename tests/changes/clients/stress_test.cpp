@@ -4,14 +4,14 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "changes/clients/directory.h"
 #include "changes/clients/resets.h"
 #include "changes/clients/transfer.h"
 #include "db/record.h"
-#include "store/client_names.h"
-#include "store/clients.h"
-#include "store/groups.h"
+#include "store/clients/groups.h"
+#include "store/directory/names.h"
+#include "store/directory/rows.h"
 
 namespace {
 

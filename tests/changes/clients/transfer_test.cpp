@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "db/record.h"
-#include "store/clients.h"
+#include "store/directory/rows.h"
 
 namespace {
 

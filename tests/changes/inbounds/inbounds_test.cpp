@@ -4,13 +4,13 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/client_traffic.h"
-#include "model/inbound_settings.h"
-#include "model/sub_balancer.h"
-#include "store/clients.h"
+#include "model/inbounds/settings.h"
+#include "model/inbounds/sub_balancer.h"
+#include "model/traffic/client.h"
+#include "store/directory/rows.h"
 #include "support/json.h"
 
 namespace {

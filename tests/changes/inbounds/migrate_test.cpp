@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "changes/changes_test.h"
+#include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "support/json.h"
 

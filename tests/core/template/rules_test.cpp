@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "model/xray_template.h"
+#include "model/panel/xray_template.h"
 #include "support/json.h"
 
 namespace {

@@ -1,10 +1,10 @@
 #include "core/template/template.h"
 
 #include "core/template/warp.h"
-#include "model/xray_template.h"
+#include "model/panel/xray_template.h"
 #include "support/json.h"
 #include "support/loader.h"
-#include "support/store_test.h"
+#include "support/store_fixture.h"
 
 namespace {
 

@@ -1,0 +1,79 @@
+#include <set>
+
+#include "api/frame/route.h"
+#include "base/text.h"
+#include "web/multipart.h"
+
+namespace api {
+namespace {
+
+Result<Form> readForm(web::Request& request) {
+  TRY(request.ReadBody());
+  if (!web::IsMultipart(request)) return web::ParseForm(request.Body);
+  Form form;
+  TRY(web::ReadMultipart(request, [&](const std::string& field, std::string_view piece) -> Result<void> {
+    if (piece.empty()) form.push_back({field, ""});
+    form.back().second += piece;
+    return {};
+  }));
+  return form;
+}
+
+// The query fills in what the body lacks.
+Result<Form> allFieldsOf(web::Request& request) {
+  Form form = TRY(readForm(request));
+  const std::string_view path = request.Path();
+  if (path.size() == request.Target.size()) return form;
+  std::set<std::string> inBody;
+  for (const auto& [name, value] : form) inBody.insert(name);
+  for (auto& pair : web::ParseForm(std::string_view(request.Target).substr(path.size() + 1)))
+    if (!inBody.contains(pair.first)) form.push_back(std::move(pair));
+  return form;
+}
+
+tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "{}", error.Text); }
+
+// The complaint about a value of the wrong type begins with the name of its field.
+tl::unexpected<Error> unreadable(web::Request& request, std::span<const Field> fields, const Error& error) {
+  for (const Field& field : fields)
+    if (field.Json && error.Text.starts_with(fmt::format("{} has ", field.Json)))
+      request.Issues = {{.Field = field.Json, .Rule = "type", .Message = error.Text}};
+  return invalid(error);
+}
+
+Result<void> check(web::Request& request, std::span<const Field> fields, const void* record) {
+  request.Issues = CheckRules(fields, record);
+  if (request.Issues.empty()) return {};
+  std::vector<std::string> messages;
+  for (const Issue& issue : request.Issues) messages.push_back(issue.Message);
+  return FailAs(InvalidBody, "{}", Join(messages, "\n"));
+}
+
+}  // namespace
+
+Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
+  const std::string type = LowerAscii(request.GetHeader("Content-Type"));
+  if (type.starts_with("application/json")) return ReadJsonBodyInto(request, fields, record);
+  const auto form = allFieldsOf(request);
+  if (!form) return invalid(form.error());
+  if (const auto read = ReadForm(fields, *form, record); !read)
+    return unreadable(request, fields, read.error());
+  return check(request, fields, record);
+}
+
+Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
+  if (const auto read = request.ReadBody(); !read) return invalid(read.error());
+  if (const auto read = ReadJson(fields, request.Body, record); !read)
+    return unreadable(request, fields, read.error());
+  return check(request, fields, record);
+}
+
+Result<std::int64_t> PathId(const web::Request& request, std::string_view name) {
+  const auto found = request.Parameters.find(name);
+  const std::string_view text = found == request.Parameters.end() ? std::string_view() : found->second;
+  const auto id = ParseInteger(text);
+  if (!id) return FailAs(BadPathId, "invalid number \"{}\"", text);
+  return *id;
+}
+
+}  // namespace api

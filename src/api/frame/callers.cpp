@@ -1,0 +1,128 @@
+#include "api/frame/callers.h"
+
+#include "base/hash.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "db/record.h"
+#include "store/panel/api_tokens.h"
+#include "store/panel/settings.h"
+#include "store/panel/users.h"
+#include "web/client_address.h"
+#include "web/sessions.h"
+
+namespace api {
+namespace {
+
+constexpr std::string_view bearer = "Bearer ";
+
+std::optional<Scope> scopeNamed(std::string_view name) {
+  if (name == "admin") return Admin;
+  if (name == "monitor") return Monitor;
+  if (name == "node-sync") return NodeSync;
+  if (name == "node-admin") return NodeAdmin;
+  return {};
+}
+
+std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& request) {
+  const std::string_view header = request.GetHeader("Authorization");
+  if (!header.starts_with(bearer) || header.size() == bearer.size()) return {};
+  const auto token = panel.ApiTokens.MatchToken(std::string(header.substr(bearer.size())));
+  if (!token) logger::Warning("API token: {}", token.error().Text);
+  if (!token || !*token) return {};
+  return scopeNamed((*token)->Scope);
+}
+
+std::string trustedProxies(const Services& panel) {
+  const auto list = panel.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
+  return list && !Trim(*list).empty() ? *list : AllSetting().TrustedProxyCIDRs;
+}
+
+bool onlyReads(std::string_view method) {
+  return method == "GET" || method == "HEAD" || method == "TRACE" || method == "OPTIONS";
+}
+
+std::string formToken(web::Request& request) {
+  if (!request.GetHeader("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
+  if (!request.ReadBody()) return {};
+  for (auto& [name, value] : web::ParseForm(request.Body))
+    if (name == "_csrf") return std::move(value);
+  return {};
+}
+
+}  // namespace
+
+std::optional<Scope> Authenticate(const Services& panel, web::Request& request) {
+  const auto token = scopeOfToken(panel, request);
+  request.ByToken = request.VerifiedClient || token;
+  if (request.VerifiedClient) return token == NodeAdmin ? NodeAdmin : NodeSync;
+  if (token) return token;
+  return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
+}
+
+bool MayCall(Scope caller, const Route& route, std::string_view method) {
+  if (caller == Admin) return true;
+  if (caller == Monitor) return route.Scopes & Monitor && (method == "GET" || method == "HEAD");
+  const unsigned scopes = caller == NodeAdmin ? NodeAdmin | NodeSync : NodeSync;
+  return route.Scopes & scopes && method == route.Method;
+}
+
+std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
+  if (request.ByToken) {
+    auto user = panel.Users.GetFirstUser();
+    return user ? std::optional(*std::move(user)) : std::nullopt;
+  }
+  const web::Session& session = panel.Sessions.Read(request);
+  if (session.UserId == 0) return {};
+  auto user = panel.Users.GetUser(session.UserId);
+  if (user && user->LoginEpoch == session.LoginEpoch) return *std::move(user);
+  if (!user && !user.error().Is(db::NotFound)) {
+    logger::Warning("session user {}: {}", session.UserId, user.error().Text);
+    return {};
+  }
+  logger::Warning("session of user {} has ended", session.UserId);
+  panel.Sessions.Clear(request);
+  return {};
+}
+
+void SetLoginUser(const Services& panel, web::Request& request, const User& user) {
+  web::Session session = panel.Sessions.Read(request);
+  session.UserId = user.Id;
+  session.LoginEpoch = user.LoginEpoch;
+  panel.Sessions.Write(request, session);
+}
+
+bool IsForged(const Services& panel, web::Request& request, CsrfToken place) {
+  if (request.ByToken || onlyReads(request.Method)) return false;
+  const std::string wanted = panel.Sessions.Read(request).CsrfToken;
+  std::string shown(request.GetHeader("X-CSRF-Token"));
+  if (shown.empty() && place == CsrfToken::InHeaderOrForm) shown = formToken(request);
+  if (!wanted.empty() && EqualInConstantTime(shown, wanted)) return false;
+  logger::Warning("CSRF validation failed, request rejected: method={} path={} IP={}", request.Method,
+                  request.Path(), GetRemoteIp(panel, request));
+  return true;
+}
+
+std::string GetRemoteIp(const Services& panel, const web::Request& request) {
+  return web::ClientAddress(request, trustedProxies(panel));
+}
+
+bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request) {
+  return web::IsTrustedProxy(request.RemoteAddress, trustedProxies(panel));
+}
+
+std::string GetRequestHost(const Services& panel, const web::Request& request) {
+  std::string host(request.GetHeader("Host"));
+  if (IsTrustedForwardedRequest(panel, request))
+    if (std::string forwarded = Trim(Split(std::string(request.GetHeader("X-Forwarded-Host")), ',').front());
+        !forwarded.empty())
+      host = std::move(forwarded);
+  const std::size_t colon = host.rfind(':');
+  const bool hasPort = colon != std::string::npos && (host.find(':') == colon || host[colon - 1] == ']');
+  if (hasPort) host.resize(colon);
+  if (hasPort && host.starts_with('[')) return host.substr(1, host.size() - 2);
+  return host;
+}
+
+bool IsAjax(const web::Request& request) { return request.GetHeader("X-Requested-With") == "XMLHttpRequest"; }
+
+}  // namespace api

@@ -1,0 +1,149 @@
+#include "api/frame/openapi.h"
+
+#include "base/environment.h"
+#include "base/text.h"
+
+namespace api {
+namespace {
+
+json::object schemaOf(const RecordKind& kind);
+
+json::object typed(std::string_view type) { return {{"type", type}}; }
+json::object listOf(json::object items) { return {{"type", "array"}, {"items", std::move(items)}}; }
+
+json::object schemaOf(const std::int64_t&) { return typed("integer"); }
+json::object schemaOf(const std::string&) { return typed("string"); }
+json::object schemaOf(const bool&) { return typed("boolean"); }
+json::object schemaOf(const double&) { return typed("number"); }
+json::object schemaOf(const RawJson&) { return {}; }  // any value
+json::object schemaOf(const std::map<std::int64_t, double>&) { return typed("object"); }
+template <class T>
+json::object schemaOf(const std::vector<T>&) {
+  return listOf(schemaOf(T()));
+}
+template <class T>
+json::object schemaOf(const std::optional<T>&) {
+  json::object schema = schemaOf(T());
+  schema["nullable"] = true;
+  return schema;
+}
+
+json::object schemaOf(const Field& field, const void* record) {
+  json::object schema =
+      field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(record))
+               : schemaOf(field.Inner);
+  const bool isNumber = FindText(schema, "type") == "integer";
+  for (const std::string& rule : Split(field.Rule ? field.Rule : "", ',')) {
+    const std::string parameter = rule.substr(rule.find('=') + 1);
+    if (rule.starts_with("oneof=")) schema["enum"] = json::value_from(Split(parameter, ' '));
+    if (isNumber && rule.starts_with("min=")) schema["minimum"] = ParseInteger(parameter).value_or(0);
+    if (isNumber && rule.starts_with("max=")) schema["maximum"] = ParseInteger(parameter).value_or(0);
+  }
+  return schema;
+}
+
+json::object schemaOf(const RecordKind& kind) {
+  if (!kind.Fields) return {};
+  json::object properties;
+  for (const Field& field : kind.Fields())
+    if (field.Json) properties[field.Json] = schemaOf(field, kind.Blank());
+  json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
+  return kind.IsList ? listOf(std::move(schema)) : schema;
+}
+
+json::object schemaOf(const JsonShape& shape) {
+  json::object schema = schemaOf(shape.Record);
+  if (shape.Example)
+    if (auto example = ParseJson(shape.Example)) schema["example"] = *std::move(example);
+  return schema;
+}
+
+json::object content(std::string_view type, json::object schema) {
+  return {{"content", json::object{{type, json::object{{"schema", std::move(schema)}}}}}};
+}
+
+json::object bodyOf(const Route& route) {
+  json::object schema = schemaOf(route.Body);
+  if (!route.File) return content("application/json", std::move(schema));
+  if (!schema.contains("properties")) schema = {{"type", "object"}, {"properties", json::object()}};
+  schema["properties"].as_object()[route.File] = json::object{{"type", "string"}, {"format", "binary"}};
+  return content("multipart/form-data", std::move(schema));
+}
+
+// Every answer but a file's comes in the same envelope.
+json::object answerOf(const Route& route) {
+  json::object properties{
+      {"success", typed("boolean")}, {"msg", typed("string")}, {"obj", schemaOf(route.Reply)}};
+  json::object answer =
+      content("application/json", {{"type", "object"}, {"properties", std::move(properties)}});
+  answer["description"] = "The result; \"success\" is false after a failure, and \"msg\" tells why.";
+  return answer;
+}
+
+std::string tokensFor(const Route& route) {
+  std::string scopes = "admin";
+  if (route.Scopes & Monitor) scopes += ", monitor";
+  if (route.Scopes & NodeSync) scopes += ", node-sync";
+  if (route.Scopes & (NodeSync | NodeAdmin)) scopes += ", node-admin";
+  return "API tokens: " + scopes;
+}
+
+// "Clients" for "/clients/add"
+std::string groupOf(const Route& route) {
+  const std::vector<std::string> segments = Split(route.Pattern, '/');
+  std::string group = segments.size() > 2 ? segments[1] : "general";
+  group[0] = static_cast<char>(std::toupper(group[0]));
+  return group;
+}
+
+json::object describe(const Route& route) {
+  json::array parameters;
+  const auto add = [&](std::string_view name, std::string_view place) {
+    parameters.push_back(
+        {{"name", name}, {"in", place}, {"required", place == "path"}, {"schema", typed("string")}});
+  };
+  for (const std::string& segment : Split(route.Pattern, '/'))
+    if (segment.starts_with(':')) add(segment.substr(1), "path");
+  for (const std::string& name : Split(route.Query, ' '))
+    if (!name.empty()) add(name, "query");
+
+  json::object operation{{"tags", json::array{groupOf(route)}},
+                         {"summary", route.Summary},
+                         {"description", tokensFor(route)},
+                         {"parameters", std::move(parameters)},
+                         {"responses", json::object{{"200", answerOf(route)}}}};
+  if (route.File || route.Body.Record.Fields || route.Body.Example) operation["requestBody"] = bodyOf(route);
+  return operation;
+}
+
+// "/clients/:email" as "/panel/api/clients/{email}"
+std::string pathOf(const Route& route) {
+  std::vector<std::string> segments = Split(route.Pattern, '/');
+  for (std::string& segment : segments)
+    if (segment.starts_with(':')) segment = "{" + segment.substr(1) + "}";
+  return "/panel/api" + Join(segments, "/");
+}
+
+}  // namespace
+
+json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std::string_view basePath) {
+  json::object paths;
+  for (const auto& table : tables)
+    for (const Route& route : table) {
+      json::value& methods = paths[pathOf(route)];
+      if (methods.is_null()) methods = json::object();
+      methods.as_object()[LowerAscii(route.Method)] = describe(route);
+    }
+  json::object document{{"openapi", "3.0.3"},
+                        {"info", json::object{{"title", "Panel API"}, {"version", GetPanelVersion()}}}};
+  if (basePath.size() > 1)
+    document["servers"] = json::array{
+        json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
+  const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
+  document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}}};
+  document["security"] = json::array{json::object{{"apiToken", json::array()}}};
+  document["paths"] = std::move(paths);
+  return document;
+}
+
+}  // namespace api

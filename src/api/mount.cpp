@@ -1,0 +1,42 @@
+#include "api/mount.h"
+
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
+#include "api/routes/tables.h"
+#include "web/steps.h"
+
+namespace api {
+namespace {
+
+// Strangers who show no sign of knowing the API get a bare 404, which hides it.
+web::Response refuseStranger(const web::Request& request) {
+  const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
+  return web::Bare(knowsTheApi ? 401 : 404);
+}
+
+web::Response refuseScope() {
+  return {.Status = 403,
+          .Body = R"({"msg":"this API token is not permitted to access this endpoint","success":false})"};
+}
+
+web::Response serve(const Services& panel, const Route& route, web::Request& request) {
+  const auto caller = Authenticate(panel, request);
+  if (!caller) return refuseStranger(request);
+  if (!MayCall(*caller, route, request.Method)) return refuseScope();
+  return web::UnpackBody(request, [&](web::Request& unpacked) {
+    const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
+    if (IsForged(panel, unpacked, place)) return web::Bare(403);
+    return ToResponse(panel, route, unpacked, route.Handler(panel, unpacked));
+  });
+}
+
+}  // namespace
+
+void Mount(web::Router& router, const Services& panel) {
+  for (const auto& table : AllTables())
+    for (const Route& route : table)
+      router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
+                 [&panel, &route](web::Request& request) { return serve(panel, route, request); });
+}
+
+}  // namespace api

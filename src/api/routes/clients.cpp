@@ -1,0 +1,483 @@
+// One client at a time, and what a master asks its nodes about theirs.
+#include "api/routes/clients.h"
+
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
+#include "api/routes/tables.h"
+#include "base/text.h"
+#include "changes/clients/directory.h"
+#include "core/service.h"
+#include "model/clients/renewal_preview.h"
+#include "store/clients/devices.h"
+#include "store/clients/external_links.h"
+#include "store/directory/rows.h"
+#include "store/nodes/marks.h"
+#include "store/panel/settings.h"
+#include "store/traffic/client_ip_origins.h"
+#include "store/traffic/client_ips.h"
+#include "store/traffic/rows.h"
+#include "store/views/client_lists.h"
+
+namespace api {
+namespace {
+
+constexpr const char* cantRead = "pages.inbounds.toasts.obtain";
+constexpr const char* wentWrong = "somethingWentWrong";
+constexpr const char* added = "pages.inbounds.toasts.inboundClientAddSuccess";
+constexpr const char* updated = "pages.inbounds.toasts.inboundClientUpdateSuccess";
+constexpr const char* deleted = "pages.inbounds.toasts.inboundClientDeleteSuccess";
+constexpr const char* cleared = "pages.inbounds.toasts.logCleanSuccess";
+constexpr const char* notCleared = "pages.inbounds.toasts.updateSuccess";
+
+using Ids = std::vector<std::int64_t>;
+
+std::string emailOf(const web::Request& request) { return request.Parameters.at("email"); }
+
+// Reading
+// ---------------------------------------------------------------------------------------------------------
+
+struct ClientDetails {
+  ClientRecord Client;
+  Ids InboundIds;
+  std::vector<ClientExternalLink> ExternalLinks;
+  std::int64_t UsedTraffic = 0;
+  RawJson TunnelAllowedIPs;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Nested<&ClientDetails::Client>("client"),
+        Key<&ClientDetails::InboundIds>("inboundIds").ShowEmptyList(),
+        Nested<&ClientDetails::ExternalLinks>("externalLinks"),
+        Key<&ClientDetails::UsedTraffic>("usedTraffic"),
+        Key<&ClientDetails::TunnelAllowedIPs>("tunnelAllowedIPs"),
+    };
+    return fields;
+  }
+};
+
+Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
+  db::Handle& database = panel.Database;
+  ClientDetails details;
+  details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
+  details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
+  client.Flow = TRY(store::EffectiveFlow(database, client.Id));
+  if (const auto traffic = store::GetClientTrafficByEmail(database, client.Email, panel.Now());
+      traffic && *traffic)
+    details.UsedTraffic = store::UsedTraffic((*traffic)->Up, (*traffic)->Down);
+  json::object addresses;
+  for (const auto& [id, list] :
+       TRY(store::TunnelAllowedIPsByInbound(database, client.Email, details.InboundIds)))
+    addresses[std::to_string(id)] = list;
+  details.TunnelAllowedIPs.Text = CompactJson(addresses);
+  details.Client = std::move(client);
+  return details;
+}
+
+Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<ClientRecord> clients) {
+  std::vector<ClientDetails> all;
+  for (ClientRecord& client : clients) all.push_back(TRY(detailsOf(panel, std::move(client))));
+  return all;
+}
+
+Answer list(const Services& panel, web::Request&) {
+  return TRY(store::ListClients(panel.Database, panel.Now()));
+}
+
+// A parameter without a value is not given.
+Result<store::ClientPageParams> pageParamsOf(const web::Request& request) {
+  store::ClientPageParams params;
+  const std::size_t query = request.Target.find('?');
+  if (query == std::string::npos) return params;
+  Form form = web::ParseForm(request.Target.substr(query + 1));
+  std::erase_if(form, [](const auto& pair) { return pair.second.empty(); });
+  TRY(ReadForm(store::ClientPageParams::Fields(), form, &params));
+  return params;
+}
+
+Answer listPaged(const Services& panel, web::Request& request) {
+  const store::ClientPageParams params = TRY(pageParamsOf(request));
+  return TRY(store::ListPaged(panel.Database, params,
+                              {.Now = panel.Now(),
+                               .ExpireDiff = panel.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
+                               .TrafficDiff = panel.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
+                               .Online = panel.Xray.Online().GetOnlineClients()}));
+}
+
+Answer get(const Services& panel, web::Request& request) {
+  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Database, emailOf(request)))));
+}
+
+Answer getBySubId(const Services& panel, web::Request& request) {
+  auto clients = TRY(store::GetRecordsBySubID(panel.Database, request.Parameters.at("subId")));
+  if (clients.empty()) return Fail("record not found");
+  return TRY(detailsOf(panel, std::move(clients)));
+}
+
+Answer getByTgId(const Services& panel, web::Request& request) {
+  const std::int64_t tgId = TRY(PathId(request, "tgId"));
+  return TRY(detailsOf(panel, TRY(store::GetRecordsByTgID(panel.Database, tgId))));
+}
+
+Answer getTraffic(const Services& panel, web::Request& request) {
+  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, emailOf(request), panel.Now()));
+  if (!traffic) return Nothing();
+  return *traffic;
+}
+
+Answer previewRenewal(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ClientRenewalPreviewRequest>(request));
+  return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Settings.GetTimeLocation())));
+}
+
+// Links, which the subscription server makes
+// -----------------------------------------------------------------------------------------------------------
+
+Answer getSubLinks(const Services& panel, web::Request& request) {
+  if (!panel.Links.OfSubscription) return Fail("sub link provider not registered\n");
+  const std::string& subId = request.Parameters.at("subId");
+  return json::value_from(TRY(panel.Links.OfSubscription(GetRequestHost(panel, request), subId)));
+}
+
+Answer getClientLinks(const Services& panel, web::Request& request) {
+  if (!panel.Links.OfClient) return Fail("sub link provider not registered\n");
+  return json::value_from(TRY(panel.Links.OfClient(GetRequestHost(panel, request), emailOf(request))));
+}
+
+Answer generateHappLink(const Services& panel, web::Request& request) {
+  const auto unavailable = Fail("happ link unavailable");
+  const auto id = PathId(request);
+  if (!id || *id <= 0 || !panel.Links.Happ) return unavailable;
+  const auto link = panel.Links.Happ(request.Caller, *id, std::string(request.GetHeader("Host")));
+  if (link) return json::value{{"encryptedLink", *link}};
+  if (!link.error().Is(HappSourceTooLong)) return unavailable;
+  return Envelope(false, "happ_source_too_long");
+}
+
+struct ExternalLinksForm {
+  std::vector<store::ExternalLinkInput> ExternalLinks;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Nested<&ExternalLinksForm::ExternalLinks>("externalLinks")};
+    return fields;
+  }
+};
+
+Answer setExternalLinks(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ExternalLinksForm>(request));
+  TRY(panel.Writer.Run([&](store::Write& write) {
+    return store::SetExternalLinksByEmail(write, emailOf(request), form.ExternalLinks,
+                                          panel.Links.IsShareLink);
+  }));
+  panel.Hub.BroadcastInvalidate("clients");
+  return Nothing();
+}
+
+// Changes
+// -----------------------------------------------------------------------------------------------------------
+
+// Tells the caller when a node will hear of the change only later.
+Answer nodePending() { return json::value{{"nodePending", true}}; }
+
+Answer orPending(const Services& panel, const Ids& inboundIds) {
+  return store::AnyNodePending(panel.Database, inboundIds) ? nodePending() : Nothing();
+}
+
+Answer add(const Services& panel, web::Request& request) {
+  const auto payload = TRY(ReadJsonBody<ClientCreatePayload>(request));
+  TRY(TellPages(panel, panel.Clients.Create(payload)));
+  return orPending(panel, payload.InboundIds);
+}
+
+struct UpdateForm : Client {
+  std::optional<std::int64_t> LimitHwid;
+
+  static std::span<const Field> Fields() {
+    static const std::vector<Field> fields = [] {
+      std::vector<Field> fields(Client::Fields().begin(), Client::Fields().end());
+      fields.push_back(Key<&UpdateForm::LimitHwid>("limitHwid"));
+      return fields;
+    }();
+    return fields;
+  }
+};
+
+Ids inboundIdsOf(const web::Request& request) {
+  Ids ids;
+  for (const std::string& part : Split(request.Query("inboundIds"), ','))
+    if (const auto id = ParseInteger(Trim(part))) ids.push_back(*id);
+  return ids;
+}
+
+Answer update(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<UpdateForm>(request));
+  TRY(TellPages(panel, panel.Clients.UpdateByEmail(emailOf(request), {.Client = form,
+                                                                      .LimitHwid = form.LimitHwid,
+                                                                      .InboundIds = inboundIdsOf(request)})));
+  return store::HasPendingNode(panel.Database, form.Email) ? nodePending() : Nothing();
+}
+
+Answer remove(const Services& panel, web::Request& request) {
+  const bool keepsTraffic = request.Query("keepTraffic") == "1";
+  TRY(TellPages(panel, panel.Clients.DeleteByEmail(emailOf(request), keepsTraffic)));
+  return Nothing();
+}
+
+struct InboundIdsForm {
+  Ids InboundIds;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&InboundIdsForm::InboundIds>("inboundIds")};
+    return fields;
+  }
+};
+
+Answer attach(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
+  TRY(TellPages(panel, panel.Clients.AttachByEmail(emailOf(request), form.InboundIds)));
+  return orPending(panel, form.InboundIds);
+}
+
+Answer detach(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
+  TRY(TellPages(panel, panel.Clients.DetachByEmailMany(emailOf(request), form.InboundIds)));
+  return orPending(panel, form.InboundIds);
+}
+
+// Addresses and devices
+// -----------------------------------------------------------------------------------------------------------
+
+Answer getIps(const Services& panel, web::Request& request) {
+  return store::GetClientIpsWithNodes(panel.Database, emailOf(request),
+                                      panel.Settings.GetPanelGuid().value_or(""), panel.Now(), TimeZone());
+}
+
+Answer clearIps(const Services& panel, web::Request& request) {
+  TRY(store::ClearClientIps(panel.Database, emailOf(request)));
+  return Nothing();
+}
+
+Answer getHwids(const Services& panel, web::Request& request) {
+  return TRY(panel.Devices.ListClientHwids(emailOf(request)));
+}
+
+Answer clearHwids(const Services& panel, web::Request& request) {
+  TRY(panel.Devices.ClearClientHwids(emailOf(request)));
+  return Nothing();
+}
+
+Answer deleteHwid(const Services& panel, web::Request& request) {
+  TRY(panel.Devices.DeleteClientHwid(emailOf(request), TRY(PathId(request))));
+  return Nothing();
+}
+
+// For masters
+// -----------------------------------------------------------------------------------------------------------
+
+Answer getOnlines(const Services& panel, web::Request&) {
+  return json::value_from(panel.Xray.Online().GetOnlineClients());
+}
+
+Answer getOnlinesByGuid(const Services& panel, web::Request&) {
+  return json::value_from(
+      panel.Xray.Online().GetOnlineClientsByGuid(panel.Settings.GetPanelGuid().value_or("")));
+}
+
+Answer getActiveInbounds(const Services& panel, web::Request&) {
+  return json::value_from(
+      panel.Xray.Online().GetActiveInboundsByGuid(panel.Settings.GetPanelGuid().value_or("")));
+}
+
+Answer getClientIpsByGuid(const Services& panel, web::Request&) {
+  json::object panels;
+  for (const auto& [guid, clients] : TRY(store::GetClientIpsByGuid(panel.Database, panel.Now()))) {
+    json::object& seen = panels[guid].emplace_object();
+    for (const auto& [email, entries] : clients) seen[email] = TRY(ParseJson(ToJson(entries).Text));
+  }
+  return json::value(std::move(panels));
+}
+
+Answer getLastOnline(const Services& panel, web::Request&) {
+  return json::value_from(TRY(store::GetClientsLastOnline(panel.Database)));
+}
+
+constexpr const char* clientExample =
+    R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
+    R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/clients/list",
+     .Handler = list,
+     .Failed = cantRead,
+     .Summary = "List all clients with their inbounds and traffic",
+     .Reply = ListShape<ClientWithAttachments>()},
+    {.Method = "GET",
+     .Pattern = "/clients/list/paged",
+     .Handler = listPaged,
+     .Failed = cantRead,
+     .Summary = "Search, filter and sort the clients, a page at a time",
+     .Reply = Shape<store::ClientPageResponse>(),
+     .Query = "page pageSize search filter protocol inbound sort order expiryFrom expiryTo usageFrom usageTo "
+              "autoRenew hasTgId hasComment group"},
+    {.Method = "GET",
+     .Pattern = "/clients/get/:email",
+     .Handler = get,
+     .Failed = cantRead,
+     .Summary = "Read a client with all that belongs to it",
+     .Reply = {.Example = clientExample}},
+    {.Method = "GET",
+     .Pattern = "/clients/get/subId/:subId",
+     .Handler = getBySubId,
+     .Failed = cantRead,
+     .Summary = "Read the clients of a subscription",
+     .Reply = ListShape<ClientDetails>()},
+    {.Method = "GET",
+     .Pattern = "/clients/get/tgId/:tgId",
+     .Handler = getByTgId,
+     .Failed = cantRead,
+     .BadId = "get",
+     .Summary = "Read the clients of a Telegram user",
+     .Reply = ListShape<ClientDetails>()},
+    {.Method = "GET",
+     .Pattern = "/clients/traffic/:email",
+     .Handler = getTraffic,
+     .Failed = "pages.inbounds.toasts.trafficGetError",
+     .Summary = "Read the traffic of a client",
+     .Reply = Shape<ClientTraffic>()},
+    {.Method = "GET",
+     .Pattern = "/clients/subLinks/:subId",
+     .Handler = getSubLinks,
+     .Failed = cantRead,
+     .Summary = "Read the share links of a subscription",
+     .Reply = {.Example = R"(["vless://..."])"}},
+    {.Method = "GET",
+     .Pattern = "/clients/links/:email",
+     .Handler = getClientLinks,
+     .Failed = cantRead,
+     .Summary = "Read the share links of a client",
+     .Reply = {.Example = R"(["vless://..."])"}},
+    {.Method = "POST",
+     .Pattern = "/clients/happLink/:id",
+     .Handler = generateHappLink,
+     .Failed = wentWrong,
+     .Summary = "Make an encrypted link to the subscription of a client",
+     .Reply = {.Example = R"({"encryptedLink":"happ://crypt5/..."})"},
+     .IsSecret = true},
+    {.Method = "POST",
+     .Pattern = "/clients/renewalPreview",
+     .Handler = previewRenewal,
+     .Summary = "Tell what the renewal of a client would do",
+     .Body = Shape<ClientRenewalPreviewRequest>(),
+     .Reply = Shape<ClientRenewalPreview>()},
+    {.Method = "POST",
+     .Pattern = "/clients/add",
+     .Scopes = NodeSync,
+     .Handler = add,
+     .Succeeded = added,
+     .Failed = wentWrong,
+     .Summary = "Create a client on some inbounds",
+     .Body = Shape<ClientCreatePayload>()},
+    {.Method = "POST",
+     .Pattern = "/clients/update/:email",
+     .Scopes = NodeSync,
+     .Handler = update,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .Summary = "Replace a client on all of its inbounds, or on those named",
+     .Body = Shape<UpdateForm>(),
+     .Query = "inboundIds"},
+    {.Method = "POST",
+     .Pattern = "/clients/del/:email",
+     .Scopes = NodeSync,
+     .Handler = remove,
+     .Succeeded = deleted,
+     .Failed = wentWrong,
+     .Summary = "Delete a client",
+     .Query = "keepTraffic"},
+    {.Method = "POST",
+     .Pattern = "/clients/:email/attach",
+     .Handler = attach,
+     .Succeeded = added,
+     .Failed = wentWrong,
+     .Summary = "Add a client to further inbounds",
+     .Body = Shape<InboundIdsForm>()},
+    {.Method = "POST",
+     .Pattern = "/clients/:email/detach",
+     .Scopes = NodeSync,
+     .Handler = detach,
+     .Succeeded = deleted,
+     .Failed = wentWrong,
+     .Summary = "Take a client off some inbounds",
+     .Body = Shape<InboundIdsForm>()},
+    {.Method = "POST",
+     .Pattern = "/clients/:email/externalLinks",
+     .Handler = setExternalLinks,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .Summary = "Replace the links of others that a client gets",
+     .Body = Shape<ExternalLinksForm>()},
+    {.Method = "POST",
+     .Pattern = "/clients/ips/:email",
+     .Handler = getIps,
+     .Summary = "List the addresses from which a client was seen",
+     .Reply = ListShape<store::ClientIpInfo>()},
+    {.Method = "POST",
+     .Pattern = "/clients/clearIps/:email",
+     .Handler = clearIps,
+     .Succeeded = cleared,
+     .Failed = notCleared,
+     .Summary = "Forget the addresses of a client"},
+    {.Method = "POST",
+     .Pattern = "/clients/hwids/:email",
+     .Handler = getHwids,
+     .Summary = "List the devices of a client",
+     .Reply = ListShape<store::ClientHwidInfo>()},
+    {.Method = "DELETE",
+     .Pattern = "/clients/hwids/:email",
+     .Handler = clearHwids,
+     .Succeeded = cleared,
+     .Failed = notCleared,
+     .Summary = "Forget the devices of a client"},
+    {.Method = "DELETE",
+     .Pattern = "/clients/hwids/:email/:id",
+     .Handler = deleteHwid,
+     .Succeeded = "pages.clients.hwidDeleted",
+     .Failed = wentWrong,
+     .Summary = "Forget a device of a client"},
+    {.Method = "POST",
+     .Pattern = "/clients/onlines",
+     .Scopes = NodeSync,
+     .Handler = getOnlines,
+     .Summary = "List the clients that are online",
+     .Reply = {.Example = R"(["ann"])"}},
+    {.Method = "POST",
+     .Pattern = "/clients/onlinesByGuid",
+     .Scopes = NodeSync,
+     .Handler = getOnlinesByGuid,
+     .Summary = "List the clients that are online, by panel",
+     .Reply = {.Example = R"({"GUID":["ann"]})"}},
+    {.Method = "POST",
+     .Pattern = "/clients/clientIpsByGuid",
+     .Scopes = NodeSync,
+     .Handler = getClientIpsByGuid,
+     .Summary = "List the addresses of the clients, by panel",
+     .Reply = {.Example = R"({"GUID":{"ann":[{"ip":"192.0.2.1","timestamp":1767225600}]}})"}},
+    {.Method = "POST",
+     .Pattern = "/clients/activeInbounds",
+     .Scopes = NodeSync,
+     .Handler = getActiveInbounds,
+     .Summary = "List the inbounds that carry traffic, by panel",
+     .Reply = {.Example = R"({"GUID":["inbound-443"]})"}},
+    {.Method = "POST",
+     .Pattern = "/clients/lastOnline",
+     .Scopes = NodeSync,
+     .Handler = getLastOnline,
+     .Summary = "Read when each client was online last",
+     .Reply = {.Example = R"({"ann":1767225600000})"}},
+};
+
+}  // namespace
+
+std::span<const Route> ClientRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,278 @@
+// Many clients at once, and their traffic.
+#include "api/routes/clients.h"
+#include "api/routes/tables.h"
+#include "changes/clients/resets.h"
+#include "changes/clients/transfer.h"
+#include "core/service.h"
+#include "store/traffic/rows.h"
+
+namespace api {
+namespace {
+
+constexpr const char* wentWrong = "somethingWentWrong";
+
+using Ids = std::vector<std::int64_t>;
+
+struct EmailsForm {
+  std::vector<std::string> Emails;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EmailsForm::Emails>("emails")};
+    return fields;
+  }
+};
+
+json::value counted(const char* what, std::int64_t count) { return {{what, count}}; }
+
+// Changes
+// -----------------------------------------------------------------------------------------------------------
+
+struct AdjustForm : changes::BulkAdjustment {
+  std::vector<std::string> Emails;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&AdjustForm::Emails>("emails"),       Key<&AdjustForm::AddDays>("addDays"),
+        Key<&AdjustForm::AddBytes>("addBytes"),   Key<&AdjustForm::Flow>("flow"),
+        Key<&AdjustForm::LimitHwid>("limitHwid"), Key<&AdjustForm::AdTag>("adTag"),
+    };
+    return fields;
+  }
+};
+
+Answer adjust(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<AdjustForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkAdjust(form.Emails, form)));
+}
+
+Answer enable(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkSetEnable(form.Emails, true)));
+}
+
+Answer disable(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkSetEnable(form.Emails, false)));
+}
+
+struct DeleteForm {
+  std::vector<std::string> Emails;
+  bool KeepTraffic = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&DeleteForm::Emails>("emails"),
+                                       Key<&DeleteForm::KeepTraffic>("keepTraffic")};
+    return fields;
+  }
+};
+
+Answer remove(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<DeleteForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkDelete(form.Emails, form.KeepTraffic)));
+}
+
+Answer create(const Services& panel, web::Request& request) {
+  TRY(request.ReadBody());
+  auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
+  return TRY(TellPages(panel, panel.BulkClients.BulkCreate(std::move(payloads))));
+}
+
+struct AttachForm {
+  std::vector<std::string> Emails;
+  Ids InboundIds;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&AttachForm::Emails>("emails"),
+                                       Key<&AttachForm::InboundIds>("inboundIds")};
+    return fields;
+  }
+};
+
+Answer attach(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<AttachForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkAttach(form.Emails, form.InboundIds)));
+}
+
+Answer detach(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<AttachForm>(request));
+  return TRY(TellPages(panel, panel.BulkClients.BulkDetach(form.Emails, form.InboundIds)));
+}
+
+Answer deleteDepleted(const Services& panel, web::Request&) {
+  return counted("deleted", TRY(TellPages(panel, panel.BulkClients.DelDepleted())));
+}
+
+Answer deleteOrphans(const Services& panel, web::Request&) {
+  return counted("deleted", TRY(TellPages(panel, panel.ClientTransfer.DeleteOrphans())));
+}
+
+// To and from other panels
+// -----------------------------------------------------------------------------------------------------------
+
+Answer exportAll(const Services& panel, web::Request&) { return TRY(panel.ClientTransfer.ExportAll()); }
+
+struct ImportForm {
+  std::string Data;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ImportForm::Data>("data")};
+    return fields;
+  }
+};
+
+Answer import(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<ImportForm>(request));
+  const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
+  return TRY(TellPages(panel, panel.ClientTransfer.ImportClients(payloads)));
+}
+
+// Traffic
+// -----------------------------------------------------------------------------------------------------------
+
+Answer resetTraffics(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<EmailsForm>(request));
+  const std::int64_t affected = TRY(TellPages(panel, panel.ClientResets.BulkResetTraffic(form.Emails)));
+  panel.Xray.SetToNeedRestart();
+  return counted("affected", affected);
+}
+
+Answer resetAllTraffics(const Services& panel, web::Request&) {
+  TRY(TellPages(panel, panel.ClientResets.ResetAllTraffics()));
+  return Nothing();
+}
+
+Answer resetTraffic(const Services& panel, web::Request& request) {
+  TRY(TellPages(panel, panel.ClientResets.ResetTrafficByEmail(request.Parameters.at("email"))));
+  return Nothing();
+}
+
+struct TrafficForm {
+  std::int64_t Upload = 0;
+  std::int64_t Download = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&TrafficForm::Upload>("upload"),
+                                       Key<&TrafficForm::Download>("download")};
+    return fields;
+  }
+};
+
+Answer setTraffic(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<TrafficForm>(request));
+  TRY(TellPages(panel, panel.Writer.Run([&](store::Write& write) {
+    return store::UpdateClientTrafficByEmail(write, request.Parameters.at("email"), form.Upload,
+                                             form.Download);
+  })));
+  return Nothing();
+}
+
+constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/clients/bulkAdjust",
+     .Handler = adjust,
+     .Failed = wentWrong,
+     .Summary = "Give clients more or less time and traffic, another flow, ad tag or device limit",
+     .Body = Shape<AdjustForm>(),
+     .Reply = Shape<changes::BulkAdjustResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkEnable",
+     .Handler = enable,
+     .Failed = wentWrong,
+     .Summary = "Switch clients on",
+     .Body = Shape<EmailsForm>(),
+     .Reply = Shape<changes::BulkSetEnableResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkDisable",
+     .Handler = disable,
+     .Failed = wentWrong,
+     .Summary = "Switch clients off",
+     .Body = Shape<EmailsForm>(),
+     .Reply = Shape<changes::BulkSetEnableResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkDel",
+     .Handler = remove,
+     .Failed = wentWrong,
+     .Summary = "Delete clients",
+     .Body = Shape<DeleteForm>(),
+     .Reply = Shape<changes::BulkDeleteResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkCreate",
+     .Handler = create,
+     .Failed = wentWrong,
+     .Summary = "Create clients",
+     .Body = ListShape<ClientCreatePayload>(),
+     .Reply = Shape<changes::BulkCreateResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkAttach",
+     .Handler = attach,
+     .Failed = wentWrong,
+     .Summary = "Add clients to further inbounds",
+     .Body = Shape<AttachForm>(),
+     .Reply = Shape<changes::BulkAttachResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkDetach",
+     .Handler = detach,
+     .Failed = wentWrong,
+     .Summary = "Take clients off inbounds",
+     .Body = Shape<AttachForm>(),
+     .Reply = Shape<changes::BulkDetachResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/bulkResetTraffic",
+     .Scopes = NodeSync,
+     .Handler = resetTraffics,
+     .Failed = wentWrong,
+     .Summary = "Set the counters of clients to zero",
+     .Body = Shape<EmailsForm>(),
+     .Reply = {.Example = R"({"affected":2})"}},
+    {.Method = "POST",
+     .Pattern = "/clients/delDepleted",
+     .Handler = deleteDepleted,
+     .Failed = wentWrong,
+     .Summary = "Delete clients that are out of traffic or time and don't renew themselves",
+     .Reply = {.Example = R"({"deleted":2})"}},
+    {.Method = "POST",
+     .Pattern = "/clients/delOrphans",
+     .Handler = deleteOrphans,
+     .Failed = wentWrong,
+     .Summary = "Delete clients without inbounds",
+     .Reply = {.Example = R"({"deleted":2})"}},
+    {.Method = "GET",
+     .Pattern = "/clients/export",
+     .Handler = exportAll,
+     .Failed = wentWrong,
+     .Summary = "Read all clients in the form that can be imported",
+     .Reply = ListShape<ClientCreatePayload>()},
+    {.Method = "POST",
+     .Pattern = "/clients/import",
+     .Handler = import,
+     .Failed = wentWrong,
+     .Summary = "Create clients from an export, which is sent as text",
+     .Body = Shape<ImportForm>(),
+     .Reply = Shape<changes::BulkCreateResult>()},
+    {.Method = "POST",
+     .Pattern = "/clients/resetAllTraffics",
+     .Handler = resetAllTraffics,
+     .Succeeded = "pages.inbounds.toasts.resetAllClientTrafficSuccess",
+     .Failed = wentWrong,
+     .Summary = "Set the counters of all clients to zero"},
+    {.Method = "POST",
+     .Pattern = "/clients/resetTraffic/:email",
+     .Scopes = NodeSync,
+     .Handler = resetTraffic,
+     .Succeeded = "pages.inbounds.toasts.resetInboundClientTrafficSuccess",
+     .Failed = wentWrong,
+     .Summary = "Set the counters of a client to zero"},
+    {.Method = "POST",
+     .Pattern = "/clients/updateTraffic/:email",
+     .Handler = setTraffic,
+     .Succeeded = "pages.inbounds.toasts.inboundClientUpdateSuccess",
+     .Failed = wentWrong,
+     .Summary = "Set the counters of a client",
+     .Body = Shape<TrafficForm>()},
+};
+
+}  // namespace
+
+std::span<const Route> BulkClientRoutes() { return routes; }
+
+}  // namespace api

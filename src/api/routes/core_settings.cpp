@@ -1,0 +1,302 @@
+// The core's page: its template, outbound counters, balancers, routing and data files.
+#include "api/routes/tables.h"
+#include "base/text.h"
+#include "core/geodata/reference.h"
+#include "core/service.h"
+#include "core/template/template.h"
+#include "model/panel/xray_template.h"
+#include "store/inbounds/tags.h"
+#include "store/traffic/outbounds.h"
+
+namespace api {
+namespace {
+
+constexpr const char* cantRead = "pages.settings.toasts.getSettings";
+constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and the error, when it failed
+constexpr const char* wentWrong = "somethingWentWrong";
+constexpr int mostTokens = 500;
+
+// The template --------------------------------------------------------------------------------------------
+
+struct XraySettingView {
+  RawJson XraySetting;
+  RawJson InboundTags;
+  RawJson ClientReverseTags;
+  std::string OutboundTestUrl;
+  RawJson GeodataSources;
+  RawJson SubscriptionOutbounds;
+  RawJson SubscriptionOutboundTags;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&XraySettingView::XraySetting>("xraySetting"),
+        Key<&XraySettingView::InboundTags>("inboundTags"),
+        Key<&XraySettingView::ClientReverseTags>("clientReverseTags"),
+        Key<&XraySettingView::OutboundTestUrl>("outboundTestUrl"),
+        Key<&XraySettingView::GeodataSources>("geodataSources"),
+        Key<&XraySettingView::SubscriptionOutbounds>("subscriptionOutbounds").OmitEmpty(),
+        Key<&XraySettingView::SubscriptionOutboundTags>("subscriptionOutboundTags").OmitEmpty(),
+    };
+    return fields;
+  }
+};
+
+RawJson asJson(const std::vector<std::string>& texts) { return {CompactJson(json::value_from(texts))}; }
+
+void addSubscriptions(const Services& panel, XraySettingView& view) {
+  if (!panel.SubscriptionOutbounds) return;
+  json::array outbounds = panel.SubscriptionOutbounds();
+  if (outbounds.empty()) return;
+  std::vector<std::string> tags;
+  for (const json::value& outbound : outbounds) tags.emplace_back(FindText(outbound, "tag"));
+  view.SubscriptionOutboundTags = asJson(tags);
+  view.SubscriptionOutbounds.Text = CompactJson(std::move(outbounds));
+}
+
+Answer getXraySetting(const Services& panel, web::Request&) {
+  const std::string setting = TRY(panel.Template.GetXraySetting());
+  const auto inboundTags = TRY(store::GetInboundTags(panel.Database));
+  XraySettingView view{.XraySetting = {setting},
+                       .InboundTags = asJson(inboundTags),
+                       .ClientReverseTags = asJson(
+                           store::GetClientReverseTags(panel.Database).value_or(std::vector<std::string>())),
+                       .OutboundTestUrl = panel.Settings.GetXrayOutboundTestUrl().value_or(""),
+                       .GeodataSources = {panel.GeodataSources ? panel.GeodataSources().Text : "[]"}};
+  TRY(CheckJson(view.XraySetting.Text));
+  addSubscriptions(panel, view);
+  return json::value(ToJson(view).Text);  // the page parses it by itself
+}
+
+struct XraySettingForm {
+  RawJson XraySetting;
+  std::string OutboundTestUrl;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&XraySettingForm::XraySetting>("xraySetting"),
+                                       Key<&XraySettingForm::OutboundTestUrl>("outboundTestUrl")};
+    return fields;
+  }
+};
+
+Answer updateSetting(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<XraySettingForm>(request));
+  TRY(panel.Template.SaveXraySetting(form.XraySetting.Text));
+  TRY(panel.Settings.SetXrayOutboundTestUrl(form.OutboundTestUrl));
+  if (panel.Xray.IsXrayRunning()) TRY(panel.Xray.RestartXray(core::Force::No));
+  return Nothing();
+}
+
+Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
+
+Answer getXrayResult(const Services& panel, web::Request&) { return json::value(panel.Xray.GetXrayResult()); }
+
+// Outbound counters ---------------------------------------------------------------------------------------
+
+struct TagForm {
+  std::string Tag;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&TagForm::Tag>("tag")};
+    return fields;
+  }
+};
+
+Answer getOutboundsTraffic(const Services& panel, web::Request&) {
+  return TRY(store::GetOutboundsTraffic(panel.Database));
+}
+
+Answer resetOutboundsTraffic(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<TagForm>(request));
+  TRY(panel.Writer.Run([&](store::Write& write) { return store::ResetOutboundTraffic(write, form.Tag); }));
+  return json::value("");
+}
+
+// Balancers and routing -----------------------------------------------------------------------------------
+
+struct BalancersForm {
+  std::string Tags;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&BalancersForm::Tags>("tags")};
+    return fields;
+  }
+};
+
+Answer balancerStatus(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<BalancersForm>(request));
+  json::object byTag;
+  for (const core::BalancerStatus& status : TRY(panel.Xray.GetBalancersStatus(CommaList(form.Tags))))
+    byTag[status.Tag] = TRY(ParseJson(ToJson(status).Text));
+  return json::value(std::move(byTag));
+}
+
+struct OverrideForm {
+  std::string Tag;
+  std::string Target;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&OverrideForm::Tag>("tag"), Key<&OverrideForm::Target>("target")};
+    return fields;
+  }
+};
+
+Answer balancerOverride(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<OverrideForm>(request));
+  if (form.Tag.empty()) return Fail("tag is required\n");
+  TRY(panel.Xray.OverrideBalancer(form.Tag, form.Target));
+  return json::value("");
+}
+
+struct RouteTestForm : core::RouteTestRequest {
+  RawJson PortText;  // a form sends a text, JSON a number
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&RouteTestForm::PortText>("port"),   Key<&RouteTestForm::InboundTag>("inboundTag"),
+        Key<&RouteTestForm::Domain>("domain"),   Key<&RouteTestForm::IP>("ip"),
+        Key<&RouteTestForm::Network>("network"), Key<&RouteTestForm::Protocol>("protocol"),
+        Key<&RouteTestForm::Email>("email"),
+    };
+    return fields;
+  }
+};
+
+Answer routeTest(const Services& panel, web::Request& request) {
+  auto form = TRY(ReadBody<RouteTestForm>(request));
+  const std::string& port = form.PortText.Text;
+  if (!port.empty() && (!ReadText(port, form.Port) || form.Port < 0 || form.Port > 65535))
+    return Fail("invalid port\n");
+  if (form.Domain.empty() && form.IP.empty()) return Fail("domain or ip is required\n");
+  return TRY(panel.Xray.TestRoute(form));
+}
+
+// Data files ----------------------------------------------------------------------------------------------
+
+std::int64_t numberInQuery(const web::Request& request, std::string_view name) {
+  std::int64_t number = 0;
+  return ReadText(request.Query(name), number) ? number : 0;
+}
+
+Answer geodataFiles(const Services& panel, web::Request&) { return TRY(panel.Geodata.ListFiles()); }
+
+Answer geodataCategories(const Services& panel, web::Request& request) {
+  return TRY(panel.Geodata.Categories(request.Query("file"), request.Query("q"),
+                                      numberInQuery(request, "offset"), numberInQuery(request, "limit")));
+}
+
+Answer geodataEntries(const Services& panel, web::Request& request) {
+  const std::string code = request.Query("code");
+  if (code.empty()) return Fail("code is required\n");
+  return TRY(panel.Geodata.Entries(request.Query("file"), code, request.Query("q"),
+                                   numberInQuery(request, "offset"), numberInQuery(request, "limit")));
+}
+
+struct TokensForm {
+  std::string Tokens;
+  std::string Kind;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&TokensForm::Tokens>("tokens"), Key<&TokensForm::Kind>("kind")};
+    return fields;
+  }
+};
+
+Answer geodataValidate(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<TokensForm>(request));
+  // Counted before they are made: a body of commas would take many times its size.
+  if (std::ranges::count(form.Tokens, ',') >= mostTokens) return Fail("too many tokens: over {}", mostTokens);
+  return core::ValidateTokens(panel.Geodata, form.Kind == "ip" ? core::RuleKind::Ip : core::RuleKind::Site,
+                              Split(form.Tokens, ','));
+}
+
+constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/xray/",
+     .Handler = getXraySetting,
+     .Failed = cantRead,
+     .Summary = "Read the template of the core's configuration, as a text that holds JSON",
+     .Reply = {.Example = R"("{\"xraySetting\":{},\"inboundTags\":[],\"outboundTestUrl\":\"\"}")"}},
+    {.Method = "POST",
+     .Pattern = "/xray/update",
+     .Handler = updateSetting,
+     .Succeeded = changed,
+     .Failed = changed,
+     .Summary = "Check and store the template; a running core follows at once",
+     .Body = Shape<XraySettingForm>()},
+    {.Method = "GET",
+     .Pattern = "/xray/getDefaultJsonConfig",
+     .Handler = getDefaultXrayConfig,
+     .Failed = cantRead,
+     .Summary = "Read the built-in template",
+     .Reply = {.Example = R"({"log":{},"inbounds":[],"outbounds":[],"routing":{}})"}},
+    {.Method = "GET",
+     .Pattern = "/xray/getXrayResult",
+     .Handler = getXrayResult,
+     .Summary = "Read why the core ended last",
+     .Reply = {.Example = R"("")"}},
+    {.Method = "GET",
+     .Pattern = "/xray/getOutboundsTraffic",
+     .Handler = getOutboundsTraffic,
+     .Failed = "pages.settings.toasts.getOutboundTrafficError",
+     .Summary = "List how much went through each outbound",
+     .Reply = ListShape<OutboundTraffics>()},
+    {.Method = "POST",
+     .Pattern = "/xray/resetOutboundsTraffic",
+     .Handler = resetOutboundsTraffic,
+     .Failed = "pages.settings.toasts.resetOutboundTrafficError",
+     .Summary = "Begin to count an outbound anew, or all with the tag -alltags-",
+     .Body = Shape<TagForm>()},
+    {.Method = "POST",
+     .Pattern = "/xray/balancerStatus",
+     .Handler = balancerStatus,
+     .Failed = wentWrong,
+     .Summary = "Read what balancers choose now, by their tags",
+     .Body = Shape<BalancersForm>(),
+     .Reply = {.Example = R"({"b":{"tag":"b","running":true,"override":"","selected":["proxy"]}})"}},
+    {.Method = "POST",
+     .Pattern = "/xray/balancerOverride",
+     .Handler = balancerOverride,
+     .Failed = wentWrong,
+     .Summary = "Force a balancer to one outbound; without a target it chooses again",
+     .Body = Shape<OverrideForm>()},
+    {.Method = "POST",
+     .Pattern = "/xray/routeTest",
+     .Handler = routeTest,
+     .Failed = wentWrong,
+     .Summary = "Ask the running core where it would send a connection",
+     .Body = Shape<RouteTestForm>(),
+     .Reply = Shape<core::RouteTestResult>()},
+    {.Method = "GET",
+     .Pattern = "/xray/geodata/files",
+     .Handler = geodataFiles,
+     .Failed = wentWrong,
+     .Summary = "List the core's data files",
+     .Reply = ListShape<core::GeoFile>()},
+    {.Method = "GET",
+     .Pattern = "/xray/geodata/categories",
+     .Handler = geodataCategories,
+     .Failed = wentWrong,
+     .Summary = "List the categories of a data file",
+     .Reply = Shape<core::GeoCategoryPage>(),
+     .Query = "file q offset limit"},
+    {.Method = "GET",
+     .Pattern = "/xray/geodata/entries",
+     .Handler = geodataEntries,
+     .Failed = wentWrong,
+     .Summary = "List the entries of a category",
+     .Reply = Shape<core::GeoEntryPage>(),
+     .Query = "file code q offset limit"},
+    {.Method = "POST",
+     .Pattern = "/xray/geodata/validate",
+     .Handler = geodataValidate,
+     .Failed = wentWrong,
+     .Summary = "Tell which tokens of routing rules name nothing that is in the data files",
+     .Body = Shape<TokensForm>(),
+     .Reply = ListShape<core::GeodataTokenIssue>()},
+};
+
+}  // namespace
+
+std::span<const Route> CoreSettingRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,33 @@
+#include "api/frame/openapi.h"
+#include "api/routes/tables.h"
+
+namespace api {
+namespace {
+
+Answer serveOpenApi(const Services&, web::Request& request) {
+  return web::Response{.ContentType = "application/json; charset=utf-8",
+                       .Body = CompactJson(DescribeApi(AllTables(), request.BasePath)),
+                       .Headers = {{"Cache-Control", "public, max-age=300"}}};
+}
+
+Answer backUpToTelegram(const Services& panel, web::Request&) {
+  if (panel.Notifiers.BackupToTelegram) panel.Notifiers.BackupToTelegram();
+  return web::Bare(200);
+}
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/openapi.json",
+     .Handler = serveOpenApi,
+     .Summary = "This description of the API, without the usual envelope"},
+    {.Method = "POST",
+     .Pattern = "/backuptotgbot",
+     .Handler = backUpToTelegram,
+     .Summary = "Send a backup of the database to the admins of the Telegram bot; the answer is empty"},
+};
+
+}  // namespace
+
+std::span<const Route> GeneralRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,413 @@
+// Inbounds: lists, changes, resets, fallbacks and links. Masters manage the inbounds of their nodes here.
+#include "changes/inbounds/inbounds.h"
+
+#include "api/frame/callers.h"
+#include "api/routes/tables.h"
+#include "changes/clients/bulk.h"
+#include "core/service.h"
+#include "store/directory/entries.h"
+#include "store/inbounds/fallbacks.h"
+#include "store/nodes/inbounds.h"
+#include "store/traffic/masters.h"
+#include "store/views/inbound_lists.h"
+#include "store/views/inbound_options.h"
+#include "web/hub.h"
+
+namespace api {
+namespace {
+
+constexpr const char* cantRead = "pages.inbounds.toasts.obtain";
+constexpr const char* wentWrong = "somethingWentWrong";
+constexpr const char* created = "pages.inbounds.toasts.inboundCreateSuccess";
+constexpr const char* updated = "pages.inbounds.toasts.inboundUpdateSuccess";
+constexpr const char* deleted = "pages.inbounds.toasts.inboundDeleteSuccess";
+
+// Pages fetch longer lists by themselves.
+constexpr std::int64_t mostPushedRows = 5000;
+
+std::int64_t userOf(const Services& panel, web::Request& request) {
+  const auto user = GetLoginUser(panel, request);
+  return user ? user->Id : 0;
+}
+
+store::InboundLists listsOf(const Services& panel) { return {panel.Database, panel.Settings}; }
+
+// The pages have no use for an inbound's clients, which may fill megabytes.
+bool wantsBare(const web::Request& request) { return request.Query("bare") == "1"; }
+
+// Reads
+// ------------------------------------------------------------------------------------------------------
+
+Answer list(const Services& panel, web::Request& request) {
+  return TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
+}
+
+Answer listSlim(const Services& panel, web::Request& request) {
+  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(userOf(panel, request)));
+  return TRY(listsOf(panel).GetInboundsSlim(userOf(panel, request), panel.Now()));
+}
+
+Answer listOptions(const Services& panel, web::Request& request) {
+  return TRY(store::GetInboundOptions(panel.Database, userOf(panel, request)));
+}
+
+Answer getAllLinks(const Services& panel, web::Request& request) {
+  if (!panel.Links.OfInbounds) return Fail("sub link provider not registered\n");
+  const std::vector<std::string> links =
+      TRY(panel.Links.OfInbounds(GetRequestHost(panel, request), userOf(panel, request)));
+  return json::value(json::array(links.begin(), links.end()));
+}
+
+Answer get(const Services& panel, web::Request& request) {
+  return TRY(listsOf(panel).GetInboundDetail(TRY(PathId(request)), panel.Now()));
+}
+
+Answer getFallbacks(const Services& panel, web::Request& request) {
+  return TRY(store::GetFallbacksByMaster(panel.Database, TRY(PathId(request))));
+}
+
+Answer getKernelReadiness(const Services& panel, web::Request&) {
+  if (panel.AmneziaWGReadiness) return panel.AmneziaWGReadiness();
+  return json::value{{"ready", false}, {"blockers", json::array()}, {"installCommand", ""}};
+}
+
+// Changes
+// ----------------------------------------------------------------------------------------------------
+
+void pushInbounds(const Services& panel, std::int64_t userId) {
+  if (!panel.Hub.HasClients()) return;
+  const auto rows = store::CountClientStats(panel.Database, userId);
+  if (!rows) return;
+  if (*rows > mostPushedRows) return panel.Hub.BroadcastInvalidate("inbounds");
+  if (const auto inbounds = listsOf(panel).GetInbounds(userId))
+    panel.Hub.Broadcast("inbounds", ToJson(*inbounds));
+}
+
+Answer andTellPages(const Services& panel, web::Request& request, Answer answer) {
+  answer.Afterwards = [&panel, user = userOf(panel, request)] {
+    pushInbounds(panel, user);
+    panel.Hub.BroadcastInvalidate("clients");
+  };
+  return answer;
+}
+
+Answer andInvalidateInbounds(const Services& panel) {
+  Answer answer = Nothing();
+  answer.Afterwards = [&panel] { panel.Hub.BroadcastInvalidate("inbounds"); };
+  return answer;
+}
+
+changes::Sender senderOf(const Services& panel, web::Request& request) {
+  const auto caller = Authenticate(panel, request);
+  const bool isMaster = caller == NodeSync || caller == NodeAdmin;
+  return isMaster || !request.GetHeader("X-kor-Master-Push").empty() ? changes::Sender::Master
+                                                                     : changes::Sender::Panel;
+}
+
+void dropZeroNode(Inbound& inbound) {
+  if (inbound.NodeID == 0) inbound.NodeID.reset();
+}
+
+Answer add(const Services& panel, web::Request& request) {
+  Inbound inbound = TRY(ReadBody<Inbound>(request));
+  inbound.UserId = userOf(panel, request);
+  dropZeroNode(inbound);
+  return andTellPages(panel, request,
+                      TRY(panel.Inbounds.AddInbound(std::move(inbound), senderOf(panel, request))));
+}
+
+Answer update(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // who names none keeps the share address
+  TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
+  dropZeroNode(inbound);
+  Inbound stored = TRY(panel.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
+  if (wantsBare(request)) return andTellPages(panel, request, store::WithoutClients(std::move(stored)));
+  return andTellPages(panel, request, stored);
+}
+
+struct ImportForm {
+  RawJson Data;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ImportForm::Data>("data")};
+    return fields;
+  }
+};
+
+bool isMissing(const Services& panel, std::int64_t nodeId) {
+  const auto nodeIds = store::GetNodeIds(panel.Database);
+  return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
+}
+
+Answer import(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<ImportForm>(request));
+  Inbound inbound = TRY(FromJson<Inbound>(form.Data.Text));
+  // Exports of earlier versions may break the other rules; this one would keep the core from starting.
+  for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
+    if (issue.Field == "port") return Fail("{}", issue.Message);
+  inbound.UserId = userOf(panel, request);
+  dropZeroNode(inbound);
+  if (inbound.NodeID && isMissing(panel, *inbound.NodeID)) inbound.NodeID.reset();
+  for (ClientTraffic& row : inbound.ClientStats) row.Enable = true;
+  return andTellPages(panel, request,
+                      TRY(panel.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel)));
+}
+
+Answer remove(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  TRY(panel.Inbounds.DelInbound(id));
+  return andTellPages(panel, request, json::value(id));
+}
+
+struct IdsForm {
+  std::vector<std::int64_t> Ids;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&IdsForm::Ids>("ids")};
+    return fields;
+  }
+};
+
+Answer removeMany(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+  return andTellPages(panel, request, panel.Inbounds.DelInbounds(form.Ids));
+}
+
+Answer removeAllClients(const Services& panel, web::Request& request) {
+  const auto emails = TRY(store::EmailsByInbound(panel.Database, TRY(PathId(request))));
+  if (emails.empty()) return changes::BulkDeleteResult();
+  return andTellPages(panel, request, TRY(panel.BulkClients.BulkDelete(emails, false)));
+}
+
+struct EnableForm {
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+Answer setEnable(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  TRY(panel.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
+  return andInvalidateInbounds(panel);
+}
+
+struct SortForm {
+  std::optional<std::int64_t> SubSortIndex;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&SortForm::SubSortIndex>("subSortIndex").Must("required")};
+    return fields;
+  }
+};
+
+Answer setSubSortIndex(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const auto form = TRY(ReadBody<SortForm>(request));
+  TRY(panel.Inbounds.SetInboundSubSortIndex(id, form.SubSortIndex.value_or(0)));
+  return andInvalidateInbounds(panel);
+}
+
+struct FallbacksForm {
+  std::vector<InboundFallback> Fallbacks;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Nested<&FallbacksForm::Fallbacks>("fallbacks")};
+    return fields;
+  }
+};
+
+Answer setFallbacks(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  TRY(panel.Inbounds.SetFallbacks(id, TRY(ReadJsonBody<FallbacksForm>(request)).Fallbacks));
+  return Nothing();
+}
+
+// Traffic
+// ----------------------------------------------------------------------------------------------------
+
+Answer resetTraffic(const Services& panel, web::Request& request) {
+  TRY(panel.Inbounds.ResetInboundTraffic(TRY(PathId(request))));
+  panel.Xray.SetToNeedRestart();
+  return Nothing();
+}
+
+Answer resetAllTraffics(const Services& panel, web::Request&) {
+  TRY(panel.Inbounds.ResetAllTraffics());
+  panel.Xray.SetToNeedRestart();
+  return Nothing();
+}
+
+struct TrafficPush {
+  std::string MasterGuid;
+  std::vector<ClientTraffic> Traffics;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&TrafficPush::MasterGuid>("masterGuid"),
+                                       Nested<&TrafficPush::Traffics>("traffics")};
+    return fields;
+  }
+};
+
+Answer pushClientTraffics(const Services& panel, web::Request& request) {
+  const auto push = TRY(ReadJsonBody<TrafficPush>(request));
+  TRY(panel.Writer.Run([&](store::Write& write) {
+    return store::AcceptGlobalTraffic(write, push.MasterGuid, push.Traffics);
+  }));
+  return Answer(Nothing()).Saying("success");
+}
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/inbounds/list",
+     .Scopes = NodeSync,
+     .Handler = list,
+     .Failed = cantRead,
+     .Summary = "The inbounds of the panel's user, with the traffic of their clients",
+     .Reply = ListShape<Inbound>()},
+    {.Method = "GET",
+     .Pattern = "/inbounds/list/slim",
+     .Handler = listSlim,
+     .Failed = cantRead,
+     .Summary = "The same with short entries for clients; with bare=1 only their number, as clientCount",
+     .Reply = ListShape<Inbound>(),
+     .Query = "bare"},
+    {.Method = "GET",
+     .Pattern = "/inbounds/options",
+     .Handler = listOptions,
+     .Failed = cantRead,
+     .Summary = "Inbounds to pick from",
+     .Reply = ListShape<store::InboundOption>()},
+    {.Method = "GET",
+     .Pattern = "/inbounds/allLinks",
+     .Handler = getAllLinks,
+     .Failed = cantRead,
+     .Summary = "The share links of all clients",
+     .Reply = {.Example = R"(["vless://..."])"}},
+    {.Method = "GET",
+     .Pattern = "/inbounds/amneziawgKernelReadiness",
+     .Handler = getKernelReadiness,
+     .Summary = "Whether the host's kernel can serve AmneziaWG",
+     .Reply = {.Example = R"({"ready":true,"blockers":[],"installCommand":""})"}},
+    {.Method = "GET",
+     .Pattern = "/inbounds/get/:id",
+     .Handler = get,
+     .Failed = cantRead,
+     .BadId = "get",
+     .Summary = "One inbound",
+     .Reply = Shape<Inbound>()},
+    {.Method = "GET",
+     .Pattern = "/inbounds/:id/fallbacks",
+     .Handler = getFallbacks,
+     .Failed = cantRead,
+     .BadId = "get",
+     .Summary = "Where an inbound hands connections that are not its own",
+     .Reply = ListShape<InboundFallback>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/add",
+     .Scopes = NodeSync,
+     .Handler = add,
+     .Succeeded = created,
+     .Failed = wentWrong,
+     .Summary = "Create an inbound",
+     .Body = Shape<Inbound>(),
+     .Reply = Shape<Inbound>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/inbounds/update/:id",
+     .Scopes = NodeSync,
+     .Handler = update,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .BadId = updated,
+     .Summary =
+         "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
+     .Body = Shape<Inbound>(),
+     .Reply = Shape<Inbound>(),
+     .Query = "bare",
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/inbounds/import",
+     .Handler = import,
+     .Succeeded = created,
+     .Failed = wentWrong,
+     .Summary = "Create an inbound from an exported one",
+     .Body = Shape<ImportForm>(),
+     .Reply = Shape<Inbound>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/del/:id",
+     .Scopes = NodeSync,
+     .Handler = remove,
+     .Succeeded = deleted,
+     .Failed = wentWrong,
+     .BadId = deleted,
+     .Summary = "Delete an inbound; its clients stay"},
+    {.Method = "POST",
+     .Pattern = "/inbounds/bulkDel",
+     .Handler = removeMany,
+     .Failed = wentWrong,
+     .Summary = "Delete many inbounds",
+     .Body = Shape<IdsForm>(),
+     .Reply = Shape<changes::BulkDelInboundResult>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/delAllClients",
+     .Handler = removeAllClients,
+     .Failed = wentWrong,
+     .Summary = "Delete all clients of an inbound, also from other inbounds",
+     .Reply = Shape<changes::BulkDeleteResult>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/setEnable/:id",
+     .Handler = setEnable,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .BadId = updated,
+     .Summary = "Switch an inbound on or off",
+     .Body = Shape<EnableForm>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/subSortIndex",
+     .Scopes = NodeSync,
+     .Handler = setSubSortIndex,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .BadId = updated,
+     .Summary = "Move an inbound in subscriptions",
+     .Body = Shape<SortForm>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/fallbacks",
+     .Handler = setFallbacks,
+     .Succeeded = updated,
+     .Failed = wentWrong,
+     .Summary = "Replace the fallbacks of an inbound",
+     .Body = Shape<FallbacksForm>()},
+    {.Method = "POST",
+     .Pattern = "/inbounds/:id/resetTraffic",
+     .Scopes = NodeSync,
+     .Handler = resetTraffic,
+     .Succeeded = "pages.inbounds.toasts.resetInboundTrafficSuccess",
+     .Failed = wentWrong,
+     .BadId = updated,
+     .Summary = "Set an inbound's counters to zero"},
+    {.Method = "POST",
+     .Pattern = "/inbounds/resetAllTraffics",
+     .Scopes = NodeSync,
+     .Handler = resetAllTraffics,
+     .Succeeded = "pages.inbounds.toasts.resetAllTrafficSuccess",
+     .Failed = wentWrong,
+     .Summary = "Set the counters of all inbounds to zero"},
+    {.Method = "POST",
+     .Pattern = "/inbounds/pushClientTraffics",
+     .Scopes = NodeSync,
+     .Handler = pushClientTraffics,
+     .Failed = wentWrong,
+     .Summary = "Tell a node what its master counted for clients",
+     .Body = Shape<TrafficPush>()},
+};
+
+}  // namespace
+
+std::span<const Route> InboundRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,256 @@
+// The upkeep of the server: its core, its logs, the panel's update, and what a master asks of its node.
+#include "api/frame/answer.h"
+#include "api/routes/tables.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/assembly/builder.h"
+#include "core/program/executable.h"
+#include "core/service.h"
+#include "host/log_views.h"
+#include "host/panel_update.h"
+#include "store/traffic/client_ips.h"
+#include "web/hub.h"
+
+namespace api {
+namespace {
+
+constexpr const char* stopped = "pages.xray.stopSuccess";
+constexpr const char* restarted = "pages.xray.restartSuccess";
+constexpr const char* updateStarted = "pages.index.panelUpdateStartedPopover";
+constexpr const char* channelChanged = "pages.index.updateChannelChanged";
+
+// The core
+
+Error tellFailure(const Services& panel, std::string_view action, const Error& error) {
+  logger::Error("{} xray failed: {}", action, error.Text);
+  panel.Hub.BroadcastXrayState("error", error.Text);
+  return error;
+}
+
+Answer stopXrayService(const Services& panel, web::Request& request) {
+  if (const auto done = panel.Xray.StopXray(); !done) return tellFailure(panel, "stop", done.error());
+  panel.Hub.BroadcastXrayState("stop", "");
+  panel.Hub.BroadcastNotification(Translate(panel, request, stopped), "Xray service has been stopped",
+                                  "warning");
+  return Nothing();
+}
+
+Answer restartXrayService(const Services& panel, web::Request& request) {
+  if (const auto done = panel.Xray.RestartXray(core::Force::Yes); !done)
+    return tellFailure(panel, "start", done.error());
+  panel.Hub.BroadcastXrayState("running", "");
+  panel.Hub.BroadcastNotification(Translate(panel, request, restarted),
+                                  "Xray service has been restarted successfully", "success");
+  return Nothing();
+}
+
+Answer getConfigJson(const Services& panel, web::Request&) { return TRY(panel.CoreConfig.GetXrayConfig()); }
+
+// Logs
+
+// The flags are kept as written, so that JSON may have them with or without quotes.
+struct LogForm {
+  std::string Level;
+  RawJson Syslog;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&LogForm::Level>("level"), Key<&LogForm::Syslog>("syslog")};
+    return fields;
+  }
+};
+
+struct AccessLogForm {
+  std::string Filter;
+  RawJson ShowDirect;
+  RawJson ShowBlocked;
+  RawJson ShowProxy;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&AccessLogForm::Filter>("filter"),
+        Key<&AccessLogForm::ShowDirect>("showDirect"),
+        Key<&AccessLogForm::ShowBlocked>("showBlocked"),
+        Key<&AccessLogForm::ShowProxy>("showProxy"),
+    };
+    return fields;
+  }
+};
+
+std::size_t countOf(const web::Request& request) {
+  const std::int64_t count = ParseInteger(request.Parameters.at("count")).value_or(0);
+  return count > 0 ? static_cast<std::size_t>(count) : 0;
+}
+
+Answer getLogs(const Services&, web::Request& request) {
+  const auto form = ReadBody<LogForm>(request).value_or(LogForm());
+  return json::value_from(form.Syslog.Text == "true"
+                              ? host::GetSyslog(request.Caller, countOf(request), form.Level)
+                              : logger::GetLogs(countOf(request), form.Level));
+}
+
+Answer getXrayLogs(const Services& panel, web::Request& request) {
+  const auto form = ReadBody<AccessLogForm>(request).value_or(AccessLogForm());
+  return host::GetXrayLogs(core::GetAccessLogPath(panel.Environment).value_or(""),
+                           {.Count = countOf(request),
+                            .Filter = form.Filter,
+                            .ShowDirect = form.ShowDirect.Text != "false",
+                            .ShowBlocked = form.ShowBlocked.Text != "false",
+                            .ShowProxy = form.ShowProxy.Text != "false"});
+}
+
+// The panel's update
+
+struct ChannelForm {
+  RawJson Dev;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ChannelForm::Dev>("dev")};
+    return fields;
+  }
+};
+
+// Whether it is that of development builds; nothing when none is named.
+Result<std::optional<bool>> readChannel(web::Request& request) {
+  const auto form = TRY(ReadBody<ChannelForm>(request));
+  if (form.Dev.Text.empty()) return std::nullopt;
+  bool development = false;
+  if (!ReadText(form.Dev.Text, development)) return Fail("invalid boolean {}", Quoted(form.Dev.Text));
+  return development;
+}
+
+Answer getPanelUpdateInfo(const Services& panel, web::Request&) {
+  const auto info = panel.PanelUpdate.GetUpdateInfo();
+  if (info) return *info;
+  logger::Debug("panel update check failed: {}", info.error().Text);
+  return Envelope(false, "", RawJson());  // pages ask by themselves, and nobody is to be bothered
+}
+
+Answer getUpdateStatus(const Services& panel, web::Request&) { return panel.PanelUpdate.GetUpdateStatus(); }
+
+Answer updatePanel(const Services& panel, web::Request& request) {
+  const auto development = readChannel(request);
+  if (!development) return Answer(development.error()).Saying("invalid data");
+  const std::string runId = TRY(*development ? panel.PanelUpdate.StartUpdateChannel(**development)
+                                             : panel.PanelUpdate.StartUpdate());
+  return json::object{{"runId", runId}};
+}
+
+Answer setUpdateChannel(const Services& panel, web::Request& request) {
+  const auto development = readChannel(request);
+  if (!development) return Answer(development.error()).Saying("invalid data");
+  if (!*development) return Answer(Fail("dev is required")).Saying("invalid data");
+  TRY(panel.Settings.SetBool("devChannelEnable", **development));
+  return Nothing();
+}
+
+// For a master
+
+Answer getWebCertFiles(const Services& panel, web::Request&) {
+  const std::string certificate = TRY(panel.Settings.Get<&AllSetting::WebCertFile>());
+  const std::string key = TRY(panel.Settings.Get<&AllSetting::WebKeyFile>());
+  return json::object{{"webCertFile", certificate}, {"webKeyFile", key}};
+}
+
+Answer getClientIps(const Services& panel, web::Request&) {
+  return TRY(store::GetAllInboundClientIps(panel.Database));
+}
+
+Result<std::vector<InboundClientIps>> readClientIps(web::Request& request) {
+  TRY(request.ReadBody());
+  if (Trim(request.Body) == "null") return std::vector<InboundClientIps>();
+  return ListFromJson<InboundClientIps>(request.Body);
+}
+
+Answer setClientIps(const Services& panel, web::Request& request) {
+  auto records = readClientIps(request);
+  if (!records) return Answer(records.error()).Saying("invalid data");
+  const auto merged = store::MergeInboundClientIps(panel.Database, *std::move(records), panel.Now());
+  return (merged ? Answer(Nothing()) : Answer(merged.error())).Saying("Client IPs merged");
+}
+
+constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/server/stopXrayService",
+     .Handler = stopXrayService,
+     .Succeeded = stopped,
+     .Failed = "pages.xray.stopError",
+     .Summary = "Stop the core until it is restarted by hand"},
+    {.Method = "POST",
+     .Pattern = "/server/restartXrayService",
+     .Scopes = NodeSync,
+     .Handler = restartXrayService,
+     .Succeeded = restarted,
+     .Failed = "pages.xray.restartError",
+     .Summary = "Restart the core, or start it"},
+    {.Method = "GET",
+     .Pattern = "/server/getConfigJson",
+     .Handler = getConfigJson,
+     .Failed = "pages.index.getConfigError",
+     .Summary = "The configuration with which the core would be started now",
+     .Reply = Shape<core::Config>(),
+     .IsSecret = true},
+    {.Method = "POST",
+     .Pattern = "/server/logs/:count",
+     .Handler = getLogs,
+     .Summary = "The newest lines of the panel's log, of a level and above",
+     .Body = {.Example = R"({"level": "info", "syslog": false})"},
+     .Reply = {.Example = R"(["2026/01/31 14:05:09 INFO - Web server restarted successfully."])"}},
+    {.Method = "POST",
+     .Pattern = "/server/xraylogs/:count",
+     .Handler = getXrayLogs,
+     .Summary = "The last connections in the core's access log; Event 0 is direct, 1 blocked, 2 proxied",
+     .Body = {.Example = R"({"filter": "", "showDirect": true, "showBlocked": true, "showProxy": true})"},
+     .Reply = ListShape<host::LogEntry>()},
+    {.Method = "GET",
+     .Pattern = "/server/getPanelUpdateInfo",
+     .Scopes = Monitor,
+     .Handler = getPanelUpdateInfo,
+     .Summary = "Tell whether there is a newer panel",
+     .Reply = Shape<host::UpdateInfo>()},
+    {.Method = "GET",
+     .Pattern = "/server/getUpdateStatus",
+     .Handler = getUpdateStatus,
+     .Summary = "Tell how the last update of the panel went",
+     .Reply = Shape<host::UpdateStatus>()},
+    {.Method = "POST",
+     .Pattern = "/server/updatePanel",
+     .Scopes = NodeAdmin,
+     .Handler = updatePanel,
+     .Succeeded = updateStarted,
+     .Failed = updateStarted,
+     .Summary = "Start an update of the panel, on the channel of the settings unless one is named",
+     .Body = {.Example = R"({"dev": false})"},
+     .Reply = {.Example = R"({"runId": "1767225600000"})"}},
+    {.Method = "POST",
+     .Pattern = "/server/setUpdateChannel",
+     .Handler = setUpdateChannel,
+     .Succeeded = channelChanged,
+     .Failed = channelChanged,
+     .Summary = "Choose between releases and development builds",
+     .Body = {.Example = R"({"dev": false})"}},
+    {.Method = "GET",
+     .Pattern = "/server/getWebCertFiles",
+     .Scopes = NodeSync,
+     .Handler = getWebCertFiles,
+     .Failed = "somethingWentWrong",
+     .Summary = "Tell where the panel's own certificate and key are",
+     .Reply = {.Example = R"({"webCertFile": "panel.crt", "webKeyFile": "panel.key"})"}},
+    {.Method = "GET",
+     .Pattern = "/server/clientIps",
+     .Scopes = NodeSync,
+     .Handler = getClientIps,
+     .Summary = "List the addresses from which clients were seen",
+     .Reply = ListShape<InboundClientIps>()},
+    {.Method = "POST",
+     .Pattern = "/server/clientIps",
+     .Scopes = NodeSync,
+     .Handler = setClientIps,
+     .Summary = "Add the addresses from which another panel saw clients",
+     .Body = ListShape<InboundClientIps>()},
+};
+
+}  // namespace
+
+std::span<const Route> ServerRoutes() { return routes; }
+
+}  // namespace api

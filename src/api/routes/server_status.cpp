@@ -1,0 +1,124 @@
+// How the machine and the core are, and how they were.
+#include "api/routes/tables.h"
+#include "base/text.h"
+#include "host/monitor.h"
+
+namespace api {
+namespace {
+
+constexpr std::int64_t mostPoints = 60;
+
+Answer status(const Services& panel, web::Request&) { return panel.Monitor.CurrentStatus(); }
+
+Answer getFail2banStatus(const Services& panel, web::Request&) {
+  return panel.Monitor.Fail2ban.GetFail2banStatus();
+}
+
+Answer getXrayMetricsState(const Services& panel, web::Request&) { return panel.Monitor.CoreMetrics.State(); }
+
+Answer getXrayObservatory(const Services& panel, web::Request&) {
+  return panel.Monitor.CoreMetrics.ObservatorySnapshot();
+}
+
+struct CpuPoint {
+  std::int64_t T = 0;
+  double Cpu = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&CpuPoint::T>("t"), Key<&CpuPoint::Cpu>("cpu")};
+    return fields;
+  }
+};
+
+template <class Point = host::MetricSample>
+Answer pointsOf(const host::MetricHistory& history, const std::string& series, const web::Request& request,
+                UnixMs now) {
+  const std::int64_t bucket = ParseInteger(request.Parameters.at("bucket")).value_or(0);
+  if (!host::IsAllowedHistoryBucket(bucket))
+    return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
+  std::vector<Point> points;
+  for (const auto& [time, mean] : history.Aggregate(series, bucket, mostPoints, now))
+    points.push_back({time, mean});
+  return points;
+}
+
+Answer getCpuHistoryBucket(const Services& panel, web::Request& request) {
+  return pointsOf<CpuPoint>(panel.Monitor.SystemHistory, "cpu", request, panel.Now());
+}
+
+Answer getMetricHistoryBucket(const Services& panel, web::Request& request) {
+  const std::string& metric = request.Parameters.at("metric");
+  if (!host::IsSystemMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
+  return pointsOf(panel.Monitor.SystemHistory, metric, request, panel.Now());
+}
+
+Answer getXrayMetricsHistoryBucket(const Services& panel, web::Request& request) {
+  const std::string& metric = request.Parameters.at("metric");
+  if (!host::IsXrayMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
+  return pointsOf(panel.Monitor.CoreHistory, metric, request, panel.Now());
+}
+
+Answer getXrayObservatoryHistoryBucket(const Services& panel, web::Request& request) {
+  const std::string& tag = request.Parameters.at("tag");
+  if (!panel.Monitor.CoreMetrics.HasObservatoryTag(tag))
+    return Answer(Fail("unknown observatory tag")).Saying("invalid tag");
+  return pointsOf(panel.Monitor.CoreHistory, *core::XrayMetricsService::ObsHistoryKey(tag), request,
+                  panel.Now());
+}
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/server/status",
+     .Scopes = Monitor | NodeSync,
+     .Handler = status,
+     .Summary = "Tell how the machine and the core are",
+     .Reply = Shape<host::Status>()},
+    {.Method = "GET",
+     .Pattern = "/server/fail2banStatus",
+     .Handler = getFail2banStatus,
+     .Summary = "Tell whether fail2ban can act on the limits of addresses",
+     .Reply = Shape<host::Fail2banStatus>()},
+    {.Method = "GET",
+     .Pattern = "/server/cpuHistory/:bucket",
+     .Scopes = Monitor,
+     .Handler = getCpuHistoryBucket,
+     .Summary = "The use of the processors in 60 steps of 2, 30, 60, 180, 360, 720, 1440, 2880 or 10080 s",
+     .Reply = ListShape<CpuPoint>()},
+    {.Method = "GET",
+     .Pattern = "/server/history/:metric/:bucket",
+     .Scopes = Monitor,
+     .Handler = getMetricHistoryBucket,
+     .Summary = "The history of cpu, mem, swap, netUp, netDown, pktUp, pktDown, diskRead, diskWrite, "
+                "diskUsage, tcpCount, udpCount, online, load1, load5 or load15",
+     .Reply = ListShape<host::MetricSample>()},
+    {.Method = "GET",
+     .Pattern = "/server/xrayMetricsState",
+     .Scopes = Monitor,
+     .Handler = getXrayMetricsState,
+     .Summary = "Tell whether the core's own figures can be read",
+     .Reply = Shape<core::XrayMetricsState>()},
+    {.Method = "GET",
+     .Pattern = "/server/xrayMetricsHistory/:metric/:bucket",
+     .Scopes = Monitor,
+     .Handler = getXrayMetricsHistoryBucket,
+     .Summary = "The history of the core's xrAlloc, xrSys, xrHeapObjects, xrNumGC or xrPauseNs",
+     .Reply = ListShape<host::MetricSample>()},
+    {.Method = "GET",
+     .Pattern = "/server/xrayObservatory",
+     .Scopes = Monitor,
+     .Handler = getXrayObservatory,
+     .Summary = "List the outbounds that the core probes",
+     .Reply = ListShape<core::ObsTagSnapshot>()},
+    {.Method = "GET",
+     .Pattern = "/server/xrayObservatoryHistory/:tag/:bucket",
+     .Scopes = Monitor,
+     .Handler = getXrayObservatoryHistoryBucket,
+     .Summary = "The history of a probed outbound's delay",
+     .Reply = ListShape<host::MetricSample>()},
+};
+
+}  // namespace
+
+std::span<const Route> ServerStatusRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,402 @@
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
+#include "api/routes/tables.h"
+#include "base/hash.h"
+#include "base/logger.h"
+#include "base/pattern.h"
+#include "base/text.h"
+#include "core/service.h"
+#include "model/panel/xray_template.h"
+#include "store/panel/api_tokens.h"
+#include "store/panel/settings_page.h"
+#include "store/panel/users.h"
+
+namespace api {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* cantRead = "pages.settings.toasts.getSettings";
+constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and the error, when it failed
+
+// The settings page
+// ------------------------------------------------------------------------------------------
+
+Answer getAllSetting(const Services& panel, web::Request&) {
+  return TRY(panel.SettingsPage.GetAllSettingView());
+}
+
+Answer getDefaultSettings(const Services& panel, web::Request& request) {
+  return json::value(TRY(panel.Settings.GetDefaultSettings(std::string(request.GetHeader("Host")))));
+}
+
+Answer getFactoryDefaults(const Services& panel, web::Request&) {
+  json::object defaults;
+  for (const auto& [key, text] : panel.Settings.GetFactoryDefaults()) defaults[key] = text;
+  return json::value(std::move(defaults));
+}
+
+Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
+
+struct UpdateSettingForm : AllSetting {
+  std::string TwoFactorCode;
+  bool ClearTgBotToken = false;
+  bool ClearLdapPassword = false;
+  bool ClearSmtpPassword = false;
+  bool ClearDiscordBotToken = false;
+
+  static std::span<const Field> Fields() {
+    static const std::vector<Field> fields = WithAllSettings({
+        Key<&UpdateSettingForm::TwoFactorCode>("twoFactorCode"),
+        Key<&UpdateSettingForm::ClearTgBotToken>("clearTgBotToken"),
+        Key<&UpdateSettingForm::ClearLdapPassword>("clearLdapPassword"),
+        Key<&UpdateSettingForm::ClearSmtpPassword>("clearSmtpPassword"),
+        Key<&UpdateSettingForm::ClearDiscordBotToken>("clearDiscordBotToken"),
+    });
+    return fields;
+  }
+};
+
+// Whoever finds an open browser must not take the second factor away.
+bool needsCode(const AllSetting& before, const AllSetting& form) {
+  if (!before.TwoFactorEnable) return false;
+  const std::string token = Trim(form.TwoFactorToken);
+  return !form.TwoFactorEnable || (!token.empty() && token != before.TwoFactorToken);
+}
+
+bool telegramChanged(const AllSetting& before, const AllSetting& form) {
+  if (form.TgBotEnable != before.TgBotEnable) return true;
+  return form.TgBotEnable &&
+         (form.TgBotToken != before.TgBotToken || form.TgBotChatId != before.TgBotChatId ||
+          form.TgBotAPIServer != before.TgBotAPIServer);
+}
+
+bool discordChanged(const AllSetting& before, const AllSetting& form) {
+  if (form.DiscordBotEnable != before.DiscordBotEnable || form.DiscordRunTime != before.DiscordRunTime)
+    return true;
+  return form.DiscordBotEnable &&
+         (form.DiscordBotToken != before.DiscordBotToken || form.DiscordChannelId != before.DiscordChannelId);
+}
+
+void applyChanges(const Services& panel, const AllSetting& before, const AllSetting& form) {
+  if (form.PanelOutbound != before.PanelOutbound)
+    if (const auto restarted = panel.Xray.RestartXray(core::Force::No); !restarted)
+      logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
+  if (panel.Notifiers.ReloadTelegram && telegramChanged(before, form)) panel.Notifiers.ReloadTelegram();
+  if (panel.Notifiers.ReloadDiscord && discordChanged(before, form)) panel.Notifiers.ReloadDiscord();
+}
+
+Answer updateSetting(const Services& panel, web::Request& request) {
+  const AllSetting before = TRY(panel.Settings.GetAllSetting());
+  UpdateSettingForm form;
+  static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
+  TRY(ReadBodyInto(request, UpdateSettingForm::Fields(), &form));
+  if (needsCode(before, form)) TRY(panel.Users.VerifyTwoFactorCode(form.TwoFactorCode));
+  TRY(panel.SettingsPage.UpdateAllSetting(before, form,
+                                          {.TgBotToken = form.ClearTgBotToken,
+                                           .LdapPassword = form.ClearLdapPassword,
+                                           .SmtpPassword = form.ClearSmtpPassword,
+                                           .DiscordBotToken = form.ClearDiscordBotToken}));
+  if (form.TwoFactorEnable && !before.TwoFactorEnable) TRY(panel.Users.BumpLoginEpoch());
+  applyChanges(panel, before, form);
+  return Nothing();
+}
+
+struct ValidateRegexForm {
+  std::string Regex;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ValidateRegexForm::Regex>("regex")};
+    return fields;
+  }
+};
+
+Answer validateRegex(const Services&, web::Request& request) {
+  const auto check = [&]() -> Result<void> {
+    TRY(Pattern::Compile(TRY(ReadBody<ValidateRegexForm>(request)).Regex));
+    return {};
+  };
+  const auto checked = check();
+  return Envelope(checked.has_value(), checked ? "" : checked.error().Text);
+}
+
+Answer restartPanel(const Services& panel, web::Request&) {
+  if (panel.RestartPanel) panel.RestartPanel(3s);
+  return Nothing();
+}
+
+// The panel's user
+// -------------------------------------------------------------------------------------------
+
+struct UpdateUserForm {
+  std::string OldUsername;
+  std::string OldPassword;
+  std::string NewUsername;
+  std::string NewPassword;
+  std::string TwoFactorCode;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&UpdateUserForm::OldUsername>("oldUsername"),
+        Key<&UpdateUserForm::OldPassword>("oldPassword"),
+        Key<&UpdateUserForm::NewUsername>("newUsername"),
+        Key<&UpdateUserForm::NewPassword>("newPassword"),
+        Key<&UpdateUserForm::TwoFactorCode>("twoFactorCode"),
+    };
+    return fields;
+  }
+};
+
+Result<void> checkUserForm(const Services& panel, const web::Request& request,
+                           const std::optional<User>& user, const UpdateUserForm& form) {
+  if (!user || form.OldUsername != user->Username || !CheckPassword(form.OldPassword, user->Password))
+    return Fail("{}", Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
+  if (form.NewUsername.empty() || form.NewPassword.empty())
+    return Fail("{}", Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));
+  return panel.Users.VerifyTwoFactorCode(form.TwoFactorCode);
+}
+
+Answer updateUser(const Services& panel, web::Request& request) {
+  const auto form = ReadBody<UpdateUserForm>(request);
+  if (!form) return Answer(form.error()).Saying(changed);
+  const std::optional<User> user = GetLoginUser(panel, request);
+  if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
+    return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
+  // The session keeps the old login epoch, so it ends at the next request.
+  TRY(panel.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
+  return Nothing();
+}
+
+// API tokens
+// -------------------------------------------------------------------------------------------------
+
+struct ApiTokenCreateForm {
+  std::string Name;
+  std::string Scope;
+  UnixMs ExpiresAt = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ApiTokenCreateForm::Name>("name"),
+                                       Key<&ApiTokenCreateForm::Scope>("scope"),
+                                       Key<&ApiTokenCreateForm::ExpiresAt>("expiresAt")};
+    return fields;
+  }
+};
+
+struct ApiTokenScopeForm {
+  std::string ExpectedScope;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ApiTokenScopeForm::ExpectedScope>("expectedScope")};
+    return fields;
+  }
+};
+
+struct ApiTokenEnabledForm {
+  bool Enabled = false;
+  std::string ExpectedScope;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ApiTokenEnabledForm::Enabled>("enabled"),
+                                       Key<&ApiTokenEnabledForm::ExpectedScope>("expectedScope")};
+    return fields;
+  }
+};
+
+Answer listApiTokens(const Services& panel, web::Request&) { return TRY(panel.ApiTokens.List()); }
+
+Answer createApiToken(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<ApiTokenCreateForm>(request));
+  return TRY(panel.ApiTokens.Create(form.Name, form.Scope, form.ExpiresAt));
+}
+
+Answer deleteApiToken(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const auto form = TRY(ReadBody<ApiTokenScopeForm>(request));
+  TRY(panel.ApiTokens.DeleteExpectedScope(id, form.ExpectedScope));
+  return Nothing();
+}
+
+Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const auto form = TRY(ReadBody<ApiTokenEnabledForm>(request));
+  TRY(panel.ApiTokens.SetEnabledExpectedScope(id, form.ExpectedScope, form.Enabled));
+  return Nothing();
+}
+
+// Tests of the notifiers
+// -------------------------------------------------------------------------------------
+
+Answer testSmtp(const Services& panel, web::Request&) {
+  if (!panel.Notifiers.TestMail)
+    return Answer(Fail("email service not available")).Saying("pages.settings.smtpNotInitialized");
+  logger::Info("SMTP test: starting...");
+  const MailTest test = panel.Notifiers.TestMail();
+  if (test.Success) logger::Info("SMTP test: success");
+  else logger::Warning("SMTP test failed at {}: {}", test.Stage, test.Msg);
+  return web::Response{.Body = ToJson(test).Text};
+}
+
+// "Telegram test failed: " and the cause.
+Answer failedTest(const Services& panel, const web::Request& request, const char* text, const Error& error) {
+  return Answer(error).Saying(fmt::format("{}: {}", Translate(panel, request, text), error.Text));
+}
+
+// Nothing when the bot can be asked.
+std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
+  if (!panel.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
+    return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");
+  if (!running) return Answer(Fail("bot not started")).Saying("pages.settings.tgBotNotRunning");
+  return std::nullopt;
+}
+
+Answer testTgBot(const Services& panel, web::Request& request) {
+  const auto& test = panel.Notifiers.TestTelegram;
+  if (auto refusal = refuseTelegram(panel, test != nullptr)) return *std::move(refusal);
+  const auto tested = test();
+  if (!tested) return failedTest(panel, request, "pages.settings.tgTestFailed", tested.error());
+  return Nothing();
+}
+
+Answer tgBotCapabilities(const Services& panel, web::Request& request) {
+  const auto& ask = panel.Notifiers.TelegramCapabilities;
+  if (auto refusal = refuseTelegram(panel, ask != nullptr)) return *std::move(refusal);
+  const auto capabilities = ask();
+  if (!capabilities) return failedTest(panel, request, "pages.settings.tgTestFailed", capabilities.error());
+  return *capabilities;
+}
+
+Answer testDiscord(const Services& panel, web::Request& request) {
+  const auto& test = panel.Notifiers.TestDiscord;
+  if (!test)
+    return Answer(Fail("discord service not available")).Saying("pages.settings.discordNotInitialized");
+  if (!panel.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
+    return Answer(Fail("discord bot disabled")).Saying("pages.settings.discordBotNotEnabled");
+  const auto tested = test(request.Caller);
+  if (!tested) return failedTest(panel, request, "pages.settings.discordTestFailed", tested.error());
+  return Nothing();
+}
+
+constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/setting/all",
+     .Handler = getAllSetting,
+     .Failed = cantRead,
+     .Summary = "Read all settings",
+     .Reply = Shape<AllSettingView>()},
+    {.Method = "POST",
+     .Pattern = "/setting/defaultSettings",
+     .Handler = getDefaultSettings,
+     .Failed = cantRead,
+     .Summary = "Read the values with which forms are preset",
+     .Reply = {.Example = R"({"expireDiff":0,"trafficDiff":0,"pageSize":25,"webCertFile":"","webKeyFile":"",)"
+                          R"("datepicker":"gregorian","subEnable":true,"subJsonEnable":false,)"
+                          R"("subClashEnable":false,"subPath":"/sub/","subJsonPath":"/json/",)"
+                          R"("subClashPath":"/clash/","subURI":"https://panel.example.org:2096/sub/",)"
+                          R"("subJsonURI":"","subClashURI":""})"}},
+    {.Method = "POST",
+     .Pattern = "/setting/factoryDefaults",
+     .Handler = getFactoryDefaults,
+     .Summary = "Read the built-in default of each setting, as text",
+     .Reply = {.Example = R"({"subPort":"2096","subPath":"/sub/"})"}},
+    {.Method = "POST",
+     .Pattern = "/setting/update",
+     .Handler = updateSetting,
+     .Succeeded = changed,
+     .Failed = changed,
+     .Summary = "Change the settings that are sent; the others keep their values",
+     .Body = {.Record = KindOf<UpdateSettingForm>(), .Example = R"({"pageSize":25})"},
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/setting/validateRegex",
+     .Handler = validateRegex,
+     .Summary = "Check a regular expression",
+     .Body = Shape<ValidateRegexForm>()},
+    {.Method = "POST",
+     .Pattern = "/setting/updateUser",
+     .Handler = updateUser,
+     .Succeeded = "pages.settings.toasts.modifyUser",
+     .Failed = "pages.settings.toasts.modifyUser",
+     .Summary = "Change the name and password of the panel's user",
+     .Body = Shape<UpdateUserForm>()},
+    {.Method = "POST",
+     .Pattern = "/setting/restartPanel",
+     .Handler = restartPanel,
+     .Succeeded = "pages.settings.restartPanelSuccess",
+     .Summary = "Restart the panel in three seconds"},
+    {.Method = "GET",
+     .Pattern = "/setting/getDefaultJsonConfig",
+     .Handler = getDefaultXrayConfig,
+     .Failed = cantRead,
+     .Summary = "Read the built-in configuration template of the core",
+     .Reply = {.Example = R"({"log":{},"inbounds":[],"outbounds":[],"routing":{}})"}},
+    {.Method = "GET",
+     .Pattern = "/setting/apiTokens",
+     .Handler = listApiTokens,
+     .Failed = cantRead,
+     .Summary = "List the API tokens, without their texts",
+     .Reply = ListShape<ApiTokenView>()},
+    {.Method = "POST",
+     .Pattern = "/setting/apiTokens/create",
+     .Handler = createApiToken,
+     .Failed = changed,
+     .Summary = "Make an API token; only this answer shows its text",
+     .Body = Shape<ApiTokenCreateForm>(),
+     .Reply = Shape<ApiTokenView>()},
+    {.Method = "POST",
+     .Pattern = "/setting/apiTokens/delete/:id",
+     .Handler = deleteApiToken,
+     .Succeeded = changed,
+     .Failed = changed,
+     .Summary = "Delete an API token",
+     .Body = Shape<ApiTokenScopeForm>()},
+    {.Method = "POST",
+     .Pattern = "/setting/apiTokens/setEnabled/:id",
+     .Handler = setApiTokenEnabled,
+     .Succeeded = changed,
+     .Failed = changed,
+     .Summary = "Switch an API token on or off",
+     .Body = Shape<ApiTokenEnabledForm>()},
+    {.Method = "POST",
+     .Pattern = "/setting/testSmtp",
+     .Handler = testSmtp,
+     .Summary = "Send a test mail",
+     .Reply = Shape<MailTest>()},
+    {.Method = "POST",
+     .Pattern = "/setting/testTgBot",
+     .Handler = testTgBot,
+     .Succeeded = "pages.settings.tgTestSuccess",
+     .Summary = "Send a test message to the Telegram admins"},
+    {.Method = "POST",
+     .Pattern = "/setting/tgBotCapabilities",
+     .Handler = tgBotCapabilities,
+     .Summary = "Read what the Telegram bot may do",
+     .Reply = Shape<TgBotCapabilities>()},
+    {.Method = "POST",
+     .Pattern = "/setting/testDiscord",
+     .Handler = testDiscord,
+     .Succeeded = "pages.settings.discordTestSuccess",
+     .Summary = "Send a test message to the Discord channel"},
+};
+
+}  // namespace
+
+std::span<const Field> MailTest::Fields() {
+  static constexpr Field fields[] = {Key<&MailTest::Success>("success"), Key<&MailTest::Stage>("stage"),
+                                     Key<&MailTest::Msg>("msg")};
+  return fields;
+}
+
+std::span<const Field> TgBotCapabilities::Fields() {
+  static constexpr Field fields[] = {
+      Key<&TgBotCapabilities::InlineEnabled>("inlineEnabled"),
+      Key<&TgBotCapabilities::GroupPrivacy>("groupPrivacy"),
+      Key<&TgBotCapabilities::Username>("username"),
+      Key<&TgBotCapabilities::Running>("running"),
+  };
+  return fields;
+}
+
+std::span<const Route> SettingRoutes() { return routes; }
+
+}  // namespace api

@@ -1,0 +1,10 @@
+#include "api/routes/tables.h"
+
+namespace api {
+
+std::vector<std::span<const Route>> AllTables() {
+  return {GeneralRoutes(),    SettingRoutes(), CoreSettingRoutes(),  InboundRoutes(), ClientRoutes(),
+          BulkClientRoutes(), GroupRoutes(),   ServerStatusRoutes(), ServerRoutes(),  ServerKeyRoutes()};
+}
+
+}  // namespace api

@@ -1,0 +1,237 @@
+#include "core/api/client.h"
+
+#include <grpcpp/grpcpp.h>
+
+#include "base/text.h"
+#include "core/api/accounts.h"
+#include "net/address_guard.h"
+#include "xray/handler_service.grpc.pb.h"
+#include "xray/routing_service.grpc.pb.h"
+#include "xray/stats_service.grpc.pb.h"
+
+namespace core {
+namespace {
+
+namespace handler = xray::app::proxyman::command;
+namespace router = xray::app::router::command;
+namespace stats = xray::app::stats::command;
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+
+tl::unexpected<Error> toError(const grpc::Status& status) {
+  Error error{status.error_message(), {}};
+  if (status.error_code() == grpc::StatusCode::UNIMPLEMENTED) error.Kinds.push_back(&Unimplemented);
+  if (status.error_code() == grpc::StatusCode::UNAVAILABLE) error.Kinds.push_back(&Unavailable);
+  if (status.error_code() == grpc::StatusCode::DEADLINE_EXCEEDED) error.Kinds.push_back(&Unanswered);
+  return tl::unexpected(std::move(error));
+}
+
+// One call under its deadline: call(&Stub::AddInbound, stub, request, 10s).
+template <class Stub, class Request, class Response>
+Result<Response> call(grpc::Status (Stub::*method)(grpc::ClientContext*, const Request&, Response*),
+                      Stub& stub, const Request& request, milliseconds patience) {
+  grpc::ClientContext context;
+  context.set_deadline(std::chrono::system_clock::now() + patience);
+  Response response;
+  const grpc::Status status = (stub.*method)(&context, request, &response);
+  if (!status.ok()) return toError(status);
+  return response;
+}
+
+void pack(xray::common::serial::TypedMessage* message, const Built& built) {
+  message->set_type(built.Type);
+  message->set_value(built.Bytes);
+}
+
+template <class Operation>
+Built toBuilt(const Operation& operation) {
+  return {operation.GetTypeName(), operation.SerializeAsString()};
+}
+
+std::shared_ptr<grpc::Channel> connect(std::int64_t port) {
+  grpc::ChannelArguments arguments;
+  arguments.SetMaxReceiveMessageSize(-1);  // the counters of 40,000 clients are more than the usual 4 MiB
+  arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
+  // A core that was just started is no reason to wait for long. The "least backoff" stays as it is: to gRPC
+  // it is the time that a handshake may take.
+  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, 100);
+  arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 200);
+  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+  return grpc::CreateCustomChannel(fmt::format("127.0.0.1:{}", port), grpc::InsecureChannelCredentials(),
+                                   arguments);
+}
+
+class GrpcApi final : public CoreApi {
+ public:
+  explicit GrpcApi(std::int64_t port)
+      : channel_(connect(port)), handlers_(channel_), stats_(channel_), routing_(channel_) {}
+
+  bool WaitUntilReady(milliseconds time) override {
+    return channel_->WaitForConnected(std::chrono::system_clock::now() + time);
+  }
+
+  Result<void> AddInbound(const Built& inbound) override {
+    handler::AddInboundRequest request;
+    if (!request.mutable_inbound()->ParseFromString(inbound.Bytes)) return Fail("not an inbound");
+    TRY(call(&Handlers::AddInbound, handlers_, request, 10s));
+    return {};
+  }
+
+  Result<void> DelInbound(const std::string& tag) override {
+    handler::RemoveInboundRequest request;
+    request.set_tag(tag);
+    TRY(call(&Handlers::RemoveInbound, handlers_, request, 10s));
+    return {};
+  }
+
+  Result<void> AddOutbound(const Built& outbound) override {
+    handler::AddOutboundRequest request;
+    if (!request.mutable_outbound()->ParseFromString(outbound.Bytes)) return Fail("not an outbound");
+    TRY(call(&Handlers::AddOutbound, handlers_, request, 10s));
+    return {};
+  }
+
+  Result<void> DelOutbound(const std::string& tag) override {
+    handler::RemoveOutboundRequest request;
+    request.set_tag(tag);
+    TRY(call(&Handlers::RemoveOutbound, handlers_, request, 10s));
+    return {};
+  }
+
+  Result<void> ApplyRoutingConfig(const Built& routing) override {
+    router::AddRuleRequest request;
+    pack(request.mutable_config(), routing);
+    TRY(call(&Routing::AddRule, routing_, request, 30s));
+    return {};
+  }
+
+  Result<void> AddUser(const std::string& protocol, const std::string& tag,
+                       const json::object& user) override {
+    const std::string email = TRY(GetRequiredUserString(user, "email"));
+    const std::optional<Built> account = TRY(BuildUserAccount(protocol, user));
+    if (!account) return {};
+    // Plain Shadowsocks would keep two users of one email.
+    if (account->Type == "xray.proxy.shadowsocks.Account") (void)RemoveUser(tag, email);
+    handler::AddUserOperation operation;
+    operation.mutable_user()->set_email(email);
+    pack(operation.mutable_user()->mutable_account(), *account);
+    return alterInbound(tag, toBuilt(operation), 10s);
+  }
+
+  Result<void> RemoveUser(const std::string& tag, const std::string& email) override {
+    handler::RemoveUserOperation operation;
+    operation.set_email(email);
+    const Result<void> removed = alterInbound(tag, toBuilt(operation), 5s);
+    if (!removed) return Wrap(removed.error(), "failed to remove user");
+    return {};
+  }
+
+  Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
+    auto response = TRY(call(&Stats::QueryStats, stats_, stats::QueryStatsRequest(), patience));
+    std::vector<Counter> counters;
+    counters.reserve(static_cast<std::size_t>(response.stat_size()));
+    for (auto& stat : *response.mutable_stat())
+      counters.push_back({std::move(*stat.mutable_name()), stat.value()});
+    return counters;
+  }
+
+  Result<std::vector<OnlineUser>> GetUsersStats() override {
+    const auto response = TRY(call(&Stats::GetUsersStats, stats_, stats::GetUsersStatsRequest(), 10s));
+    std::vector<OnlineUser> users;
+    for (const auto& user : response.users()) {
+      if (user.email().empty()) continue;
+      users.push_back({user.email(), {}});
+      for (const auto& entry : user.ips())
+        if (!entry.ip().empty()) users.back().Ips.emplace_back(entry.ip(), entry.last_seen());
+    }
+    return users;
+  }
+
+  Result<BalancerInfo> GetBalancerInfo(const std::string& tag) override {
+    router::GetBalancerInfoRequest request;
+    request.set_tag(tag);
+    const auto response = TRY(call(&Routing::GetBalancerInfo, routing_, request, 10s));
+    const auto& selected = response.balancer().principle_target().tag();
+    return BalancerInfo{tag, response.balancer().override().target(), {selected.begin(), selected.end()}};
+  }
+
+  Result<void> SetBalancerTarget(const std::string& tag, const std::string& target) override {
+    router::OverrideBalancerTargetRequest request;
+    request.set_balancertag(tag);
+    request.set_target(target);
+    TRY(call(&Routing::OverrideBalancerTarget, routing_, request, 10s));
+    return {};
+  }
+
+  Result<RouteTestResult> TestRoute(const RouteTestRequest& route) override {
+    if (route.Port < 0 || route.Port > 65535) return Fail("invalid port: {}", route.Port);
+    router::TestRouteRequest request;
+    router::RoutingContext& context = *request.mutable_routingcontext();
+    context.set_inboundtag(route.InboundTag);
+    const bool datagrams = EqualIgnoringCase(route.Network, "udp");
+    context.set_network(datagrams ? xray::common::net::UDP : xray::common::net::TCP);
+    context.set_targetdomain(route.Domain);
+    context.set_targetport(static_cast<std::uint32_t>(route.Port));
+    context.set_protocol(route.Protocol);
+    context.set_user(route.Email);
+    if (!route.IP.empty()) context.add_targetips(TRY(net::Address::Parse(route.IP)).Bytes);
+
+    const auto response = call(&Routing::TestRoute, routing_, request, 10s);
+    if (response) {
+      const auto& groups = response->outboundgrouptags();
+      return RouteTestResult{true, response->outboundtag(), {groups.begin(), groups.end()}};
+    }
+    if (LowerAscii(response.error().Text).contains("not enough information")) return RouteTestResult();
+    return tl::unexpected(response.error());
+  }
+
+ private:
+  using Handlers = handler::HandlerService::Stub;
+  using Stats = stats::StatsService::Stub;
+  using Routing = router::RoutingService::Stub;
+
+  Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {
+    handler::AlterInboundRequest request;
+    request.set_tag(tag);
+    pack(request.mutable_operation(), operation);
+    TRY(call(&Handlers::AlterInbound, handlers_, request, patience));
+    return {};
+  }
+
+  const std::shared_ptr<grpc::Channel> channel_;
+  Handlers handlers_;
+  Stats stats_;
+  Routing routing_;
+};
+
+bool saysAny(const Error& error, std::initializer_list<std::string_view> texts) {
+  const std::string lower = LowerAscii(error.Text);
+  return std::ranges::any_of(texts, [&](std::string_view text) { return lower.contains(text); });
+}
+
+}  // namespace
+
+std::span<const Field> RouteTestResult::Fields() {
+  static constexpr Field fields[] = {
+      Key<&RouteTestResult::Matched>("matched"),
+      Key<&RouteTestResult::OutboundTag>("outboundTag"),
+      Key<&RouteTestResult::GroupTags>("groupTags").OmitEmpty(),
+  };
+  return fields;
+}
+
+Result<std::shared_ptr<CoreApi>> CoreApi::Connect(std::int64_t port) {
+  if (port < 1 || port > 65535) return Fail("invalid Xray API port: {}", port);
+  return std::make_shared<GrpcApi>(port);
+}
+
+bool IsMissingHandlerErr(const Error& error) {
+  return saysAny(error, {"not found", "not enough information"});
+}
+bool IsMissingUserErr(const Error& error) {
+  return saysAny(error, {"not found"}) && !saysAny(error, {"failed to get handler"});
+}
+bool IsExistingTagErr(const Error& error) { return saysAny(error, {"existing tag"}); }
+bool IsUserExistsErr(const Error& error) { return saysAny(error, {"already exists"}); }
+
+}  // namespace core

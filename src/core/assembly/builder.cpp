@@ -1,0 +1,50 @@
+#include "core/assembly/builder.h"
+
+#include "base/logger.h"
+#include "core/assembly/egress.h"
+#include "core/assembly/inbounds.h"
+#include "core/assembly/sections.h"
+
+namespace core {
+
+Result<Config> BuildConfig(const store::CoreData& data, const SubscriptionOutbounds& subscriptions,
+                           const Surroundings& surroundings) {
+  const ProtocolServers& servers = surroundings.Servers;
+  Draft draft = TRY(Draft::Open(data.Template));
+
+  ResolveXrayLogPaths(draft.Log, surroundings.LogFolder);
+  EnsureAPIServices(draft.API);
+  EnsureStatsPolicy(draft.Policy);
+  StripDisabledRules(draft.Routing);
+
+  HealOutboundStreams(draft.Outbounds);
+  DropXDriveOutboundsRefusedByCore(draft.Outbounds, surroundings.CoreLoader);
+  TRY(TransformAmneziaWGOutbounds(draft.Outbounds, servers));
+  MergeSubscriptionOutbounds(draft.Outbounds, subscriptions);
+
+  std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
+  DropInboundsRefusedByXDrive(draft.Inbounds);
+
+  // Each puts its routing rules in front of those that are there.
+  InjectMtprotoEgress(draft, data.Inbounds);
+  const std::vector<AmneziaWGInbound> tunnels = ReadAmneziaWGInbounds(data.Inbounds);
+  InjectAmneziawgnetSocks(draft, tunnels, servers.AmneziaWGPassword);
+  TRY(InjectTuicRelay(draft, servers.TuicInbounds(data.Inbounds), servers.TuicPassword));
+  InjectAmneziawgV6Egress(draft, tunnels);
+  InjectPanelEgress(draft, data.PanelOutbound);
+  InjectNodeEgresses(draft, data.Nodes);
+
+  DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
+  DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);
+  return std::move(draft).Finish();
+}
+
+Result<Config> Builder::GetXrayConfig() const {
+  sources_.SettleTraffic();
+  const store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
+  const Result<SubscriptionOutbounds> subscriptions = sources_.Subscriptions();
+  if (!subscriptions) logger::Warning("read outbound subscriptions failed: {}", subscriptions.error().Text);
+  return BuildConfig(data, subscriptions.value_or(SubscriptionOutbounds()), surroundings_);
+}
+
+}  // namespace core

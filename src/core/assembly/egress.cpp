@@ -1,0 +1,107 @@
+#include "core/assembly/egress.h"
+
+#include "base/logger.h"
+#include "core/config/egress_bridge.h"
+#include "model/inbounds/tags.h"
+
+namespace core {
+namespace {
+
+constexpr std::int64_t firstPanelPort = 62790;
+constexpr std::int64_t firstNodePort = 62800;
+constexpr std::int64_t lastPort = 65535;
+
+std::optional<std::int64_t> freePort(const Draft& draft, std::int64_t first) {
+  for (std::int64_t port = first; port <= lastPort; ++port)
+    if (std::ranges::find(draft.Inbounds, port, &InboundConfig::Port) == draft.Inbounds.end()) return port;
+  return std::nullopt;
+}
+
+struct Bridge {
+  std::string Tag;
+  std::string Target;  // "": the operator's own rules decide
+  std::optional<std::int64_t> Port;
+
+  // For the warning when it can't be made.
+  std::string Name;
+  std::string WhenTaken;
+  std::string WhenNotFound;
+};
+
+void inject(Draft& draft, const Bridge& bridge, json::array& rules) {
+  const bool hasTarget = !bridge.Target.empty();
+  if (draft.HasInbound(bridge.Tag)) {
+    logger::Warning("{}: inbound tag [{}] {}", bridge.Name, bridge.Tag, bridge.WhenTaken);
+  } else if (hasTarget && !draft.Routing.is_null() && !draft.Routing.is_object()) {
+    logger::Warning("{}: routing section is unparsable, skipping injection: not an object", bridge.Name);
+  } else if (hasTarget && !RoutingTargetExists(draft.Routing, draft.Outbounds, bridge.Target)) {
+    logger::Warning("{}: target tag [{}] not found, {}", bridge.Name, bridge.Target, bridge.WhenNotFound);
+  } else if (!bridge.Port) {
+    logger::Warning("{}: no free port for inbound tag [{}], skipping injection", bridge.Name, bridge.Tag);
+  } else {
+    if (hasTarget) rules.push_back(EgressRule(draft.Routing, bridge.Tag, bridge.Target));
+    draft.Inbounds.push_back(EgressInbound(bridge.Tag, *bridge.Port));
+  }
+}
+
+void addRules(Draft& draft, json::array rules) {
+  if (!rules.empty()) PrependRules(*SectionObject(draft.Routing), std::move(rules));
+}
+
+// The loopback port to which an MTProto inbound hands its connections, 0 when they don't go through the core.
+std::int64_t routedPort(const json::value& settings) {
+  const json::value* routed = FindMember(settings, "routeThroughXray");
+  const json::value* port = FindMember(settings, "routeXrayPort");
+  return routed && *routed == true && port && port->is_int64() ? port->get_int64() : 0;
+}
+
+}  // namespace
+
+void InjectPanelEgress(Draft& draft, const std::string& target) {
+  if (target.empty()) return;
+  json::array rules;
+  inject(draft,
+         {.Tag = PanelEgressTag,
+          .Target = target,
+          .Port = freePort(draft, firstPanelPort),
+          .Name = "panel egress",
+          .WhenTaken = "already exists, skipping injection",
+          .WhenNotFound = "skipping injection"},
+         rules);
+  addRules(draft, std::move(rules));
+}
+
+void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) {
+  json::array rules;
+  for (const store::NodeEgress& node : nodes)
+    inject(draft,
+           {.Tag = NodeEgressInboundTag(node.NodeId),
+            .Target = node.OutboundTag,
+            .Port = freePort(draft, firstNodePort + node.NodeId),
+            .Name = "node egress",
+            .WhenTaken = "already exists, skipping",
+            .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId)},
+           rules);
+  addRules(draft, std::move(rules));
+}
+
+void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
+  for (const Inbound& inbound : inbounds) {
+    if (inbound.Protocol != "mtproto" || inbound.Tag.empty()) continue;
+    const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
+    const std::int64_t port = routedPort(settings);
+    if (port <= 0) continue;
+    json::array rules;
+    inject(draft,
+           {.Tag = inbound.Tag,
+            .Target = std::string(FindText(settings, "outboundTag")),
+            .Port = port,
+            .Name = "mtproto egress",
+            .WhenTaken = "already present in generated config, skipping bridge",
+            .WhenNotFound = "skipping injection"},
+           rules);
+    addRules(draft, std::move(rules));
+  }
+}
+
+}  // namespace core

@@ -1,0 +1,228 @@
+#include "core/assembly/inbounds.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/assembly/inbound_config.h"
+#include "model/emails.h"
+#include "model/protocols/shadowsocks.h"
+#include "model/protocols/table.h"
+#include "model/stream/finalmask.h"
+#include "model/stream/rules.h"
+
+namespace core {
+namespace {
+
+using store::CoreClient;
+
+// With thousands of clients that ran out, one line for each would be all that the log holds.
+constexpr int mostNamedInLog = 50;
+
+// Who is left out because traffic or time ran out.
+class Departures {
+ public:
+  void Add(const std::string& email) {
+    if (++count_ <= mostNamedInLog)
+      logger::Info("Remove Inbound User {} due to expiration or traffic limit", email);
+  }
+  ~Departures() {
+    if (count_ > mostNamedInLog)
+      logger::Info("Remove {} more inbound users due to expiration or traffic limit",
+                   count_ - mostNamedInLog);
+  }
+
+ private:
+  int count_ = 0;
+};
+
+// One inbound with its documents parsed.
+struct Parsed {
+  const Inbound& Stored;
+  json::value Settings;
+  json::value Stream;
+};
+
+std::optional<Parsed> parse(const Inbound& inbound) {
+  Result<json::value> settings = ReadDocument(inbound.Settings);
+  Result<json::value> stream = ReadDocument(inbound.StreamSettings);
+  if (settings && stream) return Parsed{inbound, *std::move(settings), *std::move(stream)};
+  logger::Warning("Inbound {}: not started, its {} settings can't be read: {}", Quoted(inbound.Tag),
+                  settings ? "stream" : "protocol", settings ? stream.error().Text : settings.error().Text);
+  return std::nullopt;
+}
+
+// Clients -------------------------------------------------------------------------------------------------
+
+// The member of a client's entry that the protocol knows it by.
+struct CredentialMember {
+  std::string_view Key;
+  std::string CoreClient::*Value;
+};
+
+const CredentialMember* credentialOf(std::string_view protocol) {
+  static constexpr CredentialMember id{"id", &CoreClient::UUID};
+  static constexpr CredentialMember password{"password", &CoreClient::Password};
+  static constexpr CredentialMember auth{"auth", &CoreClient::Auth};
+  static constexpr CredentialMember key{"publicKey", &CoreClient::PublicKey};
+  const ProtocolInfo* info = FindProtocol(protocol);
+  switch (info ? info->ClientCredential : Credential::None) {
+    case Credential::Id: return &id;
+    case Credential::Password: return &password;
+    case Credential::Auth: return &auth;
+    case Credential::Key: return &key;
+    default: return nullptr;
+  }
+}
+
+void addVlessMembers(json::object& entry, const CoreClient& client, bool mayUseFlow) {
+  if (mayUseFlow && !client.Flow.empty()) entry["flow"] = client.Flow;
+  if (client.Reverse.empty()) return;
+  Result<json::value> reverse = ParseJson(client.Reverse);
+  if (reverse && reverse->is_object()) entry["reverse"] = *std::move(reverse);
+}
+
+void addTunnelMembers(json::object& entry, const CoreClient& client) {
+  json::array ips;
+  for (const std::string& ip : Split(client.AllowedIPs, ','))
+    if (!ip.empty()) ips.emplace_back(ip);
+  entry["allowedIPs"] = std::move(ips);
+  entry["preSharedKey"] = client.PreSharedKey;
+  entry["keepAlive"] = client.KeepAlive;
+}
+
+// Tunnel clients have keys and addresses of their own in each inbound, which only its settings hold.
+class TunnelIdentities {
+ public:
+  explicit TunnelIdentities(const json::array* clients) {
+    if (!clients) return;
+    for (const json::value& client : *clients)
+      if (client.is_object()) byEmail_[FoldedEmail(FindText(client, "email"))] = &client.get_object();
+  }
+
+  void Apply(json::object& entry, const std::string& email) const {
+    const auto found = byEmail_.find(FoldedEmail(email));
+    if (found == byEmail_.end()) return;
+    for (const std::string_view key : {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}) {
+      const json::value* member = found->second->if_contains(key);
+      entry[key] = member ? *member : json::value();
+    }
+  }
+
+ private:
+  std::unordered_map<std::string, const json::object*> byEmail_;
+};
+
+// The core lets everybody in who has the empty password, and does not start at all with an empty id or a
+// wrong key of Shadowsocks 2022.
+bool isUsable(const Parsed& inbound, std::string_view credential) {
+  const std::string_view method = FindText(inbound.Settings, "method");
+  const bool isKey = inbound.Stored.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
+  return isKey ? ValidShadowsocks2022Key(method, credential) : !credential.empty();
+}
+
+json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& clients,
+                         Departures& departures) {
+  const std::string& protocol = inbound.Stored.Protocol;
+  const bool isTunnel = protocol == "wireguard";
+  const TunnelIdentities identities(isTunnel ? FindArray(inbound.Settings, "clients") : nullptr);
+  const CredentialMember* credential = credentialOf(protocol);
+  const bool mayUseFlow =
+      !inbound.Stored.DisableFlow && InboundCanEnableTlsFlow(protocol, inbound.Stream, inbound.Settings);
+
+  json::array entries;
+  for (const CoreClient& client : clients) {
+    if (client.UsedUp) departures.Add(client.Email);
+    if (client.UsedUp || !client.Enable) continue;
+    json::object entry{{"email", client.Email}};
+    if (credential) entry[credential->Key] = client.*credential->Value;
+    if (protocol == "vless") addVlessMembers(entry, client, mayUseFlow);
+    if (isTunnel) {
+      addTunnelMembers(entry, client);
+      identities.Apply(entry, client.Email);
+    }
+    if (credential && !isUsable(inbound, FindText(entry, credential->Key)))
+      logger::Warning("Inbound {}: client {} left out, it has no valid {}", Quoted(inbound.Stored.Tag),
+                      Quoted(client.Email), credential->Key);
+    else entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+// One inbound -----------------------------------------------------------------------------------------------
+
+template <class Map>
+const typename Map::mapped_type& partOf(const Map& parts, std::int64_t inboundId) {
+  static const typename Map::mapped_type none;
+  const auto found = parts.find(inboundId);
+  return found == parts.end() ? none : found->second;
+}
+
+InboundConfig build(Parsed inbound, const store::CoreData& data, Departures& departures) {
+  const std::string& protocol = inbound.Stored.Protocol;
+  json::object& settings = inbound.Settings.get_object();
+  json::object& stream = inbound.Stream.get_object();
+
+  json::array clients = buildClients(inbound, partOf(data.Clients, inbound.Stored.Id), departures);
+  if (!clients.empty() || settings.contains("clients") || protocol == "wireguard")
+    settings["clients"] = std::move(clients);
+
+  const json::array& fallbacks = partOf(data.Fallbacks, inbound.Stored.Id);
+  if (!fallbacks.empty() && (protocol == "vless" || protocol == "trojan") &&
+      StreamSupportsFallbacks(inbound.Stream))
+    settings["fallbacks"] = fallbacks;
+
+  if (!stream.empty()) CleanInboundStream(stream, inbound.Stored.Tag);
+  return ToCoreForm(inbound.Stored, std::move(inbound.Settings), std::move(inbound.Stream));
+}
+
+}  // namespace
+
+void CleanInboundStream(json::object& stream, const std::string& tag) {
+  json::object* tls = FindObject(stream, "tlsSettings");
+  json::object* reality = FindObject(stream, "realitySettings");
+  if (json::object* security = tls ? tls : reality) security->erase("settings");
+  stream.erase("externalProxy");
+
+  const json::object* masks = FindObject(stream, "finalmask");
+  const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
+  if (FindText(stream, "security") == "reality" && tcp && !tcp->empty()) {
+    logger::Warning(
+        "Inbound {}: dropping finalmask, incompatible with REALITY security (crashes Xray-core, see "
+        "XTLS/Xray-core#6453)",
+        Quoted(tag));
+    stream.erase("finalmask");
+  }
+  if (const int stripped = StripIncompleteXmcMasks(stream))
+    logger::Warning(
+        "Inbound {}: dropping {} XMC finalmask mask(s) without complete Minecraft profiles — reconfigure "
+        "them to restore the obfuscation (see XTLS/Xray-core#6487)",
+        Quoted(tag), stripped);
+  if (json::value* finalmask = stream.if_contains("finalmask")) {
+    DropEmptyRandPackets(*finalmask);
+    UpgradeLegacyXdns(*finalmask);
+  }
+  LiftXhttpSessionIDKeys(stream);
+}
+
+std::vector<InboundConfig> BuildInbounds(const store::CoreData& data) {
+  std::vector<InboundConfig> inbounds;
+  Departures departures;
+  for (const Inbound& inbound : data.Inbounds)
+    if (IsServedByCore(inbound.Protocol))
+      if (std::optional<Parsed> parsed = parse(inbound))
+        inbounds.push_back(build(*std::move(parsed), data, departures));
+  return inbounds;
+}
+
+void DropInboundsRefusedByXDrive(std::vector<InboundConfig>& inbounds) {
+  std::erase_if(inbounds, [](const InboundConfig& inbound) {
+    const Result<json::value> stream = ParseJson(inbound.StreamSettings.Text);
+    if (!stream || FindText(*stream, "network") != "xdrive") return false;
+    const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
+    const Result<void> checked = ValidateXDriveInbound(inbound.Protocol, settings, *stream);
+    if (checked) return false;
+    logger::Warning("Inbound {}: not started, {}", Quoted(inbound.Tag), checked.error().Text);
+    return true;
+  });
+}
+
+}  // namespace core

@@ -1,0 +1,236 @@
+#include "core/assembly/relays.h"
+
+#include <charconv>
+#include <limits>
+#include <set>
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/config/egress_bridge.h"
+#include "model/ports.h"
+#include "net/address_guard.h"
+
+namespace core {
+namespace {
+
+constexpr const char* loopback = R"("127.0.0.1")";
+constexpr const char* sniffing =
+    R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
+
+std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
+  std::erase(emails, "");
+  std::ranges::sort(emails);
+  emails.erase(std::ranges::unique(emails).begin(), emails.end());
+  return emails;
+}
+
+json::object relaySettings(const std::vector<std::string>& emails, const std::string& password) {
+  json::array accounts;
+  for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
+  return {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}};
+}
+
+InboundConfig relay(const std::string& tag, std::int64_t port, json::object settings) {
+  return {.Listen = {loopback},
+          .Port = port,
+          .Protocol = "socks",
+          .Settings = {SortedJson(std::move(settings))},
+          .Tag = tag,
+          .Sniffing = {sniffing}};
+}
+
+// AmneziaWG inbounds ----------------------------------------------------------------------------------------
+
+bool isOn(const json::value& object, std::string_view key) {
+  const json::value* member = FindMember(object, key);
+  return member && *member == true;
+}
+
+std::string firstIPv6(const json::value& client) {
+  for (const json::value& ip : Elements(client, "allowedIPs")) {
+    if (!ip.is_string()) continue;
+    const std::string_view text = ip.get_string();
+    const auto address = net::Address::Parse(text.substr(0, text.find('/')));
+    if (address && address->Bytes.size() == 16) return address->Text();
+  }
+  return "";
+}
+
+bool isPeer(const json::value& client) {
+  return isOn(client, "enable") && !FindText(client, "publicKey").empty() &&
+         !Elements(client, "allowedIPs").empty();
+}
+
+std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
+  const Result<json::value> settings = ParseJson(stored.Settings.Text);
+  const json::value* server = settings ? FindMember(*settings, "server") : nullptr;
+  if (!server || !server->is_object() || isOn(*server, "kernelMode")) return std::nullopt;
+  const bool hasV6Interface =
+      !FindText(*server, "ipv6ExternalInterface").empty() || !FindText(*server, "externalInterface").empty();
+  const bool usesIPv6 = isOn(*server, "ipv6Enabled") && hasV6Interface;
+
+  AmneziaWGInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
+  for (const json::value& client : Elements(*settings, "clients")) {
+    const std::string email(FindText(client, "email"));
+    inbound.Emails.push_back(email);
+    if (email.empty() || !usesIPv6 || !isPeer(client)) continue;
+    if (std::string address = firstIPv6(client); !address.empty())
+      inbound.OwnIPv6.emplace_back(email, std::move(address));
+  }
+  inbound.Emails = sortedOnce(std::move(inbound.Emails));
+  return inbound;
+}
+
+std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
+  return fmt::format("amneziawg-v6-{}-{}", inboundId, email);
+}
+
+// The user level of TUIC relays -----------------------------------------------------------------------------
+
+bool isLevelNumber(std::string_view text) {
+  std::uint32_t number = 0;
+  const char* end = text.data() + text.size();
+  const auto read = std::from_chars(text.data(), end, number);
+  return read.ec == std::errc() && read.ptr == end;
+}
+
+// A copy of level 0 that counts nothing, under the highest free number.
+Result<std::uint32_t> tuicRelayPolicyLevel(json::value& policy) {
+  json::object* section = SectionObject(policy);
+  if (!section) return Fail("the section is not an object");
+  json::object* levels = SectionObject((*section)["levels"]);
+  if (!levels) return Fail("levels is not an object");
+  for (const auto& level : *levels) {
+    if (!isLevelNumber(level.key())) return Fail("levels: {} is no level number", Quoted(level.key()));
+  }
+  const json::value* first = levels->if_contains("0");
+  json::value copy = first && !first->is_null() ? *first : json::object();
+  if (!copy.is_object()) return Fail("levels.0 is not an object");
+  for (const char* counter : {"statsUserUplink", "statsUserDownlink", "statsUserOnline"})
+    copy.get_object()[counter] = false;
+
+  for (std::uint32_t number = std::numeric_limits<std::uint32_t>::max(); number; --number)
+    if (levels->emplace(std::to_string(number), copy).second) return number;
+  return Fail("no free user policy level");
+}
+
+}  // namespace
+
+std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds) {
+  std::vector<AmneziaWGInbound> read;
+  for (const Inbound& inbound : inbounds)
+    if (inbound.Protocol == "amneziawg")
+      if (auto tunnel = readAmneziaWGInbound(inbound)) read.push_back(*std::move(tunnel));
+  return read;
+}
+
+void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
+                             const std::string& password) {
+  for (const AmneziaWGInbound& inbound : inbounds) {
+    if (draft.HasInbound(inbound.Tag))
+      logger::Warning(
+          "amneziawgnet socks: inbound tag [{}] already present in generated config, skipping its relay "
+          "inbound",
+          inbound.Tag);
+    else if (!inbound.Emails.empty())
+      draft.Inbounds.push_back(
+          relay(inbound.Tag, AmneziaWGRelayPort(inbound.Id), relaySettings(inbound.Emails, password)));
+  }
+}
+
+void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds) {
+  if (std::ranges::all_of(inbounds, [](const auto& inbound) { return inbound.OwnIPv6.empty(); })) return;
+  json::array* outbounds = SectionArray(draft.Outbounds);
+  json::object* routing = SectionObject(draft.Routing);
+  if (!outbounds || !routing) {
+    logger::Warning("amneziawg v6 egress: {} section is unparsable, skipping injection",
+                    outbounds ? "routing" : "outbounds");
+    return;
+  }
+  std::set<std::string, std::less<>> taken;
+  for (const json::value& outbound : *outbounds) taken.emplace(FindText(outbound, "tag"));
+
+  json::array rules;
+  for (const AmneziaWGInbound& inbound : inbounds) {
+    const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
+    if (relay == draft.Inbounds.end() || relay->Protocol != "socks") continue;
+    for (const auto& [email, address] : inbound.OwnIPv6) {
+      const std::string tag = amneziawgV6EgressTag(inbound.Id, email);
+      if (!taken.insert(tag).second) {
+        logger::Warning("amneziawg v6 egress: outbound tag [{}] already exists, skipping peer [{}]", tag,
+                        email);
+        continue;
+      }
+      outbounds->push_back(
+          {{"tag", tag}, {"protocol", "freedom"}, {"sendThrough", address}, {"settings", json::object()}});
+      rules.push_back({{"type", "field"},
+                       {"inboundTag", json::array{inbound.Tag}},
+                       {"user", json::array{email}},
+                       {"ip", json::array{"::/0"}},
+                       {"outboundTag", tag}});
+    }
+  }
+  if (!rules.empty()) PrependRules(*routing, std::move(rules));
+}
+
+Result<void> InjectTuicRelay(Draft& draft, std::span<const ProtocolServers::TuicInbound> inbounds,
+                             const std::string& password) {
+  if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
+    return Fail("the api section is not an object");
+  std::optional<std::uint32_t> level;
+  for (const ProtocolServers::TuicInbound& inbound : inbounds) {
+    if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
+      logger::Warning("tuic: skipping inbound {}: relay tag conflicts with another inbound", inbound.Id);
+      continue;
+    }
+    if (!level) {
+      auto free = tuicRelayPolicyLevel(draft.Policy);
+      if (!free) return Wrap(std::move(free).error(), "tuic relay: policy");
+      level = *free;
+    }
+    json::object settings = relaySettings(sortedOnce(inbound.Emails), password);
+    settings["userLevel"] = *level;
+    InboundConfig config = relay(inbound.Tag, TuicRelayPort(inbound.Id), std::move(settings));
+    config.TuicRelay = true;
+    config.TuicInboundID = inbound.Id;
+    draft.Inbounds.push_back(std::move(config));
+  }
+  return {};
+}
+
+bool IsAmneziaWGOutbound(const json::value& outbound) {
+  return EqualIgnoringCase(FindText(outbound, "protocol"), "amneziawg");
+}
+
+Result<json::value> BuildSocksBridge(const json::value& outbound, const ProtocolServers& servers) {
+  const std::string tag(FindText(outbound, "tag"));
+  if (tag.empty()) return Fail("cannot bridge: tag must be a non-empty string");
+  json::value bridge = outbound;
+  bridge.get_object()["protocol"] = "socks";
+  bridge.get_object()["settings"] = {{"address", "127.0.0.1"},
+                                     {"port", servers.AmneziaWGEgressPort()},
+                                     {"user", tag},
+                                     {"pass", servers.AmneziaWGPassword}};
+  return bridge;
+}
+
+Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ProtocolServers& servers) {
+  if (outbounds.is_null()) return {};
+  if (!outbounds.is_array()) return Fail("outbounds is not an array");
+  int position = 0;
+  for (json::value& outbound : outbounds.get_array()) {
+    const int at = position++;
+    if (!IsAmneziaWGOutbound(outbound)) continue;
+    const json::value* tag = FindMember(outbound, "tag");
+    if (tag && !tag->is_null() && !tag->is_string())
+      return Fail("amneziawg outbound {}: unreadable tag: not a text", at);
+    Result<json::value> bridge = BuildSocksBridge(outbound, servers);
+    if (!bridge)
+      return Wrap(std::move(bridge).error(), "amneziawg outbound {} ({})", at,
+                  Quoted(FindText(outbound, "tag")));
+    outbound = *std::move(bridge);
+  }
+  return {};
+}
+
+}  // namespace core

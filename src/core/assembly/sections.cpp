@@ -1,0 +1,120 @@
+#include "core/assembly/sections.h"
+
+#include <filesystem>
+
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace core {
+namespace {
+
+// The member's value, whatever letter case its key is written in; the exact key wins and is the only one
+// left.
+json::value* unifyKey(json::object& object, std::string_view key) {
+  std::vector<std::string> variants;
+  for (const auto& member : object)
+    if (member.key() != key && EqualIgnoringCase(member.key(), key)) variants.emplace_back(member.key());
+  std::ranges::sort(variants);
+  for (const std::string& variant : variants) {
+    if (!object.contains(key)) object.insert_or_assign(key, json::value(object.at(variant)));
+    object.erase(variant);
+  }
+  return object.if_contains(key);
+}
+
+// The last element of a path in the manner of any system, "" when it names no file.
+std::string fileName(std::string path) {
+  std::ranges::replace(path, '\\', '/');
+  while (path.ends_with('/')) path.pop_back();
+  const std::string name = path.substr(path.rfind('/') + 1);
+  return name == "." || name == ".." ? "" : name;
+}
+
+bool isTrue(const json::value* value) { return value && *value == true; }
+
+bool hasScript(const json::value& section) { return !FindText(section, "script").empty(); }
+
+bool hasDNSDomains(const json::value& server) {
+  return !Elements(server, "domains").empty() || !FindText(server, "domains").empty();
+}
+
+}  // namespace
+
+void ResolveXrayLogPaths(json::value& log, const std::string& folder) {
+  json::object* section = log.if_object();
+  if (!section) return;
+  for (const std::string_view key : {"access", "error"}) {
+    json::value* path = unifyKey(*section, key);
+    if (!path || !path->is_string()) continue;
+    const std::string given = Trim(path->get_string());
+    const std::string name = fileName(given);
+    if (name.empty() || EqualIgnoringCase(given, "none")) continue;
+    *path = (std::filesystem::path(folder) / name).lexically_normal().string();
+  }
+}
+
+void EnsureAPIServices(json::value& api) {
+  json::object* section = api.if_object();
+  if (!section) return;
+  const json::array* stored = FindArray(*section, "services");
+  json::array services = stored ? *stored : json::array();
+  for (const json::value service : {"HandlerService", "StatsService", "RoutingService"})
+    if (std::ranges::find(services, service) == services.end()) services.push_back(service);
+  (*section)["services"] = std::move(services);
+}
+
+void EnsureStatsPolicy(json::value& policy) {
+  json::object* section = policy.if_object();
+  if (!section) return;
+  json::value& levels = (*section)["levels"];
+  if (!levels.is_object()) levels = json::object();
+  levels.get_object().emplace("0", json::object());
+  for (auto& level : levels.get_object())
+    if (json::object* switches = level.value().if_object()) (*switches)["statsUserOnline"] = true;
+}
+
+void StripDisabledRules(json::value& routing) {
+  json::array* rules = FindArray(routing, "rules");
+  if (!rules) return;
+  const auto isOff = [](const json::value& rule) {
+    const json::value* enabled = FindMember(rule, "enabled");
+    return enabled && *enabled == false && !IsApiRule(rule);
+  };
+  rules->erase(std::remove_if(rules->begin(), rules->end(), isOff), rules->end());
+  for (json::value& rule : *rules)
+    if (json::object* object = rule.if_object()) {
+      object->erase("enabled");
+      object->erase("comment");
+    }
+}
+
+bool IsApiRule(const json::value& rule) {
+  if (FindText(rule, "outboundTag") != "api") return false;
+  if (FindText(rule, "inboundTag") == "api") return true;
+  return std::ranges::any_of(Elements(rule, "inboundTag"),
+                             [](const json::value& tag) { return tag == "api"; });
+}
+
+bool RoutingScriptRefused(const json::value& routing) {
+  const json::value* strategy = FindMember(routing, "domainStrategy");
+  return hasScript(routing) && ((strategy && !strategy->is_null()) || !Elements(routing, "rules").empty());
+}
+
+bool DnsScriptRefused(const json::value& dns) {
+  if (!hasScript(dns)) return false;
+  for (const std::string_view key : {"disableFallback", "disableFallbackIfMatch", "enableParallelQuery"})
+    if (isTrue(FindMember(dns, key))) return true;
+  return std::ranges::any_of(Elements(dns, "servers"), [](const json::value& server) {
+    return isTrue(FindMember(server, "skipFallback")) || isTrue(FindMember(server, "finalQuery")) ||
+           hasDNSDomains(server);
+  });
+}
+
+void DropRefusedScript(json::value& section, std::string_view name, bool (*isRefused)(const json::value&)) {
+  if (!isRefused(section)) return;
+  logger::Warning("{}: ignoring \"script\" {}, xray-core refuses it beside this {} section's other settings",
+                  name, FindText(section, "script"), name);
+  section.get_object().erase("script");
+}
+
+}  // namespace core

@@ -1,0 +1,109 @@
+#include "core/config/document.h"
+
+#include <tuple>
+
+namespace core {
+namespace {
+
+// Sections keep their bytes, also when they are texts in quotes.
+template <auto pointer>
+constexpr Field Raw(const char* json) {
+  Field field = Key<pointer>(json);
+  field.Read = [](std::string_view text, void* record) -> Result<void> {
+    MemberOf<pointer>::Reach(record).Text = text;
+    return {};
+  };
+  return field;
+}
+
+template <class Record>
+Result<void> checkSections(const Record& record) {
+  for (const Field& field : Record::Fields()) {
+    if (!field.Of) continue;
+    const Member member = field.Of(&record);
+    const auto* section = std::get_if<RawJson*>(&member);
+    if (!section || (*section)->Text.empty()) continue;
+    if (const auto checked = CheckJson((*section)->Text); !checked)
+      return Wrap(checked.error(), "{}", field.Json);
+  }
+  return {};
+}
+
+}  // namespace
+
+std::span<const Field> InboundConfig::Fields() {
+  static constexpr Field fields[] = {
+      Raw<&InboundConfig::Listen>("listen"),
+      Key<&InboundConfig::Port>("port"),
+      Key<&InboundConfig::Protocol>("protocol"),
+      Raw<&InboundConfig::Settings>("settings"),
+      Raw<&InboundConfig::StreamSettings>("streamSettings").OmitEmpty(),
+      Key<&InboundConfig::Tag>("tag"),
+      Raw<&InboundConfig::Sniffing>("sniffing").OmitEmpty(),
+  };
+  return fields;
+}
+
+std::span<const Field> Config::Fields() {
+  static constexpr Field fields[] = {
+      Raw<&Config::LogConfig>("log"),
+      Raw<&Config::RouterConfig>("routing"),
+      Raw<&Config::DNSConfig>("dns").OmitEmpty(),
+      Nested<&Config::InboundConfigs>("inbounds"),
+      Raw<&Config::OutboundConfigs>("outbounds"),
+      Raw<&Config::Transport>("transport").OmitEmpty(),
+      Raw<&Config::Policy>("policy"),
+      Raw<&Config::API>("api"),
+      Raw<&Config::Stats>("stats"),
+      Raw<&Config::Reverse>("reverse").OmitEmpty(),
+      Raw<&Config::FakeDNS>("fakedns").OmitEmpty(),
+      Raw<&Config::Observatory>("observatory").OmitEmpty(),
+      Raw<&Config::BurstObservatory>("burstObservatory").OmitEmpty(),
+      Raw<&Config::Metrics>("metrics"),
+      Raw<&Config::Geodata>("geodata").OmitEmpty(),
+      Raw<&Config::Env>("env").OmitEmpty(),
+  };
+  return fields;
+}
+
+Result<std::string> WriteConfig(const Config& config) {
+  TRY(checkSections(config));
+  for (const InboundConfig& inbound : config.InboundConfigs)
+    if (const auto checked = checkSections(inbound); !checked)
+      return Wrap(checked.error(), "inbound {}", inbound.Tag);
+  return IndentJson(ToJson(config).Text);
+}
+
+bool Equals(const InboundConfig& a, const InboundConfig& b) {
+  const auto written = [](const InboundConfig& inbound) {
+    return std::tie(inbound.Listen.Text, inbound.Port, inbound.Protocol, inbound.Settings.Text,
+                    inbound.StreamSettings.Text, inbound.Tag, inbound.Sniffing.Text);
+  };
+  return written(a) == written(b);
+}
+
+bool Equals(const Config& a, const Config& b) {
+  const auto sections = [](const Config& config) {
+    return std::tie(config.LogConfig.Text, config.RouterConfig.Text, config.DNSConfig.Text,
+                    config.OutboundConfigs.Text, config.Transport.Text, config.Policy.Text, config.API.Text,
+                    config.Stats.Text, config.Reverse.Text, config.FakeDNS.Text, config.Observatory.Text,
+                    config.BurstObservatory.Text, config.Metrics.Text, config.Geodata.Text, config.Env.Text);
+  };
+  return std::ranges::equal(a.InboundConfigs, b.InboundConfigs,
+                            [](const InboundConfig& x, const InboundConfig& y) { return Equals(x, y); }) &&
+         sections(a) == sections(b);
+}
+
+const InboundConfig* FindInbound(const Config& config, std::string_view tag) {
+  const auto found = std::ranges::find(config.InboundConfigs, tag, &InboundConfig::Tag);
+  return found == config.InboundConfigs.end() ? nullptr : &*found;
+}
+
+bool UsesTproxy(const InboundConfig& inbound) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
+  const json::object* options = FindObject(stream, "sockopt");
+  const std::string_view mode = options ? FindText(*options, "tproxy") : "";
+  return !mode.empty() && mode != "off";
+}
+
+}  // namespace core

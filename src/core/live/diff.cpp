@@ -1,0 +1,391 @@
+#include "core/live/diff.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/logger.h"
+#include "core/config/canonical.h"
+#include "model/protocols/table.h"
+
+namespace core {
+namespace {
+
+// The core has no call that loads these anew.
+struct Section {
+  const char* Name;
+  RawJson Config::*Text;
+};
+constexpr Section fixedSections[] = {
+    {"log", &Config::LogConfig},
+    {"dns", &Config::DNSConfig},
+    {"transport", &Config::Transport},
+    {"policy", &Config::Policy},
+    {"api", &Config::API},
+    {"stats", &Config::Stats},
+    {"reverse", &Config::Reverse},
+    {"fakedns", &Config::FakeDNS},
+    {"observatory", &Config::Observatory},
+    {"burstObservatory", &Config::BurstObservatory},
+    {"metrics", &Config::Metrics},
+    {"geodata", &Config::Geodata},
+    {"env", &Config::Env},
+};
+
+json::object readObject(const RawJson& text) {
+  return text.Text.empty() ? json::object() : ParseJsonObject(text.Text).value_or(json::object());
+}
+
+bool usesReality(const InboundConfig& inbound) {
+  return FindText(readObject(inbound.StreamSettings), "security") == "reality";
+}
+
+bool usesSocksAccounts(const InboundConfig& inbound) {
+  return inbound.Protocol == "socks" && FindText(readObject(inbound.Settings), "auth") == "password";
+}
+
+bool hasReverseClient(const InboundConfig& inbound) {
+  if (!inbound.Settings.Text.contains("\"reverse\"")) return false;
+  const json::object settings = readObject(inbound.Settings);
+  const json::array* clients = FindArray(settings, "clients");
+  if (!clients ||
+      !std::ranges::all_of(*clients, [](const json::value& client) { return client.is_object(); }))
+    return false;
+  return std::ranges::any_of(*clients, [](const json::value& client) {
+    const json::value* reverse = FindMember(client, "reverse");
+    return reverse && !reverse->is_null();
+  });
+}
+
+// An object without some of its members, in canonical form.
+std::optional<std::string> canonicalWithout(const std::vector<RawMember>& members,
+                                            std::initializer_list<std::string_view> keys) {
+  std::string rest = "{";
+  for (const RawMember& member : members) {
+    if (std::ranges::find(keys, member.Key) != keys.end()) continue;
+    if (rest.size() > 1) rest += ',';
+    AppendJsonString(rest, member.Key);
+    rest.append(":").append(member.Value);
+  }
+  return CanonicalJson(rest + "}");
+}
+
+// The settings of an inbound, its clients apart.
+struct SplitSettings {
+  std::vector<std::string> Emails;
+  std::vector<std::string_view> Clients;  // their JSON, in the same order
+  std::unordered_map<std::string_view, std::string_view> ByEmail;
+  std::string Rest;  // in canonical form
+};
+
+std::string emailOf(std::string_view client) {
+  const auto members = SplitJsonObject(client);
+  if (!members) return "";
+  for (const RawMember& member : *members)
+    if (member.Key == "email")
+      if (const auto email = ParseJson(member.Value); email && email->is_string())
+        return std::string(email->get_string());
+  return "";
+}
+
+// Absent unless every client has an email of its own.
+std::optional<SplitSettings> split(const RawJson& settings) {
+  const auto members = SplitJsonObject(settings.Text);
+  if (!members) return std::nullopt;
+  const auto clients = std::ranges::find(*members, "clients", &RawMember::Key);
+  const auto list = clients == members->end() ? Fail("no clients") : SplitJsonArray(clients->Value);
+  if (!list) return std::nullopt;
+  SplitSettings parts{.Emails = {}, .Clients = *list, .ByEmail = {}, .Rest = {}};
+  for (const std::string_view client : *list) parts.Emails.push_back(emailOf(client));
+  parts.ByEmail.reserve(list->size());
+  for (std::size_t i = 0; i < list->size(); ++i)
+    if (parts.Emails[i].empty() || !parts.ByEmail.emplace(parts.Emails[i], (*list)[i]).second)
+      return std::nullopt;
+  const auto rest = canonicalWithout(*members, {"clients"});
+  if (!rest) return std::nullopt;
+  parts.Rest = *rest;
+  return parts;
+}
+
+// A running inbound and the one that takes its place.
+struct InboundPair {
+  InboundPair(const InboundConfig& old, const InboundConfig& next) : Old(old), Next(next) {
+    if (old.Settings == next.Settings) return;
+    Before = split(old.Settings);
+    After = split(next.Settings);
+  }
+
+  InboundPair(const InboundPair&) = delete;
+
+  bool IsSplit() const { return Before && After; }
+
+  bool HaveEqualSettings() const {
+    if (!IsSplit()) return EqualNormalized(Old.Settings.Text, Next.Settings.Text);
+    return Before->Rest == After->Rest &&
+           std::ranges::equal(Before->Clients, After->Clients, EqualNormalized);
+  }
+
+  bool DifferInSettingsOnly() const {
+    return Old.Port == Next.Port && Old.Protocol == Next.Protocol && Old.Tag == Next.Tag &&
+           EqualNormalized(Old.Listen.Text, Next.Listen.Text) &&
+           EqualNormalized(Old.StreamSettings.Text, Next.StreamSettings.Text) &&
+           EqualNormalized(Old.Sniffing.Text, Next.Sniffing.Text);
+  }
+
+  const InboundConfig& Old;
+  const InboundConfig& Next;
+  std::optional<SplitSettings> Before;  // these two only when the settings differ
+  std::optional<SplitSettings> After;
+};
+
+void noteDroppedClients(HotDiff& diff, const InboundPair& pair) {
+  if (!pair.IsSplit()) return;
+  for (const std::string& email : pair.Before->Emails)
+    if (!pair.After->ByEmail.contains(email))
+      diff.DroppedClients.push_back({pair.Next.Tag, pair.Next.Protocol, email, {}});
+}
+
+// A user of Shadowsocks takes on the method of its inbound.
+json::object userWithCipher(std::string_view client, const std::string& cipher) {
+  json::object user = ParseJsonObject(client).value_or(json::object());
+  if (!cipher.empty()) user["cipher"] = cipher;
+  return user;
+}
+
+bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
+  const InboundConfig& next = pair.Next;
+  const ProtocolInfo* protocol = FindProtocol(next.Protocol);
+  if (!protocol || !protocol->UsersChangeLive || !pair.DifferInSettingsOnly()) return false;
+  if (!pair.IsSplit() || pair.Before->Rest != pair.After->Rest) return false;
+
+  const json::object rest = ParseJsonObject(pair.After->Rest).value_or(json::object());
+  const std::string cipher(next.Protocol == "shadowsocks" ? FindText(rest, "method") : "");
+  const auto add = [&](const std::string& email, std::string_view client) {
+    diff.AddedUsers.push_back({next.Tag, next.Protocol, email, userWithCipher(client, cipher)});
+  };
+  for (std::size_t i = 0; i < pair.Before->Emails.size(); ++i) {
+    const std::string& email = pair.Before->Emails[i];
+    const auto changed = pair.After->ByEmail.find(email);
+    const bool stays = changed != pair.After->ByEmail.end();
+    if (stays && EqualNormalized(pair.Before->Clients[i], changed->second)) continue;
+    diff.RemovedUsers.push_back({next.Tag, next.Protocol, email, {}});
+    if (stays) add(email, changed->second);
+  }
+  for (std::size_t i = 0; i < pair.After->Emails.size(); ++i)
+    if (!pair.Before->ByEmail.contains(pair.After->Emails[i]))
+      add(pair.After->Emails[i], pair.After->Clients[i]);
+  return true;
+}
+
+using InboundsByTag = std::unordered_map<std::string_view, const InboundConfig*>;
+
+std::optional<InboundsByTag> indexByTag(const Config& config) {
+  InboundsByTag inbounds;
+  for (const InboundConfig& inbound : config.InboundConfigs)
+    if (inbound.Tag.empty() || !inbounds.emplace(inbound.Tag, &inbound).second) return std::nullopt;
+  return inbounds;
+}
+
+// Why the core can't exchange a running inbound, or take a new one; "" when it can.
+std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
+  const auto either = [&](bool (*test)(const InboundConfig&)) { return (old && test(*old)) || test(next); };
+  if (old && either(usesReality))
+    return "REALITY configuration changed; a gRPC remove+add does not reliably rebuild the REALITY "
+           "authenticator, forcing a full restart";
+  if (either(UsesTproxy))
+    return old ? "is a TPROXY target; a gRPC add reports success but does not reliably bind a working "
+                 "listener, forcing a full restart instead of a hot swap"
+               : "is a TPROXY target (e.g. internal/amneziawg's Xray egress bridge); a gRPC add reports "
+                 "success but does not reliably bind a working listener, forcing a full restart instead of a "
+                 "hot add";
+  if (either(usesSocksAccounts))
+    return old ? "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); a gRPC remove+add "
+                 "reports success but was observed in production to silently drop an account, forcing a full "
+                 "restart instead of a hot swap"
+               : "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); forcing a full restart "
+                 "instead of a hot add, same reasoning as the existing-inbound case above";
+  return "";
+}
+
+class InboundDiff {
+ public:
+  InboundDiff(HotDiff& diff, const Config& next) : diff_(diff) {
+    const std::string tag(FindText(readObject(next.API), "tag"));
+    if (!tag.empty()) apiTag_ = tag;
+  }
+
+  bool Run(const Config& running, const Config& next) {
+    const auto before = indexByTag(running);
+    const auto after = indexByTag(next);
+    if (!before || !after) return false;
+    for (const InboundConfig& old : running.InboundConfigs) {
+      const auto found = after->find(old.Tag);
+      const std::optional<InboundPair> pair =
+          found == after->end() ? std::nullopt
+                                : std::optional<InboundPair>(std::in_place, old, *found->second);
+      if (pair && pair->DifferInSettingsOnly() && pair->HaveEqualSettings()) continue;
+      if (isApi(old.Tag) || !(pair ? change(*pair) : remove(old))) return false;
+    }
+    for (const InboundConfig& inbound : next.InboundConfigs)
+      if (!before->contains(inbound.Tag) && (isApi(inbound.Tag) || !add(inbound))) return false;
+    return true;
+  }
+
+ private:
+  bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
+
+  bool remove(const InboundConfig& old) {
+    if (old.TuicRelay) diff_.TuicRelayChanges.push_back({old, std::nullopt});
+    else diff_.RemovedInboundTags.push_back(old.Tag);
+    return true;
+  }
+
+  bool change(const InboundPair& pair) {
+    const auto& [old, next] = std::tie(pair.Old, pair.Next);
+    if (old.TuicRelay && next.TuicRelay) {
+      diff_.TuicRelayChanges.push_back({old, next});
+      return true;
+    }
+    if (hasReverseClient(old) || hasReverseClient(next)) {
+      logger::Debug(
+          "hot diff: inbound [{}] carries a reverse-tagged client, forcing a full restart instead of a hot "
+          "swap",
+          old.Tag);
+      return false;
+    }
+    if (!old.TuicRelay) noteDroppedClients(diff_, pair);
+    if (diffInboundUsers(diff_, pair)) return true;
+    if (const std::string reason = obstacle(&old, next); !reason.empty()) {
+      logger::Debug("hot diff: inbound [{}] {}", old.Tag, reason);
+      return false;
+    }
+    diff_.RemovedInboundTags.push_back(old.Tag);
+    diff_.AddedInbounds.push_back({next.Tag, ToJson(next)});
+    return true;
+  }
+
+  bool add(const InboundConfig& inbound) {
+    if (inbound.TuicRelay) {
+      diff_.TuicRelayChanges.push_back({std::nullopt, inbound});
+      return true;
+    }
+    if (const std::string reason = obstacle(nullptr, inbound); !reason.empty()) {
+      logger::Debug("hot diff: new inbound [{}] {}", inbound.Tag, reason);
+      return false;
+    }
+    diff_.AddedInbounds.push_back({inbound.Tag, ToJson(inbound)});
+    return true;
+  }
+
+  HotDiff& diff_;
+  std::string apiTag_ = "api";
+};
+
+struct Outbound {
+  std::string Tag;
+  std::string_view Text;
+  std::string Canonical;
+};
+
+std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
+  std::vector<Outbound> outbounds;
+  if (section.Text.empty()) return outbounds;
+  const auto elements = SplitJsonArray(section.Text);
+  if (!elements) return std::nullopt;
+  std::unordered_set<std::string> tags;
+  for (const std::string_view element : *elements) {
+    const auto outbound = ParseJsonObject(element);
+    const auto canonical = CanonicalJson(element);
+    std::string tag(outbound ? FindText(*outbound, "tag") : "");
+    if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
+    outbounds.push_back({std::move(tag), element, *canonical});
+  }
+  return outbounds;
+}
+
+bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
+  if (running.OutboundConfigs == next.OutboundConfigs) return true;
+  const auto before = parseOutbounds(running.OutboundConfigs);
+  const auto after = parseOutbounds(next.OutboundConfigs);
+  if (!before || !after || before->empty() != after->empty()) return false;
+  if (before->empty()) return true;
+  // The first one takes what no rule names, and the core keeps the one it began with.
+  if (before->front().Tag != after->front().Tag || before->front().Canonical != after->front().Canonical)
+    return false;
+
+  std::unordered_map<std::string_view, const Outbound*> unseen;
+  for (const Outbound& outbound : *after) unseen.emplace(outbound.Tag, &outbound);
+  const auto add = [&](const Outbound& outbound) {
+    diff.AddedOutbounds.push_back({outbound.Tag, {std::string(outbound.Text)}});
+  };
+  for (const Outbound& old : *before) {
+    const auto now = unseen.extract(old.Tag);
+    if (now && now.mapped()->Canonical == old.Canonical) continue;
+    diff.RemovedOutboundTags.push_back(old.Tag);
+    if (now) add(*now.mapped());
+  }
+  for (const Outbound& outbound : *after)
+    if (unseen.contains(outbound.Tag)) add(outbound);
+  return true;
+}
+
+// The routing without what the core can load anew.
+std::optional<std::string> fixedRouting(const RawJson& routing) {
+  const auto members = SplitJsonObject(routing.Text);
+  return members ? canonicalWithout(*members, {"rules", "balancers"}) : std::nullopt;
+}
+
+bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
+  if (running.RouterConfig == next.RouterConfig) return true;
+  if (running.RouterConfig.Text.empty() || next.RouterConfig.Text.empty()) return false;
+  const auto before = fixedRouting(running.RouterConfig);
+  if (!before || before != fixedRouting(next.RouterConfig)) return false;
+  diff.RoutingConfig = next.RouterConfig;
+  return true;
+}
+
+}  // namespace
+
+bool HotDiff::Empty() const {
+  return ChangesUsersOnly() && TuicRelayChanges.empty() && RemovedUsers.empty() && AddedUsers.empty();
+}
+
+bool HotDiff::ChangesUsersOnly() const {
+  return RemovedInboundTags.empty() && AddedInbounds.empty() && RemovedOutboundTags.empty() &&
+         AddedOutbounds.empty() && !RoutingConfig;
+}
+
+bool HotDiff::DropsUsers() const {
+  if (!DroppedClients.empty()) return true;
+  std::unordered_set<std::string> added;
+  for (const UserOp& user : AddedUsers) added.insert(user.Tag + '\0' + user.Email);
+  return std::ranges::any_of(
+      RemovedUsers, [&](const UserOp& user) { return !added.contains(user.Tag + '\0' + user.Email); });
+}
+
+std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
+  for (const Section& section : fixedSections) {
+    if (EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text)) continue;
+    logger::Debug("hot diff: section [{}] changed and has no reload API", section.Name);
+    return std::nullopt;
+  }
+  HotDiff diff;
+  const char* obstacle = nullptr;
+  if (!InboundDiff(diff, next).Run(running, next)) obstacle = "inbound change is not API-applicable";
+  else if (!diffOutbounds(diff, running, next))
+    obstacle = "outbound change is not API-applicable (default outbound or tags)";
+  else if (!diffRouting(diff, running, next))
+    obstacle = "routing change is not API-applicable (domainStrategy or section shape)";
+  if (!obstacle) return diff;
+  logger::Debug("hot diff: {}", obstacle);
+  return std::nullopt;
+}
+
+std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next) {
+  HotDiff diff;
+  const InboundPair pair(old, next);
+  const bool equal = pair.DifferInSettingsOnly() && pair.HaveEqualSettings();
+  if (equal || diffInboundUsers(diff, pair)) return diff;
+  return std::nullopt;
+}
+
+}  // namespace core

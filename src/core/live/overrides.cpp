@@ -1,0 +1,58 @@
+#include "core/live/overrides.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/config/egress_bridge.h"
+
+namespace core {
+namespace {
+
+// One balancer reaches another through a loopback outbound, whose inbound tag the second one's rule names.
+std::string balancerLoopbackTag(const json::object& routing, std::string_view balancer) {
+  for (const json::value& rule : Elements(routing, "rules")) {
+    if (FindText(rule, "balancerTag") != balancer) continue;
+    const json::array* tags = FindArray(rule, "inboundTag");
+    if (!tags || tags->empty() || !tags->front().is_string()) continue;
+    const std::string_view tag = tags->front().get_string();
+    if (tag.starts_with("_bl_")) return std::string(tag);
+  }
+  return "";
+}
+
+}  // namespace
+
+Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target) {
+  json::object routing;
+  if (!config.RouterConfig.Text.empty()) routing = TRY(ParseJsonObject(config.RouterConfig.Text));
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(json::value());
+  const std::string loopback = balancerLoopbackTag(routing, target);
+  if (OutboundTagExists(outbounds, loopback)) return loopback;
+  if (OutboundTagExists(outbounds, target)) return target;
+  return FailAs(NoSuchOverrideTarget, "override target is not an outbound in the running config: {}",
+                Quoted(target));
+}
+
+Result<void> BalancerOverrides::Set(CoreApi& api, const Config& running, const std::string& balancer,
+                                    const std::string& target) {
+  const std::string outbound = target.empty() ? "" : TRY(ResolveOverrideTarget(running, target));
+  TRY(api.SetBalancerTarget(balancer, outbound));
+  if (target.empty()) targets_.erase(balancer);
+  else targets_[balancer] = target;
+  return {};
+}
+
+void BalancerOverrides::Reapply(CoreApi& api, const Config& loaded) {
+  if (targets_.empty()) return;
+  const json::value routing = ParseJson(loaded.RouterConfig.Text).value_or(json::value());
+  std::erase_if(targets_, [&](const auto& entry) {
+    const auto& [balancer, target] = entry;
+    if (!RoutingTagIsBalancer(routing, balancer)) return true;
+    const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
+    if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
+    if (const auto sent = api.SetBalancerTarget(balancer, outbound.value_or("")); !sent)
+      logger::Warning("re-apply override of balancer [{}] failed: {}", balancer, sent.error().Text);
+    return !outbound;
+  });
+}
+
+}  // namespace core

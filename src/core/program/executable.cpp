@@ -1,0 +1,73 @@
+#include "core/program/executable.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/logger.h"
+
+namespace core {
+namespace {
+
+constexpr const char* assetVariable = "XRAY_LOCATION_ASSET";
+
+std::string operatorsAssetFolder(const Environment& environment) {
+  const std::string folder = environment.Get(assetVariable);
+  return folder.empty() ? environment.Get("xray.location.asset") : folder;
+}
+
+Result<std::string> getLogPath(const Environment& environment, std::string_view key) {
+  const Result<std::string> text = ReadFile(GetConfigPath(environment));
+  if (!text) {
+    logger::Warning("Failed to read configuration file: {}", text.error().Text);
+    return tl::unexpected(text.error());
+  }
+  const Result<json::object> config = ParseJsonObject(*text);
+  if (!config) {
+    logger::Warning("Failed to parse JSON configuration: {}", config.error().Text);
+    return tl::unexpected(config.error());
+  }
+  const json::object* log = FindObject(*config, "log");
+  return std::string(log ? FindText(*log, key) : "");
+}
+
+}  // namespace
+
+std::string GetBinaryPath(const Environment& environment) {
+  return environment.GetBinFolderPath() + "/" + GetBinaryName();
+}
+
+std::string GetConfigPath(const Environment& environment) {
+  return environment.GetBinFolderPath() + "/config.json";
+}
+
+std::string GeodataFolder(const Environment& environment) {
+  const std::string folder = operatorsAssetFolder(environment);
+  return folder.empty() ? environment.GetBinFolderPath() : folder;
+}
+
+Result<std::string> GetAccessLogPath(const Environment& environment) {
+  return getLogPath(environment, "access");
+}
+Result<std::string> GetErrorLogPath(const Environment& environment) {
+  return getLogPath(environment, "error");
+}
+
+std::string GetIPLimitLogPath(const Environment& environment) {
+  return environment.GetLogFolder() + "/koripl.log";
+}
+std::string GetIPLimitBannedLogPath(const Environment& environment) {
+  return environment.GetLogFolder() + "/koripl-banned.log";
+}
+std::string GetIPLimitBannedPrevLogPath(const Environment& environment) {
+  return environment.GetLogFolder() + "/koripl-banned.prev.log";
+}
+
+Command CoreCommand(const Environment& environment, std::vector<std::string> arguments) {
+  Command command{.Program = GetBinaryPath(environment), .Arguments = std::move(arguments)};
+  if (operatorsAssetFolder(environment).empty())
+    command.Environment[assetVariable] = std::filesystem::absolute(environment.GetBinFolderPath()).string();
+  return command;
+}
+
+}  // namespace core

@@ -1,0 +1,162 @@
+#include "core/program/process.h"
+
+#include <csignal>
+
+#include <unistd.h>
+
+#include "base/duration.h"
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/program/executable.h"
+
+namespace core {
+namespace {
+
+constexpr std::chrono::seconds stopTime(2);
+constexpr std::chrono::seconds versionTime(5);
+
+}  // namespace
+
+Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
+    : environment_(environment),
+      crashed_(std::move(crashed)),
+      ownConfigPath_(std::move(configPath)),
+      output_(environment.GetLogFolder()),
+      config_(std::make_shared<const Config>(std::move(config))) {}
+
+Process::~Process() {
+  if (IsRunning()) (void)Stop();
+}
+
+Result<void> Process::Start() {
+  if (IsRunning()) return Fail("xray is already running");
+  Result<void> started = start();
+  if (started) return started;
+  logger::Error("Failure in running xray-core process: {}", started.error().Text);
+  std::lock_guard lock(mutex_);
+  error_ = started.error();
+  return started;
+}
+
+Result<void> Process::start() {
+  const std::string logFolder = environment_.GetLogFolder();
+  if (const auto made = MakeFolder(logFolder); !made)
+    logger::Warning("Failed to create log folder: {}", made.error().Text);
+  TRY(PersistConfig());
+  {
+    std::lock_guard lock(mutex_);
+    error_.reset();
+    intentionalStop_ = false;
+    running_ = true;
+  }
+  auto child = ChildProcess::Start(CoreCommand(environment_, {"-c", configPath()}),
+                                   {.Line = [this](std::string_view line) { output_.Write(line); },
+                                    .Ended = [this](const Finished& finished) { ended(finished); }});
+  if (!child) {
+    std::lock_guard lock(mutex_);
+    running_ = false;
+    return tl::unexpected(child.error());
+  }
+  child_ = std::move(*child);
+  refreshVersion();
+  return {};
+}
+
+void Process::ended(const Finished& finished) {
+  output_.Flush();
+  const bool unasked = finished.Status != 0 && !intentionalStop_;
+  const Error error{finished.Describe(), {}};
+  if (unasked) {
+    std::lock_guard lock(mutex_);
+    error_ = error;
+  }
+  // The core has refused its configuration then, which is no crash.
+  if (unasked && !error.Text.contains("exit status 1")) {
+    logger::Error("Failure in running xray-core: {}", error.Text);
+    if (crashed_) crashed_(error);
+  }
+  std::lock_guard lock(mutex_);
+  running_ = false;
+  finished_.notify_all();
+}
+
+Result<void> Process::Stop() {
+  if (!IsRunning()) return FailAs(XrayNotRunning, "xray is not running");
+  intentionalStop_ = true;
+  if (!ownConfigPath_.empty() && ownConfigPath_ != GetConfigPath(environment_))
+    unlink(ownConfigPath_.c_str());
+  child_->Signal(SIGKILL);
+  if (WaitForEnd(stopTime)) return {};
+  return Fail("timed out waiting for xray-core process to stop after {}", FormatDuration(stopTime));
+}
+
+bool Process::WaitForEnd(std::chrono::milliseconds time) {
+  std::unique_lock lock(mutex_);
+  return finished_.wait_for(lock, time, [&] { return !running_; });
+}
+
+bool Process::IsRunning() const {
+  std::lock_guard lock(mutex_);
+  return running_;
+}
+
+std::optional<Error> Process::GetErr() const {
+  std::lock_guard lock(mutex_);
+  return error_;
+}
+
+std::string Process::GetResult() const {
+  const std::string line = output_.LastLine();
+  if (!line.empty()) return line;
+  const auto error = GetErr();
+  return error ? error->Text : "";
+}
+
+std::string Process::GetXrayVersion() const {
+  std::lock_guard lock(mutex_);
+  return version_;
+}
+
+std::int64_t Process::GetAPIPort() const {
+  const auto config = GetConfig();
+  const InboundConfig* api = FindInbound(*config, "api");
+  return api ? api->Port : 0;
+}
+
+std::chrono::seconds Process::GetUptime() const {
+  return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - made_);
+}
+
+std::shared_ptr<const Config> Process::GetConfig() const {
+  std::lock_guard lock(mutex_);
+  return config_;
+}
+
+void Process::SetConfig(Config config) {
+  auto changed = std::make_shared<const Config>(std::move(config));
+  std::lock_guard lock(mutex_);
+  config_ = std::move(changed);
+}
+
+Result<void> Process::PersistConfig() const {
+  const Result<std::string> text = WriteConfig(*GetConfig());
+  if (!text) return Fail("Failed to generate XRAY configuration files: {}", text.error().Text);
+  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
+    return Fail("Failed to write configuration file: {}", written.error().Text);
+  return {};
+}
+
+void Process::refreshVersion() {
+  const Context patience = Context().WithTimeout(versionTime);
+  const auto answer = RunCommand(patience, CoreCommand(environment_, {"-version"}));
+  const std::vector<std::string> words = Split(answer && answer->Status == 0 ? answer->Output : "", ' ');
+  std::lock_guard lock(mutex_);
+  version_ = words.size() > 1 ? words[1] : "Unknown";
+}
+
+std::string Process::configPath() const {
+  return ownConfigPath_.empty() ? GetConfigPath(environment_) : ownConfigPath_;
+}
+
+}  // namespace core

@@ -1,0 +1,143 @@
+#include "model/clients/client.h"
+
+#include "base/text.h"
+
+namespace {
+
+const Client& clientOf(const void* record) { return *static_cast<const Client*>(record); }
+Client& clientOf(void* record) { return *static_cast<Client*>(record); }
+
+// "null" leaves a member out, so that absent and empty stay apart.
+constexpr Field reverse = {
+    .Json = "reverse",
+    .OmitsEmpty = true,
+    .Write =
+        [](std::string& text, const void* record) {
+          const auto& tag = clientOf(record).ReverseTag;
+          text += tag ? CompactJson(json::object{{"tag", *tag}}) : "null";
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      const json::object value = TRY(ParseJsonObject(text));
+      const json::value* tag = value.if_contains("tag");
+      if (tag && !tag->is_string() && !tag->is_null()) return Fail("reverse has a tag of the wrong type");
+      clientOf(record).ReverseTag = tag && tag->is_string() ? std::string(tag->get_string()) : "";
+      return {};
+    },
+};
+
+constexpr Field keepAlive = {
+    .Json = "keepAlive",
+    .OmitsEmpty = true,
+    .Write =
+        [](std::string& text, const void* record) {
+          const auto& value = clientOf(record).KeepAlive;
+          text += value ? KeepAliveToJson(*value).value_or("0") : "null";
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      clientOf(record).KeepAlive = TRY(KeepAliveFromJson(text));
+      return {};
+    },
+};
+
+constexpr Field forwardedPorts = {
+    .Json = "forwardedPorts",
+    .OmitsEmpty = true,
+    .Write =
+        [](std::string& text, const void* record) {
+          const auto& ports = clientOf(record).ForwardedPorts;
+          if (ports) AppendJsonString(text, *ports);
+          else text += "null";
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      const json::value value = TRY(ParseJson(text));
+      if (!value.is_string()) return Fail("forwardedPorts has a value of the wrong type");
+      clientOf(record).ForwardedPorts = std::string(value.get_string());
+      return {};
+    },
+};
+
+constexpr Field allowedIPsByInbound = {
+    .Json = "allowedIPsByInbound",
+    .OmitsEmpty = true,
+    .Write =
+        [](std::string& text, const void* record) {
+          json::object value;
+          for (const auto& [inbound, addresses] : clientOf(record).AllowedIPsByInbound)
+            value[std::to_string(inbound)] = json::value_from(addresses);
+          AppendJson(text, value);
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      auto& byInbound = clientOf(record).AllowedIPsByInbound;
+      byInbound.clear();
+      for (const auto& [key, value] : TRY(ParseJsonObject(text))) {
+        const auto inbound = ParseInteger(key);
+        if (!inbound) return Fail("allowedIPsByInbound has a key that is no inbound id");
+        auto addresses =
+            json::try_value_to<std::vector<std::string>>(value.is_null() ? json::array() : value);
+        if (!addresses) return Fail("allowedIPsByInbound has a value of the wrong type");
+        byInbound[*inbound] = *std::move(addresses);
+      }
+      return {};
+    },
+};
+
+}  // namespace
+
+std::span<const Field> Client::Fields() {
+  static constexpr Field fields[] = {
+      Key<&Client::ID>("id").OmitEmpty(),
+      Key<&Client::Security>("security"),
+      Key<&Client::Password>("password").OmitEmpty(),
+      Key<&Client::Flow>("flow").OmitEmpty(),
+      reverse,
+      Key<&Client::Auth>("auth").OmitEmpty(),
+      Key<&Client::PrivateKey>("privateKey").OmitEmpty(),
+      Key<&Client::PublicKey>("publicKey").OmitEmpty(),
+      Key<&Client::AllowedIPs>("allowedIPs").OmitEmpty(),
+      Key<&Client::ClientHostRuleIds>("clientHostRuleIds").OmitEmpty(),
+      allowedIPsByInbound,
+      Key<&Client::PreSharedKey>("preSharedKey").OmitEmpty(),
+      keepAlive,
+      forwardedPorts,
+      Key<&Client::Secret>("secret").OmitEmpty(),
+      Key<&Client::AdTag>("adTag").OmitEmpty(),
+      Key<&Client::Email>("email"),
+      Key<&Client::LimitIP>("limitIp"),
+      Key<&Client::TotalGB>("totalGB"),
+      Key<&Client::ExpiryTime>("expiryTime"),
+      Key<&Client::Enable>("enable"),
+      Key<&Client::TgID>("tgId"),
+      Key<&Client::SubID>("subId"),
+      Key<&Client::Group>("group").OmitEmpty(),
+      Key<&Client::Comment>("comment"),
+      Key<&Client::Reset>("reset"),
+      Key<&Client::ResetDay>("resetDay"),
+      Key<&Client::ResetWeekday>("resetWeekday"),
+      Key<&Client::ResetMax>("resetMax"),
+      Key<&Client::TrafficReset>("trafficReset").OmitEmpty(),
+      Key<&Client::TrafficResetDay>("trafficResetDay").OmitEmpty(),
+      Key<&Client::CreatedAt>("created_at").OmitEmpty(),
+      Key<&Client::UpdatedAt>("updated_at").OmitEmpty(),
+  };
+  return fields;
+}
+
+std::int64_t KeepAliveSeconds(const Client& client) {
+  return client.KeepAlive ? client.KeepAlive->Seconds() : 0;
+}
+
+std::string KeepAliveText(const Client& client) { return client.KeepAlive ? client.KeepAlive->Text : ""; }
+
+bool NormalizeLegacyClientFields(json::object& client) {
+  bool changed = false;
+  for (const char* key : {"tgId", "limitIp", "totalGB", "expiryTime", "reset", "created_at", "updated_at"}) {
+    json::value* value = client.if_contains(key);
+    if (!value || !value->is_string()) continue;
+    std::string text = Trim(value->get_string());
+    std::erase(text, ' ');
+    if (const auto number = ParseInteger(text)) *value = *number;
+    else client.stable_erase(client.find(key));
+    changed = true;
+  }
+  return changed;
+}

@@ -1,0 +1,70 @@
+#include "model/clients/client_rules.h"
+
+#include "base/text.h"
+#include "base/unicode.h"
+
+namespace {
+
+bool isForbidden(std::string_view character) {
+  const auto byte = static_cast<unsigned char>(character[0]);
+  if (character.size() == 1) return byte <= ' ' || byte == 0x7F || byte == '/' || byte == '\\';
+  return Trim(character).empty();  // white space of Unicode
+}
+
+// The text stands in addresses of pages and subscriptions.
+bool hasForbiddenClientChar(std::string_view text) {
+  while (!text.empty()) {
+    const std::size_t size = std::max<std::size_t>(CharacterSize(text), 1);
+    if (isForbidden(text.substr(0, size))) return true;
+    text.remove_prefix(size);
+  }
+  return false;
+}
+
+Result<void> validateText(std::string_view name, const std::string& text) {
+  if (hasForbiddenClientChar(text)) return Fail("client {} contains an invalid character: {}\n", name, text);
+  return {};
+}
+
+Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t last) {
+  if (day < 0 || day > last) return Fail("client {} must be between 0 and {}, got: {}\n", name, last, day);
+  return {};
+}
+
+}  // namespace
+
+Result<void> ValidateClientFields(const Client& client) {
+  if (Trim(client.Email).empty()) return Fail("client email is required\n");
+  TRY(validateText("email", client.Email));
+  TRY(validateText("subId", client.SubID));
+  TRY(ValidateClientRenewal(client));
+  TRY(ValidateClientResetMax(client.ResetMax));
+  return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
+}
+
+Result<void> ValidateClientRenewal(const Client& client) {
+  TRY(validateDay("resetDay", client.ResetDay, 31));
+  TRY(validateDay("resetWeekday", client.ResetWeekday, 7));
+  if (client.ResetWeekday > 0 && (client.Reset > 0 || client.ResetDay > 0))
+    return Fail("client weekly renewal cannot be combined with reset or resetDay\n");
+  return {};
+}
+
+Result<void> ValidateClientResetMax(std::int64_t resetMax) {
+  if (resetMax < 0) return Fail("client resetMax must not be negative, got: {}\n", resetMax);
+  return {};
+}
+
+Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
+  constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
+  if (std::ranges::find(modes, mode) == std::end(modes))
+    return Fail("client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
+  return validateDay("trafficResetDay", day, 31);
+}
+
+void NormalizeClientTrafficReset(Client& client) {
+  if (client.TrafficReset.empty()) client.TrafficReset = "never";
+  client.TrafficResetDay = NormalizeTrafficResetDay(client.TrafficResetDay);
+}
+
+std::int64_t NormalizeTrafficResetDay(std::int64_t day) { return std::clamp<std::int64_t>(day, 1, 31); }

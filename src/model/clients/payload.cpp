@@ -1,0 +1,64 @@
+#include "model/clients/payload.h"
+
+namespace {
+
+struct DeviceLimit {
+  std::int64_t LimitHwid = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&DeviceLimit::LimitHwid>("limitHwid")};
+    return fields;
+  }
+};
+
+constexpr Field client = {
+    .Json = "client",
+    .Write =
+        [](std::string& text, const void* record) {
+          const auto& payload = *static_cast<const ClientCreatePayload*>(record);
+          text += ToJson(payload.Client).Text;
+          text.back() = ',';
+          text += ToJson(DeviceLimit{payload.LimitHwid}).Text.substr(1);
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      auto& payload = *static_cast<ClientCreatePayload*>(record);
+      payload.Client = {.Enable = true};
+      TRY(ReadJson(Client::Fields(), text, &payload.Client));
+      payload.LimitHwid = TRY(FromJson<DeviceLimit>(text)).LimitHwid;
+      return {};
+    },
+};
+
+}  // namespace
+
+std::span<const Field> ClientPortableTraffic::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ClientPortableTraffic::Up>("up"),
+      Key<&ClientPortableTraffic::Down>("down"),
+      Key<&ClientPortableTraffic::ResetCount>("resetCount"),
+      Key<&ClientPortableTraffic::LastOnline>("lastOnline").OmitEmpty(),
+      Key<&ClientPortableTraffic::LastSubFetch>("lastSubFetch").OmitEmpty(),
+  };
+  return fields;
+}
+
+std::span<const Field> ClientCreatePayload::Fields() {
+  static constexpr Field fields[] = {
+      client,
+      Key<&ClientCreatePayload::InboundIds>("inboundIds"),
+      Nested<&ClientCreatePayload::Traffic>("traffic").OmitEmpty(),
+  };
+  return fields;
+}
+
+// The row's own fields reach it through a pointer to the whole, which begins with it.
+std::span<const Field> ClientWithAttachments::Fields() {
+  static const std::vector<Field> fields = [] {
+    const auto row = ClientRecord::Fields();
+    std::vector<Field> all(row.begin(), row.end());
+    all.push_back(Key<&ClientWithAttachments::InboundIds>("inboundIds"));
+    all.push_back(Nested<&ClientWithAttachments::Traffic>("traffic").OmitEmpty());
+    return all;
+  }();
+  return fields;
+}

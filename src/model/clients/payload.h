@@ -1,0 +1,34 @@
+// Whole clients as they cross the panel's edges: created, exported, imported and listed.
+#pragma once
+
+#include "model/clients/record.h"
+#include "model/traffic/client.h"
+
+struct ClientPortableTraffic {
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+  std::int64_t ResetCount = 0;
+  UnixMs LastOnline = 0;
+  UnixMs LastSubFetch = 0;
+
+  static std::span<const Field> Fields();
+};
+
+// A client to create. In JSON the device limit stands inside the client, which is enabled unless it says
+// otherwise.
+struct ClientCreatePayload {
+  ::Client Client;
+  std::vector<std::int64_t> InboundIds;
+  std::int64_t LimitHwid = 0;
+  std::optional<ClientPortableTraffic> Traffic;
+
+  static std::span<const Field> Fields();
+};
+
+// A row of the directory with what belongs to it, as one JSON object.
+struct ClientWithAttachments : ClientRecord {
+  std::vector<std::int64_t> InboundIds;
+  std::optional<ClientTraffic> Traffic;
+
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,184 @@
+#include "model/clients/record.h"
+
+#include <set>
+
+#include "base/text.h"
+
+namespace {
+
+constexpr Field keepAlive = {
+    .Json = "keepAlive",
+    .Write =
+        [](std::string& text, const void* record) {
+          text += KeepAliveToJson(static_cast<const ClientRecord*>(record)->KeepAlive()).value_or("0");
+        },
+    .Read = [](std::string_view text, void* record) -> Result<void> {
+      return static_cast<ClientRecord*>(record)->SetKeepAlive(TRY(KeepAliveFromJson(text)));
+    },
+};
+
+}  // namespace
+
+std::span<const Field> ClientRecord::Fields() {
+  static constexpr Field fields[] = {
+      Column<&ClientRecord::Id>("id", "id"),
+      Column<&ClientRecord::Email>("email", "email").Unique(),
+      Column<&ClientRecord::SubID>("sub_id", "subId").Indexes(),
+      Column<&ClientRecord::UUID>("uuid", "uuid"),
+      Column<&ClientRecord::Password>("password", "password"),
+      Column<&ClientRecord::Auth>("auth", "auth"),
+      Column<&ClientRecord::Flow>("flow", "flow"),
+      Column<&ClientRecord::Security>("security", "security"),
+      Column<&ClientRecord::Reverse>("reverse", "reverse"),
+      Column<&ClientRecord::ClientHostRuleIds>("client_host_rule_ids", "clientHostRuleIds").OmitEmpty(),
+      Column<&ClientRecord::PrivateKey>("wg_private_key", "privateKey"),
+      Column<&ClientRecord::PublicKey>("wg_public_key", "publicKey"),
+      Column<&ClientRecord::AllowedIPs>("wg_allowed_ips", "allowedIPs"),
+      Column<&ClientRecord::PreSharedKey>("wg_pre_shared_key", "preSharedKey"),
+      Column<&ClientRecord::KeepAliveWhole>("wg_keep_alive", nullptr),
+      Column<&ClientRecord::KeepAliveRange>("wg_keep_alive_range", nullptr),
+      keepAlive,
+      Column<&ClientRecord::ForwardedPorts>("forwarded_ports", "forwardedPorts"),
+      Column<&ClientRecord::Secret>("secret", "secret"),
+      Column<&ClientRecord::AdTag>("ad_tag", "adTag"),
+      Column<&ClientRecord::LimitIP>("limit_ip", "limitIp"),
+      Column<&ClientRecord::LimitHwid>("limit_hwid", "limitHwid"),
+      Column<&ClientRecord::TotalGB>("total_gb", "totalGB"),
+      Column<&ClientRecord::ExpiryTime>("expiry_time", "expiryTime"),
+      Column<&ClientRecord::Enable>("enable", "enable"),
+      Column<&ClientRecord::TgID>("tg_id", "tgId").Indexes(),
+      Column<&ClientRecord::Group>("group_name", "group").Indexes(),
+      Column<&ClientRecord::Comment>("comment", "comment"),
+      Column<&ClientRecord::Reset>("reset", "reset"),
+      Column<&ClientRecord::ResetDay>("reset_day", "resetDay"),
+      Column<&ClientRecord::ResetWeekday>("reset_weekday", "resetWeekday"),
+      Column<&ClientRecord::ResetMax>("reset_max", "resetMax"),
+      Column<&ClientRecord::TrafficReset>("traffic_reset", "trafficReset").Indexes(),
+      Column<&ClientRecord::TrafficResetDay>("traffic_reset_day", "trafficResetDay"),
+      Column<&ClientRecord::SyncOrphanedAt>("sync_orphaned_at", nullptr),
+      Column<&ClientRecord::CreatedAt>("created_at", "createdAt"),
+      Column<&ClientRecord::UpdatedAt>("updated_at", "updatedAt"),
+  };
+  return fields;
+}
+
+KeepAliveValue ClientRecord::KeepAlive() const {
+  if (!KeepAliveRange.empty()) return {KeepAliveRange};
+  return {KeepAliveWhole ? std::to_string(KeepAliveWhole) : ""};
+}
+
+// "0" that somebody asked for is kept apart from nothing.
+Result<void> ClientRecord::SetKeepAlive(const KeepAliveValue& value) {
+  TRY(KeepAliveToJson(value));
+  const bool whole =
+      value.Text != "0" && !value.Text.substr(std::min<std::size_t>(value.Text.size(), 1)).contains('-');
+  KeepAliveWhole = whole ? value.Seconds() : 0;
+  KeepAliveRange = whole ? "" : value.Text;
+  return {};
+}
+
+ClientRecord ToRecord(const Client& client) {
+  ClientRecord record{
+      .Email = client.Email,
+      .SubID = client.SubID,
+      .UUID = client.ID,
+      .Password = client.Password,
+      .Auth = client.Auth,
+      .Flow = client.Flow,
+      .Security = client.Security,
+      .ClientHostRuleIds = client.ClientHostRuleIds,
+      .PrivateKey = client.PrivateKey,
+      .PublicKey = client.PublicKey,
+      .AllowedIPs = Join(client.AllowedIPs, ","),
+      .PreSharedKey = client.PreSharedKey,
+      .ForwardedPorts = client.ForwardedPorts.value_or(""),
+      .Secret = client.Secret,
+      .AdTag = client.AdTag,
+      .LimitIP = client.LimitIP,
+      .TotalGB = client.TotalGB,
+      .ExpiryTime = client.ExpiryTime,
+      .Enable = client.Enable,
+      .TgID = client.TgID,
+      .Group = client.Group,
+      .Comment = client.Comment,
+      .Reset = client.Reset,
+      .ResetDay = client.ResetDay,
+      .ResetWeekday = client.ResetWeekday,
+      .ResetMax = client.ResetMax,
+      .TrafficReset = client.TrafficReset,
+      .TrafficResetDay = client.TrafficResetDay,
+      .CreatedAt = client.CreatedAt,
+      .UpdatedAt = client.UpdatedAt,
+  };
+  if (client.ReverseTag) record.Reverse.Text = CompactJson(json::object{{"tag", *client.ReverseTag}});
+  // A value that came from JSON always fits.
+  if (client.KeepAlive) (void)record.SetKeepAlive(*client.KeepAlive);
+  return record;
+}
+
+Client ToClient(const ClientRecord& record) {
+  Client client{
+      .ID = record.UUID,
+      .Security = record.Security,
+      .Password = record.Password,
+      .Flow = record.Flow,
+      .Auth = record.Auth,
+      .PrivateKey = record.PrivateKey,
+      .PublicKey = record.PublicKey,
+      .ClientHostRuleIds = record.ClientHostRuleIds,
+      .PreSharedKey = record.PreSharedKey,
+      .Secret = record.Secret,
+      .AdTag = record.AdTag,
+      .Email = record.Email,
+      .LimitIP = record.LimitIP,
+      .TotalGB = record.TotalGB,
+      .ExpiryTime = record.ExpiryTime,
+      .Enable = record.Enable,
+      .TgID = record.TgID,
+      .SubID = record.SubID,
+      .Group = record.Group,
+      .Comment = record.Comment,
+      .Reset = record.Reset,
+      .ResetDay = record.ResetDay,
+      .ResetWeekday = record.ResetWeekday,
+      .ResetMax = record.ResetMax,
+      .TrafficReset = record.TrafficReset,
+      .TrafficResetDay = record.TrafficResetDay,
+      .CreatedAt = record.CreatedAt,
+      .UpdatedAt = record.UpdatedAt,
+  };
+  if (!record.AllowedIPs.empty()) client.AllowedIPs = Split(record.AllowedIPs, ',');
+  if (!record.ForwardedPorts.empty()) client.ForwardedPorts = record.ForwardedPorts;
+  if (const KeepAliveValue keepAlive = record.KeepAlive(); !keepAlive.Text.empty())
+    client.KeepAlive = keepAlive;
+  if (const auto reverse = ParseJsonObject(record.Reverse.Text))
+    client.ReverseTag = FindText(*reverse, "tag");
+  return client;
+}
+
+void KeepCredentials(Client& client, const ClientRecord& stored) {
+  const auto keep = [](std::string& member, const std::string& old) {
+    if (member.empty()) member = old;
+  };
+  keep(client.ID, stored.UUID);
+  keep(client.Password, stored.Password);
+  keep(client.Auth, stored.Auth);
+  keep(client.Secret, stored.Secret);
+}
+
+HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids) {
+  if (!ids) return {};
+  std::vector<std::int64_t> kept;
+  std::set<std::int64_t> seen;
+  for (const std::int64_t id : *ids)
+    if (id > 0 && seen.insert(id).second) kept.push_back(id);
+  return kept;
+}
+
+HostRuleIds EffectiveClientHostRuleIds(const Client& client) {
+  return NormalizeClientHostRuleIds(client.ClientHostRuleIds);
+}
+
+std::string EncodeClientHostRuleIds(const HostRuleIds& ids) {
+  return ids ? CompactJson(json::value_from(*ids)) : "null";
+}

@@ -1,0 +1,81 @@
+#include "model/clients/renewal_preview.h"
+
+#include "model/clients/client_rules.h"
+#include "model/traffic/renewal.h"
+
+namespace {
+
+constexpr const char* noFutureExpiry = "calendar renewal could not find a future expiry\n";
+
+Result<void> check(const ClientRenewalPreviewRequest& request) {
+  TRY(ValidateClientRenewal(
+      {.Reset = request.Reset, .ResetDay = request.ResetDay, .ResetWeekday = request.ResetWeekday}));
+  TRY(ValidateClientResetMax(request.ResetMax));
+  if (request.ResetCount < 0 || request.Reset < 0)
+    return Fail("renewal preview reset and resetCount must not be negative\n");
+  if (request.ExpiryTime > LatestRenewal) return Fail("expiryTime is out of range\n");
+  return {};
+}
+
+Result<void> renew(const ClientTraffic& client, UnixMs now, const TimeZone& zone,
+                   ClientRenewalPreview& preview) {
+  const UnixMs end = CanonicalRenewalExpiry(client.ExpiryTime, RenewalRuleOf(client), zone);
+  preview.RenewAt = FormatRfc3339(end, zone);
+  preview.ValidThrough = FormatRfc3339((client.ExpiryTime - 1) / 1000 * 1000, zone);
+  const CaughtUp next = CatchUpClientRenewal(client, std::max(now, end + 1), zone);
+  const bool isUsedUp = client.ResetMax > 0 && client.ResetCount >= client.ResetMax;
+  if (next.Renewals == 0 && client.ResetWeekday > 0 && !isUsedUp) return Fail("{}", noFutureExpiry);
+  preview.Renewals = next.Renewals;
+  preview.CanRenew = next.Renewals > 0 && next.Expiry > end && next.Expiry > now;
+  if (next.Renewals > 0) preview.NextExpiry = FormatRfc3339(next.Expiry, zone);
+  return {};
+}
+
+}  // namespace
+
+Result<ClientRenewalPreview> PreviewClientRenewal(const ClientRenewalPreviewRequest& request, UnixMs now,
+                                                  const TimeZone& zone) {
+  TRY(check(request));
+  ClientRenewalPreview preview{.TimeZone = zone.Name(), .DelayedStart = request.ExpiryTime < 0};
+  const ClientTraffic client{.ExpiryTime = request.ExpiryTime,
+                             .Reset = request.Reset,
+                             .ResetDay = request.ResetDay,
+                             .ResetWeekday = request.ResetWeekday,
+                             .ResetMax = request.ResetMax,
+                             .ResetCount = request.ResetCount};
+  const RenewalRule rule = RenewalRuleOf(client);
+  if (rule.ResetDay > 0 || rule.ResetWeekday > 0) {
+    preview.SuggestedExpiryTime = NextClientRenewal(now, rule, zone);
+    if (preview.SuggestedExpiryTime <= now) return Fail("{}", noFutureExpiry);
+    preview.SuggestedExpiry = FormatRfc3339(preview.SuggestedExpiryTime, zone);
+  }
+  if (client.ExpiryTime > 0 && rule.IsSet()) TRY(renew(client, now, zone, preview));
+  return preview;
+}
+
+std::span<const Field> ClientRenewalPreviewRequest::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ClientRenewalPreviewRequest::ExpiryTime>("expiryTime"),
+      Key<&ClientRenewalPreviewRequest::Reset>("reset"),
+      Key<&ClientRenewalPreviewRequest::ResetDay>("resetDay"),
+      Key<&ClientRenewalPreviewRequest::ResetWeekday>("resetWeekday"),
+      Key<&ClientRenewalPreviewRequest::ResetMax>("resetMax"),
+      Key<&ClientRenewalPreviewRequest::ResetCount>("resetCount"),
+  };
+  return fields;
+}
+
+std::span<const Field> ClientRenewalPreview::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ClientRenewalPreview::TimeZone>("timeZone"),
+      Key<&ClientRenewalPreview::RenewAt>("renewAt"),
+      Key<&ClientRenewalPreview::ValidThrough>("validThrough"),
+      Key<&ClientRenewalPreview::NextExpiry>("nextExpiry"),
+      Key<&ClientRenewalPreview::SuggestedExpiryTime>("suggestedExpiryTime"),
+      Key<&ClientRenewalPreview::SuggestedExpiry>("suggestedExpiry"),
+      Key<&ClientRenewalPreview::Renewals>("renewals"),
+      Key<&ClientRenewalPreview::CanRenew>("canRenew"),
+      Key<&ClientRenewalPreview::DelayedStart>("delayedStart"),
+  };
+  return fields;
+}

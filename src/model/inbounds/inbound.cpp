@@ -1,0 +1,47 @@
+#include "model/inbounds/inbound.h"
+
+std::span<const Field> Inbound::Fields() {
+  static constexpr Field fields[] = {
+      Column<&Inbound::Id>("id", "id"),
+      Column<&Inbound::UserId>("user_id", nullptr),
+      Column<&Inbound::Up>("up", "up"),
+      Column<&Inbound::Down>("down", "down"),
+      Column<&Inbound::Total>("total", "total"),
+      Column<&Inbound::Remark>("remark", "remark"),
+      Column<&Inbound::SubSortIndex>("sub_sort_index", "subSortIndex"),
+      Column<&Inbound::ExcludeFromSub>("exclude_from_sub", "excludeFromSub"),
+      Column<&Inbound::Enable>("enable", "enable"),
+      Column<&Inbound::ExpiryTime>("expiry_time", "expiryTime"),
+      Column<&Inbound::TrafficReset>("traffic_reset", "trafficReset")
+          .Must("omitempty,oneof=never hourly daily weekly monthly"),
+      Column<&Inbound::TrafficResetDay>("traffic_reset_day", "trafficResetDay")
+          .Must("omitempty,min=1,max=31"),
+      Column<&Inbound::LastTrafficResetTime>("last_traffic_reset_time", "lastTrafficResetTime"),
+      Column<&Inbound::Listen>("listen", "listen"),
+      Column<&Inbound::Port>("port", "port").Must("min=0,max=65535"),
+      Column<&Inbound::Protocol>("protocol", "protocol")
+          .Must("omitempty,oneof=vmess vless trojan shadowsocks wireguard hysteria http mixed tunnel tun "
+                "mtproto amneziawg tuic masque"),
+      Column<&Inbound::Settings>("settings", "settings"),
+      Column<&Inbound::StreamSettings>("stream_settings", "streamSettings"),
+      Column<&Inbound::Tag>("tag", "tag").Unique(),
+      Column<&Inbound::Sniffing>("sniffing", "sniffing"),
+      Column<&Inbound::NodeID>("node_id", "nodeId").OmitEmpty().Indexes(),
+      Column<&Inbound::ShareAddrStrategy>("share_addr_strategy", "shareAddrStrategy")
+          .Must("omitempty,oneof=node listen custom"),
+      Column<&Inbound::ShareAddr>("share_addr", "shareAddr"),
+      Column<&Inbound::DisableFlow>("disable_flow", "disableFlow"),
+      Column<&Inbound::OriginNodeGuid>("origin_node_guid", "originNodeGuid").OmitEmpty(),
+      Nested<&Inbound::ClientStats>("clientStats"),
+      Nested<&Inbound::FallbackParent>("fallbackParent").OmitEmpty(),
+  };
+  return fields;
+}
+
+std::span<const Field> InboundParent::Fields() {
+  static constexpr Field fields[] = {
+      Key<&InboundParent::MasterId>("masterId"),
+      Key<&InboundParent::Path>("path").OmitEmpty(),
+  };
+  return fields;
+}

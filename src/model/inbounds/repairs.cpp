@@ -1,0 +1,113 @@
+#include "model/inbounds/repairs.h"
+
+#include <cmath>
+#include <unordered_set>
+
+#include "model/emails.h"
+
+namespace {
+
+constexpr std::string_view vision = "xtls-rprx-vision";
+
+// Cut to a whole number.
+std::optional<std::int64_t> numberOf(const json::object& client, std::string_view key) {
+  const json::value* value = client.if_contains(key);
+  if (!value) return std::nullopt;
+  if (value->is_int64()) return value->get_int64();
+  const double* number = value->if_double();
+  if (!number || std::abs(*number) > 1e18) return std::nullopt;
+  return static_cast<std::int64_t>(*number);
+}
+
+bool set(json::object& client, std::string_view key, const json::value& wanted) {
+  json::value& value = client[key];
+  if (value == wanted) return false;
+  value = wanted;
+  return true;
+}
+
+bool lift(json::object& client, const ClientTraffic& traffic) {
+  const auto expiry = numberOf(client, "expiryTime");
+  if (!expiry) return false;
+  const bool moved = traffic.ExpiryTime > 0 && traffic.ExpiryTime != *expiry &&
+                     set(client, "expiryTime", traffic.ExpiryTime);
+  const json::value* enable = client.if_contains("enable");
+  const bool isOn = enable && enable->is_bool() && enable->get_bool();
+  return (isOn != traffic.Enable && set(client, "enable", traffic.Enable)) || moved;
+}
+
+}  // namespace
+
+bool NormalizeLegacyClientSettings(SettingsDocument& settings) {
+  return settings.ChangeClients(NormalizeLegacyClientFields);
+}
+
+bool DedupeSettingsClients(SettingsDocument& settings) {
+  std::unordered_set<std::string> seen;
+  return settings.RemoveClients([&](const json::object& client) {
+    const std::string_view email = EmailOf(client);
+    return !email.empty() && !seen.insert(FoldedEmail(email)).second;
+  });
+}
+
+bool LiftClientLifecycleInSettings(SettingsDocument& settings,
+                                   const std::unordered_map<std::string, ClientTraffic>& byEmail) {
+  if (byEmail.empty()) return false;
+  return settings.ChangeClients([&](json::object& client) {
+    const auto traffic = byEmail.find(std::string(EmailOf(client)));
+    return traffic != byEmail.end() && !traffic->first.empty() && lift(client, traffic->second);
+  });
+}
+
+std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const SettingsDocument& settings) {
+  std::unordered_map<std::string, UnixMs> expiries;
+  for (const json::value& entry : settings.Entries()) {
+    const std::string_view email = EmailOf(entry);
+    if (email.empty()) continue;
+    const auto expiry = numberOf(entry.get_object(), "expiryTime");
+    if (expiry.value_or(0) > 0) expiries[std::string(email)] = *expiry;
+  }
+  return expiries;
+}
+
+bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now) {
+  return settings.ChangeClients([&](json::object& client) {
+    const json::object* old = earlier.FindClient(EmailOf(client));
+    const auto keep = [&](std::string_view key, UnixMs otherwise) {
+      const UnixMs stored = old ? numberOf(*old, key).value_or(0) : 0;
+      const UnixMs time = stored > 0 ? stored : otherwise;
+      return time > 0 && client.emplace(key, time).second;
+    };
+    const bool wasCreated = keep("created_at", now);
+    return keep("updated_at", 0) || wasCreated;
+  });
+}
+
+bool DropUnusedVisionSeed(SettingsDocument& settings) {
+  const auto hasVision = [](const json::value& client) { return FindText(client, "flow") == vision; };
+  if (!FindMember(settings.Root(), "testseed") || std::ranges::any_of(settings.Entries(), hasVision))
+    return false;
+  return settings.Edit().erase("testseed") > 0;
+}
+
+bool StripClientFlows(SettingsDocument& settings) {
+  return settings.ChangeClients(
+      [](json::object& client) { return !FindText(client, "flow").empty() && set(client, "flow", ""); });
+}
+
+std::vector<std::string> EmailsWithoutFlow(const SettingsDocument& settings) {
+  std::vector<std::string> emails;
+  for (const json::value& client : settings.Entries())
+    if (const std::string_view email = EmailOf(client); !email.empty() && FindText(client, "flow").empty())
+      emails.emplace_back(email);
+  return emails;
+}
+
+bool RestoreVisionFlow(SettingsDocument& settings,
+                       const std::unordered_map<std::string, std::string>& flows) {
+  return settings.ChangeClients([&](json::object& client) {
+    if (!FindText(client, "flow").empty()) return false;
+    const auto flow = flows.find(std::string(EmailOf(client)));
+    return flow != flows.end() && flow->second == vision && set(client, "flow", json::value(vision));
+  });
+}

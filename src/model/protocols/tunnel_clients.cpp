@@ -1,0 +1,114 @@
+#include "model/protocols/tunnel_clients.h"
+
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "model/protocols/amneziawg.h"
+
+namespace {
+
+using Range = ClaimedAddresses::Range;
+
+// The range that the settings name, that of the first client, or none.
+std::string wireguardRange(const SettingsDocument& settings) {
+  const std::string subnet = Trim(FindText(settings.Root(), "subnetIp"));
+  const json::value* bits = FindMember(settings.Root(), "subnetCidr");
+  if (!subnet.empty() && bits && bits->is_int64() && bits->get_int64() > 0)
+    if (std::string range = fmt::format("{}/{}", subnet, bits->get_int64()); IsPrefix(range)) return range;
+  for (const json::value& client : settings.Entries())
+    for (const std::string& entry : TunnelAddressesOf(client))
+      if (std::string range = WireguardAllocationBase(entry); !range.empty()) return range;
+  return "";
+}
+
+Result<void> fillKeys(Client& client) {
+  if (!client.PublicKey.empty()) return {};
+  if (client.PrivateKey.empty()) {
+    WireguardKeypair keys = GenerateWireguardKeypair();
+    client.PrivateKey = std::move(keys.PrivateKey);
+    client.PublicKey = std::move(keys.PublicKey);
+    return {};
+  }
+  client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
+  return {};
+}
+
+Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& claimed, Client& client) {
+  client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
+  if (client.AllowedIPs.empty()) return Fail("{}: allowedIPs has no usable entry\n", protocol);
+  const auto overlap = claimed.FindOverlap(client.AllowedIPs);
+  if (!overlap) return {};
+  return Fail("{}: allowedIPs entry {} overlaps {} used by {}\n", protocol, overlap->Entry, overlap->Claimed,
+              overlap->Holder.empty() ? "another client" : "a client on " + overlap->Holder);
+}
+
+}  // namespace
+
+bool IsTunnelProtocol(std::string_view protocol) {
+  return protocol == "wireguard" || protocol == "amneziawg";
+}
+
+std::vector<std::string> TunnelAddressesOf(const json::value& entry) {
+  std::vector<std::string> addresses;
+  for (const json::value& address : Elements(entry, "allowedIPs"))
+    if (address.is_string()) addresses.emplace_back(address.get_string());
+  return addresses;
+}
+
+Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {
+  const auto server = TRY(AmneziaWGServerOf(settings));
+  if (!server) return Fail("amneziawg: settings missing server block");
+  return AmneziaWGSubnets{
+      .IPv4 = fmt::format("{}/{}", server->SubnetIP, server->SubnetCIDR > 0 ? server->SubnetCIDR : 24),
+      .IPv6 = server->IPv6Enabled ? server->IPv6Subnet : ""};
+}
+
+Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
+                                  ClaimedAddresses claimed, std::vector<Client>& clients) {
+  if (!IsTunnelProtocol(protocol)) return {};
+  const bool isPlain = protocol == "wireguard";
+  const AmneziaWGSubnets subnets = isPlain ? AmneziaWGSubnets{.IPv4 = wireguardRange(settings)}
+                                           : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
+  for (const json::value& client : settings.Entries()) claimed.Claim(TunnelAddressesOf(client));
+
+  // Addresses that clients bring go first, or one before them might be given theirs.
+  for (Client& client : clients) {
+    TRY(fillKeys(client));
+    if (client.AllowedIPs.empty()) continue;
+    TRY(checkAddresses(protocol, claimed, client));
+    claimed.Claim(client.AllowedIPs);
+  }
+  const Range range = isPlain ? Range::MayWiden : Range::Fixed;
+  for (Client& client : clients) {
+    if (!client.AllowedIPs.empty()) continue;
+    client.AllowedIPs.push_back(TRY(claimed.AllocateWireguardAddress(subnets.IPv4, range)));
+    if (!subnets.IPv6.empty())
+      client.AllowedIPs.push_back(TRY(claimed.AllocateWireguardAddress(subnets.IPv6, range)));
+    claimed.Claim(client.AllowedIPs);
+  }
+  return {};
+}
+
+Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
+                                          const std::vector<Client>& clients) {
+  if (inbound.Protocol != "amneziawg") return {};
+  const auto server = TRY(AmneziaWGServerOf(settings));
+  KernelWishes wishes{.Listen = inbound.Listen};
+  const auto check = [&](const Client& client) -> Result<void> {
+    TRY(ValidateConfigValue("email", client.Email));
+    TRY(ValidateConfigValue("publicKey", client.PublicKey));
+    TRY(ValidateConfigValue("preSharedKey", client.PreSharedKey));
+    for (const std::string& entry : client.AllowedIPs) {
+      TRY(ValidateConfigValue("allowedIPs", entry));
+      wishes.IPv6 |= entry.contains(':');
+    }
+    wishes.ForwardedPorts |= !Trim(client.ForwardedPorts.value_or("")).empty();
+    return {};
+  };
+  for (const Client& client : clients)
+    if (auto checked = check(client); !checked)
+      return Wrap(std::move(checked).error(), "amneziawg: client {}", Quoted(client.Email));
+  if (!server || !server->KernelMode) return {};
+  wishes.IPv6 |= server->IPv6Enabled;
+  wishes.RouteThroughXray = server->RouteThroughXray;
+  return ValidateKernelWishes(wishes);
+}

@@ -1,0 +1,110 @@
+#include "model/stream/checks.h"
+
+#include "base/text.h"
+#include "model/stream/finalmask.h"
+#include "model/stream/rules.h"
+
+namespace {
+
+// A file's name, or the content in lines.
+bool isGiven(const json::value& certificate, std::string_view file, std::string_view content) {
+  if (const std::string_view name = FindText(certificate, file); !name.empty()) return !Trim(name).empty();
+  return std::ranges::any_of(Elements(certificate, content), [](const json::value& line) {
+    return line.is_string() && !Trim(line.get_string()).empty();
+  });
+}
+
+bool isNullOr(json::kind kind, const json::value* value) {
+  return !value || value->is_null() || value->kind() == kind;
+}
+
+Result<json::value> readStream(std::string_view text) {
+  json::value stream = TRY(ParseJson(text));
+  if (!isNullOr(json::kind::object, &stream)) return Fail("not a JSON object");
+  if (!isNullOr(json::kind::string, FindMember(stream, "security"))) return Fail("security is no text");
+  return stream;
+}
+
+Result<std::span<const json::value>> readCertificates(const json::value& stream) {
+  const json::value* tls = FindMember(stream, "tlsSettings");
+  if (!tls) return {};
+  if (!isNullOr(json::kind::object, tls)) return Fail("not a JSON object");
+  if (!isNullOr(json::kind::array, FindMember(*tls, "certificates"))) return Fail("certificates are no list");
+  return Elements(*tls, "certificates");
+}
+
+bool renameMethod(json::object& stream) {
+  const std::string method(FindText(stream, "method"));
+  if (method.empty()) return false;
+  stream["network"] = method;
+  stream.erase("method");
+  return true;
+}
+
+bool renameDrive(json::object& stream) {
+  json::object* drive = FindObject(stream, "xdriveSettings");
+  if (!drive || FindText(*drive, "service") != "Google Drive") return false;
+  (*drive)["service"] = "google-drive";
+  return true;
+}
+
+bool hasTcpMasks(const json::value& stream) {
+  const json::object* masks = FindObject(stream, "finalmask");
+  const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
+  return tcp && !tcp->empty();
+}
+
+}  // namespace
+
+bool NormalizeStreamSettings(json::value& stream) {
+  json::object* members = stream.if_object();
+  if (!members) return false;
+  bool changed = renameMethod(*members);
+  if (json::value* masks = members->if_contains("finalmask")) changed |= UpgradeLegacyXdns(*masks);
+  changed |= renameDrive(*members);
+  return changed;
+}
+
+Result<void> ValidateStreamSettings(const json::value& stream) {
+  if (FindText(stream, "security") == "reality" && hasTcpMasks(stream))
+    return Fail(
+        "Finalmask is not supported with REALITY security — it crashes Xray-core on the first connection "
+        "(see XTLS/Xray-core#6453). Remove the finalmask configuration or switch security to tls/none.\n");
+  if (IncompleteXmcMaskCount(stream) > 0)
+    return Fail(
+        "XMC finalmask requires at least one complete Minecraft profile — each needs a username (3-16 of A-Z "
+        "a-z 0-9 _), a UUID, and both texture fields from Mojang's session server (XTLS/Xray-core#6487). "
+        "Complete the profiles or remove the XMC mask.\n");
+  if (const json::value* masks = FindMember(stream, "finalmask")) TRY(CheckSalamanderPasswords(*masks));
+  return ValidateXDriveStorage(stream);
+}
+
+Result<void> ValidateInboundTLSCertificates(std::string_view text) {
+  if (Trim(text).empty()) return {};
+  const auto stream = readStream(text);
+  if (!stream) return Fail("Invalid inbound stream settings:  {}\n", stream.error().Text);
+  if (!EqualIgnoringCase(FindText(*stream, "security"), "tls")) return {};
+  const auto certificates = readCertificates(*stream);
+  if (!certificates) return Fail("Invalid inbound TLS settings:  {}\n", certificates.error().Text);
+  int number = 0;
+  bool serves = false;
+  for (const json::value& certificate : *certificates) {
+    ++number;
+    if (!isGiven(certificate, "certificateFile", "certificate"))
+      return Fail(
+          "TLS certificate {} is missing. Configure a certificate file path or certificate content before "
+          "saving the inbound.",
+          number);
+    if (EqualIgnoringCase(FindText(certificate, "usage"), "verify")) continue;
+    if (!isGiven(certificate, "keyFile", "key"))
+      return Fail(
+          "TLS certificate {} is missing its private key. Configure a private key file path or private key "
+          "content before saving the inbound.",
+          number);
+    serves = true;
+  }
+  if (serves) return {};
+  return Fail(
+      "TLS requires a server certificate and private key. Configure an encipherment or issue certificate "
+      "before saving the inbound.\n");
+}

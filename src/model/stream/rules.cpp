@@ -1,0 +1,118 @@
+#include "model/stream/rules.h"
+
+#include <re2/re2.h>
+
+#include "base/text.h"
+
+namespace {
+
+bool isSetAndNotNone(std::string_view text) { return !text.empty() && text != "none"; }
+
+bool isTrue(const json::object* object, std::string_view key) {
+  const json::value* member = object ? object->if_contains(key) : nullptr;
+  return member && *member == true;
+}
+
+Result<void> checkTemplate(const json::value& storage) {
+  if (!storage.is_object()) return Fail("XDRIVE template is not a valid storage template: not an object\n");
+  for (const std::string_view operation : {"put", "get", "list", "delete"}) {
+    const json::object* request = FindObject(storage, operation);
+    if (!request || FindText(*request, "url").empty())
+      return Fail("XDRIVE template needs put, get, list and delete operations, each with a url.\n");
+  }
+  const std::string names(FindText(*FindObject(storage, "list"), "namesRegex"));
+  if (names.empty()) return Fail("XDRIVE template list needs a namesRegex.\n");
+  const RE2 pattern(names, RE2::Quiet);
+  if (!pattern.ok()) return Fail("XDRIVE template namesRegex does not compile: {}\n", pattern.error());
+  if (pattern.NumberOfCapturingGroups() == 0)
+    return Fail("XDRIVE template namesRegex needs one capture group for the object name.\n");
+  return {};
+}
+
+Result<void> checkGoogleDrive(std::string_view folder, const json::array* secrets) {
+  if (folder.empty())
+    return Fail("XDRIVE needs a \"remoteFolder\": the id of the shared Google Drive folder.\n");
+  const auto isGiven = [](const json::value& secret) {
+    return secret.is_string() && !Trim(secret.get_string()).empty();
+  };
+  if (!secrets || secrets->size() != 3 || !std::ranges::all_of(*secrets, isGiven))
+    return Fail("Google Drive needs 3 secrets, in order: ClientID, ClientSecret, RefreshToken.\n");
+  return {};
+}
+
+}  // namespace
+
+bool VlessEncryptionEnabled(const json::value& settings) {
+  return isSetAndNotNone(FindText(settings, "encryption")) ||
+         isSetAndNotNone(FindText(settings, "decryption"));
+}
+
+bool StreamSupportsFallbacks(const json::value& stream) {
+  const std::string_view security = FindText(stream, "security");
+  return FindText(stream, "network") == "tcp" && (security == "tls" || security == "reality");
+}
+
+bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,
+                             const json::value& settings) {
+  if (protocol != "vless" || FindText(stream, "network") == "xdrive") return false;
+  return StreamSupportsFallbacks(stream) || VlessEncryptionEnabled(settings);
+}
+
+std::string_view CoreFlow(std::string_view flow) {
+  return flow == "xtls-rprx-vision-udp443" ? "xtls-rprx-vision" : flow;
+}
+
+bool AcceptsProxyProtocol(const json::value& stream) {
+  if (isTrue(FindObject(stream, "sockopt"), "acceptProxyProtocol")) return true;
+  const std::string network = LowerAscii(FindText(stream, "network"));
+  const std::string_view transport = network == "tcp" || network == "raw" ? "tcpSettings"
+                                     : network == "ws"                    ? "wsSettings"
+                                     : network == "httpupgrade"           ? "httpupgradeSettings"
+                                                                          : "";
+  return !transport.empty() && isTrue(FindObject(stream, transport), "acceptProxyProtocol");
+}
+
+Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value& settings,
+                                   const json::value& stream) {
+  if (FindText(stream, "network") != "xdrive") return {};
+  if (protocol != "vless") return Fail("XDRIVE carries only VLESS, not {}.\n", protocol);
+  if (!isSetAndNotNone(FindText(settings, "decryption")))
+    return Fail("XDRIVE needs VLESS encryption: set the inbound's Decryption.\n");
+  return {};
+}
+
+Result<void> ValidateXDriveStorage(const json::value& stream) {
+  if (FindText(stream, "network") != "xdrive") return {};
+  const json::object* found = FindObject(stream, "xdriveSettings");
+  const json::object storage = found ? *found : json::object();
+  const std::string_view service = FindText(storage, "service");
+  const std::string folder = Trim(FindText(storage, "remoteFolder"));
+  if (service == "local") {
+    if (!folder.empty()) return {};
+    return Fail("XDRIVE needs a \"remoteFolder\": the local folder both ends share.\n");
+  }
+  if (service == "template") {
+    const json::value* requests = FindMember(storage, "template");
+    if (requests && !requests->is_null()) return checkTemplate(*requests);
+    return Fail("XDRIVE service \"template\" needs a \"template\" object describing the storage API.\n");
+  }
+  if (service == "Google Drive" || service == "google-drive")
+    return checkGoogleDrive(folder, FindArray(storage, "secrets"));
+  return Fail("unsupported XDRIVE service {}: use local, google-drive or template.\n", Quoted(service));
+}
+
+bool LiftXhttpSessionIDKeys(json::object& stream) {
+  json::object* settings = FindObject(stream, "xhttpSettings");
+  if (!settings) return false;
+  constexpr std::pair<std::string_view, std::string_view> renamings[] = {
+      {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
+  bool changed = false;
+  for (const auto& [from, to] : renamings) {
+    const json::value* old = settings->if_contains(from);
+    if (!old) continue;
+    if (!settings->contains(to)) settings->emplace(to, json::value(*old));
+    settings->erase(from);
+    changed = true;
+  }
+  return changed;
+}

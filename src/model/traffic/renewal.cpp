@@ -1,0 +1,77 @@
+#include "model/traffic/renewal.h"
+
+namespace {
+
+constexpr std::int64_t day = 86'400'000;
+
+// A date's first instant: midnight, or what the clocks jump to where they skip it.
+UnixMs beginOf(const CivilTime& date, const TimeZone& zone) {
+  return zone.Moment({.Year = date.Year, .Month = date.Month, .Day = date.Day});
+}
+
+int daysInMonth(int year, int month) {
+  const auto last = std::chrono::year(year) / month / std::chrono::last;
+  return static_cast<int>(static_cast<unsigned>(last.day()));
+}
+
+UnixMs nextCalendarRenewal(UnixMs moment, std::int64_t resetDay, const TimeZone& zone) {
+  const auto wanted = static_cast<int>(std::clamp<std::int64_t>(resetDay, 1, 31));
+  CivilTime date = zone.At(moment);
+  date.Day = std::min(wanted, daysInMonth(date.Year, date.Month));
+  if (const UnixMs begin = beginOf(date, zone); begin > moment) return begin;
+  date.Year += date.Month / 12;
+  date.Month = date.Month % 12 + 1;
+  date.Day = std::min(wanted, daysInMonth(date.Year, date.Month));
+  return beginOf(date, zone);
+}
+
+// Dates that the zone skipped as a whole put it off by a week each.
+UnixMs nextWeeklyRenewal(UnixMs moment, std::int64_t resetWeekday, const TimeZone& zone) {
+  const auto wanted = static_cast<int>(std::clamp<std::int64_t>(resetWeekday, 1, 7));
+  CivilTime date = zone.At(moment);
+  const int ahead = (wanted - date.Weekday + 7) % 7;
+  date.Day += ahead ? ahead : 7;
+  for (int week = 0; week < 8; ++week, date.Day += 7) {
+    const UnixMs begin = beginOf(date, zone);
+    if (begin > moment && zone.At(begin).Weekday == wanted % 7) return begin;
+  }
+  return moment;
+}
+
+UnixMs nextRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
+  if (rule.ResetDay > 0) return nextCalendarRenewal(moment, rule.ResetDay, zone);
+  if (rule.ResetWeekday > 0) return nextWeeklyRenewal(moment, rule.ResetWeekday, zone);
+  return rule.Reset > 0 && rule.Reset <= LatestRenewal / day ? moment + rule.Reset * day : moment;
+}
+
+}  // namespace
+
+RenewalRule RenewalRuleOf(const ClientTraffic& client) {
+  return {client.Reset, client.ResetDay, client.ResetWeekday};
+}
+
+UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const TimeZone& zone) {
+  if (moment > LatestRenewal) return moment;
+  const UnixMs next = nextRenewal(moment, rule, zone);
+  return next > LatestRenewal ? moment : next;
+}
+
+UnixMs CanonicalRenewalExpiry(UnixMs expiry, const RenewalRule& rule, const TimeZone& zone) {
+  if (rule.ResetDay <= 0 && rule.ResetWeekday <= 0) return expiry;
+  const UnixMs next = NextClientRenewal(expiry, rule, zone);
+  return expiry < next && expiry >= next - 1000 ? next : expiry;
+}
+
+CaughtUp CatchUpClientRenewal(const ClientTraffic& client, UnixMs now, const TimeZone& zone) {
+  const CaughtUp unchanged{.Expiry = client.ExpiryTime};
+  const RenewalRule rule = RenewalRuleOf(client);
+  if (!rule.IsSet() || client.ExpiryTime <= 0) return unchanged;
+  CaughtUp reached{.Expiry = CanonicalRenewalExpiry(client.ExpiryTime, rule, zone)};
+  while (reached.Expiry < now) {
+    if (client.ResetMax > 0 && client.ResetCount + reached.Renewals >= client.ResetMax) break;
+    const UnixMs next = NextClientRenewal(reached.Expiry, rule, zone);
+    if (next <= reached.Expiry) return unchanged;
+    reached = {next, reached.Renewals + 1};
+  }
+  return reached.Renewals ? reached : unchanged;
+}

@@ -1,0 +1,87 @@
+#include "store/clients/external_links.h"
+
+#include "base/text.h"
+#include "db/record.h"
+#include "net/http_url.h"
+#include "store/directory/rows.h"
+
+namespace store {
+namespace {
+
+bool isHTTPURL(const std::string& text) {
+  const auto url = net::HttpUrl::Parse(text);
+  return url && url->IsHttp() && !url->Host.empty();
+}
+
+Result<ClientExternalLink> normalize(const ExternalLinkInput& input, const IsShareLink& isShareLink) {
+  ClientExternalLink link{.Kind = Trim(input.Kind),
+                          .Value = Trim(input.Value),
+                          .Remark = Trim(input.Remark),
+                          .Enable = input.Enable,
+                          .ExpiryTime = input.ExpiryTime,
+                          .NamePrefix = input.NamePrefix};
+  if (link.Kind.empty()) link.Kind = "link";
+  if (link.Kind == "link") {
+    if (!isShareLink(link.Value)) return Fail("unsupported or invalid share link: {}\n", link.Value);
+  } else if (link.Kind != "subscription") {
+    return Fail("unknown external link kind: {}\n", link.Kind);
+  } else if (!isHTTPURL(link.Value)) {
+    return Fail("external subscription must be an http(s) URL: {}\n", link.Value);
+  }
+  if (link.ExpiryTime < 0)
+    return Fail("external link expiryTime must be 0 (never) or a future unix millisecond timestamp: {}\n",
+                link.ExpiryTime);
+  return link;
+}
+
+}  // namespace
+
+std::span<const Field> ExternalLinkInput::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ExternalLinkInput::Kind>("kind"),
+      Key<&ExternalLinkInput::Value>("value"),
+      Key<&ExternalLinkInput::Remark>("remark"),
+      Key<&ExternalLinkInput::Enable>("enable"),
+      Key<&ExternalLinkInput::ExpiryTime>("expiryTime"),
+      Key<&ExternalLinkInput::NamePrefix>("namePrefix"),
+  };
+  return fields;
+}
+
+Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& handle, std::int64_t clientId) {
+  return db::Find<ClientExternalLink>(handle, "WHERE client_id = ? ORDER BY sort_index, id", clientId);
+}
+
+Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
+                                       const std::vector<ExternalLinkInput>& links,
+                                       const IsShareLink& isShareLink) {
+  std::vector<ClientExternalLink> rows;
+  for (const ExternalLinkInput& link : links)
+    if (!Trim(link.Value).empty()) rows.push_back(TRY(normalize(link, isShareLink)));
+
+  std::map<std::pair<std::string, std::string>, ClientExternalLink> stored;
+  for (ClientExternalLink& row : TRY(GetExternalLinksForRecord(write, clientId)))
+    stored.try_emplace({row.Kind, row.Value}, row);
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    ClientExternalLink& row = rows[i];
+    row.ClientId = clientId;
+    row.SortIndex = static_cast<std::int64_t>(i);
+    row.CreatedAt = write.Now;
+    const auto old = stored.find({row.Kind, row.Value});
+    if (old == stored.end()) continue;
+    row.LastFetchAt = old->second.LastFetchAt;
+    row.LastFetchError = old->second.LastFetchError;
+  }
+  TRY(write.Execute("DELETE FROM client_external_links WHERE client_id = ?", clientId));
+  TRY(db::InsertAll(write, rows));
+  return {};
+}
+
+Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
+                                     const std::vector<ExternalLinkInput>& links,
+                                     const IsShareLink& isShareLink) {
+  if (Trim(email).empty()) return Fail("client email is required\n");
+  return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links, isShareLink);
+}
+
+}  // namespace store

@@ -1,0 +1,74 @@
+#include "store/clients/transfer.h"
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/clients/client_inbound.h"
+#include "store/clients/groups.h"
+#include "store/traffic/rows.h"
+
+namespace store {
+namespace {
+
+ClientPortableTraffic portable(const ClientTraffic& traffic) {
+  return {.Up = traffic.Up,
+          .Down = traffic.Down,
+          .ResetCount = traffic.ResetCount,
+          .LastOnline = traffic.LastOnline,
+          .LastSubFetch = traffic.LastSubFetch};
+}
+
+}  // namespace
+
+Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database) {
+  std::vector<ClientCreatePayload> payloads;
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    std::unordered_map<std::int64_t, ClientCreatePayload*> byId;
+    std::unordered_map<std::string, ClientCreatePayload*> byEmail;
+    const auto records = TRY(db::Find<ClientRecord>(handle, "ORDER BY id"));
+    payloads.reserve(records.size());
+    for (const ClientRecord& record : records) {
+      ClientCreatePayload& payload = payloads.emplace_back(
+          ClientCreatePayload{.Client = ToClient(record), .LimitHwid = record.LimitHwid});
+      byId[record.Id] = byEmail[record.Email] = &payload;
+    }
+    for (const auto& link : TRY(db::Find<ClientInbound>(handle, "ORDER BY inbound_id DESC")))
+      if (const auto payload = byId.find(link.ClientId); payload != byId.end()) {
+        payload->second->InboundIds.insert(payload->second->InboundIds.begin(), link.InboundId);
+        if (!link.FlowOverride.empty()) payload->second->Client.Flow = link.FlowOverride;
+      }
+    for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, "")))
+      if (const auto payload = byEmail.find(traffic.Email); payload != byEmail.end())
+        payload->second->Traffic = portable(traffic);
+    return {};
+  }));
+  return payloads;
+}
+
+Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients) {
+  std::vector<std::string> emails;
+  std::vector<Client> unattached;
+  json::array rows;
+  for (const auto& [client, inboundIds, limitHwid, traffic] : clients) {
+    if (!traffic) continue;
+    emails.push_back(client.Email);
+    if (inboundIds.empty()) unattached.push_back(client);
+    rows.push_back(json::array{client.Email, ClampCounter(traffic->Up), ClampCounter(traffic->Down),
+                               traffic->ResetCount, traffic->LastOnline, traffic->LastSubFetch});
+  }
+  if (emails.empty()) return {};
+  TRY(AddClientStats(write, 0, unattached));
+  TRY(write.Execute(
+      "UPDATE client_traffics SET up = given.up, down = given.down, reset_count = given.renewals, "
+      "last_online = given.online, last_sub_fetch = given.fetched FROM " +
+          db::Given(write, "email", {"up", "down", "renewals", "online", "fetched"}) +
+          " WHERE client_traffics.email = given.email",
+      CompactJson(rows)));
+  return AdjustGroupBaselinesForRestoredTraffic(write, emails);
+}
+
+Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle) {
+  return db::Find<ClientRecord>(handle,
+                                "WHERE id NOT IN (SELECT client_id FROM client_inbounds) ORDER BY id");
+}
+
+}  // namespace store

@@ -1,0 +1,119 @@
+#include "store/directory/attachments.h"
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/clients/client_inbound.h"
+#include "model/clients/record.h"
+#include "model/emails.h"
+#include "model/inbounds/document.h"
+#include "model/protocols/tunnel_clients.h"
+
+namespace store {
+namespace {
+
+template <class... Args>
+Result<std::vector<Client>> listClients(db::Handle& handle, std::int64_t inboundId, const std::string& rest,
+                                        const Args&... args) {
+  std::unordered_map<std::int64_t, ClientInbound> links;
+  for (ClientInbound& link : TRY(db::Find<ClientInbound>(handle, "WHERE inbound_id = ?", inboundId)))
+    links[link.ClientId] = std::move(link);
+  std::vector<Client> clients;
+  for (const ClientRecord& record : TRY(db::Find<ClientRecord>(
+           handle,
+           "WHERE id IN (SELECT client_id FROM client_inbounds WHERE inbound_id = ?)" + rest + " ORDER BY id",
+           inboundId, args...))) {
+    ClientInbound& link = links[record.Id];
+    Client& client = clients.emplace_back(ToClient(record));
+    client.Flow = std::move(link.FlowOverride);
+    if (!link.PasswordOverride.empty()) client.Password = std::move(link.PasswordOverride);
+  }
+  return clients;
+}
+
+std::string labelOf(std::int64_t id, const std::string& remark, const std::string& tag) {
+  return fmt::format("inbound '{}' (#{})", remark.empty() ? tag : remark, id);
+}
+
+}  // namespace
+
+std::string FoldedEmailIn(const db::Handle& handle, const std::string& column) {
+  return "LOWER(" + column + ") IN (SELECT LOWER(" +
+         (handle.IsPostgres() ? "given) FROM json_array_elements_text(?::json) AS given)"
+                              : "value) FROM json_each(?))");
+}
+
+std::string FoldedEmailList(const std::vector<std::string>& emails) {
+  std::vector<std::string> forms;
+  for (const std::string& email : emails)
+    if (std::string trimmed = Trim(email); !trimmed.empty()) {
+      forms.push_back(LowerUnicode(trimmed));
+      if (forms.back() != trimmed) forms.push_back(std::move(trimmed));
+    }
+  return db::List(forms);
+}
+
+Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId) {
+  return listClients(handle, inboundId, "");
+}
+
+Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
+                                                  const std::string& subId) {
+  return listClients(handle, inboundId, " AND sub_id = ?", subId);
+}
+
+Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
+  TRY(write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId));
+  return {};
+}
+
+Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
+                                                                  const std::vector<std::string>& emails,
+                                                                  std::int64_t inboundId) {
+  std::unordered_set<std::string> used;
+  if (emails.empty()) return used;
+  for (const std::string& email : TRY(handle.Query<std::string>(
+           "SELECT DISTINCT clients.email FROM client_inbounds JOIN clients ON clients.id = client_id WHERE "
+           "inbound_id <> ? AND " +
+               FoldedEmailIn(handle, "clients.email"),
+           inboundId, FoldedEmailList(emails))))
+    used.insert(FoldedEmail(email));
+  return used;
+}
+
+Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients) {
+  std::vector<std::string> emails;
+  for (const Client& client : clients) emails.push_back(client.Email);
+  std::unordered_map<std::string, std::string> owners;  // subscription ids by folded email
+  for (auto& [email, subId] : TRY((handle.Query<std::string, std::string>(
+           "SELECT email, sub_id FROM clients WHERE " + FoldedEmailIn(handle, "email"),
+           FoldedEmailList(emails)))))
+    owners[FoldedEmail(email)] = std::move(subId);
+  for (const Client& client : clients) {
+    if (client.Email.empty()) continue;
+    const auto [owner, isFree] = owners.try_emplace(FoldedEmail(client.Email), client.SubID);
+    if (!isFree && (client.SubID.empty() || owner->second != client.SubID))
+      return Fail("Duplicate email: {}\n", client.Email);
+  }
+  return {};
+}
+
+Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
+                                               const std::unordered_set<std::string>& except) {
+  ClaimedAddresses claimed;
+  for (auto& [id, remark, tag, text] : TRY((handle.Query<std::int64_t, std::string, std::string, std::string>(
+           "SELECT id, remark, tag, settings FROM inbounds WHERE protocol IN ('wireguard', 'amneziawg') AND "
+           "id <> ? ORDER BY id",
+           inboundId)))) {
+    const auto settings = SettingsDocument::Parse(std::move(text));
+    if (!settings) continue;
+    const std::string label = labelOf(id, remark, tag);
+    for (const json::value& client : settings->Entries())
+      if (const std::string email = FoldedEmail(EmailOf(client)); email.empty() || !except.contains(email))
+        claimed.Claim(TunnelAddressesOf(client), label);
+  }
+  return claimed;
+}
+
+}  // namespace store

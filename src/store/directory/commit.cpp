@@ -1,0 +1,65 @@
+#include "store/directory/commit.h"
+
+#include <unordered_set>
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "db/expressions.h"
+#include "model/inbounds/repairs.h"
+#include "model/stream/rules.h"
+#include "store/directory/rows.h"
+#include "store/inbounds/inbounds.h"
+
+namespace store {
+namespace {
+
+using Emails = std::unordered_set<std::string>;
+
+// A client gets a new email on one inbound after the other, and its row with the first. On the others its
+// entry then has no row, but is no orphan: there is an attachment for it.
+Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
+  const std::size_t attached =
+      TRY(handle.Query<std::size_t>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inboundId))
+          .at(0);
+  if (settings.Entries().size() <= attached) return {};
+  Emails emails;
+  for (const json::value& client : settings.Entries()) emails.insert(Trim(EmailOf(client)));
+  emails.erase("");
+  const auto known =
+      TRY(handle.Query<std::string>("SELECT email FROM clients WHERE " + db::In(handle, "email"),
+                                    db::List(std::vector(emails.begin(), emails.end()))));
+  if (known.size() < attached) return {};
+  for (const std::string& email : known) emails.erase(email);
+  return emails;
+}
+
+}  // namespace
+
+Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings) {
+  auto stored = TRY(write.Query<std::string>(
+      "SELECT settings FROM inbounds WHERE id = ?" + db::ForUpdate(write), inbound.Id));
+  if (!stored.empty() && stored[0] != settings.Base()) TRY(settings.Rebase(std::move(stored[0])));
+  inbound.Settings.Text = settings.Text();
+  if (!settings.IsChanged()) return {};
+  return SetInboundSettings(write, inbound.Id, inbound.Settings.Text);
+}
+
+void CompactOrphans(db::Handle& handle, std::int64_t inboundId, SettingsDocument& settings) {
+  const auto orphans = findOrphans(handle, inboundId, settings);
+  if (!orphans) return logger::Warning("compactOrphans pluck: {}", orphans.error().Text);
+  if (orphans->empty()) return;
+  settings.RemoveClients(
+      [&](const json::object& client) { return orphans->contains(Trim(EmailOf(client))); });
+}
+
+bool RestoreVisionFlowForEligibleInbound(db::Handle& handle, const Inbound& inbound,
+                                         SettingsDocument& settings) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+  if (!InboundCanEnableTlsFlow(inbound.Protocol, stream, settings.Root())) return false;
+  const std::vector<std::string> emails = EmailsWithoutFlow(settings);
+  if (emails.empty()) return false;
+  const auto flows = EffectiveFlowsByEmails(handle, emails);
+  return flows && RestoreVisionFlow(settings, *flows);
+}
+
+}  // namespace store

@@ -1,0 +1,189 @@
+#include "store/directory/rows.h"
+
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/emails.h"
+#include "model/inbounds/document.h"
+#include "store/clients/devices.h"
+#include "store/clients/groups.h"
+#include "store/traffic/client_ips.h"
+#include "store/traffic/rows.h"
+
+namespace store {
+namespace {
+
+// What every JSON writer leaves as it is, to search texts for.
+std::string longestPlainPart(std::string_view text) {
+  std::string longest;
+  std::string part;
+  for (const char c : text) {
+    const bool isPlain = std::isalnum(static_cast<unsigned char>(c)) || std::string_view("@._-").contains(c);
+    part = isPlain ? part + c : "";
+    if (part.size() > longest.size()) longest = part;
+  }
+  return longest;
+}
+
+}  // namespace
+
+Result<ClientRecord> GetRecordByEmail(db::Handle& handle, const std::string& email) {
+  return db::First<ClientRecord>(handle, "WHERE email = ?", email);
+}
+
+Result<ClientRecord> GetRecordByID(db::Handle& handle, std::int64_t id) {
+  return db::First<ClientRecord>(handle, "WHERE id = ?", id);
+}
+
+Result<std::vector<ClientRecord>> GetRecordsBySubID(db::Handle& handle, const std::string& subId) {
+  if (subId.empty()) return Fail("sub_id must not be empty");
+  return db::Find<ClientRecord>(handle, "WHERE sub_id = ? ORDER BY id", subId);
+}
+
+Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int64_t tgId) {
+  if (tgId <= 0) return Fail("tg_id must be a positive integer");
+  return db::Find<ClientRecord>(handle, "WHERE tg_id = ? ORDER BY id", tgId);
+}
+
+Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
+    db::Handle& handle, const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, ClientRecord> records;
+  if (emails.empty()) return records;
+  for (ClientRecord& record :
+       TRY(db::Find<ClientRecord>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)))) {
+    std::string email = record.Email;
+    records.emplace(std::move(email), std::move(record));
+  }
+  return records;
+}
+
+Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now) {
+  std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
+  for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
+           "SELECT client_id, inbound_id FROM client_inbounds ORDER BY inbound_id"))))
+    inbounds[client].push_back(inbound);
+  std::unordered_map<std::string, ClientTraffic> traffics;
+  for (ClientTraffic& traffic : TRY(GetAllClientTraffics(handle, now))) {
+    std::string email = traffic.Email;
+    traffics.emplace(std::move(email), std::move(traffic));
+  }
+  std::vector<ClientWithAttachments> clients;
+  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "ORDER BY id"))) {
+    ClientWithAttachments& client = clients.emplace_back();
+    static_cast<ClientRecord&>(client) = std::move(record);
+    client.InboundIds = std::move(inbounds[client.Id]);
+    const auto traffic = traffics.find(client.Email);
+    if (traffic != traffics.end() && !client.Email.empty()) client.Traffic = std::move(traffic->second);
+  }
+  return clients;
+}
+
+Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId) {
+  return handle.Query<std::int64_t>(
+      "SELECT inbound_id FROM client_inbounds WHERE client_id = ? ORDER BY inbound_id", clientId);
+}
+
+Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email) {
+  return handle.Query<std::int64_t>(
+      "SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE email = ? "
+      "ORDER BY inbound_id",
+      email);
+}
+
+Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
+    db::Handle& handle, const std::vector<std::int64_t>& clientIds) {
+  std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
+  for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
+           "SELECT client_id, inbound_id FROM client_inbounds WHERE " + db::InNumbers(handle, "client_id") +
+               " ORDER BY inbound_id",
+           db::List(clientIds)))))
+    inbounds[client].push_back(inbound);
+  return inbounds;
+}
+
+Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId) {
+  return handle.Query<std::int64_t>(
+      "SELECT inbound_id FROM client_inbounds WHERE client_id = ? AND password_override <> ''", clientId);
+}
+
+Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId) {
+  return handle.Query<std::string>(
+      "SELECT email FROM client_inbounds JOIN clients ON clients.id = client_id WHERE inbound_id = ? "
+      "ORDER BY client_id",
+      inboundId);
+}
+
+Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email) {
+  std::vector<std::int64_t> ids;
+  for (auto& [id, text] : TRY((handle.Query<std::int64_t, std::string>(
+           fmt::format("SELECT id, settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id",
+                       handle.IsPostgres() ? "STRPOS" : "INSTR"),
+           longestPlainPart(email))))) {
+    const auto settings = SettingsDocument::Parse(std::move(text));
+    if (settings && settings->FindClient(email)) ids.push_back(id);
+  }
+  return ids;
+}
+
+Result<std::string> EffectiveFlow(db::Handle& handle, std::int64_t clientId) {
+  const auto flows = TRY(handle.Query<std::string>(
+      "SELECT flow_override FROM client_inbounds WHERE client_id = ? AND flow_override <> '' "
+      "ORDER BY inbound_id LIMIT 1",
+      clientId));
+  return flows.empty() ? "" : flows[0];
+}
+
+Result<std::unordered_map<std::string, std::string>> EffectiveFlowsByEmails(
+    db::Handle& handle, const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, std::string> flows;
+  if (emails.empty()) return flows;
+  for (auto& [email, flow] : TRY((handle.Query<std::string, std::string>(
+           "SELECT email, flow_override FROM client_inbounds JOIN clients ON clients.id = client_id WHERE "
+           "flow_override <> '' AND " +
+               db::In(handle, "email") + " ORDER BY inbound_id",
+           db::List(emails)))))
+    flows.try_emplace(std::move(email), std::move(flow));
+  return flows;
+}
+
+Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(
+    db::Handle& handle, const std::string& email, const std::vector<std::int64_t>& inboundIds) {
+  std::map<std::int64_t, std::string> addresses;
+  for (auto& [id, text] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, settings FROM inbounds WHERE protocol IN ('wireguard', 'amneziawg') AND " +
+               db::InNumbers(handle, "id"),
+           db::List(inboundIds)))))
+    for (const Client& client : TRY(ParseInboundSettingsClients(text)))
+      if (SamePerson(client.Email, email)) {
+        addresses[id] = Join(client.AllowedIPs, ",");
+        break;
+      }
+  return addresses;
+}
+
+Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients,
+                                 TrafficData traffic) {
+  std::vector<std::string> emails;
+  std::vector<std::string> subIds;
+  std::vector<std::int64_t> ids;
+  for (const ClientRecord& client : clients) {
+    ids.push_back(client.Id);
+    subIds.push_back(client.SubID);
+    if (!client.Email.empty()) emails.push_back(client.Email);
+  }
+  if (traffic == TrafficData::Deleted) {
+    TRY(DelClientStats(write, emails));
+    TRY(DelClientIPs(write, emails));
+  } else {
+    TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+  }
+  TRY(ClearClientHwidsBySubIDs(write, subIds));
+  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
+  for (const char* table : {"client_inbounds", "client_external_links"})
+    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
+                      db::List(ids)));
+  TRY(write.Execute("DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
+  return {};
+}
+
+}  // namespace store

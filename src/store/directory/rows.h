@@ -1,0 +1,53 @@
+// The directory of clients: one row for each, attached to any number of inbounds.
+//
+// A single row that isn't there is db::NotFound; lists are empty then. All emails are compared exactly.
+#pragma once
+
+#include <unordered_map>
+
+#include "model/clients/payload.h"
+#include "store/writer.h"
+
+namespace store {
+
+Result<ClientRecord> GetRecordByEmail(db::Handle& handle, const std::string& email);
+Result<ClientRecord> GetRecordByID(db::Handle& handle, std::int64_t id);
+Result<std::vector<ClientRecord>> GetRecordsBySubID(db::Handle& handle, const std::string& subId);
+Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int64_t tgId);
+Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
+    db::Handle& handle, const std::vector<std::string>& emails);
+
+// All clients by id, with their inbounds and their traffic.
+Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
+
+// The ids of the inbounds that a client is attached to, ascending.
+Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
+Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email);
+// The same of many at once, by client id.
+Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
+    db::Handle& handle, const std::vector<std::int64_t>& clientIds);
+
+// The Shadowsocks 2022 inbounds of a client, where it has a key in place of its password.
+Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId);
+
+// The emails of the clients that are attached to an inbound.
+Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId);
+
+// Inbounds whose settings name the client, for one that has no row.
+Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email);
+
+// The flow of a client: the one that it has on its first inbound with any.
+Result<std::string> EffectiveFlow(db::Handle& handle, std::int64_t clientId);
+Result<std::unordered_map<std::string, std::string>> EffectiveFlowsByEmails(
+    db::Handle& handle, const std::vector<std::string>& emails);
+
+// The tunnel addresses that a client has on WireGuard and AmneziaWG inbounds, joined with commas.
+Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(
+    db::Handle& handle, const std::string& email, const std::vector<std::int64_t>& inboundIds);
+
+// Deletes clients with all that hangs off them, in one write. Their inbounds' settings must not name them any
+// more. The traffic of their groups stays what it was.
+enum class TrafficData { Kept, Deleted };
+Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients, TrafficData traffic);
+
+}  // namespace store

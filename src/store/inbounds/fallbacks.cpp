@@ -1,0 +1,105 @@
+#include "store/inbounds/fallbacks.h"
+
+#include "base/text.h"
+#include "db/record.h"
+#include "model/ports.h"
+#include "model/stream/rules.h"
+
+namespace store {
+namespace {
+
+// One fallback and the inbound that it leads to.
+struct Row {
+  std::int64_t MasterId = 0;
+  std::string Name;
+  std::string Alpn;
+  std::string Path;
+  std::string Dest;
+  std::int64_t Xver = 0;
+  std::optional<std::int64_t> ChildPort;  // absent: there is no such inbound
+  std::string ChildListen;
+  std::string ChildStream;
+};
+
+constexpr const char* select =
+    "SELECT f.master_id, f.name, f.alpn, f.path, f.dest, f.xver, i.port, i.listen, i.stream_settings "
+    "FROM inbound_fallbacks f LEFT JOIN inbounds i ON i.id = f.child_id ";
+constexpr const char* order = "ORDER BY f.master_id, f.sort_order, f.id";
+
+void read(const db::Row& from, Row& row) {
+  int column = 0;
+  const auto next = [&](auto& member) { db::ReadColumn(from, column++, member); };
+  next(row.MasterId), next(row.Name), next(row.Alpn), next(row.Path), next(row.Dest), next(row.Xver);
+  next(row.ChildPort), next(row.ChildListen), next(row.ChildStream);
+}
+
+std::string addressOf(const Row& row) {
+  const std::string listen = Trim(row.ChildListen);
+  const std::string host = IsAnyListen(listen)    ? "127.0.0.1"
+                           : listen.contains(':') ? "[" + listen + "]"
+                                                  : listen;
+  return fmt::format("{}:{}", host, *row.ChildPort);
+}
+
+std::optional<json::object> toJson(const Row& row) {
+  const std::string given = Trim(row.Dest);
+  if (given.empty() && !row.ChildPort) return std::nullopt;
+  json::object fallback{{"dest", given.empty() ? addressOf(row) : given}};
+  if (!row.Name.empty()) fallback["name"] = row.Name;
+  if (!row.Alpn.empty()) fallback["alpn"] = row.Alpn;
+  if (!row.Path.empty()) fallback["path"] = row.Path;
+  std::int64_t xver = row.Xver;
+  if (xver == 0 && given.empty()) {
+    const Result<json::value> stream = ParseJson(row.ChildStream);
+    xver = stream && AcceptsProxyProtocol(*stream);
+  }
+  if (xver > 0) fallback["xver"] = xver;
+  return fallback;
+}
+
+}  // namespace
+
+Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId) {
+  json::array fallbacks;
+  TRY(handle.Run(std::string(select) + "WHERE f.master_id = ? " + order, std::array{db::Value(masterId)},
+                 [&](const db::Row& from) {
+                   Row row;
+                   read(from, row);
+                   if (auto fallback = toJson(row)) fallbacks.push_back(*std::move(fallback));
+                 }));
+  return fallbacks;
+}
+
+Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::Handle& handle) {
+  std::unordered_map<std::int64_t, json::array> byMaster;
+  TRY(handle.Run(std::string(select) + order, {}, [&](const db::Row& from) {
+    Row row;
+    read(from, row);
+    if (auto fallback = toJson(row)) byMaster[row.MasterId].push_back(*std::move(fallback));
+  }));
+  return byMaster;
+}
+
+Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId) {
+  return db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId);
+}
+
+Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    rows[i].MasterId = masterId;
+    if (rows[i].ChildId == masterId) rows[i].ChildId = 0;
+    if (rows[i].SortOrder == 0) rows[i].SortOrder = static_cast<std::int64_t>(i);
+  }
+  std::erase_if(rows, [](const InboundFallback& row) { return row.ChildId <= 0 && Trim(row.Dest).empty(); });
+  TRY(write.Execute("DELETE FROM inbound_fallbacks WHERE master_id = ?", masterId));
+  TRY(db::InsertAll(write, rows));
+  return {};
+}
+
+Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId) {
+  return !TRY(handle.Query<std::int64_t>(
+                  "SELECT id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = '' LIMIT 1", childId))
+              .empty();
+}
+
+}  // namespace store

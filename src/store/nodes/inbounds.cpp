@@ -1,0 +1,40 @@
+#include "store/nodes/inbounds.h"
+
+#include "base/text.h"
+#include "base/version.h"
+#include "db/record.h"
+#include "model/node.h"
+#include "model/protocols/table.h"
+
+namespace store {
+
+Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle) {
+  return handle.Query<std::int64_t>("SELECT id FROM nodes ORDER BY id");
+}
+
+Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);
+  if (info->NodeVersion.empty()) return {};
+  const Node node = TRY(db::First<Node>(handle, "WHERE id = ?", nodeId));
+  if (Trim(node.PanelVersion).empty())
+    return Fail("node {} has not reported its panel version yet; {} inbounds need {} or newer",
+                Quoted(node.Name), protocol, info->NodeVersion);
+  if (version::Compare(node.PanelVersion, info->NodeVersion).value_or(0) >= 0) return {};
+  return Fail("node {} runs panel {}; {} inbounds need {} or newer", Quoted(node.Name), node.PanelVersion,
+              protocol, info->NodeVersion);
+}
+
+Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag) {
+  if (nodeId <= 0 || Trim(tag).empty()) return {};
+  Node node = TRY(db::First<Node>(write, "WHERE id = ?", nodeId));
+  if (node.InboundSyncMode != "selected" ||
+      std::ranges::find(node.InboundTags, tag) != node.InboundTags.end())
+    return {};
+  node.InboundTags.push_back(tag);
+  TRY(write.Execute("UPDATE nodes SET inbound_tags = ? WHERE id = ?",
+                    CompactJson(json::value_from(node.InboundTags)), nodeId));
+  return {};
+}
+
+}  // namespace store

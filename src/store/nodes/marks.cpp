@@ -1,0 +1,93 @@
+#include "store/nodes/marks.h"
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "store/directory/rows.h"
+
+namespace store {
+namespace {
+
+Result<std::vector<std::int64_t>> queue(Write& write, const std::string& condition, const std::string& list) {
+  const std::string sql =
+      "SELECT DISTINCT inbounds.node_id, clients.email FROM clients "
+      "JOIN client_inbounds ON client_id = clients.id "
+      "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.node_id IS NOT NULL ";
+  const auto pairs = TRY((list.empty() ? write.Query<std::int64_t, std::string>(sql)
+                                       : write.Query<std::int64_t, std::string>(sql + condition, list)));
+  std::vector<NodePendingReset> resets;
+  std::unordered_set<std::int64_t> nodes;
+  for (const auto& [node, email] : pairs) {
+    resets.push_back({.NodeId = node, .Email = email, .QueuedAt = write.Now * 1'000'000});
+    nodes.insert(node);
+  }
+  // Always a later time, by which a delivery that is under way tells that it was queued again.
+  TRY(db::InsertAll(write, resets,
+                    "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
+                        db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
+  return std::vector(nodes.begin(), nodes.end());
+}
+
+}  // namespace
+
+Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
+  if (nodeId.value_or(0) <= 0) return {};
+  // Always a later time, by which a delivery that is under way tells that there is more.
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
+                        db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
+                    true, write.Now, *nodeId));
+  return {};
+}
+
+bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
+  const auto pending = handle.Query<std::int64_t>(
+      "SELECT nodes.id FROM nodes JOIN inbounds ON inbounds.node_id = nodes.id WHERE "
+      "(NOT nodes.enable OR nodes.status <> 'online') AND " +
+          db::InNumbers(handle, "inbounds.id") + " LIMIT 1",
+      db::List(inboundIds));
+  return pending && !pending->empty();
+}
+
+bool HasPendingNode(db::Handle& handle, const std::string& email) {
+  const auto inboundIds = GetInboundIdsForEmail(handle, email);
+  return inboundIds && AnyNodePending(handle, *inboundIds);
+}
+
+Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) {
+  if (nodeId <= 0) return Fail("invalid node id");
+  const auto states = TRY((handle.Query<bool, std::string, bool, UnixMs>(
+      "SELECT enable, status, config_dirty, config_dirty_at FROM nodes WHERE id = ?", nodeId)));
+  if (states.empty()) return FailAs(db::NotFound, "record not found");
+  const auto& [enable, status, dirty, dirtyAt] = states.front();
+  return NodeSyncState{.Enable = enable, .Status = status, .Dirty = dirty, .DirtyAt = dirtyAt};
+}
+
+Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
+  return queue(write, "AND " + db::In(write, "clients.email"), db::List(emails));
+}
+
+Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write) { return queue(write, "", ""); }
+
+Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId) {
+  const auto emails =
+      TRY(handle.Query<std::string>("SELECT email FROM node_pending_resets WHERE node_id = ?", nodeId));
+  return std::unordered_set(emails.begin(), emails.end());
+}
+
+Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId) {
+  return db::Find<NodePendingReset>(handle, "WHERE node_id = ? ORDER BY id", nodeId);
+}
+
+Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered) {
+  std::vector<std::int64_t> ids;
+  std::vector<std::string> states;
+  for (const NodePendingReset& reset : delivered) {
+    ids.push_back(reset.Id);
+    states.push_back(fmt::format("{}:{}", reset.Id, reset.QueuedAt));
+  }
+  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
+                        db::In(write, "(id || ':' || queued_at)"),
+                    db::List(ids), db::List(states)));
+  return {};
+}
+
+}  // namespace store

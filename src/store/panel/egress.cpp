@@ -1,0 +1,28 @@
+#include "store/panel/egress.h"
+
+#include "base/logger.h"
+#include "model/inbounds/tags.h"
+
+namespace store {
+
+std::string Egress::PanelEgressProxyURL() const {
+  const auto outbound = settings_.Get<&AllSetting::PanelOutbound>();
+  if (!outbound) logger::Warning("panel outbound can't be read: {}", outbound.error().Text);
+  if (!outbound || outbound->empty()) return "";
+  return proxyAt(PanelEgressTag, fmt::format("panel outbound [{}]", *outbound));
+}
+
+std::string Egress::NodeEgressProxyURL(std::int64_t nodeId) const {
+  const std::string tag = NodeEgressInboundTag(nodeId);
+  return proxyAt(tag, fmt::format("node outbound [{}]", tag));
+}
+
+std::string Egress::proxyAt(const std::string& tag, const std::string& wanted) const {
+  const std::optional<std::int64_t> port = portOf_ ? portOf_(tag) : std::nullopt;
+  if (port && *port) return fmt::format("socks5://127.0.0.1:{}", *port);
+  const char* cause = port ? "the egress bridge is not in the running config" : "Xray is not running";
+  logger::Warning("{} is set but {}, using a direct connection", wanted, cause);
+  return "";
+}
+
+}  // namespace store

@@ -1,0 +1,74 @@
+#include "store/panel/rekey.h"
+
+#include "db/record.h"
+#include "model/node.h"
+#include "model/panel/setting.h"
+#include "store/panel/setting_keys.h"
+
+namespace store {
+namespace {
+
+constexpr const char* piaTokenPlace = "settings/pia_token";
+
+// Answers the new text, or the old one when it is current already.
+Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
+  const bool current = codec.EncryptedWithActive(node.ApiToken);
+  auto token = codec.Decrypt(node.Id, node.ApiToken);
+  if (!token)
+    return Wrap(std::move(token).error(), "node {} {}", node.Id,
+                current ? "validate active ciphertext" : "decrypt");
+  if (current) return node.ApiToken;
+  auto sealed = codec.Encrypt(node.Id, *token);
+  if (!sealed) return Wrap(std::move(sealed).error(), "node {} encrypt", node.Id);
+  return sealed;
+}
+
+Result<std::string> reseal(const Codec& codec, const char* place, const std::string& stored) {
+  const std::string secret = TRY(codec.DecryptBound(place, stored));
+  return codec.EncryptedWithActive(stored) ? stored : codec.EncryptBound(place, secret);
+}
+
+// Of this account only the token is sealed.
+Result<std::string> resealPia(const Codec& codec, const std::string& stored) {
+  auto account = ParseJsonObject(stored);
+  if (!account) return stored;
+  const std::string token(FindText(*account, "token"));
+  const std::string sealed = TRY(reseal(codec, piaTokenPlace, token));
+  if (sealed == token) return stored;
+  (*account)["token"] = sealed;
+  return CompactJson(*account);
+}
+
+Result<std::string> resealSetting(const Codec& codec, const Setting& row) {
+  if (row.Key == "pia") return resealPia(codec, row.Value);
+  const SecretSetting* secret = SecretSetting::Find(row.Key);
+  return secret ? reseal(codec, secret->Place, row.Value) : row.Value;
+}
+
+}  // namespace
+
+Result<Rekeyed> MigrateNodeTokensToActiveKey(db::Database& database, Writer& writer, const Codec& codec) {
+  if (!codec.Enabled())
+    return Fail("node-token encryption is off; set NODE_TOKEN_ENCRYPTION=migration|required and a key first");
+  const auto replace = [&](const char* sql, std::int64_t id, const std::string& sealed,
+                           const std::string& read) {
+    return writer.Run([&](Write& write) { return write.Execute(sql, sealed, id, read); });
+  };
+
+  Rekeyed rekeyed;
+  for (const Node& node : TRY(db::Find<Node>(database, "ORDER BY id"))) {
+    const std::string sealed = TRY(resealNodeToken(codec, node));
+    const char* sql = "UPDATE nodes SET api_token = ? WHERE id = ? AND api_token = ?";
+    const bool changed = sealed != node.ApiToken && TRY(replace(sql, node.Id, sealed, node.ApiToken)) == 1;
+    ++(changed ? rekeyed.Changed : rekeyed.Skipped);
+  }
+  for (const Setting& row : TRY(db::Find<Setting>(database, "ORDER BY id"))) {
+    auto sealed = resealSetting(codec, row);
+    if (!sealed) return Wrap(std::move(sealed).error(), "setting {}", row.Key);
+    const char* sql = "UPDATE settings SET value = ? WHERE id = ? AND value = ?";
+    if (*sealed != row.Value) TRY(replace(sql, row.Id, *sealed, row.Value));
+  }
+  return rekeyed;
+}
+
+}  // namespace store

@@ -1,0 +1,66 @@
+#include "store/panel/setting_keys.h"
+
+#include "base/logger.h"
+#include "base/random.h"
+#include "model/panel/all_setting.h"
+#include "model/panel/xray_template.h"
+#include "net/url.h"
+
+namespace store {
+namespace {
+
+std::string firstBasePath(const Environment& environment) {
+  const std::string path = environment.Get("TOLVI_INIT_WEB_BASE_PATH");
+  if (net::IsCleanPath(path)) return net::NormalizeBasePath(path);
+  logger::Warning("TOLVI_INIT_WEB_BASE_PATH holds an invalid character and is ignored");
+  return "/";
+}
+
+}  // namespace
+
+std::map<std::string, std::string> SettingDefaults(const Environment& environment) {
+  std::map<std::string, std::string> defaults = {
+      {"xrayTemplateConfig", DefaultXrayTemplate},
+      {"xrayOutboundTestUrl", "https://www.gstatic.com/generate_204"},
+      {"devChannelEnable", "false"},
+      {"warp", ""},
+      {"warpLastUpdate", "0"},
+      {"nord", ""},
+      {"pia", ""},
+      {"panelGuid", NewUuid()},
+      {"secret", RandomText(32)},
+      {"nodeMtlsCaCertPem", ""},
+      {"nodeMtlsCaKeyPem", ""},
+      {"nodeMtlsClientCertPem", ""},
+      {"nodeMtlsClientKeyPem", ""},
+      {"nodeMtlsClientCertSha256", ""},
+      {"nodeMtlsClientCAPem", ""},
+  };
+  const AllSetting blank;
+  for (const Field& field : AllSetting::Fields()) defaults[field.Json] = GetText(blank, field);
+  defaults["webBasePath"] = firstBasePath(environment);
+  return defaults;
+}
+
+std::span<const SecretSetting> SecretSetting::All() {
+  static constexpr SecretSetting secrets[] = {
+      {"tgBotToken", "settings/tgBotToken"},
+      {"twoFactorToken", "settings/twoFactorToken"},
+      {"ldapPassword", "settings/ldapPassword"},
+      {"smtpPassword", "settings/smtpPassword"},
+      {"discordBotToken", "settings/discordBotToken"},
+      {"secret", "settings/secret"},
+      {"warp", "settings/warp"},
+      {"nord", "settings/nord"},
+      {"nodeMtlsCaKeyPem", "nodeMtlsCaKeyPem"},
+      {"nodeMtlsClientKeyPem", "nodeMtlsClientKeyPem"},
+  };
+  return secrets;
+}
+
+const SecretSetting* SecretSetting::Find(std::string_view key) {
+  const auto found = std::ranges::find(All(), key, &SecretSetting::Key);
+  return found == All().end() ? nullptr : &*found;
+}
+
+}  // namespace store

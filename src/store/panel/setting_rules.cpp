@@ -1,0 +1,154 @@
+#include "store/panel/setting_rules.h"
+
+#include <filesystem>
+
+#include "base/cron.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+#include "model/mail_address.h"
+#include "model/ports.h"
+#include "net/address_guard.h"
+#include "net/certificates.h"
+#include "net/url.h"
+
+namespace store {
+namespace {
+
+Result<void> checkAddress(const std::string& address, const char* complaint) {
+  if (address.empty() || net::Address::Parse(address)) return {};
+  return Fail("{} {}\n", complaint, address);
+}
+
+Result<void> checkPort(std::int64_t port, const char* complaint) {
+  if (port >= 1 && port <= 65535) return {};
+  return Fail("{} {}\n", complaint, port);
+}
+
+bool isWildcardListen(const std::string& address) {
+  if (address.empty()) return true;
+  const auto parsed = net::Address::Parse(address);
+  return parsed && std::ranges::all_of(parsed->Bytes, [](char byte) { return byte == 0; });
+}
+
+bool listenAddressesConflict(const std::string& web, const std::string& sub) {
+  return web == sub || isWildcardListen(web) || isWildcardListen(sub);
+}
+
+Result<void> checkListeners(const AllSetting& settings, std::int64_t panelPort) {
+  if (panelPort != settings.SubPort || !listenAddressesConflict(settings.WebListen, settings.SubListen))
+    return {};
+  return Fail("Sub and Web could not use same ip:port,  {} : {}  &  {} : {}\n", settings.SubListen,
+              settings.SubPort, settings.WebListen, panelPort);
+}
+
+// A device or a pipe may have no end.
+Result<void> loadPair(const std::string& certificate, const std::string& key) {
+  std::error_code unknown;
+  for (const std::string& path : {certificate, key})
+    if (std::filesystem::is_other(path, unknown)) return Fail("{} is no regular file", path);
+  return net::CheckPair(certificate, key);
+}
+
+Result<void> checkCertificate(const std::string& certificate, const std::string& key) {
+  if (certificate.empty() && key.empty()) return {};
+  const auto loaded = loadPair(certificate, key);
+  if (loaded) return {};
+  return Fail("cert file <{}> or key file <{}> invalid: {}", certificate, key, loaded.error().Text);
+}
+
+Result<void> normalizePath(std::string& path, const char* label) {
+  if (!net::IsCleanPath(path)) return Fail("URI path contains an invalid character: {}\n", label);
+  path = net::NormalizeBasePath(path);
+  return {};
+}
+
+// Browsers read "//" at the beginning as a host and take steps such as ".." before they ask: nobody could
+// open the panel.
+Result<void> normalizeBasePath(std::string& path) {
+  TRY(normalizePath(path, "web base path"));
+  if (!path.starts_with("//") && !path.contains("/./") && !path.contains("/../")) return {};
+  return Fail("URI path contains an invalid character: web base path\n");
+}
+
+Result<void> checkSchedule(const std::string& schedule, const char* key) {
+  if (Trim(schedule).empty()) return {};
+  const auto parsed = ParseSchedule(schedule);
+  if (parsed) return {};
+  return Fail("{}: {}\n", key, parsed.error().Text);
+}
+
+// "fe80::1" of "fe80::1%eth0".
+std::string withoutZone(const std::string& address) {
+  const std::size_t percent = address.find('%');
+  const bool hasZone = percent != address.npos && percent + 1 < address.size() &&
+                       address.find(':') < percent && address.find('/') == address.npos;
+  return hasZone ? address.substr(0, percent) : address;
+}
+
+enum class Zones { Refused, Allowed };
+
+Result<void> checkAddressList(const std::string& list, Zones zones, const char* complaint) {
+  for (const std::string& entry : CommaList(list)) {
+    const std::string prefix = zones == Zones::Allowed ? withoutZone(entry) : entry;
+    if (!net::Prefix::Parse(prefix)) return Fail("{} {}\n", complaint, entry);
+  }
+  return {};
+}
+
+Result<void> checkTimeZone(const std::string& name) {
+  if (TimeZone::Load(name)) return {};
+  return Fail("time location not exist: {}\n", name);
+}
+
+Result<void> checkSender(const std::string& address) {
+  if (address.empty() || MailAddress::Parse(address)) return {};
+  return Fail("SMTP from address is not valid: {}\n", address);
+}
+
+struct Rule {
+  std::vector<std::string_view> Keys;
+  std::function<Result<void>(AllSetting&)> Check;
+};
+
+std::vector<Rule> rules(std::int64_t panelPort) {
+  using S = AllSetting;
+  return {
+      {{"webListen"}, [](S& s) { return checkAddress(s.WebListen, "web listen is not valid ip:"); }},
+      {{"subListen"}, [](S& s) { return checkAddress(s.SubListen, "Sub listen is not valid ip:"); }},
+      {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
+      {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
+      {{"webListen", "webPort", "subListen", "subPort"}, [=](S& s) { return checkListeners(s, panelPort); }},
+      {{"webCertFile", "webKeyFile"}, [](S& s) { return checkCertificate(s.WebCertFile, s.WebKeyFile); }},
+      {{"subCertFile", "subKeyFile"}, [](S& s) { return checkCertificate(s.SubCertFile, s.SubKeyFile); }},
+      {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
+      {{"subPath"}, [](S& s) { return normalizePath(s.SubPath, "subscription path"); }},
+      {{"subJsonPath"}, [](S& s) { return normalizePath(s.SubJsonPath, "subscription JSON path"); }},
+      {{"subClashPath"}, [](S& s) { return normalizePath(s.SubClashPath, "subscription Clash path"); }},
+      {{"tgRunTime"}, [](S& s) { return checkSchedule(s.TgRunTime, "tgRunTime"); }},
+      {{"discordRunTime"}, [](S& s) { return checkSchedule(s.DiscordRunTime, "discordRunTime"); }},
+      {{"ldapSyncCron"}, [](S& s) { return checkSchedule(s.LdapSyncCron, "ldapSyncCron"); }},
+      {{"trustedProxyCIDRs"},
+       [](S& s) {
+         return checkAddressList(s.TrustedProxyCIDRs, Zones::Refused, "trusted proxy CIDR is not valid:");
+       }},
+      {{"ipLimitAllowlist"},
+       [](S& s) {
+         return checkAddressList(s.IpLimitAllowlist, Zones::Allowed,
+                                 "IP limit allowlist entry is not valid:");
+       }},
+      {{"timeLocation"}, [](S& s) { return checkTimeZone(s.TimeLocation); }},
+      {{"smtpFrom"}, [](S& s) { return checkSender(s.SmtpFrom); }},
+  };
+}
+
+}  // namespace
+
+Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys) {
+  for (const Rule& rule : rules(panelPort)) {
+    const bool counts = keys.empty() || std::ranges::find_first_of(keys, rule.Keys) != keys.end();
+    if (counts) TRY(rule.Check(settings));
+  }
+  return {};
+}
+
+}  // namespace store

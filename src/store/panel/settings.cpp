@@ -1,0 +1,309 @@
+#include "store/panel/settings.h"
+
+#include "base/logger.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/panel/setting.h"
+#include "net/url.h"
+#include "store/panel/setting_keys.h"
+
+namespace store {
+namespace {
+
+// The lowest id counts, should there be several rows of one key.
+Result<std::optional<std::string>> readRow(db::Handle& handle, const std::string& key) {
+  const auto values =
+      TRY(handle.Query<std::string>("SELECT value FROM settings WHERE key = ? ORDER BY id LIMIT 1", key));
+  if (values.empty()) return std::nullopt;
+  return values.front();
+}
+
+template <class T>
+Result<T> parse(const std::string& key, const std::string& text) {
+  T value{};
+  if (!ReadText(text, value)) return Fail("key <{}> has an invalid value: \"{}\"", key, text);
+  return value;
+}
+
+// What is no address of its own is one without its scheme. Scripts never become a link.
+std::string asLink(const std::string& setting) {
+  const std::string text = Trim(setting);
+  std::string scheme = LowerAscii(text.substr(0, text.find(':')));
+  std::erase_if(scheme, [](unsigned char c) { return c <= 0x20; });  // as browsers do
+  for (const char* refused : {"javascript", "data", "vbscript"})
+    if (scheme == refused && text.find(':') != text.npos) return {};
+  if (text.empty() || text.find("://") != text.npos || text.starts_with("mailto:") ||
+      text.starts_with("tel:"))
+    return text;
+  return "https://" + text;
+}
+
+std::string profileMode(const std::string& stored, const std::string& url) {
+  if (stored.empty()) return Trim(url).empty() ? "none" : "custom";
+  return stored == "custom" || stored == "builtin" ? stored : "none";
+}
+
+std::string withLastSlash(std::string address) {
+  if (!address.ends_with('/')) address += '/';
+  return address;
+}
+
+std::string subscriptionBase(const AllSetting& settings, const std::string& requestHost) {
+  const bool tls = !settings.SubCertFile.empty() && !settings.SubKeyFile.empty();
+  const std::string host =
+      settings.SubDomain.empty() ? net::HostWithoutPort(requestHost) : settings.SubDomain;
+  const std::string base = (tls ? "https://" : "http://") + host;
+  return settings.SubPort == (tls ? 443 : 80) ? base : fmt::format("{}:{}", base, settings.SubPort);
+}
+
+}  // namespace
+
+Settings::Settings(db::Database& database, Writer& writer, const Codec& codec, const Environment& environment)
+    : database_(database), writer_(writer), codec_(codec), defaults_(SettingDefaults(environment)) {
+  const std::string port = environment.Get("TOLVI_PORT");
+  if (port.empty()) return;
+  if (ReadText(port, port_) && port_ >= 1 && port_ <= 65535) return;
+  port_ = 0;
+  logger::Warning("TOLVI_PORT is no port and is ignored: {}", port);
+}
+
+std::string Settings::keyOf(Member (*member)(const void*)) {
+  return std::ranges::find(AllSetting::Fields(), member, &Field::Of)->Json;
+}
+
+// Reading ---------------------------------------------------------------------------------------------------
+
+Result<std::string> Settings::GetString(const std::string& key) const {
+  if (auto stored = TRY(GetStored(key))) return *std::move(stored);
+  const auto found = defaults_.find(key);
+  if (found == defaults_.end()) return Fail("key <{}> not in defaultValueMap", key);
+  return found->second;
+}
+
+Result<std::string> Settings::getFilled(const std::string& key) const {
+  std::string text = TRY(GetString(key));
+  const auto found = defaults_.find(key);
+  return text.empty() && found != defaults_.end() ? found->second : text;
+}
+
+Result<bool> Settings::GetBool(const std::string& key) const { return parse<bool>(key, TRY(getFilled(key))); }
+
+Result<std::int64_t> Settings::GetInt(const std::string& key) const {
+  return parse<std::int64_t>(key, TRY(getFilled(key)));
+}
+
+Result<std::optional<std::string>> Settings::GetStored(const std::string& key) const {
+  auto stored = TRY(readRow(database_, key));
+  if (stored) stored = TRY(open(key, *stored));
+  return stored;
+}
+
+Result<bool> Settings::IsSet(const std::string& key) const {
+  const std::string stored = TRY(readRow(database_, key)).value_or("");
+  return !Trim(open(key, stored).value_or(stored)).empty();
+}
+
+Result<AllSetting> Settings::GetAllSetting() const {
+  std::vector<std::string> keys;
+  for (const Field& field : AllSetting::Fields()) keys.push_back(field.Json);
+  Texts rows;
+  const std::string ofThem = "WHERE " + db::In(database_, "key") + " ORDER BY id DESC";
+  for (Setting& row : TRY(db::Find<Setting>(database_, ofThem, db::List(keys))))
+    rows[row.Key] = std::move(row.Value);
+  AllSetting settings;
+  for (const Field& field : AllSetting::Fields()) {
+    const std::string key = field.Json;
+    SetText(settings, field, defaults_.at(key));
+    const auto row = rows.find(key);
+    if (row == rows.end()) continue;
+    const bool isText = std::holds_alternative<std::string*>(field.Of(&settings));
+    if (row->second.empty() && !isText) continue;
+    const auto text = open(key, row->second);
+    if (!text) logger::Warning("setting {} can't be opened: {}", key, text.error().Text);
+    else if (!SetText(settings, field, *text))
+      logger::Warning("setting {} has an invalid value, using its default: \"{}\"", key, *text);
+  }
+  settings.SubProfileMode = profileMode(rows["subProfileMode"], settings.SubProfileUrl);
+  return settings;
+}
+
+// Writing ---------------------------------------------------------------------------------------------------
+
+Result<void> Settings::SetString(const std::string& key, const std::string& value) {
+  return SetAll({{key, value}});
+}
+
+Result<void> Settings::SetBool(const std::string& key, bool value) {
+  return SetString(key, value ? "true" : "false");
+}
+
+Result<void> Settings::SetInt(const std::string& key, std::int64_t value) {
+  return SetString(key, std::to_string(value));
+}
+
+Result<void> Settings::SetAll(const Texts& values) {
+  return writer_.Run([&](Write& write) { return SetAll(write, values); });
+}
+
+Result<void> Settings::SetAll(Write& write, const Texts& values) const {
+  for (const auto& [key, value] : values) {
+    const std::string sealed = TRY(seal(key, value));
+    if (TRY(write.Execute("UPDATE settings SET value = ? WHERE key = ?", sealed, key)) == 0)
+      TRY(db::Insert(write, Setting{.Key = key, .Value = sealed}));
+  }
+  return {};
+}
+
+Result<bool> Settings::Replace(const std::string& key, const std::optional<std::string>& expected,
+                               const std::string& value) {
+  return writer_.Run([&](Write& write) -> Result<bool> {
+    auto stored = TRY(readRow(write, key));
+    if (stored) stored = TRY(open(key, *stored));
+    if (stored != expected) return false;
+    TRY(SetAll(write, {{key, value}}));
+    return true;
+  });
+}
+
+Result<std::string> Settings::GetXrayOutboundTestUrl() const { return getFilled("xrayOutboundTestUrl"); }
+
+Result<void> Settings::SetXrayOutboundTestUrl(const std::string& url) {
+  const std::string& wanted = url.empty() ? defaults_.at("xrayOutboundTestUrl") : url;
+  return SetString("xrayOutboundTestUrl", TRY(net::SanitizeHTTPURL(wanted)));
+}
+
+Result<void> Settings::ResetSettings() {
+  return writer_.Run([](Write& write) -> Result<void> {
+    for (const char* key : {"webListen", "webDomain", "webPort", "webBasePath", "subListen"})
+      TRY(write.Execute("DELETE FROM settings WHERE key = ?", key));
+    return {};
+  });
+}
+
+Result<std::string> Settings::seal(const std::string& key, const std::string& value) const {
+  const SecretSetting* secret = SecretSetting::Find(key);
+  return secret ? codec_.EncryptBound(secret->Place, value) : value;
+}
+
+Result<std::string> Settings::open(const std::string& key, const std::string& stored) const {
+  const SecretSetting* secret = SecretSetting::Find(key);
+  return secret ? codec_.DecryptBound(secret->Place, stored) : stored;
+}
+
+// Drawn once ------------------------------------------------------------------------------------------------
+
+// A blank row, or one that can't be opened any more, counts as none.
+Result<std::string> Settings::drawOnce(const std::string& key, const std::string& fresh) {
+  const auto find = [&](db::Handle& handle) -> Result<std::string> {
+    return Trim(open(key, TRY(readRow(handle, key)).value_or("")).value_or(""));
+  };
+  if (std::string stored = TRY(find(database_)); !stored.empty()) return stored;
+  return writer_.Run([&](Write& write) -> Result<std::string> {
+    if (std::string stored = TRY(find(write)); !stored.empty()) return stored;
+    TRY(SetAll(write, {{key, fresh}}));
+    return fresh;
+  });
+}
+
+Result<std::string> Settings::GetPanelGuid() {
+  TRY(readRow(database_, "panelGuid"));
+  const auto guid = drawOnce("panelGuid", defaults_.at("panelGuid"));
+  if (!guid) logger::Warning("save panelGuid failed: {}", guid.error().Text);
+  return guid.value_or(defaults_.at("panelGuid"));
+}
+
+Result<std::string> Settings::GetSecret() {
+  TRY(readRow(database_, "secret"));
+  const auto secret = drawOnce("secret", defaults_.at("secret"));
+  if (!secret) logger::Warning("save secret failed: {}", secret.error().Text);
+  return secret.value_or(defaults_.at("secret"));
+}
+
+std::string Settings::ExternalSubscriptionHwid() {
+  const auto id = drawOnce("externalSubHwid", "korvo-server-" + NewUuid());
+  if (!id) logger::Warning("persisting the external subscription hwid failed: {}", id.error().Text);
+  return id.value_or("");
+}
+
+// What needs more than its row ------------------------------------------------------------------------------
+
+Result<std::string> Settings::GetBasePath() const {
+  return net::NormalizeBasePath(TRY(Get<&AllSetting::WebBasePath>()));
+}
+
+Result<std::int64_t> Settings::GetWebPort() const {
+  if (port_) return port_;
+  return Get<&AllSetting::WebPort>();
+}
+
+Result<TimeZone> Settings::GetTimeLocation() const {
+  const std::string name = TRY(Get<&AllSetting::TimeLocation>());
+  auto zone = TimeZone::Load(name);
+  if (zone) return zone;
+  logger::Error("location <{}> not exist, using default location: {}", name, zone.error().Text);
+  zone = TimeZone::Load(defaults_.at("timeLocation"));
+  if (zone) return zone;
+  logger::Error("failed to load default location, using UTC: {}", zone.error().Text);
+  return TimeZone::Load("");
+}
+
+Result<std::string> Settings::GetSubSupportUrl() const {
+  return asLink(TRY(Get<&AllSetting::SubSupportUrl>()));
+}
+
+Result<std::string> Settings::GetSubProfileUrl() const {
+  return asLink(TRY(Get<&AllSetting::SubProfileUrl>()));
+}
+
+Result<std::string> Settings::GetSubProfileMode() const {
+  const std::string stored = TRY(GetStored("subProfileMode")).value_or("");
+  return profileMode(stored, TRY(Get<&AllSetting::SubProfileUrl>()));
+}
+
+Result<std::string> Settings::GetExternalSubUserAgent() const {
+  const std::string agent = Trim(TRY(Get<&AllSetting::ExternalSubUserAgent>()));
+  return agent.empty() ? "v2rayNG/1.8.5" : agent;
+}
+
+Result<std::string> Settings::GetXrayConfigTemplate() const { return GetString("xrayTemplateConfig"); }
+
+Result<std::string> Settings::BuildSubURIBase(const std::string& host) const {
+  return subscriptionBase(TRY(GetAllSetting()), host);
+}
+
+Result<json::object> Settings::GetDefaultSettings(const std::string& host) const {
+  const AllSetting settings = TRY(GetAllSetting());
+  const std::string base = subscriptionBase(settings, host);
+  const auto address = [&](const std::string& stored, const std::string& path, bool enabled) {
+    if (!stored.empty()) return withLastSlash(stored);
+    return settings.SubEnable && enabled ? base + path : "";
+  };
+  return json::object{
+      {"expireDiff", settings.ExpireDiff},
+      {"trafficDiff", settings.TrafficDiff},
+      {"pageSize", settings.PageSize},
+      {"webCertFile", settings.WebCertFile},
+      {"webKeyFile", settings.WebKeyFile},
+      {"datepicker", settings.Datepicker},
+      {"subEnable", settings.SubEnable},
+      {"subJsonEnable", settings.SubJsonEnable},
+      {"subClashEnable", settings.SubClashEnable},
+      {"subPath", settings.SubPath},
+      {"subJsonPath", settings.SubJsonPath},
+      {"subClashPath", settings.SubClashPath},
+      {"subURI", address(settings.SubURI, settings.SubPath, true)},
+      {"subJsonURI", address(settings.SubJsonURI, settings.SubJsonPath, settings.SubJsonEnable)},
+      {"subClashURI", address(settings.SubClashURI, settings.SubClashPath, settings.SubClashEnable)},
+  };
+}
+
+Settings::Texts Settings::GetFactoryDefaults() const {
+  Texts defaults;
+  for (const Field& field : AllSetting::Fields())
+    if (!SecretSetting::Find(field.Json)) defaults[field.Json] = defaults_.at(field.Json);
+  return defaults;
+}
+
+}  // namespace store

@@ -1,0 +1,90 @@
+#include "store/panel/users.h"
+
+#include "base/hash.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/totp.h"
+#include "db/record.h"
+
+namespace store {
+namespace {
+
+// A login tells nobody why it failed, so the log must.
+template <class T>
+Result<T> logged(const char* step, Result<T> result) {
+  if (!result) logger::Warning("{}: {}", step, result.error().Text);
+  return result;
+}
+
+}  // namespace
+
+Result<User> Users::GetFirstUser() { return db::First<User>(database_, "ORDER BY id"); }
+
+Result<User> Users::GetUser(std::int64_t id) { return db::First<User>(database_, "WHERE id = ?", id); }
+
+Result<User> Users::CheckUser(const Context& context, const std::string& name, const std::string& password,
+                              const std::string& code) {
+  const auto user = db::First<User>(database_, "WHERE username = ? ORDER BY id", name);
+  if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
+  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))))
+    return FailAs(InvalidCredentials, "invalid credentials");
+
+  if (!TRY(logged("check two factor err", settings_.Get<&AllSetting::TwoFactorEnable>()))) return user;
+  if (!TRY(logged("check two factor token err", codeFits(code))))
+    return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
+  return user;
+}
+
+Result<bool> Users::passwordFits(const Context& context, const User& user, const std::string& password) {
+  if (password.empty()) return false;
+  if (CheckPassword(password, user.Password)) return true;
+  const AllSetting settings = TRY(settings_.GetAllSetting());
+  if (!settings.LdapEnable || !ldapLogin_) return false;
+  const auto accepted = ldapLogin_(context, LdapServerOf(settings), user.Username, password);
+  if (!accepted) logger::Warning("LDAP login: {}", accepted.error().Text);
+  return accepted.value_or(false);
+}
+
+Result<bool> Users::codeFits(const std::string& code) {
+  const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
+  return CheckTotp(secret, Trim(code), clock_());
+}
+
+Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
+  if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
+  if (!TRY(codeFits(code))) return Fail("invalid two factor code\n");
+  return {};
+}
+
+Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const std::string& password) {
+  const std::string hash = TRY(HashPassword(password));
+  return writer_.Run([&](Write& write) -> Result<void> {
+    if (TRY(settings_.Get<&AllSetting::TwoFactorEnable>()))
+      TRY(settings_.SetAll(write, {{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
+    const char* sql =
+        "UPDATE users SET username = ?, password = ?, login_epoch = login_epoch + 1 WHERE id = ?";
+    if (TRY(write.Execute(sql, name, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
+    return {};
+  });
+}
+
+Result<void> Users::BumpLoginEpoch() {
+  return writer_.Run([](Write& write) -> Result<void> {
+    TRY(write.Execute("UPDATE users SET login_epoch = login_epoch + 1"));
+    return {};
+  });
+}
+
+net::LdapServer LdapServerOf(const AllSetting& settings) {
+  return {.Host = settings.LdapHost,
+          .Port = settings.LdapPort,
+          .UseTLS = settings.LdapUseTLS,
+          .InsecureSkipVerify = settings.LdapInsecureSkipVerify,
+          .BindDN = settings.LdapBindDN,
+          .Password = settings.LdapPassword,
+          .BaseDN = settings.LdapBaseDN,
+          .UserFilter = settings.LdapUserFilter,
+          .UserAttr = settings.LdapUserAttr};
+}
+
+}  // namespace store

@@ -1,0 +1,207 @@
+#include "store/schema/copies.h"
+
+#include <charconv>
+#include <filesystem>
+
+#include <unistd.h>
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "db/schema.h"
+#include "db/sqlite_files.h"
+#include "store/schema/tables.h"
+
+namespace store {
+namespace {
+
+constexpr std::size_t rowsAtOnce = 200;
+constexpr std::size_t bytesAtOnce = 16 << 20;
+
+template <class Number>
+bool readNumber(std::string_view text, Number& number) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+std::optional<db::Value> toInteger(const std::string& text) {
+  std::int64_t number = 0;
+  if (readNumber(text, number)) return number;
+  double real = 0;  // 5.0
+  if (!readNumber(text, real) || real != std::trunc(real) || std::abs(real) > 9e18) return {};
+  return static_cast<std::int64_t>(real);
+}
+
+std::optional<db::Value> toBoolean(const std::string& text) {
+  for (const char* yes : {"1", "t", "true", "yes"})
+    if (EqualIgnoringCase(text, yes)) return std::int64_t{1};
+  for (const char* no : {"0", "f", "false", "no", ""})
+    if (EqualIgnoringCase(text, no)) return std::int64_t{0};
+  return {};
+}
+
+bool fitsPostgres(std::string_view text) {
+  for (std::size_t size; !text.empty(); text.remove_prefix(size))
+    if (size = CharacterSize(text); !size || text[0] == '\0') return false;
+  return true;
+}
+
+// Old files hold what their engine let in: numbers as texts, texts as numbers, flags as either.
+std::optional<db::Value> convert(const Field& field, const void* blank, const db::Row& row, int column) {
+  const Member member = field.Of(blank);
+  const bool nullable = std::holds_alternative<std::optional<std::int64_t>*>(member);
+  if (row.IsNull(column)) return nullable ? db::Value() : db::StoredForm(field, blank);
+  std::string text(row.Text(column));
+  if (nullable || std::holds_alternative<std::int64_t*>(member)) return toInteger(Trim(text));
+  if (std::holds_alternative<bool*>(member)) return toBoolean(Trim(text));
+  if (std::holds_alternative<double*>(member)) {
+    double number = 0;
+    if (readNumber(Trim(text), number)) return number;
+    return {};
+  }
+  return text;
+}
+
+// Takes the rows of one table from a query and writes them in batches.
+class TableCopy {
+ public:
+  TableCopy(db::Handle& target, const db::Table& table, std::vector<Field> columns)
+      : target_(target), table_(table), columns_(std::move(columns)) {
+    std::string names;
+    for (const Field& field : columns_) names += fmt::format("{}{}", names.empty() ? "" : ", ", field.Column);
+    select_ = fmt::format("SELECT {} FROM {}", names, table.Name);
+    into_ = fmt::format("{}({}) VALUES", table.Name, names);
+  }
+
+  Result<std::int64_t> Run(db::Handle& source) {
+    TRY(source.Run(select_, {}, [&](const db::Row& row) {
+      if (done_) done_ = take(row);
+    }));
+    TRY(done_);
+    TRY(flush());
+    return rows_;
+  }
+
+ private:
+  Result<void> take(const db::Row& row) {
+    for (int column = 0; const Field& field : columns_) {
+      auto value = convert(field, table_.Blank, row, column++);
+      const std::string* text = value ? db::TextOf(*value) : nullptr;
+      if (!value || (text && target_.IsPostgres() && !fitsPostgres(*text)))
+        return Fail("table {}, row {}, column {}: unusable value", table_.Name, row.Text(0), field.Column);
+      if (text) bytes_ += text->size();
+      values_.push_back(*std::move(value));
+    }
+    ++rows_;
+    if (values_.size() < rowsAtOnce * columns_.size() && bytes_ < bytesAtOnce) return {};
+    return flush();
+  }
+
+  Result<void> flush() {
+    auto written = db::InsertRows(target_, into_, columns_.size(), values_, "");
+    values_.clear();
+    bytes_ = 0;
+    if (!written) return Wrap(std::move(written).error(), "table {}", table_.Name);
+    return {};
+  }
+
+  db::Handle& target_;
+  const db::Table& table_;
+  const std::vector<Field> columns_;
+  std::string select_;
+  std::string into_;
+  std::vector<db::Value> values_;
+  std::size_t bytes_ = 0;
+  std::int64_t rows_ = 0;
+  Result<void> done_;
+};
+
+// Clients, tombstones and counters on their way name rows by id, so an id never comes back.
+Result<void> raiseSequence(db::Handle& target, const db::Table& table) {
+  std::string highest = fmt::format("SELECT MAX(id) AS id FROM {}", table.Name);
+  if (table.Name == "hosts") highest += " UNION ALL SELECT MAX(host_id) FROM host_tombstones";
+  const auto found =
+      TRY(target.Query<std::int64_t>(fmt::format("SELECT COALESCE(MAX(id), 0) FROM ({}) AS ids", highest)));
+  if (!target.IsPostgres()) {
+    TRY(target.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table.Name));
+    TRY(target.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table.Name, found.at(0)));
+    return {};
+  }
+  // Sequences stand outside of transactions: one that only rises does no harm when this one fails.
+  TRY(
+      target.Execute("SELECT setval(s, GREATEST(nextval(s), ? + 1), false) "
+                     "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
+                     found.at(0), table.Name));
+  return {};
+}
+
+using Progress = std::function<void(const std::string& table, std::int64_t rows)>;
+
+Result<void> copyTables(db::Handle& source, db::Handle& target, const Progress& progress) {
+  const auto stored = TRY(db::StoredTables(source));
+  for (const db::Table* table : Tables()) {
+    TRY(target.Execute("DELETE FROM " + table->Name));
+    const auto found = stored.find(table->Name);
+    if (found == stored.end()) continue;
+    std::vector<Field> columns;
+    for (const Field& field : table->Columns)
+      if (std::ranges::find(found->second, field.Column, &db::StoredColumn::Name) != found->second.end())
+        columns.push_back(field);
+    progress(table->Name, TRY(TableCopy(target, *table, std::move(columns)).Run(source)));
+  }
+  for (const db::Table* table : Tables())
+    if (!table->GivenKey) TRY(raiseSequence(target, *table));
+  return {};
+}
+
+Result<void> checkIsOfAPanel(db::Database& database) {
+  const auto stored = TRY(db::StoredTables(database));
+  for (const char* table : {"users", "settings", "inbounds"})
+    if (!stored.contains(table))
+      return Fail("not a korvo panel database: required table \"{}\" is missing", table);
+  return {};
+}
+
+Result<void> copyDatabase(db::Database& source, db::Database& target, const Progress& progress) {
+  return source.Snapshot([&](db::Handle& from) {
+    return target.Transaction([&](db::Handle& to) { return copyTables(from, to, progress); });
+  });
+}
+
+}  // namespace
+
+Result<void> PrepareSQLiteForMigration(const std::string& path) {
+  db::Database database(db::ForeignSqlite(path));
+  TRY(checkIsOfAPanel(database));
+  TRY(PrepareSchema(database));
+  return database.Close();
+}
+
+Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn) {
+  if (access(sqlitePath.c_str(), F_OK) != 0)
+    return Fail("source sqlite not found at {}: {}", sqlitePath, std::strerror(errno));
+  if (Trim(dsn).empty()) return Fail("destination DSN is required");
+  db::Database source(db::ForeignSqlite(sqlitePath));
+  db::Database target(db::Postgres(dsn));
+  TRY(PrepareSchema(target));
+  return copyDatabase(source, target, [](const std::string& table, std::int64_t rows) {
+    fmt::print(stderr, "{}: {} rows copied\n", table, rows);
+  });
+}
+
+Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination) {
+  if (Trim(dsn).empty()) return Fail("source DSN is required");
+  db::Database source(db::Postgres(dsn));
+  if (auto opened = checkIsOfAPanel(source); !opened)
+    return Wrap(std::move(opened).error(), "open postgres source");
+  TRY(db::RemoveSQLite(destination));
+  db::Database target(db::Sqlite(destination));
+  if (auto prepared = PrepareSchema(target); !prepared)
+    return Wrap(std::move(prepared).error(), "open sqlite destination");
+  Result<void> copied = copyDatabase(source, target, [](const std::string&, std::int64_t) {});
+  Result<void> closed = target.Close();
+  if (copied) copied = std::move(closed);
+  if (!copied) (void)db::RemoveSQLite(destination);
+  return copied;
+}
+
+}  // namespace store

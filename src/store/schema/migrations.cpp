@@ -1,0 +1,60 @@
+#include "store/schema/migrations.h"
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/random.h"
+#include "db/record.h"
+#include "model/panel/history_of_seeders.h"
+#include "model/protocols/shadowsocks.h"
+
+namespace store {
+namespace {
+
+// The core refuses its whole configuration for one key of the wrong length.
+Result<void> renewShadowsocks2022Keys(db::Handle& transaction) {
+  const auto inbounds = TRY((transaction.Query<std::int64_t, std::string, std::string>(
+      "SELECT id, tag, settings FROM inbounds WHERE protocol = 'shadowsocks'")));
+  for (const auto& [id, tag, text] : inbounds) {
+    auto settings = ParseJsonObject(text);
+    if (!settings) continue;
+    const std::string method(FindText(*settings, "method"));
+    const std::size_t keyBytes = Shadowsocks2022KeyBytes(method);
+    if (!keyBytes || ValidShadowsocks2022Key(method, FindText(*settings, "password"))) continue;
+    (*settings)["password"] = Base64Encode(RandomBytes(keyBytes));
+    TRY(transaction.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", WrittenJson(*settings), id));
+    logger::Warning("inbound {}: its Shadowsocks key did not fit its method and was replaced", tag);
+  }
+  return {};
+}
+
+constexpr Migration migrations[] = {
+    {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
+};
+
+// The name first: of two panels that start at once, the second waits here and then finds it taken.
+Result<void> runOnce(db::Handle& transaction, const Migration& migration) {
+  if (TRY(db::Insert(transaction, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING")))
+    return migration.Body(transaction);
+  return {};
+}
+
+}  // namespace
+
+std::span<const Migration> Migrations() { return migrations; }
+
+Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {
+  for (const Migration& migration : migrations) {
+    auto run = database.Transaction([&](db::Handle& handle) { return runOnce(handle, migration); });
+    if (!run) return Wrap(std::move(run).error(), "data migration {}", migration.Name);
+  }
+  return {};
+}
+
+Result<void> RecordMigrations(db::Database& database, std::span<const Migration> migrations) {
+  std::vector<HistoryOfSeeders> records;
+  for (const Migration& migration : migrations) records.push_back({.SeederName = migration.Name});
+  TRY(db::InsertAll(database, records, "ON CONFLICT DO NOTHING"));
+  return {};
+}
+
+}  // namespace store

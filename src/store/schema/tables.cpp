@@ -1,0 +1,68 @@
+#include "store/schema/tables.h"
+
+#include "db/schema.h"
+#include "model/clients/client_external_link.h"
+#include "model/clients/client_group.h"
+#include "model/clients/client_hwid.h"
+#include "model/clients/client_inbound.h"
+#include "model/clients/record.h"
+#include "model/inbounds/host.h"
+#include "model/inbounds/host_tombstone.h"
+#include "model/inbounds/inbound.h"
+#include "model/inbounds/inbound_fallback.h"
+#include "model/inbounds/sub_balancer.h"
+#include "model/node.h"
+#include "model/outbound_subscription.h"
+#include "model/panel/api_token.h"
+#include "model/panel/history_of_seeders.h"
+#include "model/panel/setting.h"
+#include "model/panel/user.h"
+#include "model/traffic/client.h"
+#include "model/traffic/client_global_traffic.h"
+#include "model/traffic/inbound_client_ips.h"
+#include "model/traffic/node_client_ip.h"
+#include "model/traffic/node_client_traffic.h"
+#include "model/traffic/node_pending_reset.h"
+#include "model/traffic/outbound_traffics.h"
+#include "model/traffic/tuic_traffic_receipt.h"
+
+namespace store {
+namespace {
+
+constexpr db::TableIndex indexes[] = {
+    {"idx_client_traffics_inbound", "client_traffics", "inbound_id"},
+    {"idx_client_traffics_renew", "client_traffics", "expiry_time, reset"},
+    {"idx_clients_email_lower", "clients", "LOWER(email)"},
+    {"idx_client_hwids_sub_hash", "client_hwids", "sub_id, hwid_hash", Index::Unique},
+    {"idx_node_email", "node_client_traffics", "node_id, email", Index::Unique},
+    {"idx_nodeip_guid_email", "node_client_ips", "node_guid, email", Index::Unique},
+    {"idx_client_global_email", "client_global_traffics", "email"},
+    {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
+    {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
+};
+
+template <class... Records>
+std::span<const db::Table* const> tablesOf() {
+  static const db::Table* const tables[] = {&db::TableOf<Records>()...};
+  return tables;
+}
+
+}  // namespace
+
+std::span<const db::Table* const> Tables() {
+  return tablesOf<User, Setting, Inbound, ClientRecord, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
+                  ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
+                  OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
+                  ClientGlobalTraffic, NodePendingReset, ApiToken, HistoryOfSeeders, TuicTrafficReceipt>();
+}
+
+Result<void> PrepareSchema(db::Database& database) {
+  return database.Transaction([](db::Handle& transaction) -> Result<void> {
+    // Panels that start at the same time take turns; SQLite's transactions do that by themselves.
+    if (transaction.IsPostgres())
+      TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext('panel schema'))"));
+    return db::PrepareTables(transaction, Tables(), indexes);
+  });
+}
+
+}  // namespace store

@@ -1,0 +1,158 @@
+#include "store/traffic/client_ips.h"
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/traffic/node_client_ip.h"
+
+namespace store {
+namespace {
+
+constexpr int mostAttempts = 8;
+constexpr const char* byEmail = "WHERE client_email = ?";
+
+using Entries = std::vector<ClientIpEntry>;
+
+std::int64_t oldestAt(UnixMs now) { return now / 1000 - ClientIpLifetime; }
+
+Entries parse(const std::string& ips) { return ListFromJson<ClientIpEntry>(ips).value_or(Entries()); }
+
+// Writes only while nobody else did, and merges again otherwise.
+Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
+                                    const Entries& incoming, std::int64_t oldest) {
+  for (int attempt = 1;; ++attempt) {
+    Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
+    std::string ips = MarshalClientIpEntries(merged);
+    if (ips == record.Ips.Text) return {};
+    if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
+      record.Ips.Text = std::move(ips);
+      return {};
+    }
+    if (attempt == mostAttempts)
+      return Fail("inbound_client_ips id={}: exhausted CAS retries merging client IPs", record.Id);
+    record = TRY(db::First<InboundClientIps>(transaction, "WHERE id = ?", record.Id));
+  }
+}
+
+Result<void> mergeRecord(db::Handle& transaction, std::unordered_map<std::string, InboundClientIps>& stored,
+                         const InboundClientIps& given, std::int64_t oldest) {
+  const Entries incoming = parse(given.Ips.Text);
+  auto known = stored.find(given.ClientEmail);
+  if (known == stored.end()) {
+    Entries fresh = MergeClientIpEntries({}, incoming, oldest);
+    if (fresh.empty()) return {};
+    InboundClientIps record{.ClientEmail = given.ClientEmail, .Ips = {MarshalClientIpEntries(fresh)}};
+    record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
+    const bool isOurs = record.Id != 0;
+    if (!isOurs) record = TRY(db::First<InboundClientIps>(transaction, byEmail, given.ClientEmail));
+    known = stored.emplace(given.ClientEmail, std::move(record)).first;
+    if (isOurs) return {};
+  }
+  return mergeExistingClientIps(transaction, known->second, incoming, oldest);
+}
+
+// What another writer changed meanwhile waits for the next time.
+template <class Record>
+Result<void> prune(db::Handle& handle, std::int64_t oldest) {
+  const std::string remove = fmt::format("DELETE FROM {} WHERE id = ? AND ips = ?", Record::Table);
+  const std::string shorten = fmt::format("UPDATE {} SET ips = ? WHERE id = ? AND ips = ?", Record::Table);
+  for (const Record& record : TRY(db::Find<Record>(handle, ""))) {
+    const std::string& ips = record.Ips.Text;
+    const auto entries = ips.empty() ? Entries() : ListFromJson<ClientIpEntry>(ips);
+    if (!entries) continue;
+    Entries kept = MergeClientIpEntries(*entries, {}, oldest);
+    if (kept.empty()) TRY(handle.Execute(remove, record.Id, ips));
+    else if (kept.size() != entries->size())
+      TRY(handle.Execute(shorten, MarshalClientIpEntries(kept), record.Id, ips));
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<ClientIpEntry> MergeClientIpEntries(const Entries& stored, const Entries& incoming,
+                                                std::int64_t oldest) {
+  std::map<std::string, std::int64_t> seen;
+  for (const ClientIpEntry& entry : stored)
+    if (entry.Timestamp >= oldest) seen[entry.IP] = entry.Timestamp;
+  for (const ClientIpEntry& entry : incoming) {
+    if (entry.Timestamp < oldest) continue;
+    std::int64_t& last = seen.try_emplace(entry.IP, entry.Timestamp).first->second;
+    last = std::max(last, entry.Timestamp);
+  }
+  Entries merged;
+  for (const auto& [ip, last] : seen) merged.push_back({ip, last});
+  return merged;
+}
+
+Result<std::vector<InboundClientIps>> GetAllInboundClientIps(db::Handle& handle) {
+  return db::Find<InboundClientIps>(handle, "");
+}
+
+Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64_t nodeId) {
+  return handle.Query<std::string>("SELECT email FROM node_client_traffics WHERE node_id = ?", nodeId);
+}
+
+Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId) {
+  return db::Find<InboundClientIps>(
+      handle, "WHERE client_email IN (SELECT email FROM node_client_traffics WHERE node_id = ?)", nodeId);
+}
+
+Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
+  std::string ips = TRY(db::First<InboundClientIps>(handle, byEmail, email)).Ips.Text;
+  const Result<json::value> list = ParseJson(ips);
+  const json::array* old = list ? list->if_array() : nullptr;
+  const bool isPlain = old && !old->empty() && std::ranges::all_of(*old, &json::value::is_string);
+  if (!isPlain) return ips;
+  std::vector<ClientIpEntry> entries;
+  for (const json::value& ip : *old) entries.push_back({std::string(ip.get_string()), now / 1000});
+  return ToJson(entries).Text;
+}
+
+Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
+                                   UnixMs now) {
+  // So that two of these never lock rows crosswise.
+  std::ranges::sort(records, {}, &InboundClientIps::ClientEmail);
+  std::vector<std::string> emails;
+  for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);
+  return database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    std::unordered_map<std::string, InboundClientIps> stored;
+    for (InboundClientIps& record : TRY(db::Find<InboundClientIps>(
+             transaction, "WHERE " + db::In(transaction, "client_email"), db::List(emails))))
+      stored[record.ClientEmail] = record;
+    for (const InboundClientIps& record : records)
+      if (!record.ClientEmail.empty() && !record.Ips.Text.empty())
+        TRY(mergeRecord(transaction, stored, record, oldestAt(now)));
+    return {};
+  });
+}
+
+Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
+                                       const std::string& ips) {
+  return TRY(handle.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips, id,
+                            expected)) == 1;
+}
+
+Result<void> ClearClientIps(db::Handle& handle, const std::string& email) {
+  TRY(handle.Execute("UPDATE inbound_client_ips SET ips = '' WHERE client_email = ?", email));
+  return {};
+}
+
+Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
+  TRY(prune<InboundClientIps>(handle, oldestAt(now)));
+  return prune<NodeClientIp>(handle, oldestAt(now));
+}
+
+Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email) {
+  if (old == email) return {};
+  TRY(DelClientIPs(write, {email}));
+  TRY(write.Execute("UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old));
+  return {};
+}
+
+Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(write, "client_email"),
+                    db::List(emails)));
+  return {};
+}
+
+}  // namespace store

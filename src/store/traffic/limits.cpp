@@ -1,0 +1,53 @@
+#include "store/traffic/limits.h"
+
+#include "base/json.h"
+#include "db/expressions.h"
+#include "store/traffic/masters.h"
+
+namespace store {
+
+Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients) {
+  if (clients.empty()) return {};
+  const auto orNull = [](const auto& number) { return number ? json::value(*number) : json::value(); };
+  json::array rows;
+  for (const ClientLimits& client : clients)
+    rows.push_back(json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total)});
+  const std::string list = CompactJson(rows);
+  for (const auto& [table, quota] : {std::pair("client_traffics", "total"), {"clients", "total_gb"}})
+    TRY(write.Execute(fmt::format("UPDATE {0} SET expiry_time = COALESCE(given.expiry, expiry_time), "
+                                  "{1} = COALESCE(given.quota, {1}) FROM {2} WHERE {0}.email = given.email",
+                                  table, quota, db::Given(write, "email", {"expiry", "quota"})),
+                      list));
+  return {};
+}
+
+Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable) {
+  const std::string those = db::In(write, "email");
+  TRY(write.Execute("UPDATE client_traffics SET enable = ? WHERE " + those, enable, db::List(emails)));
+  TRY(write.Execute("UPDATE clients SET enable = ?, updated_at = ? WHERE " + those, enable, write.Now,
+                    db::List(emails)));
+  return {};
+}
+
+Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag) {
+  TRY(write.Execute("UPDATE clients SET ad_tag = ? WHERE " + db::In(write, "email"), adTag,
+                    db::List(emails)));
+  return {};
+}
+
+Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
+                                                UnixMs now) {
+  return handle.Query<std::string>(
+      fmt::format("SELECT email FROM client_traffics WHERE {} AND {}", db::In(handle, "email"), DepletedCond),
+      db::List(emails), now, now - GlobalTrafficLifetime);
+}
+
+Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now) {
+  return handle.Query<std::string>(
+      "SELECT email FROM client_traffics WHERE email <> '' AND reset = 0 AND reset_day = 0 AND "
+      "reset_weekday = 0 AND ((total > 0 AND up >= total - down) OR (expiry_time > 0 AND expiry_time <= ?)) "
+      "ORDER BY id",
+      now);
+}
+
+}  // namespace store

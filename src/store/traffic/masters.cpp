@@ -1,0 +1,104 @@
+#include "store/traffic/masters.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/emails.h"
+#include "model/traffic/client_global_traffic.h"
+#include "store/traffic/client_ips.h"
+#include "store/traffic/rows.h"
+
+namespace store {
+namespace {
+
+constexpr UnixMs refresh = 3'600'000;  // unchanged values get a new time only after it
+
+Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {
+  const UnixMs oldest = now - GlobalTrafficLifetime;
+  const auto any = TRY(handle.Query<std::int64_t>(
+      "SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
+  if (any.empty()) return {};
+  std::unordered_map<std::string, std::vector<ClientTraffic*>> byPerson;
+  std::vector<std::string> emails;
+  for (ClientTraffic* row : rows) {
+    if (row->Email.empty()) continue;
+    auto& same = byPerson[FoldedEmail(row->Email)];
+    if (same.empty()) emails.push_back(row->Email);
+    same.push_back(row);
+  }
+  for (const auto& [email, up, down] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT email, up, down FROM client_global_traffics WHERE updated_at >= ? AND " +
+               db::In(handle, "email"),
+           oldest, db::List(emails)))))
+    for (ClientTraffic* row : byPerson[FoldedEmail(email)]) {
+      row->Up = std::max(row->Up, up);
+      row->Down = std::max(row->Down, down);
+    }
+  return {};
+}
+
+}  // namespace
+
+Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid,
+                                 const std::vector<ClientTraffic>& traffics) {
+  const std::string guid = Trim(masterGuid);
+  std::unordered_map<std::string, const ClientTraffic*> pushed;
+  std::vector<std::string> emails;
+  for (const ClientTraffic& traffic : traffics) {
+    if (traffic.Email.empty()) continue;
+    if (pushed.insert_or_assign(traffic.Email, &traffic).second) emails.push_back(traffic.Email);
+  }
+  if (guid.empty() || emails.empty()) return {};
+  std::vector<ClientGlobalTraffic> rows;
+  for (std::string& email : TRY(write.Query<std::string>(
+           "SELECT email FROM client_traffics WHERE " + db::In(write, "email"), db::List(emails)))) {
+    const ClientTraffic& traffic = *pushed[email];
+    rows.push_back({.MasterGuid = guid,
+                    .Email = std::move(email),
+                    .Up = ClampCounter(traffic.Up),
+                    .Down = ClampCounter(traffic.Down),
+                    .UpdatedAt = write.Now});
+  }
+  TRY(db::InsertAll(
+      write, rows,
+      fmt::format("ON CONFLICT(master_guid, email) DO UPDATE SET up = excluded.up, "
+                  "down = excluded.down, updated_at = excluded.updated_at WHERE "
+                  "COALESCE({0}up, -1) <> excluded.up OR COALESCE({0}down, -1) <> excluded.down OR "
+                  "COALESCE({0}updated_at, 0) <= {1}",
+                  "client_global_traffics.", write.Now - refresh)));
+  return {};
+}
+
+void OverlayGlobalTraffic(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {
+  const auto done = rows.empty() ? Result<void>() : overlay(handle, rows, now);
+  if (!done) logger::Warning("overlayGlobalTraffic: {}", done.error().Text);
+}
+
+void OverlayGlobalTraffic(db::Handle& handle, std::vector<ClientTraffic>& rows, UnixMs now) {
+  std::vector<ClientTraffic*> pointers;
+  for (ClientTraffic& row : rows) pointers.push_back(&row);
+  OverlayGlobalTraffic(handle, pointers, now);
+}
+
+void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, UnixMs now) {
+  std::vector<ClientTraffic*> pointers;
+  for (Inbound& inbound : inbounds)
+    for (ClientTraffic& row : inbound.ClientStats) pointers.push_back(&row);
+  OverlayGlobalTraffic(handle, pointers, now);
+}
+
+Result<std::vector<ClientTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId,
+                                                         UnixMs now) {
+  const auto emails = TRY(NodeHostedEmails(handle, nodeId));
+  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  OverlayGlobalTraffic(handle, rows, now);
+  return rows;
+}
+
+Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute("DELETE FROM client_global_traffics WHERE " + db::In(write, "email"), db::List(emails)));
+  return {};
+}
+
+}  // namespace store

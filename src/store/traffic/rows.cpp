@@ -1,0 +1,244 @@
+#include "store/traffic/rows.h"
+
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/clients/client_rules.h"
+#include "model/emails.h"
+#include "store/clients/groups.h"
+#include "store/directory/attachments.h"
+#include "store/directory/entries.h"
+#include "store/directory/rows.h"
+#include "store/traffic/client_ips.h"
+#include "store/traffic/masters.h"
+
+namespace store {
+namespace {
+
+constexpr std::string_view limits[] = {"enable",    "total",         "expiry_time", "reset",
+                                       "reset_day", "reset_weekday", "reset_max"};
+
+ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
+  return {.InboundId = inboundId,
+          .Enable = client.Enable,
+          .Email = client.Email,
+          .ExpiryTime = client.ExpiryTime,
+          .Total = client.TotalGB,
+          .Reset = client.Reset,
+          .ResetDay = client.ResetDay,
+          .ResetWeekday = client.ResetWeekday,
+          .ResetMax = client.ResetMax};
+}
+
+// A row that exists takes the limits, and what else is set in `columns`.
+Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Client>& clients,
+                     std::string columns) {
+  std::unordered_map<std::string_view, ClientTraffic> byEmail;
+  for (const Client& client : clients) {
+    TRY(ValidateClientRenewal(client));
+    if (!client.Email.empty()) byEmail[client.Email] = rowOf(client, inboundId);
+  }
+  std::vector<ClientTraffic> rows;
+  for (const Client& client : clients)
+    if (const auto row = byEmail.find(client.Email); row != byEmail.end()) {
+      rows.push_back(std::move(row->second));
+      byEmail.erase(row);
+    }
+  for (const std::string_view column : limits) columns += fmt::format("{0} = excluded.{0}, ", column);
+  columns.resize(columns.size() - 2);
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO UPDATE SET " + columns));
+  return {};
+}
+
+}  // namespace
+
+Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
+  return putRows(write, inboundId, clients, "inbound_id = excluded.inbound_id, ");
+}
+
+Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::vector<Client> clients) {
+  std::vector<ClientTraffic> rows;
+  std::unordered_set<std::string> brought;
+  for (ClientTraffic row : inbound.ClientStats) {
+    row.Email = Trim(row.Email);
+    if (row.Email.empty() || !brought.insert(row.Email).second) continue;
+    row.InboundId = inbound.Id;
+    row.Up = ClampCounter(row.Up);
+    row.Down = ClampCounter(row.Down);
+    rows.push_back(std::move(row));
+  }
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
+  std::erase_if(clients, [&](const Client& client) { return brought.contains(client.Email); });
+  return AddClientStats(write, inbound.Id, clients);
+}
+
+Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {
+  TRY(ValidateClientRenewal(client));
+  TRY(write.Execute(
+      "UPDATE client_traffics SET email = ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
+      "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
+      client.Email, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset, client.ResetDay,
+      client.ResetWeekday, client.ResetMax, email));
+  return {};
+}
+
+Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+  for (const char* table :
+       {"client_traffics", "client_global_traffics", "node_client_traffics", "node_pending_resets"})
+    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE {}", table, db::In(write, "email")),
+                      db::List(emails)));
+  return {};
+}
+
+Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails) {
+  const auto used = TRY(EmailsUsedByOtherInbounds(write, emails, inboundId));
+  std::erase_if(emails, [&](const std::string& email) { return used.contains(FoldedEmail(email)); });
+  TRY(DelClientStats(write, emails));
+  return DelClientIPs(write, emails);
+}
+
+Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
+                                  const SettingsDocument& settings) {
+  std::vector<std::string> removed;
+  for (const json::value& client : old.Entries())
+    if (const std::string_view email = EmailOf(client); !email.empty() && !settings.FindClient(email))
+      removed.emplace_back(email);
+  if (!removed.empty()) TRY(DelUnusedClientStats(write, inboundId, removed));
+
+  std::vector<Client> added;
+  std::vector<Client> changed;
+  for (const json::value& entry : settings.Entries()) {
+    const std::string_view email = EmailOf(entry);
+    const json::object* before = old.FindClient(email);
+    if (email.empty() || (before && EqualJson(*before, entry.get_object()))) continue;
+    (before ? changed : added).push_back(TRY(FromJson<Client>(entry.get_object())));
+  }
+  TRY(AddClientStats(write, inboundId, added));
+  return putRows(write, inboundId, changed, "");
+}
+
+std::int64_t ClampCounter(std::int64_t bytes) {
+  return std::clamp<std::int64_t>(bytes, 0, db::LargestCounter);
+}
+
+std::int64_t UsedTraffic(std::int64_t up, std::int64_t down) {
+  return std::min(ClampCounter(up), db::LargestCounter - ClampCounter(down)) + ClampCounter(down);
+}
+
+Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
+                                        std::int64_t down) {
+  TRY(write.Execute("UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
+                    ClampCounter(down), email));
+  return {};
+}
+
+Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute("UPDATE client_traffics SET last_online = ? WHERE " + db::In(write, "email"), write.Now,
+                    db::List(emails)));
+  return {};
+}
+
+Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,
+                                                             UnixMs now) {
+  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE email = ?", email));
+  if (rows.empty()) return std::nullopt;
+  if (const auto record = GetRecordByEmail(handle, email)) {
+    OverlayGlobalTraffic(handle, rows, now);
+    rows[0].UUID = record->UUID;
+    rows[0].SubId = record->SubID;
+    return std::move(rows[0]);
+  }
+  const ClientLookup found = TRY(GetClientByEmail(handle, email));
+  rows[0].UUID = found.Client.ID;
+  rows[0].SubId = found.Client.SubID;
+  return std::move(rows[0]);
+}
+
+Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
+                                                           const std::vector<std::string>& emails,
+                                                           UnixMs now) {
+  if (emails.empty()) return {};
+  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  OverlayGlobalTraffic(handle, rows, now);
+  return rows;
+}
+
+Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, UnixMs now) {
+  auto rows = TRY(db::Find<ClientTraffic>(handle, ""));
+  OverlayGlobalTraffic(handle, rows, now);
+  return rows;
+}
+
+Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
+  std::unordered_map<std::string, UnixMs> times;
+  for (auto& [email, time] :
+       TRY((handle.Query<std::string, UnixMs>("SELECT email, last_online FROM client_traffics"))))
+    times[std::move(email)] = time;
+  return times;
+}
+
+Result<std::int64_t> CountClientTraffics(db::Handle& handle) {
+  return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM client_traffics")).at(0);
+}
+
+Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId) {
+  if (tgId <= 0) return {};
+  const auto records =
+      TRY(db::Find<ClientRecord>(handle,
+                                 "WHERE tg_id = ? AND id IN (SELECT client_id FROM client_inbounds "
+                                 "JOIN inbounds ON inbounds.id = inbound_id) ORDER BY id",
+                                 tgId));
+  std::vector<std::string> emails;
+  for (const ClientRecord& record : records) emails.push_back(record.Email);
+  std::unordered_map<std::string, ClientTraffic> rows;
+  for (ClientTraffic& row :
+       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails))))
+    rows[row.Email] = row;
+  std::vector<ClientTraffic> traffics;
+  for (const ClientRecord& record : records) {
+    ClientTraffic& traffic = traffics.emplace_back(std::move(rows[record.Email]));
+    traffic.Enable = record.Enable;
+    traffic.UUID = record.UUID;
+    traffic.SubId = record.SubID;
+  }
+  return traffics;
+}
+
+Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
+  const auto texts = TRY(handle.Query<std::string>(
+      fmt::format("SELECT settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id LIMIT 1",
+                  handle.IsPostgres() ? "STRPOS" : "INSTR"),
+      "\"" + query + "\""));
+  if (texts.empty()) return FailAs(db::NotFound, "record not found");
+  for (const Client& client : TRY(ParseInboundSettingsClients(texts[0])))
+    if ((client.ID == query || client.Password == query) && !client.Email.empty())
+      return db::First<ClientTraffic>(handle, "WHERE email = ?", client.Email);
+  return FailAs(db::NotFound, "record not found");
+}
+
+std::span<const Field> InboundTrafficSummary::Fields() {
+  static constexpr Field fields[] = {
+      Column<&InboundTrafficSummary::Id>("id", "id"),
+      Column<&InboundTrafficSummary::Up>("up", "up"),
+      Column<&InboundTrafficSummary::Down>("down", "down"),
+      Column<&InboundTrafficSummary::Total>("total", "total"),
+      Column<&InboundTrafficSummary::Enable>("enable", "enable"),
+  };
+  return fields;
+}
+
+Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle) {
+  return db::Find<InboundTrafficSummary>(handle, "");
+}
+
+Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
+                                                              const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  const auto disabled = TRY(handle.Query<std::string>(
+      "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails)));
+  return std::unordered_set(disabled.begin(), disabled.end());
+}
+
+}  // namespace store

@@ -1,0 +1,372 @@
+#include "store/views/client_lists.h"
+
+#include <map>
+#include <unordered_set>
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/clients/client_inbound.h"
+#include "model/clients/record.h"
+#include "store/traffic/masters.h"
+
+namespace store {
+namespace {
+
+constexpr std::int64_t usualPageSize = 25;
+constexpr std::int64_t largestPageSize = 200;
+constexpr std::int64_t mostNamed = 200;
+
+struct Sql {
+  std::string Text;
+  std::vector<db::Value> Values;
+
+  template <class... Args>
+  Sql& Add(const std::string& text, const Args&... args) {
+    Text += text;
+    (Values.push_back(db::ToValue(args)), ...);
+    return *this;
+  }
+  Sql& Add(const Sql& more) {
+    Text += more.Text;
+    Values.insert(Values.end(), more.Values.begin(), more.Values.end());
+    return *this;
+  }
+};
+
+template <class T>
+Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
+  std::vector<T> values;
+  TRY(handle.Run(sql.Text, sql.Values,
+                 [&](const db::Row& row) { db::ReadColumn(row, 0, values.emplace_back()); }));
+  return values;
+}
+
+// Lists of a request
+// -------------------------------------------------------------------------------------------
+
+std::vector<std::string> lowered(const std::string& text) {
+  std::vector<std::string> names = CommaList(text);
+  for (std::string& name : names) name = LowerUnicode(name);
+  return names;
+}
+
+std::vector<std::int64_t> numbers(const std::string& text) {
+  std::vector<std::int64_t> numbers;
+  for (const std::string& part : CommaList(text))
+    if (const auto number = ParseInteger(part); number && *number > 0) numbers.push_back(*number);
+  return numbers;
+}
+
+// The letter cases in which people write a word. The engines know those of ASCII alone.
+std::vector<std::string> caseVariants(const std::string& text) {
+  const std::string lower = LowerUnicode(text);
+  const std::size_t first = std::max<std::size_t>(CharacterSize(lower), 1);
+  std::vector<std::string> variants;
+  for (std::string& variant :
+       std::vector{lower, text, UpperUnicode(text),
+                   UpperUnicode(lower.substr(0, first)) + lower.substr(std::min(first, lower.size()))})
+    if (std::ranges::find(variants, variant) == variants.end()) variants.push_back(std::move(variant));
+  return variants;
+}
+
+bool isAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+}
+
+// The clients with their traffic, and conditions about them
+// ------------------------------------------------------
+
+enum class State { Active, Depleted, Expiring, Deactive };
+
+class ClientQuery {
+ public:
+  static Result<ClientQuery> On(db::Handle& handle, const ClientStates& states);
+
+  // "SELECT ... FROM clients AS c ... WHERE ..." with the conditions of the request.
+  Sql Select(const Sql& columns) const;
+  Sql SelectAll(const Sql& columns) const { return Sql().Add("SELECT ").Add(columns).Add(from_); }
+
+  void Apply(const ClientPageParams& params);
+  bool IsFiltered() const { return !where_.Text.empty(); }
+  std::string Order(const ClientPageParams& params) const;
+
+  Sql StateOf() const;
+
+ private:
+  ClientQuery(db::Handle& handle, const ClientStates& states) : handle_(handle), states_(states) {}
+
+  void where(const Sql& condition);
+  template <class... Args>
+  void where(const std::string& condition, const Args&... args) {
+    where(Sql().Add(condition, args...));
+  }
+  void whereText(const std::string& text);
+  void whereState(const std::vector<std::string>& states);
+  void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
+
+  db::Handle& handle_;
+  const ClientStates& states_;
+  std::string used_;
+  Sql from_;
+  Sql where_;
+};
+
+Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& states) {
+  ClientQuery query(handle, states);
+  query.from_.Add(" FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email");
+  const UnixMs oldest = states.Now - GlobalTrafficLifetime;
+  const auto told =
+      TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
+  // The sum of two counters may be larger than either can get, at which PostgreSQL fails the whole query.
+  const char* wide = handle.IsPostgres() ? "::float8" : "";
+  query.used_ = fmt::format("COALESCE(ct.up{0} + ct.down{0}, 0)", wide);
+  if (told.empty()) return query;
+  query.from_.Add(
+      " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
+      "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
+      oldest);
+  query.used_ = fmt::format("({1}{0} + {2}{0})", wide,
+                            db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
+                            db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
+  return query;
+}
+
+Sql ClientQuery::StateOf() const {
+  constexpr std::int64_t day = 86'400'000;
+  // The setting has no upper bound.
+  const UnixMs soon = states_.Now + std::min(states_.ExpireDiff, db::LargestCounter / day) * day;
+  return Sql().Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
+                               "(c.total_gb > 0 AND {0} >= c.total_gb) THEN {1} WHEN NOT c.enable THEN {2} "
+                               "WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
+                               "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {3} ELSE {4} END",
+                               used_, int(State::Depleted), int(State::Deactive), int(State::Expiring),
+                               int(State::Active)),
+                   states_.Now, soon, states_.TrafficDiff << 30);
+}
+
+Sql ClientQuery::Select(const Sql& columns) const {
+  Sql sql = SelectAll(columns);
+  if (IsFiltered()) sql.Add(" WHERE ").Add(where_);
+  return sql;
+}
+
+void ClientQuery::where(const Sql& condition) {
+  if (IsFiltered()) where_.Add(" AND ");
+  where_.Add(condition);
+}
+
+void ClientQuery::Apply(const ClientPageParams& params) {
+  if (const std::string text = Trim(params.Search); !text.empty()) whereText(text);
+  if (const auto protocols = lowered(params.Protocol); !protocols.empty())
+    where(
+        "EXISTS (SELECT 1 FROM client_inbounds AS ci JOIN inbounds AS i ON i.id = ci.inbound_id "
+        "WHERE ci.client_id = c.id AND " +
+            db::In(handle_, "LOWER(i.protocol)") + ")",
+        db::List(protocols));
+  if (const auto ids = numbers(params.Inbound); !ids.empty())
+    where("EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id AND " +
+              db::InNumbers(handle_, "ci.inbound_id") + ")",
+          db::List(ids));
+  if (const auto states = lowered(params.Filter); !states.empty()) whereState(states);
+  if (params.ExpiryFrom > 0 || params.ExpiryTo > 0) where("c.expiry_time > 0");
+  if (params.ExpiryFrom > 0) where("c.expiry_time >= ?", params.ExpiryFrom);
+  if (params.ExpiryTo > 0) where("c.expiry_time <= ?", params.ExpiryTo);
+  if (params.UsageFrom > 0) where(used_ + " >= ?", params.UsageFrom);
+  if (params.UsageTo > 0) where(used_ + " <= ?", params.UsageTo);
+  whereFlag(params.AutoRenew, "on", "off", "(c.reset > 0 OR c.reset_day > 0 OR c.reset_weekday > 0)");
+  whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
+  whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
+  if (const auto groups = CommaList(params.Group); !groups.empty()) {
+    std::vector<std::string> variants;
+    for (const std::string& group : groups)
+      for (std::string& variant : caseVariants(group)) variants.push_back(std::move(variant));
+    where("(" + db::In(handle_, "LOWER(TRIM(c.group_name))") + " OR " +
+              db::In(handle_, "TRIM(c.group_name)") + ")",
+          db::List(lowered(params.Group)), db::List(variants));
+  }
+}
+
+void ClientQuery::whereFlag(const std::string& wish, const char* yes, const char* no,
+                            const std::string& condition) {
+  const std::string wanted = LowerUnicode(Trim(wish));
+  if (wanted == yes) where(condition);
+  if (wanted == no) where("NOT " + condition);
+}
+
+void ClientQuery::whereState(const std::vector<std::string>& states) {
+  static const std::map<std::string, State> known{{"active", State::Active},
+                                                  {"depleted", State::Depleted},
+                                                  {"expiring", State::Expiring},
+                                                  {"deactive", State::Deactive}};
+  Sql any;
+  std::vector<std::int64_t> wanted;
+  for (const std::string& state : states) {
+    if (const auto found = known.find(state); found != known.end()) wanted.push_back(int(found->second));
+    else if (state != "online") return;  // an unknown one lets everybody in
+  }
+  if (std::ranges::count(states, "online"))
+    any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(states_.Online));
+  if (!wanted.empty())
+    any.Add(any.Text.empty() ? "" : " OR ").Add(StateOf()).Add(db::InNumbers(handle_, ""), db::List(wanted));
+  where(Sql().Add("(").Add(any).Add(")"));
+}
+
+void ClientQuery::whereText(const std::string& text) {
+  const auto pattern = [](std::string word) {
+    for (std::size_t at = 0; (at = word.find_first_of("\\%_", at)) != word.npos; at += 2)
+      word.insert(at, 1, '\\');
+    return "%" + word + "%";
+  };
+  const std::string lower = pattern(LowerUnicode(text));
+  const auto variants = isAscii(text) ? std::vector<std::string>() : caseVariants(text);
+  Sql any;
+  // SQLite's LIKE takes both letter cases of ASCII by itself.
+  const char* anyCase = handle_.IsPostgres() ? "LOWER({}) LIKE ? ESCAPE '\\'" : "{} LIKE ? ESCAPE '\\'";
+  for (const char* column : {"c.email", "c.sub_id", "c.comment", "c.uuid", "c.password", "c.auth"}) {
+    any.Add(any.Text.empty() ? "(" : " OR ");
+    any.Add(fmt::format(fmt::runtime(anyCase), column), lower);
+    for (const std::string& variant : variants)
+      any.Add(fmt::format(" OR {} LIKE ? ESCAPE '\\'", column), pattern(variant));
+  }
+  where(any.Add(" OR (c.tg_id <> 0 AND CAST(c.tg_id AS TEXT) LIKE ? ESCAPE '\\'))", lower));
+}
+
+std::string ClientQuery::Order(const ClientPageParams& params) const {
+  constexpr const char* last = "4611686018427387903";  // after every real value
+  const std::string direction = params.Order == "descend" ? " DESC" : " ASC";
+  const auto by = [&](const std::string& key) { return " ORDER BY " + key + direction + ", c.id ASC"; };
+  const auto byTime = [&](const char* key) {
+    return " ORDER BY " + (key + direction) + ", c.id" + direction;
+  };
+  if (params.Sort == "email") return by("LOWER(c.email)");
+  if (params.Sort == "enable") return by("c.enable");
+  if (params.Sort == "traffic") return by(used_);
+  if (params.Sort == "remaining")
+    return by(fmt::format("CASE WHEN c.total_gb > 0 THEN c.total_gb - {} ELSE {} END", used_, last));
+  if (params.Sort == "expiryTime")
+    return by(fmt::format("CASE WHEN c.expiry_time > 0 THEN c.expiry_time ELSE {} END", last));
+  if (params.Sort == "inboundIds")
+    return by("(SELECT COUNT(*) FROM client_inbounds AS ci WHERE ci.client_id = c.id)");
+  if (params.Sort == "createdAt") return byTime("c.created_at");
+  if (params.Sort == "updatedAt") return byTime("c.updated_at");
+  if (params.Sort == "lastOnline") return byTime("COALESCE(ct.last_online, 0)");
+  return " ORDER BY c.id ASC";
+}
+
+// The parts of a page
+// --------------------------------------------------------------------------------------------
+
+Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<std::int64_t>& ids,
+                                          UnixMs now) {
+  const std::string list = db::List(ids);
+  std::unordered_map<std::int64_t, ClientSlim> byId;
+  std::vector<std::string> emails;
+  for (const ClientRecord& client :
+       TRY(db::Find<ClientRecord>(handle, "WHERE " + db::InNumbers(handle, "id"), list))) {
+    emails.push_back(client.Email);
+    byId[client.Id] = {.Email = client.Email,
+                       .SubID = client.SubID,
+                       .Enable = client.Enable,
+                       .TotalGB = client.TotalGB,
+                       .ExpiryTime = client.ExpiryTime,
+                       .LimitIP = client.LimitIP,
+                       .LimitHwid = client.LimitHwid,
+                       .Reset = client.Reset,
+                       .ResetDay = client.ResetDay,
+                       .ResetWeekday = client.ResetWeekday,
+                       .ResetMax = client.ResetMax,
+                       .Group = client.Group,
+                       .Comment = client.Comment,
+                       .CreatedAt = client.CreatedAt,
+                       .UpdatedAt = client.UpdatedAt};
+  }
+  for (const ClientInbound& link : TRY(db::Find<ClientInbound>(
+           handle, "WHERE " + db::InNumbers(handle, "client_id") + " ORDER BY inbound_id", list)))
+    byId[link.ClientId].InboundIds.push_back(link.InboundId);
+  auto traffics = TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails)));
+  OverlayGlobalTraffic(handle, traffics, now);
+  std::unordered_map<std::string, ClientTraffic> byEmail;
+  for (ClientTraffic& traffic : traffics) byEmail[traffic.Email] = std::move(traffic);
+
+  std::vector<ClientSlim> items;
+  for (const std::int64_t id : ids) {
+    ClientSlim& item = items.emplace_back(std::move(byId[id]));
+    if (const auto traffic = byEmail.find(item.Email); traffic != byEmail.end())
+      item.Traffic = std::move(traffic->second);
+  }
+  return items;
+}
+
+// One look at every client: both its state and its email are at hand.
+Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
+  ClientsSummary summary;
+  const std::unordered_set<std::string_view> online(states.Online.begin(), states.Online.end());
+  const auto name = [](std::int64_t& count, std::vector<std::string>& emails, std::string_view email) {
+    if (++count <= mostNamed) emails.emplace_back(email);
+  };
+  const Sql all = clients.SelectAll(Sql().Add("c.email, c.enable, ").Add(clients.StateOf()));
+  TRY(handle.Run(all.Text + " ORDER BY c.id", all.Values, [&](const db::Row& row) {
+    const std::string_view email = row.Text(0);
+    ++summary.Total;
+    if (!online.empty() && row.Integer(1) && online.contains(email))
+      name(summary.OnlineCount, summary.Online, email);
+    switch (State(row.Integer(2))) {
+      case State::Active: ++summary.Active; break;
+      case State::Depleted: name(summary.DepletedCount, summary.Depleted, email); break;
+      case State::Expiring: name(summary.ExpiringCount, summary.Expiring, email); break;
+      case State::Deactive: name(summary.DeactiveCount, summary.Deactive, email); break;
+    }
+  }));
+  return summary;
+}
+
+// The clients of the page, and how many match.
+Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery& clients,
+                                           const ClientPageParams& params, ClientPageResponse& page) {
+  Sql sql = clients.Select(Sql().Add("c.id")).Add(clients.Order(params));
+  const auto skipped = [&](std::int64_t count) {
+    return page.Page - 1 < (count + page.PageSize - 1) / page.PageSize ? (page.Page - 1) * page.PageSize
+                                                                       : count;
+  };
+  if (!clients.IsFiltered()) {
+    sql.Add(" LIMIT ? OFFSET ?", page.PageSize, skipped(page.Total));
+    return column<std::int64_t>(handle, sql);
+  }
+  // Searching again to count them would cost more than their ids do.
+  auto ids = TRY(column<std::int64_t>(handle, sql));
+  page.Filtered = std::ssize(ids);
+  ids.erase(ids.begin(), ids.begin() + skipped(page.Filtered));
+  if (std::ssize(ids) > page.PageSize) ids.resize(page.PageSize);
+  return ids;
+}
+
+Result<std::vector<std::string>> listGroupNames(db::Handle& handle) {
+  auto names =
+      TRY(handle.Query<std::string>("SELECT name FROM client_groups WHERE name <> '' UNION "
+                                    "SELECT group_name FROM clients WHERE group_name <> ''"));
+  std::ranges::stable_sort(names, {}, LowerUnicode);
+  return names;
+}
+
+}  // namespace
+
+Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
+                                     const ClientStates& states) {
+  ClientPageResponse page{
+      .Page = std::max<std::int64_t>(params.Page, 1),
+      .PageSize = params.PageSize <= 0 ? usualPageSize : std::min(params.PageSize, largestPageSize)};
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    ClientQuery clients = TRY(ClientQuery::On(handle, states));
+    page.Summary = TRY(summarise(handle, clients, states));
+    page.Total = page.Filtered = page.Summary.Total;
+    clients.Apply(params);
+    page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), states.Now));
+    page.Groups = TRY(listGroupNames(handle));
+    return {};
+  }));
+  return page;
+}
+
+}  // namespace store

@@ -1,0 +1,93 @@
+// One page of the clients, searched, filtered and sorted by the database, with a summary of all of them.
+#pragma once
+
+#include "base/fields.h"
+#include "model/traffic/client.h"
+#include "store/writer.h"
+
+namespace store {
+
+// As a request has them, with commas between the parts of a list.
+struct ClientPageParams {
+  std::int64_t Page = 0;  // from 1
+  std::int64_t PageSize = 0;  // 25 when it is 0, at most 200
+  std::string Search;
+  std::string Filter;  // a list of "active", "online", "deactive", "depleted", "expiring"
+  std::string Protocol;  // a list
+  std::string Inbound;  // a list of ids
+  std::string Sort;
+  std::string Order;  // "descend" or ascending
+  UnixMs ExpiryFrom = 0;
+  UnixMs ExpiryTo = 0;
+  std::int64_t UsageFrom = 0;  // bytes
+  std::int64_t UsageTo = 0;
+  std::string AutoRenew;  // "on", "off"
+  std::string HasTgID;  // "yes", "no"
+  std::string HasComment;  // the same
+  std::string Group;  // a list
+
+  static std::span<const Field> Fields();
+};
+
+struct ClientSlim {
+  std::string Email;
+  std::string SubID;
+  bool Enable = false;
+  std::int64_t TotalGB = 0;  // bytes
+  UnixMs ExpiryTime = 0;
+  std::int64_t LimitIP = 0;
+  std::int64_t LimitHwid = 0;
+  std::int64_t Reset = 0;
+  std::int64_t ResetDay = 0;
+  std::int64_t ResetWeekday = 0;
+  std::int64_t ResetMax = 0;
+  std::string Group;
+  std::string Comment;
+  std::vector<std::int64_t> InboundIds;
+  std::optional<ClientTraffic> Traffic;
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static std::span<const Field> Fields();
+};
+
+// The lists have the first 200 emails.
+struct ClientsSummary {
+  std::int64_t Total = 0;
+  std::int64_t Active = 0;
+  std::int64_t OnlineCount = 0;
+  std::int64_t DepletedCount = 0;
+  std::int64_t ExpiringCount = 0;
+  std::int64_t DeactiveCount = 0;
+  std::vector<std::string> Online;
+  std::vector<std::string> Depleted;
+  std::vector<std::string> Expiring;
+  std::vector<std::string> Deactive;
+
+  static std::span<const Field> Fields();
+};
+
+struct ClientPageResponse {
+  std::vector<ClientSlim> Items;
+  std::int64_t Total = 0;
+  std::int64_t Filtered = 0;  // how many match the search and the filters
+  std::int64_t Page = 0;
+  std::int64_t PageSize = 0;
+  ClientsSummary Summary;
+  std::vector<std::string> Groups;
+
+  static std::span<const Field> Fields();
+};
+
+// What decides about the state of a client besides its rows.
+struct ClientStates {
+  UnixMs Now = 0;
+  std::int64_t ExpireDiff = 0;  // days before its end from which a client is expiring
+  std::int64_t TrafficDiff = 0;  // the same for its quota, in GB
+  std::vector<std::string> Online;
+};
+
+Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
+                                     const ClientStates& states);
+
+}  // namespace store

@@ -1,0 +1,82 @@
+#include "store/views/core_data.h"
+
+#include "base/logger.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "store/inbounds/fallbacks.h"
+
+namespace store {
+namespace {
+
+constexpr const char* selectClients =
+    "SELECT link.inbound_id, client.email, client.uuid, "
+    "CASE WHEN link.password_override <> '' THEN link.password_override ELSE client.password END, "
+    "link.flow_override, client.reverse, client.auth, client.wg_public_key, client.wg_allowed_ips, "
+    "client.wg_pre_shared_key, client.wg_keep_alive, client.enable, traffic.enable "
+    "FROM client_inbounds link "
+    "JOIN inbounds ON inbounds.id = link.inbound_id "
+    "JOIN clients client ON client.id = link.client_id "
+    "LEFT JOIN client_traffics traffic ON traffic.email = client.email "
+    "WHERE inbounds.enable AND inbounds.node_id IS NULL "
+    "AND inbounds.protocol NOT IN ('mtproto', 'amneziawg', 'tuic') "
+    "ORDER BY link.inbound_id, client.id";
+
+CoreClient readClient(const db::Row& row) {
+  CoreClient client;
+  int column = 1;
+  const auto next = [&](auto& member) { db::ReadColumn(row, column++, member); };
+  next(client.Email), next(client.UUID), next(client.Password), next(client.Flow), next(client.Reverse);
+  next(client.Auth), next(client.PublicKey), next(client.AllowedIPs), next(client.PreSharedKey);
+  next(client.KeepAlive), next(client.Enable);
+  client.UsedUp = !row.IsNull(column) && row.Integer(column) == 0;
+  return client;
+}
+
+Result<void> readClients(db::Handle& handle, CoreData& data) {
+  std::pair<std::int64_t, std::vector<CoreClient>*> current;
+  TRY(handle.Run(selectClients, {}, [&](const db::Row& row) {
+    const std::int64_t inbound = row.Integer(0);
+    if (!current.second || current.first != inbound) current = {inbound, &data.Clients[inbound]};
+    current.second->push_back(readClient(row));
+  }));
+  return {};
+}
+
+std::vector<NodeEgress> readNodes(db::Handle& handle) {
+  std::vector<NodeEgress> nodes;
+  const auto read =
+      handle.Run("SELECT id, outbound_tag FROM nodes WHERE enable AND outbound_tag <> '' ORDER BY id", {},
+                 [&](const db::Row& row) {
+                   nodes.push_back({row.Integer(0), std::string(row.Text(1))});
+                 });
+  if (!read) logger::Warning("read nodes for egress injection failed: {}", read.error().Text);
+  return nodes;
+}
+
+}  // namespace
+
+Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) {
+  CoreData data{.Template = TRY(settings.GetXrayConfigTemplate())};
+  // An inbound must not meet the clients that it has after a change.
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
+    data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
+    return readClients(handle, data);
+  }));
+
+  Result<std::string> outbound = settings.Get<&AllSetting::PanelOutbound>();
+  if (outbound) data.PanelOutbound = *std::move(outbound);
+  else logger::Warning("read panelOutbound setting failed: {}", outbound.error().Text);
+  data.Nodes = readNodes(database);
+  return data;
+}
+
+Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails) {
+  TrafficIds ids;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
+    ids.emplace(std::move(email), id);
+  return ids;
+}
+
+}  // namespace store

@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include "api/frame/route.h"
+
+namespace {
+
+struct Form {
+  std::string Name;
+  std::int64_t Port = 7;
+  std::vector<std::string> Tags;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Form::Name>("name").Must("required"),
+                                       Key<&Form::Port>("port").Must("min=1,max=65535"),
+                                       Key<&Form::Tags>("tags")};
+    return fields;
+  }
+};
+
+TEST(BodyTest, EveryFormOfABodyFillsTheSameRecord) {
+  const std::string multipart =
+      "--b\r\nContent-Disposition: form-data; name=\"name\"\r\n\r\na b\r\n"
+      "--b\r\nContent-Disposition: form-data; name=\"tags\"\r\n\r\nx\r\n--b--\r\n";
+  const struct {
+    const char* type;
+    const char* query;
+    std::string body;
+  } cases[] = {
+      {"application/json; charset=utf-8", "", R"({"name":"a b","tags":["x"]})"},
+      {"application/x-www-form-urlencoded", "", "name=a+b&tags=x"},
+      {"", "", "name=a%20b&tags=x"},
+      {"application/x-www-form-urlencoded", "?name=other&tags=x", "name=a+b"},
+      {"multipart/form-data; boundary=b", "", multipart},
+  };
+  for (const auto& [type, query, body] : cases) {
+    web::Request request{
+        .Target = std::string("/") + query, .Headers = {{"Content-Type", type}}, .Body = body};
+    const auto form = api::ReadBody<Form>(request);
+    ASSERT_TRUE(form) << type << form.error().Text;
+    EXPECT_EQ(form->Name, "a b") << type;
+    EXPECT_EQ(form->Port, 7) << type;
+    EXPECT_EQ(form->Tags, std::vector<std::string>{"x"}) << type;
+  }
+}
+
+TEST(BodyTest, FaultsAreListed) {
+  web::Request request{.Body = R"({"port":0})"};
+  const auto form = api::ReadJsonBody<Form>(request);
+  ASSERT_FALSE(form);
+  EXPECT_TRUE(form.error().Is(api::InvalidBody));
+  ASSERT_EQ(request.Issues.size(), 2u);
+  EXPECT_EQ(ToJson(request.Issues[0]).Text,
+            R"({"field":"name","rule":"required","message":"name is required"})");
+  EXPECT_EQ(request.Issues[1].Rule, "min");
+
+  request.Body = R"({"name":"a","port":"high"})";
+  EXPECT_FALSE(api::ReadJsonBody<Form>(request));
+  EXPECT_EQ(ToJson(request.Issues).Text,
+            R"([{"field":"port","rule":"type","message":"port has a value of the wrong type"}])");
+
+  request.Body = "no JSON";
+  EXPECT_TRUE(api::ReadJsonBody<Form>(request).error().Is(api::InvalidBody));
+}
+
+TEST(BodyTest, PathIdsAreWholeNumbers) {
+  for (const auto& [text, id] :
+       std::map<std::string, std::int64_t>{{"7", 7}, {"-1", -1}, {"7x", 0}, {"", 0}}) {
+    const auto found = api::PathId({.Parameters = {{"id", text}}});
+    EXPECT_EQ(found.value_or(0), id) << text;
+    EXPECT_EQ(!found && found.error().Is(api::BadPathId), id == 0) << text;
+  }
+}
+
+}  // namespace

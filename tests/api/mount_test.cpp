@@ -1,0 +1,104 @@
+#include "api/api_fixture.h"
+#include "api/frame/answer.h"
+#include "api/frame/callers.h"
+
+namespace {
+
+class FrameTest : public test::ApiTest {
+ protected:
+  std::string Token(const std::string& scope, UnixMs expiresAt = 0) {
+    return "Bearer " + Panel().ApiTokens.Create(scope + std::to_string(++made_), scope, expiresAt)->Token;
+  }
+
+ private:
+  int made_ = 0;
+};
+
+TEST_P(FrameTest, KnowsItsCallers) {
+  const std::string expired = Token("admin", Now + 1);
+  Now += 1;
+  const std::string disabled = Token("monitor");
+  ASSERT_TRUE(
+      Panel().ApiTokens.SetEnabledExpectedScope(Panel().ApiTokens.List()->back().Id, "monitor", false));
+  const struct {
+    std::string authorization;
+    bool verified;
+    std::optional<api::Scope> scope;
+  } cases[] = {
+      {"", false, {}},
+      {"Bearer nonsense", false, {}},
+      {expired, false, {}},
+      {disabled, false, {}},
+      {Token("admin"), false, api::Admin},
+      {Token("monitor"), false, api::Monitor},
+      {Token("node-sync"), false, api::NodeSync},
+      {Token("node-admin"), false, api::NodeAdmin},
+      // A node panel may do no more than nodes may, whatever its token says.
+      {"", true, api::NodeSync},
+      {Token("admin"), true, api::NodeSync},
+      {Token("monitor"), true, api::NodeSync},
+      {Token("node-admin"), true, api::NodeAdmin},
+  };
+  for (const auto& [authorization, verified, scope] : cases) {
+    web::Request request{.Headers = {{"Authorization", authorization}}, .VerifiedClient = verified};
+    EXPECT_EQ(api::Authenticate(Panel(), request), scope) << authorization << verified;
+    EXPECT_EQ(api::GetLoginUser(Panel(), request).has_value(), scope.has_value());
+  }
+}
+
+TEST_P(FrameTest, HidesFromStrangers) {
+  const struct {
+    std::vector<web::Header> headers;
+    int status;
+    const char* body;
+  } cases[] = {
+      {{}, 404, ""},
+      {{{"Authorization", "bearer x"}}, 404, ""},
+      {{{"Authorization", "Bearer x"}}, 401, ""},
+      {{{"X-Requested-With", "XMLHttpRequest"}}, 401, ""},
+      {{{"Authorization", Token("monitor")}},
+       403,
+       R"({"msg":"this API token is not permitted to access this endpoint","success":false})"},
+      {{{"Authorization", Token("admin")}}, 200, nullptr},
+  };
+  for (const auto& [headers, status, body] : cases) {
+    const web::Response response =
+        Send({.Method = "GET", .Target = "/panel/api/setting/apiTokens", .Headers = headers});
+    EXPECT_EQ(response.Status, status);
+    if (body) {
+      EXPECT_EQ(response.Body, body);
+    }
+    const bool tellsOfNodes = std::ranges::any_of(
+        response.Headers, [](const web::Header& header) { return header.Name == "X-kor-Node-Caps"; });
+    EXPECT_EQ(tellsOfNodes, status == 200);
+  }
+}
+
+TEST_P(FrameTest, TellsFailuresInTheCallersLanguage) {
+  const api::Route plain{.Method = "POST"};
+  const api::Route route{.Method = "POST", .Succeeded = "enabled", .Failed = "fail", .BadId = "get"};
+  api::Answer withObject = Fail("broken\n");
+  withObject.Beside = {"[1]"};
+  struct Case {
+    const api::Route& route;
+    api::Answer answer;
+    const char* body;
+  };
+  const Case cases[] = {
+      {plain, json::value(5), R"({"success":true,"msg":"","obj":5})"},
+      {route, api::Nothing(), R"({"success":true,"msg":"Enabled","obj":null})"},
+      {route, Fail("broken\n"), R"-({"success":false,"msg":"Failed (broken\n)","obj":null})-"},
+      {plain, withObject, R"-({"success":false,"msg":" (broken\n)","obj":[1]})-"},
+      {plain, Fail(""), R"({"success":false,"msg":"Something went wrong","obj":null})"},
+      {route, Fail(""), R"({"success":false,"msg":"Failed","obj":null})"},
+      {route, FailAs(api::BadPathId, "bad id"), R"-({"success":false,"msg":" (bad id)","obj":null})-"},
+      {plain, api::Answer(Fail("unsupported")).Saying("invalid bucket"),
+       R"-({"success":false,"msg":"invalid bucket (unsupported)","obj":null})-"},
+  };
+  for (const auto& [row, answer, body] : cases)
+    EXPECT_EQ(api::ToResponse(Panel(), row, {.Method = "POST", .Target = "/a"}, answer).Body, body);
+}
+
+TEST_ON_BOTH_ENGINES(FrameTest);
+
+}  // namespace

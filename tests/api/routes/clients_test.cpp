@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include "api/api_fixture.h"
+#include "db/record.h"
+#include "store/directory/rows.h"
+#include "support/json.h"
+
+namespace {
+
+using test::Written;
+
+std::string envelope(bool success, const std::string& message) {
+  return CompactJson(json::object{{"success", success}, {"msg", message}, {"obj", nullptr}});
+}
+std::string said(const std::string& message) { return envelope(true, message); }
+std::string failed(const std::string& error) {
+  return envelope(false, "Something went wrong (" + error + ")");
+}
+
+// An object without a message.
+std::string gave(const std::string& object) { return R"({"success":true,"msg":"","obj":)" + object + "}"; }
+
+class ClientsApiTest : public test::ApiTest {
+ protected:
+  void SetUp() override {
+    ApiTest::SetUp();
+    if (IsSkipped()) return;
+    for (const char* protocol : {"vless", "trojan"})
+      ASSERT_TRUE(db::Insert(
+          Database(),
+          Inbound{.Enable = true, .Protocol = protocol, .Settings = {R"({"clients":[]})"}, .Tag = protocol}));
+  }
+
+  std::string post(const std::string& path, std::string_view body = "{}") {
+    return CompactJson(Post("/clients/" + path, ParseJson(body).value()));
+  }
+  std::string get(const std::string& path) { return CompactJson(Get("/clients/" + path)); }
+  void create(const char* email) {
+    const json::object client{{"email", email}, {"subId", fmt::format("sub-{}", email)}};
+    ASSERT_EQ(Post("/clients/add", {{"client", client}, {"inboundIds", {1, 2}}})["msg"],
+              "Inbound client(s) have been added.");
+  }
+};
+
+TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
+  create("ann");
+  EXPECT_EQ(post("add", R"({"client":{"email":"ann"},"inboundIds":[1]})"),
+            failed("email already in use: ann\n"));
+
+  json::object details = Get("/clients/get/ann")["obj"].as_object();
+  EXPECT_EQ(details["client"].as_object()["enable"], true);
+  EXPECT_EQ(Written(details["inboundIds"]), Written("[1, 2]"));
+  EXPECT_EQ(details["usedTraffic"], 0);
+  EXPECT_EQ(Written(details["tunnelAllowedIPs"]), Written("{}"));
+  EXPECT_EQ(Written(Get("/clients/get/subId/sub-ann")["obj"].as_array().at(0)), Written(details));
+
+  EXPECT_EQ(post("update/ann?inboundIds=2,x", R"({"email":"ann","comment":"here","enable":true})"),
+            said("Inbound client has been updated."));
+  EXPECT_EQ(post("ann/detach", R"({"inboundIds":[1]})"), said("Inbound client has been deleted."));
+  EXPECT_EQ(post("ann/attach", R"({"inboundIds":[1]})"), said("Inbound client(s) have been added."));
+  EXPECT_EQ(post("del/ann?keepTraffic=true"), said("Inbound client has been deleted."));
+  EXPECT_EQ(post("del/ann"), failed("client \"ann\" not found in any inbound or client record\n"));
+  EXPECT_EQ(get("get/ann"), envelope(false, "Obtain (record not found)"));
+  EXPECT_EQ(get("traffic/ann"), said(""));
+}
+
+TEST_P(ClientsApiTest, AMissingDeviceLimitStays) {
+  post("add", R"({"client":{"email":"ann","limitHwid":3},"inboundIds":[1]})");
+  post("update/ann", R"({"email":"ann","enable":true})");
+  EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->LimitHwid, 3);
+  post("update/ann", R"({"email":"ann","enable":true,"limitHwid":0})");
+  EXPECT_EQ(store::GetRecordByEmail(Database(), "ann")->LimitHwid, 0);
+}
+
+TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {
+  ASSERT_TRUE(Database().Execute("INSERT INTO nodes(name, status) VALUES('far', 'offline')"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET node_id = 1 WHERE id = 2"));
+  EXPECT_EQ(Written(Post("/clients/add", {{"client", {{"email", "ann"}}}, {"inboundIds", {1, 2}}})["obj"]),
+            Written(R"({"nodePending": true})"));
+  EXPECT_EQ(post("ann/detach", R"({"inboundIds":[1]})"), said("Inbound client has been deleted."));
+}
+
+TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
+  create("ann");
+  create("bob");
+  const json::object page = Get("/clients/list/paged?search=ann%20&pageSize=10&usageTo=")["obj"].as_object();
+  EXPECT_EQ(page.at("filtered"), 1);
+  EXPECT_EQ(page.at("total"), 2);
+  EXPECT_EQ(page.at("items").at(0).at("email"), "ann");
+  EXPECT_EQ(Get("/clients/list/paged?page=x")["success"], false);
+  EXPECT_EQ(Get("/clients/list")["obj"].as_array().size(), 2u);
+}
+
+TEST_P(ClientsApiTest, ManyClientsAtOnce) {
+  EXPECT_EQ(post("bulkCreate", R"([{"client":{"email":"ann"},"inboundIds":[1]},{"client":{"email":"bob"}}])"),
+            gave(R"({"created":1,"skipped":[{"email":"bob","reason":"at least one inbound is required"}]})"));
+  EXPECT_EQ(post("bulkAttach", R"({"emails":["ann"],"inboundIds":[1,2]})"),
+            gave(R"({"attached":["ann"],"skipped":["ann"],"errors":null})"));
+  EXPECT_EQ(post("bulkDisable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
+  EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":3})"),
+            gave(R"({"adjusted":0,"skipped":[{"email":"ann","reason":"unlimited expiry"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"]})"), failed("no adjustment specified\n"));
+  EXPECT_EQ(post("bulkDetach", R"({"emails":["ann"],"inboundIds":[1]})"),
+            gave(R"({"detached":["ann"],"skipped":null,"errors":null})"));
+  EXPECT_EQ(post("delDepleted"), gave(R"({"deleted":0})"));
+  EXPECT_EQ(post("delOrphans"), gave(R"({"deleted":0})"));
+
+  const std::string exported = CompactJson(Get("/clients/export")["obj"]);
+  EXPECT_EQ(post("bulkDel", R"({"emails":["ann"]})"), gave(R"({"deleted":1})"));
+  EXPECT_EQ(post("import", CompactJson(json::object{{"data", exported}})), gave(R"({"created":1})"));
+  EXPECT_EQ(post("bulkDel", R"({"emails":[]})"), gave(R"({"deleted":0})"));
+  EXPECT_EQ(Post("/clients/import", {{"data", "x"}})["success"], false);
+}
+
+TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
+  create("ann");
+  EXPECT_EQ(post("updateTraffic/ann", R"({"upload":5,"download":6})"),
+            said("Inbound client has been updated."));
+  EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 6);
+  EXPECT_EQ(post("resetTraffic/ann"), said("Traffic has been reset."));
+  EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 0);
+  Parts().Xray.IsNeedRestartAndSetFalse();
+  EXPECT_EQ(post("bulkResetTraffic", R"({"emails":["bob"]})"), gave(R"({"affected":0})"));
+  EXPECT_TRUE(Parts().Xray.IsNeedRestartAndSetFalse());
+  EXPECT_EQ(post("resetAllTraffics"), said("Traffic for all clients has been reset."));
+}
+
+TEST_P(ClientsApiTest, GroupsAreManaged) {
+  create("ann");
+  EXPECT_EQ(post("groups/create", R"({"name":" vip "})"), gave(R"({"name":" vip "})"));
+  EXPECT_EQ(post("groups/create", R"({"name":"vip"})"), failed("group already exists\n"));
+  EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"), gave(R"({"affected":1})"));
+  EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":" "})"), failed("group name is required\n"));
+  EXPECT_EQ(post("groups/rename", R"({"oldName":"vip","newName":"a/b"})"), gave(R"({"affected":1})"));
+  EXPECT_EQ(get("groups/a%2Fb/emails"), gave(R"(["ann"])"));
+  EXPECT_EQ(get("groups/nobody/emails"), gave("[]"));
+  EXPECT_EQ(get("groups"), gave(R"([{"name":"a/b","clientCount":1,"trafficUsed":0,"up":0,"down":0}])"));
+  EXPECT_EQ(post("groups/resetTraffic", R"({"name":"a/b"})"), gave(R"({"name":"a/b"})"));
+  Parts().Xray.IsNeedRestartAndSetFalse();
+  EXPECT_EQ(post("groups/bulkRemove", R"({"emails":[]})"), gave(R"({"affected":0})"));
+  EXPECT_TRUE(Parts().Xray.IsNeedRestartAndSetFalse());
+  EXPECT_EQ(post("groups/delete", R"({"name":"a/b"})"), gave(R"({"affected":1})"));
+}
+
+TEST_P(ClientsApiTest, LinksComeFromTheSubscriptionServer) {
+  EXPECT_EQ(get("links/ann"), envelope(false, "Obtain (sub link provider not registered\n)"));
+  Panel().Links.OfClient = [](const std::string& host, const std::string& email) {
+    return std::vector{host + "#" + email};
+  };
+  EXPECT_EQ(get("links/ann"), gave(R"(["#ann"])"));
+
+  Panel().Links.Happ = [](const Context&, std::int64_t id, const std::string&) -> Result<std::string> {
+    if (id == 1) return "happ://x";
+    if (id == 2) return FailAs(api::HappSourceTooLong, "too long");
+    return Fail("a secret");
+  };
+  EXPECT_EQ(post("happLink/1"), gave(R"({"encryptedLink":"happ://x"})"));
+  EXPECT_EQ(post("happLink/2"), envelope(false, "happ_source_too_long"));
+  for (const char* id : {"0", "x", "3"})
+    EXPECT_EQ(post("happLink/" + std::string(id)), failed("happ link unavailable"));
+}
+
+TEST_P(ClientsApiTest, MastersAskWhoIsOnline) {
+  create("ann");
+  Parts().Xray.Online().RefreshLocalOnline({"ann"}, {"vless"}, 0, 1);
+  const std::string guid = Settings().GetPanelGuid().value();
+  EXPECT_EQ(post("onlines"), gave(R"(["ann"])"));
+  EXPECT_EQ(post("onlinesByGuid"), gave("{\"" + guid + "\":[\"ann\"]}"));
+  EXPECT_EQ(post("activeInbounds"), gave("{\"" + guid + "\":[\"vless\"]}"));
+  EXPECT_EQ(post("lastOnline"), gave(R"({"ann":0})"));
+  EXPECT_EQ(post("clientIpsByGuid"), gave("{}"));
+  EXPECT_EQ(post("ips/ann"), gave("[]"));
+  EXPECT_EQ(post("hwids/ann"), gave("[]"));
+  EXPECT_EQ(post("clearIps/ann"), said("The log has been cleared."));
+}
+
+TEST_ON_BOTH_ENGINES(ClientsApiTest);
+
+}  // namespace

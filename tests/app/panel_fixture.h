@@ -1,0 +1,46 @@
+// Whole panels in this process, reached over HTTP. Several of them make a master and its nodes.
+//
+//   class LoginTest : public test::PanelTest {};
+//   TEST_P(LoginTest, ...) { test::RunningPanel& master = StartPanel(); master.Get("/setting/all"); }
+//   TEST_ON_BOTH_ENGINES(LoginTest);
+#pragma once
+
+#include "app/panel.h"
+#include "support/database_fixture.h"
+#include "support/http_client.h"
+
+namespace test {
+
+// Gives the core's API and metrics ports that no other core on this machine has.
+void FreeCorePorts(app::Storage& storage);
+
+struct RunningPanel {
+  explicit RunningPanel(std::map<std::string, std::string> variables);
+
+  // Calls of the API as an admin. They answer its envelope.
+  json::object Get(const std::string& path) const;
+  json::object Post(const std::string& path, const json::object& body) const;
+
+  ::Environment Environment;
+  std::unique_ptr<app::Panel> Panel;
+  std::uint16_t Port;
+  std::string Authorization;  // header of an admin token
+};
+
+class PanelTest : public DatabaseTest {
+ protected:
+  void TearDown() override {
+    panels_.clear();
+    DatabaseTest::TearDown();
+  }
+
+  RunningPanel& StartPanel() { return StartPanel(FreshVariables()); }
+  RunningPanel& StartPanel(std::map<std::string, std::string> variables) {
+    return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables)));
+  }
+
+ private:
+  std::vector<std::unique_ptr<RunningPanel>> panels_;
+};
+
+}  // namespace test

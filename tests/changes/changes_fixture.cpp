@@ -1,0 +1,97 @@
+#include "changes/changes_fixture.h"
+
+#include "db/record.h"
+#include "model/node.h"
+#include "store/directory/entries.h"
+#include "store/traffic/rows.h"
+
+namespace test {
+namespace {
+
+const Codec plain;
+const Environment environment;
+
+}  // namespace
+
+ChangesTest::Parts::Parts(ChangesTest& test)
+    : Settings(test.Database(), test.Writer(), plain, environment),
+      Tombstones(test.TestClock()),
+      Tables(Tombstones),
+      Clients(test.Database(), test.Writer(), Settings, Tables, test.Router, Locks, test.Hooks(),
+              test.TestClock()) {}
+
+void ChangesTest::SetUp() {
+  StoreTest::SetUp();
+  if (!IsSkipped()) parts_.emplace(*this);
+}
+
+void ChangesTest::TearDown() {
+  parts_.reset();
+  StoreTest::TearDown();
+}
+
+changes::Hooks ChangesTest::Hooks() {
+  return {.NeedRestart = [this] { ++restarts_; }};
+}
+
+Client ChangesTest::Named(const std::string& email) {
+  const auto number = std::hash<std::string>()(email) & 0xffff'ffff'ffff;
+  return {.ID = fmt::format("00000000-0000-4000-8000-{:012x}", number),
+          .Password = "password of " + email,
+          .Auth = "auth of " + email,
+          .Email = email,
+          .Enable = true,
+          .SubID = "sub-" + email};
+}
+
+std::int64_t ChangesTest::AddInbound(Inbound inbound, const std::vector<Client>& clients) {
+  json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
+  settings["clients"] = ParseJson(ToJson(clients).Text).value();
+  inbound.Settings.Text = WrittenJson(settings);
+  inbound.Enable = true;
+  const auto id = Writer().Run([&](store::Write& write) -> Result<std::int64_t> {
+    const auto ids = TRY(write.Query<std::int64_t>("SELECT COALESCE(MAX(id), 0) + 1 FROM inbounds"));
+    if (inbound.Tag.empty()) inbound.Tag = fmt::format("{}-{}", inbound.Protocol, ids.at(0));
+    const std::int64_t id = TRY(db::Insert(write, inbound));
+    TRY(store::AddClientStats(write, id, clients));
+    TRY(Tables().SyncInbound(write, id, TRY(SettingsDocument::Parse(inbound.Settings.Text))));
+    return id;
+  });
+  EXPECT_TRUE(id) << id.error().Text;
+  return id.value_or(0);
+}
+
+Inbound ChangesTest::StoredInbound(std::int64_t id) {
+  return store::GetInbound(Database(), id).value_or(Inbound());
+}
+
+std::vector<Client> ChangesTest::stored(std::int64_t inboundId) {
+  auto clients = ParseInboundSettingsClients(StoredInbound(inboundId).Settings.Text);
+  EXPECT_TRUE(clients) << clients.error().Text;
+  return clients ? *std::move(clients) : std::vector<Client>();
+}
+
+Client ChangesTest::StoredClient(std::int64_t inboundId, const std::string& email) {
+  const std::vector<Client> clients = stored(inboundId);
+  const auto client = std::ranges::find(clients, email, &Client::Email);
+  if (client != clients.end()) return *client;
+  ADD_FAILURE() << "inbound " << inboundId << " has no " << email;
+  return {};
+}
+
+std::vector<std::string> ChangesTest::EmailsOn(std::int64_t inboundId) {
+  std::vector<std::string> emails;
+  const std::vector<Client> clients = stored(inboundId);
+  for (const Client& client : clients) emails.push_back(client.Email);
+  return emails;
+}
+
+std::int64_t ChangesTest::AddNode() {
+  return db::Insert(Database(), Node{.Name = "a node", .Status = "online"}).value();
+}
+
+bool ChangesTest::IsDirty(std::int64_t nodeId) {
+  return Database().Query<bool>("SELECT config_dirty FROM nodes WHERE id = ?", nodeId).value().at(0);
+}
+
+}  // namespace test

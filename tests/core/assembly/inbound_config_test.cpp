@@ -1,0 +1,74 @@
+#include "core/assembly/inbound_config.h"
+
+#include <gtest/gtest.h>
+
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using test::Written;
+
+TEST(InboundConfigTest, TakesOutWhatTheCoreDoesNotKnow) {
+  const struct {
+    const char* Protocol;
+    const char* Settings;
+    const char* CoreSettings;
+  } cases[] = {
+      {"vless", R"({"encryption": "x", "decryption": "none"})", R"({"decryption": "none"})"},
+      {"vless", R"({"clients": [{"flow": "xtls-rprx-vision-udp443"}, {}]})",
+       R"({"clients": [{"flow": "xtls-rprx-vision"}, {}]})"},
+      {"vmess", R"({"clients": [{"id": "a", "security": "auto"}, 5]})", R"({"clients": [{"id": "a"}, 5]})"},
+      {"masque", R"({"clients": [{"email": "a", "password": "p"}]})",
+       R"({"clients": [{"email": "a", "pass": "p"}]})"},
+      {"hysteria", "{}", R"({"version": 2})"},
+      {"wireguard",
+       R"({"mtu": 1420, "clients": [
+           {"email": "a", "publicKey": "k", "allowedIPs": ["10.0.0.2/32"], "preSharedKey": "s",
+            "keepAlive": "25", "privateKey": "never", "enable": true},
+           {"email": "b", "publicKey": "k", "keepAlive": 0},
+           {"email": "off", "publicKey": "k", "enable": false}]})",
+       R"({"mtu": 1420, "peers": [
+           {"email": "a", "level": 0, "publicKey": "k", "allowedIPs": ["10.0.0.2/32"], "preSharedKey": "s",
+            "keepAlive": 25},
+           {"email": "b", "level": 0, "publicKey": "k"}]})"},
+      {"wireguard", R"({"peers": [1]})", R"({"peers": [1]})"},
+      {"shadowsocks", R"({"method": "none", "clients": [{"email": "a"}]})",
+       R"({"method": "chacha20-ietf-poly1305", "clients": [{"email": "a", "method": "chacha20-ietf-poly1305"}]})"},
+      {"shadowsocks", R"({"method": "2022-blake3-aes-128-gcm", "clients": [{"method": "x"}]})",
+       R"({"method": "2022-blake3-aes-128-gcm", "clients": [{}]})"},
+      {"trojan", "", "{}"},
+  };
+  for (const auto& [protocol, settings, coreSettings] : cases) {
+    const Inbound inbound{.Protocol = protocol, .Settings = {settings}};
+    EXPECT_EQ(Written(core::GenXrayInboundConfig(inbound).Settings.Text), Written(coreSettings)) << settings;
+  }
+}
+
+TEST(InboundConfigTest, KeepsWhatOnlyClientsReadToItself) {
+  const Inbound inbound{.Listen = "::1",
+                        .Port = 443,
+                        .Protocol = "hysteria",
+                        .StreamSettings = {R"({"network": "xhttp", "hysteriaSettings": {"version": 1},
+                            "xhttpSettings": {"path": "/", "headers": {}, "extra": {"xmux": {}, "x": 1}}})"},
+                        .Tag = "in",
+                        .Sniffing = {R"({"enabled": true})"}};
+  const core::InboundConfig config = core::GenXrayInboundConfig(inbound);
+  EXPECT_EQ(Written(config.StreamSettings.Text),
+            Written(R"({"network": "xhttp", "hysteriaSettings": {"version": 2},
+                        "xhttpSettings": {"path": "/", "extra": {"x": 1}}})"));
+  EXPECT_EQ(config.Listen.Text, R"("::1")");
+  EXPECT_EQ(config.Sniffing, inbound.Sniffing);
+  EXPECT_EQ(std::tie(config.Port, config.Tag), std::tie(inbound.Port, inbound.Tag));
+}
+
+TEST(InboundConfigTest, BrokenTextsNeverOpenAnInbound) {
+  const core::InboundConfig config = core::GenXrayInboundConfig(
+      {.Protocol = "trojan", .Settings = {"[]"}, .StreamSettings = {"{\"security\""}, .Sniffing = {"{"}});
+  EXPECT_EQ(config.Settings.Text, R"("[]")");  // the core refuses a text in place of an object
+  EXPECT_EQ(config.StreamSettings.Text, R"("{\"security\"")");
+  EXPECT_EQ(config.Sniffing.Text, "");
+  EXPECT_EQ(config.Listen.Text, R"("0.0.0.0")");
+}
+
+}  // namespace

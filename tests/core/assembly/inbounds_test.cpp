@@ -1,0 +1,150 @@
+#include "core/assembly/inbounds.h"
+
+#include <gtest/gtest.h>
+
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using test::Written;
+
+constexpr const char* reality = R"({"network": "tcp", "security": "reality"})";
+
+// The core's settings of one inbound with these clients.
+std::string settingsOf(Inbound inbound, std::vector<store::CoreClient> clients,
+                       const char* fallbacks = "[]") {
+  inbound.Id = 1;
+  store::CoreData data;
+  data.Inbounds = {std::move(inbound)};
+  data.Clients[1] = std::move(clients);
+  data.Fallbacks[1] = Json(fallbacks).get_array();
+  const auto built = core::BuildInbounds(data);
+  return built.empty() ? "left out" : Written(built.at(0).Settings.Text);
+}
+
+TEST(InboundsTest, ClientsAreKnownByTheirProtocolsCredential) {
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "a", .UUID = "id", .Password = "pw", .Auth = "au", .Enable = true}};
+  const std::pair<const char*, const char*> cases[] = {
+      {"vless", R"([{"email": "a", "id": "id"}])"},
+      {"vmess", R"([{"email": "a", "id": "id"}])"},
+      {"trojan", R"([{"email": "a", "password": "pw"}])"},
+      {"shadowsocks", R"([{"email": "a", "password": "pw"}])"},
+      {"masque", R"([{"email": "a", "pass": "pw"}])"},
+      {"http", R"([{"email": "a"}])"},
+  };
+  for (const auto& [protocol, entries] : cases)
+    EXPECT_EQ(settingsOf({.Protocol = protocol}, clients),
+              Written(R"({"clients": )" + std::string(entries) + "}"))
+        << protocol;
+  EXPECT_EQ(settingsOf({.Protocol = "hysteria"}, clients),
+            Written(R"({"version": 2, "clients": [{"email": "a", "auth": "au"}]})"));
+}
+
+TEST(InboundsTest, OnlyClientsThatMayConnectAreListed) {
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "used up", .Password = "p", .Enable = true, .UsedUp = true},
+      {.Email = "off", .Password = "p"},
+      {.Email = "no password", .Enable = true}};
+  EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"clients": [{"email": "stored"}], "x": 1})"}},
+                       clients),
+            Written(R"({"clients": [], "x": 1})"));
+  EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"x": 1})"}}, clients), Written(R"({"x": 1})"));
+}
+
+TEST(InboundsTest, OneWrongKeyDoesNotStopTheCore) {
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "a", .Password = "a Trojan's password", .Enable = true},
+      {.Email = "b", .Password = "MDEyMzQ1Njc4OWFiY2RlZg==", .Enable = true}};
+  const char* method = R"({"method": "2022-blake3-aes-128-gcm"})";
+  EXPECT_EQ(settingsOf({.Protocol = "shadowsocks", .Settings = {method}}, clients),
+            Written(R"({"method": "2022-blake3-aes-128-gcm",
+                        "clients": [{"email": "b", "password": "MDEyMzQ1Njc4OWFiY2RlZg=="}]})"));
+}
+
+TEST(InboundsTest, VisionNeedsAStreamThatCarriesIt) {
+  const std::vector<store::CoreClient> clients = {{.Email = "a",
+                                                   .UUID = "id",
+                                                   .Flow = "xtls-rprx-vision-udp443",
+                                                   .Reverse = R"({"tag": "r"})",
+                                                   .Enable = true}};
+  const char* with =
+      R"({"clients": [{"email": "a", "id": "id", "flow": "xtls-rprx-vision", "reverse": {"tag": "r"}}]})";
+  const char* without = R"({"clients": [{"email": "a", "id": "id", "reverse": {"tag": "r"}}]})";
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .StreamSettings = {reality}}, clients), Written(with));
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .StreamSettings = {R"({"network": "ws"})"}}, clients),
+            Written(without));
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .StreamSettings = {reality}, .DisableFlow = true}, clients),
+            Written(without));
+}
+
+TEST(InboundsTest, TunnelPeersHaveTheKeysOfTheirInbound) {
+  const Inbound inbound{.Protocol = "wireguard", .Settings = {R"({"secretKey": "s", "clients": [
+      {"email": " A ", "publicKey": "here", "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25}]})"}};
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "a", .PublicKey = "row", .AllowedIPs = "10.0.0.2/32", .PreSharedKey = "psk", .Enable = true},
+      {.Email = "b",
+       .PublicKey = "row",
+       .AllowedIPs = "10.0.0.3/32,fd00::3/128",
+       .KeepAlive = 5,
+       .Enable = true}};
+  EXPECT_EQ(settingsOf(inbound, clients), Written(R"({"secretKey": "s", "peers": [
+      {"email": "a", "level": 0, "publicKey": "here", "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25},
+      {"email": "b", "level": 0, "publicKey": "row", "allowedIPs": ["10.0.0.3/32", "fd00::3/128"], "keepAlive": 5}]})"));
+  EXPECT_EQ(settingsOf({.Protocol = "wireguard"}, {}), Written(R"({"peers": []})"));
+}
+
+TEST(InboundsTest, FallbacksReplaceTheStoredOnesWhereTheyWork) {
+  const char* stored = R"({"fallbacks": ["stored"]})";
+  const auto build = [&](const char* protocol, const char* stream, const char* fallbacks) {
+    return settingsOf({.Protocol = protocol, .Settings = {stored}, .StreamSettings = {stream}}, {},
+                      fallbacks);
+  };
+  EXPECT_EQ(build("trojan", reality, R"([{"dest": "80"}])"), Written(R"({"fallbacks": [{"dest": "80"}]})"));
+  EXPECT_EQ(build("trojan", reality, "[]"), Written(stored));
+  EXPECT_EQ(build("trojan", R"({"network": "ws"})", R"([{"dest": "80"}])"), Written(stored));
+}
+
+TEST(InboundsTest, BrokenDocumentsAndForeignServersStayOut) {
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .Settings = {"{"}}, {}), "left out");
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .StreamSettings = {"[]"}}, {}), "left out");
+  EXPECT_EQ(settingsOf({.Protocol = "tuic"}, {}), "left out");
+  EXPECT_EQ(settingsOf({.Protocol = "vless", .Settings = {" "}, .StreamSettings = {"\n"}}, {}), "{}");
+}
+
+TEST(InboundsTest, StreamsLoseWhatTheCoreRefuses) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"tlsSettings": {"settings": {}, "alpn": []}, "realitySettings": {"settings": 1}, "externalProxy": []})",
+       R"({"tlsSettings": {"alpn": []}, "realitySettings": {"settings": 1}})"},
+      {R"({"realitySettings": {"settings": 1}})", R"({"realitySettings": {}})"},
+      {R"({"security": "reality", "finalmask": {"tcp": [{"type": "a"}], "udp": []}})",
+       R"({"security": "reality"})"},
+      {R"({"security": "tls", "finalmask": {"tcp": [{"type": "a"}, {"type": "xmc"}]}})",
+       R"({"security": "tls", "finalmask": {"tcp": [{"type": "a"}]}})"},
+      {R"({"finalmask": {"udp": [{"type": "xdns", "settings": {"domains": ["a.b"]}}, {"packet": [], "rand": 1}],
+           "quicParams": {"udpHop": {"ports": "1"}}}, "xhttpSettings": {"sessionKey": "k"}})",
+       R"({"finalmask": {"udp": [{"type": "xdns", "settings": {"domains": [
+               {"names": ["a.b"], "types": [16], "edns0": 1232}]}}, {"rand": 1}],
+           "quicParams": {"udpHop": {"ports": "1"}}}, "xhttpSettings": {"sessionIDKey": "k"}})"},
+  };
+  for (const auto& [before, after] : cases) {
+    json::object stream = Json(before).get_object();
+    core::CleanInboundStream(stream, "in");
+    EXPECT_EQ(Written(stream), Written(after)) << before;
+  }
+}
+
+TEST(InboundsTest, XDriveCarriesOnlyEncryptedVless) {
+  const RawJson stream{R"({"network": "xdrive"})"};
+  std::vector<core::InboundConfig> inbounds = {
+      {.Protocol = "vless", .Settings = {R"({"decryption": "x"})"}, .StreamSettings = stream, .Tag = "kept"},
+      {.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = stream, .Tag = "plain"},
+      {.Protocol = "trojan", .StreamSettings = stream, .Tag = "trojan"},
+      {.Protocol = "trojan", .Tag = "no stream"}};
+  core::DropInboundsRefusedByXDrive(inbounds);
+  ASSERT_EQ(inbounds.size(), 2U);
+  EXPECT_EQ(inbounds[0].Tag + inbounds[1].Tag, "keptno stream");
+}
+
+}  // namespace

@@ -1,0 +1,55 @@
+#include "core/assembly/outbounds.h"
+
+#include <gtest/gtest.h>
+
+#include "support/json.h"
+#include "support/loader.h"
+
+namespace {
+
+using test::Json;
+using test::Written;
+
+TEST(OutboundsTest, OlderStreamsBecomeCurrent) {
+  json::value outbounds = Json(R"([
+      {"streamSettings": {"xhttpSettings": {"sessionKey": "k"}, "finalmask": {
+          "udp": [{"type": "xdns", "settings": {"domains": ["a.b"]}}], "quicParams": {"udpHop": {"ports": "1-2"}}}}},
+      {"tag": "plain"}, 5])");
+  core::HealOutboundStreams(outbounds);
+  EXPECT_EQ(Written(outbounds), Written(R"([
+      {"streamSettings": {"xhttpSettings": {"sessionIDKey": "k"}, "finalmask": {"udp": [
+          {"type": "xdns", "settings": {"domains": [{"names": ["a.b"], "types": [16], "edns0": 1232}]}},
+          {"type": "udphop", "settings": {"mode": "intervalRemote", "remotePorts": "1-2"}}]}}},
+      {"tag": "plain"}, 5])"));
+}
+
+TEST(OutboundsTest, OnlyXDriveIsCheckedAndLeftOut) {
+  test::Loader loader;
+  json::value outbounds = Json(R"([{"tag": "a", "refused": "x"},
+      {"tag": "b", "refused": "x", "streamSettings": {"network": "xdrive"}},
+      {"tag": "c", "streamSettings": {"network": "xdrive"}}])");
+  core::DropXDriveOutboundsRefusedByCore(outbounds, loader);
+  EXPECT_EQ(
+      Written(outbounds),
+      Written(R"([{"tag": "a", "refused": "x"}, {"tag": "c", "streamSettings": {"network": "xdrive"}}])"));
+  EXPECT_EQ(loader.Asked, 2);
+}
+
+TEST(OutboundsTest, SubscriptionsNeverTakeATagTwice) {
+  const core::SubscriptionOutbounds subscriptions{
+      .First = {Json(R"({"tag": "s1"})"), Json(R"({"tag": "own"})"), Json("{}"), Json("{}")},
+      .Last = {Json(R"({"tag": "s2"})"), Json(R"({"tag": "s1", "again": 1})")}};
+  const std::pair<const char*, const char*> cases[] = {
+      {R"([{"tag": "own", "mine": 1}])",
+       R"([{"tag": "s1"}, {}, {}, {"tag": "own", "mine": 1}, {"tag": "s2"}])"},
+      {"null", R"([{"tag": "s1"}, {"tag": "own"}, {}, {}, {"tag": "s2"}])"},
+      {"{}", "{}"},
+  };
+  for (const auto& [before, after] : cases) {
+    json::value outbounds = Json(before);
+    core::MergeSubscriptionOutbounds(outbounds, subscriptions);
+    EXPECT_EQ(Written(outbounds), Written(after)) << before;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,109 @@
+#include "core/assembly/relays.h"
+
+#include <gtest/gtest.h>
+
+#include "support/json.h"
+
+namespace {
+
+using test::Json;
+using test::Written;
+
+constexpr const char* tunnelSettings = R"({
+    "server": {"ipv6Enabled": true, "externalInterface": "eth0"},
+    "clients": [
+        {"email": "b", "enable": true, "publicKey": "k", "allowedIPs": ["10.0.0.2/32", "fd00:0::2/64"]},
+        {"email": "a", "enable": false, "publicKey": "k", "allowedIPs": ["fd00::3/128"]},
+        {"email": "c", "enable": true, "publicKey": "k", "allowedIPs": ["10.0.0.4/32"]},
+        {"email": "", "enable": true, "publicKey": "k", "allowedIPs": ["fd00::5"]}]})";
+
+Inbound tunnel(std::int64_t id, const std::string& settings = tunnelSettings) {
+  return {.Id = id, .Protocol = "amneziawg", .Settings = {settings}, .Tag = fmt::format("awg-{}", id)};
+}
+
+TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
+  std::string kernel = tunnelSettings;
+  kernel.replace(kernel.find("\"ipv6Enabled\""), 0, "\"kernelMode\": true, ");
+  core::Draft draft;
+  draft.Inbounds = {{.Tag = "awg-3"}};
+  const Inbound inbounds[] = {tunnel(436),
+                              tunnel(2, kernel),
+                              tunnel(3),
+                              tunnel(4, R"({"server": {}, "clients": []})"),
+                              tunnel(5, R"({"clients": [{"email": "x"}]})"),
+                              {.Id = 6, .Protocol = "vless"}};
+  core::InjectAmneziawgnetSocks(draft, core::ReadAmneziaWGInbounds(inbounds), "secret");
+  ASSERT_EQ(draft.Inbounds.size(), 2U);
+  const core::InboundConfig& relay = draft.Inbounds[1];
+  EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
+  EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.TuicRelay),
+            std::tuple(65101, "socks", "awg-436", false));
+  EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "accounts": [
+      {"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}, {"user": "c", "pass": "secret"}]})"));
+}
+
+TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
+  core::Draft draft;
+  draft.Routing = Json(R"({"rules": ["old"]})");
+  draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
+  const auto inbounds = core::ReadAmneziaWGInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
+  draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
+  core::InjectAmneziawgV6Egress(draft, inbounds);
+  EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "amneziawg-v6-2-b"},
+      {"tag": "amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2", "settings": {}}])"));
+  EXPECT_EQ(Written(draft.Routing),
+            Written(R"({"rules": [{"type": "field", "inboundTag": ["awg-1"], "user": ["b"],
+      "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));
+}
+
+TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
+  core::Draft draft;
+  draft.Policy = Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
+  draft.API = Json(R"({"tag": "grpc"})");
+  draft.Inbounds = {{.Tag = "taken"}};
+  const std::vector<core::ProtocolServers::TuicInbound> inbounds = {{1, "api", {"x"}},
+                                                                    {2, "grpc", {"x"}},
+                                                                    {3, "taken", {"x"}},
+                                                                    {1001, "t1", {"b", "a", "", "b"}},
+                                                                    {5, "t2", {}}};
+  ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret"));
+  ASSERT_EQ(draft.Inbounds.size(), 3U);
+  const core::InboundConfig& relay = draft.Inbounds[1];
+  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.TuicRelay, relay.TuicInboundID),
+            std::tuple(64001, "t1", true, 1001));
+  EXPECT_EQ(Written(relay.Settings.Text),
+            Written(R"({"auth": "password", "udp": true, "userLevel": 4294967294,
+      "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));
+  EXPECT_EQ(Written(draft.Policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
+      "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
+      "statsUserDownlink": false}}})"));
+
+  draft.Policy = Json(R"({"levels": {"first": {}}})");
+  EXPECT_EQ(core::InjectTuicRelay(draft, std::array{core::ProtocolServers::TuicInbound{9, "t9", {}}}, "")
+                .error()
+                .Text,
+            "tuic relay: policy: levels: \"first\" is no level number");
+}
+
+TEST(RelaysTest, AmneziaWGOutboundsLeadToThePanelsServer) {
+  const core::ProtocolServers servers{.AmneziaWGPassword = "secret",
+                                      .AmneziaWGEgressPort = [] { return 64900; }};
+  json::value outbounds = Json(R"([{"tag": "a", "protocol": "AmneziaWG", "settings": {"x": 1}, "mux": {}},
+                                   {"protocol": "freedom"}])");
+  ASSERT_TRUE(core::TransformAmneziaWGOutbounds(outbounds, servers));
+  EXPECT_EQ(Written(outbounds), Written(R"([{"tag": "a", "protocol": "socks", "mux": {}, "settings":
+      {"address": "127.0.0.1", "port": 64900, "user": "a", "pass": "secret"}}, {"protocol": "freedom"}])"));
+
+  const std::pair<const char*, const char*> faults[] = {
+      {R"([5, {"protocol": "amneziawg"}])",
+       "amneziawg outbound 1 (\"\"): cannot bridge: tag must be a non-empty string"},
+      {R"([{"protocol": "amneziawg", "tag": 5}])", "amneziawg outbound 0: unreadable tag: not a text"},
+      {"{}", "outbounds is not an array"},
+  };
+  for (const auto& [broken, fault] : faults) {
+    json::value value = Json(broken);
+    EXPECT_EQ(core::TransformAmneziaWGOutbounds(value, servers).error().Text, fault);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+#include "core/config/bind_conflicts.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+core::InboundConfig inbound(const char* tag, std::int64_t port, const char* listen,
+                            const char* protocol = "vless", const char* settings = "{}") {
+  return {.Listen = {listen}, .Port = port, .Protocol = protocol, .Settings = {settings}, .Tag = tag};
+}
+
+std::vector<std::string> texts(const std::vector<core::BindConflict>& conflicts) {
+  std::vector<std::string> texts;
+  for (const core::BindConflict& conflict : conflicts) texts.push_back(conflict.Text());
+  return texts;
+}
+
+TEST(BindConflictsTest, NamesPairsThatTakeTheSameSocket) {
+  core::Config config;
+  config.InboundConfigs = {
+      inbound("z", 8443, ""),
+      inbound("b", 443, ""),
+      inbound("a", 443, R"("127.0.0.1")"),
+      inbound("udp", 443, "null", "hysteria"),
+      inbound("socks", 8443, R"("::1")", "socks", R"({"udp": true})"),
+      inbound("none", 0, ""),
+      inbound("none too", 0, ""),
+  };
+  EXPECT_THAT(texts(core::RawBindConflicts(config)),
+              ElementsAre("inbounds \"b\" and \"a\" both bind *:443 (tcp)",
+                          "inbounds \"z\" and \"socks\" both bind *:8443 (tcp)"));
+}
+
+TEST(BindConflictsTest, ToleratesWhatTheRunningCoreLivesWith) {
+  core::Config running;
+  running.InboundConfigs = {inbound("old 1", 443, ""), inbound("old 2", 443, R"("0.0.0.0")")};
+  core::Config next;
+  next.InboundConfigs = {inbound("new 1", 443, R"("0.0.0.0")"), inbound("new 2", 443, "")};
+  EXPECT_THAT(core::BindConflicts(next, &running), IsEmpty());
+  EXPECT_EQ(core::BindConflicts(next, nullptr).size(), 1U);
+
+  for (core::InboundConfig& inbound : next.InboundConfigs) {
+    inbound.Protocol = "mixed";
+    inbound.Settings.Text = R"({"udp": true})";  // now they share UDP too
+  }
+  EXPECT_EQ(core::BindConflicts(next, &running).size(), 1U);
+}
+
+}  // namespace

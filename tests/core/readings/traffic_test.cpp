@@ -1,0 +1,91 @@
+#include "core/readings/traffic.h"
+
+#include <gmock/gmock.h>
+
+#include "core/core_fixture.h"
+
+namespace {
+
+using core::CoreTraffic;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+std::vector<std::string> written(const CoreTraffic& traffic) {
+  std::vector<std::string> lines;
+  for (const core::Traffic& tag : traffic.Tags)
+    lines.push_back(fmt::format("{} {} {} {}", tag.IsInbound ? "in" : "out", tag.Tag, tag.Up, tag.Down));
+  for (const ClientTraffic& client : traffic.Clients)
+    lines.push_back(fmt::format("{} {} {}", client.Email, client.Up, client.Down));
+  return lines;
+}
+
+TEST(TrafficCounters, TurnsGrowingCountersIntoTraffic) {
+  core::TrafficCounters counters;
+  counters.Take({{"inbound>>>in-1>>>traffic>>>uplink", 1000},
+                 {"outbound>>>in-1>>>traffic>>>downlink", 7},
+                 {"inbound>>>api>>>traffic>>>uplink", 5},
+                 {"user>>>a>>>traffic>>>downlink", 0},
+                 {"something else", 9}});
+  EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-1 1000 0", "out in-1 0 7", "a 0 0"));
+  counters.Take({{"inbound>>>in-1>>>traffic>>>uplink", 1500}, {"user>>>a>>>traffic>>>downlink", 20}});
+  EXPECT_THAT(written(counters.News()), UnorderedElementsAre("in in-1 500 0", "a 0 20"));
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("in in-1 1500 0", "out in-1 0 7", "a 0 20"));
+}
+
+TEST(TrafficCounters, HandsOnWhatWasNotBooked) {
+  core::TrafficCounters counters;
+  const auto take = [&](std::int64_t bytes) {
+    counters.Take({{"user>>>a>>>traffic>>>uplink", bytes}, {"outbound>>>o>>>traffic>>>uplink", bytes}});
+  };
+  take(100);
+  const CoreTraffic first = counters.Unbooked();
+  take(130);  // while the first is being booked
+  counters.BookInbounds(first);
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 30 0", "out o 130 0"));
+  counters.Restart();
+  take(5);
+  EXPECT_THAT(written(counters.Unbooked()), UnorderedElementsAre("a 35 0", "out o 135 0"));
+  counters.BookInbounds(counters.Unbooked());
+  counters.BookOutbounds(counters.Unbooked());
+  EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
+}
+
+class TrafficTest : public test::CoreTest {};
+
+// Each byte that flowed is booked once, though the core restarts and every other charge fails.
+TEST_F(TrafficTest, CountsEachByteOnce) {
+  EXPECT_TRUE(xray.GetXrayTraffic().error().Is(core::XrayNotRunning));
+  Start();
+  std::int64_t booked = 0;
+  const auto charge = [&](bool succeeds) {
+    ASSERT_TRUE(xray.GetXrayTraffic());
+    const CoreTraffic owed = xray.Counters().Unbooked();
+    if (!succeeds) return;
+    for (const ClientTraffic& client : owed.Clients) booked += client.Up;
+    xray.Counters().BookInbounds(owed);
+  };
+  for (int round = 1; round <= 6; ++round) {
+    standin.Flow("user>>>a>>>traffic>>>uplink", round);
+    charge(round % 2 == 0);
+    standin.Flow("user>>>a>>>traffic>>>uplink", 10 * round);
+    ASSERT_TRUE(xray.RestartXray(core::Force::Yes));
+  }
+  standin.Flow("user>>>a>>>traffic>>>uplink", 1000);
+  ASSERT_TRUE(xray.StopXray());
+  ASSERT_TRUE(xray.RestartXray(core::Force::Yes));
+  charge(true);
+  EXPECT_EQ(booked, 21 + 210 + 1000);
+}
+
+TEST_F(TrafficTest, AHangingCoreDoesNotKeepItsSuccessorWaiting) {
+  Start();
+  standin.Give("QueryStats", {.Hang = true, .Always = true});
+  std::jthread reader([&] { EXPECT_FALSE(xray.GetXrayTraffic()); });
+  ASSERT_NE(standin.WaitFor("QueryStats"), "");
+  EXPECT_TRUE(xray.RestartXray(core::Force::Yes));
+  standin.Forget("QueryStats");
+  EXPECT_TRUE(xray.GetXrayTraffic());
+}
+
+}  // namespace

@@ -1,0 +1,133 @@
+#include "store/clients/devices.h"
+
+#include <latch>
+
+#include "clients_test.h"
+
+namespace {
+
+class DevicesTest : public test::ClientsTest {
+ protected:
+  void SetUp() override {
+    ClientsTest::SetUp();
+    if (IsSkipped()) return;
+    AddInbound(
+        1, "vless",
+        R"([{"email": "a", "subId": "s", "enable": true}, {"email": "b", "subId": "s", "enable": true}, {"email": "c", "enable": true}])");
+    Devices.emplace(Database(), TestClock());
+  }
+
+  void Limit(const char* email, std::int64_t limit) {
+    EXPECT_EQ(Write([&](store::Write& write) {
+                return store::SetClientLimitHwids(write, {{email, limit}});
+              }),
+              "");
+  }
+
+  // "allowed", or why not, with the number of devices and "full".
+  std::string Enter(const std::string& device, const std::string& subId = " s ") {
+    ++Now;
+    const auto result = Devices->EnforceHwidForSubID(subId, {.Hwid = device, .UserAgent = " agent "});
+    if (!result) return result.error().Text;
+    EXPECT_EQ(result->Allowed, !result->MaxDevicesReached && !result->NotSupported);
+    std::string text = result->NotSupported ? "no device" : result->Allowed ? "allowed" : "refused";
+    if (result->Active) text += fmt::format(" {}/{}", result->Registered, result->Limit);
+    return result->LimitReached ? text + " full" : text;
+  }
+
+  std::optional<store::Devices> Devices;
+};
+
+TEST_P(DevicesTest, EnterUntilTheLimitIsReached) {
+  Limit("a", 2);
+  EXPECT_EQ(Enter("phone1"), "allowed 1/2");
+  EXPECT_EQ(Enter("phone2"), "allowed 2/2 full");
+  EXPECT_EQ(Enter("phone3"), "refused 2/2 full");
+  EXPECT_EQ(Enter(" phone1 "), "allowed 2/2 full");
+  EXPECT_EQ(Enter("12345"), "no device 0/2");
+  EXPECT_EQ(Enter("phone3", " "), "allowed");
+  EXPECT_EQ(Enter("phone3", "unknown"), "allowed");
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "2");
+}
+
+TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
+  EXPECT_EQ(Enter("phone1"), "allowed");
+  EXPECT_EQ(Enter("phone1"), "allowed");
+  EXPECT_EQ(Enter("phone2"), "allowed");
+  EXPECT_EQ(Enter("short"), "allowed");
+  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("s").value()->Active);
+  Limit("a", 5);
+  EXPECT_EQ(Devices->HwidSlotStatusForSubID(" s ").value()->Remaining, 3);
+  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("unknown").value());
+  EXPECT_FALSE(Devices->HwidSlotStatusForSubID("").value());
+}
+
+TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
+  for (const char* device : {"phone1", "phone2", "phone3", "phone1"}) Enter(device);
+  Limit("a", 3);
+  Limit("b", 2);  // the larger one counts
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "3");
+  WriteDespiteFaults([](store::Write& write) { return store::SetClientLimitHwids(write, {{"a", 2}}); });
+  EXPECT_EQ(Enter("phone1"), "allowed 2/2 full");
+  EXPECT_EQ(Enter("phone2"), "refused 2/2 full");
+  Limit("b", -1);
+  EXPECT_EQ(Row("b").LimitHwid, 0);
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET enable = ? WHERE email = 'a'", false));
+  EXPECT_EQ(Enter("phone4"), "allowed");
+  EXPECT_EQ(Write([](store::Write& write) {
+              return store::SetClientLimitHwids(write, {{"a", 1}, {"gone", 1}});
+            }),
+            "");
+  EXPECT_EQ(Row("a").LimitHwid, 1);
+}
+
+TEST_P(DevicesTest, AreShownAndRemoved) {
+  Enter("phone1");
+  Enter("phone2");
+  const auto list = Devices->ListClientHwids("b").value();
+  ASSERT_EQ(list.size(), 2U);
+  EXPECT_EQ(list[0].LastSeen, Now);
+  EXPECT_EQ(list[0].Fingerprint.size(), 12U);
+  EXPECT_EQ(list[0].UserAgent, "agent");
+  EXPECT_TRUE(Devices->DeleteClientHwid("a", list[0].Id));
+  EXPECT_EQ(Devices->DeleteClientHwid("a", list[0].Id).error().Text, "device not found");
+  EXPECT_EQ(Devices->DeleteClientHwid("c", 1).error().Text, "client has no subscription id");
+  EXPECT_TRUE(Devices->ListClientHwids("x").error().Is(db::NotFound));
+  EXPECT_TRUE(Devices->ClearClientHwids("a"));
+  EXPECT_TRUE(Devices->ClearClientHwids("c"));
+  EXPECT_TRUE(Devices->ListClientHwids("a")->empty());
+}
+
+TEST_P(DevicesTest, ATextThatIsNoUtf8KeepsNoDeviceOut) {
+  Limit("a", 1);
+  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = "Caf\xe9 3"}));
+  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, "Caf\uFFFD 3");
+}
+
+TEST_P(DevicesTest, LongTextsAreCut) {
+  std::string name;
+  for (int i = 0; i < 600; ++i) name += "я";
+  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = name}));
+  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, name.substr(0, 1024));
+}
+
+TEST_P(DevicesTest, TwoNeverTakeTheLastPlace) {
+  Limit("a", 1);
+  constexpr int many = 6;
+  std::latch start(many);
+  std::atomic<int> allowed = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < many; ++i)
+    threads.emplace_back([&, i] {
+      start.arrive_and_wait();
+      const auto result = Devices->EnforceHwidForSubID("s", {.Hwid = fmt::format("phone{}", i)});
+      ASSERT_TRUE(result) << result.error().Text;
+      allowed += result->Allowed;
+    });
+  threads.clear();
+  EXPECT_EQ(allowed, 1);
+}
+
+TEST_ON_BOTH_ENGINES(DevicesTest);
+
+}  // namespace

@@ -1,0 +1,153 @@
+#include "store/clients/groups.h"
+
+#include "clients_test.h"
+#include "db/expressions.h"
+#include "model/node.h"
+#include "store/traffic/rows.h"
+
+namespace {
+
+class GroupsTest : public test::ClientsTest {
+ protected:
+  void SetUp() override {
+    ClientsTest::SetUp();
+    if (IsSkipped()) return;
+    const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
+    AddInbound(1, "vless",
+               R"([{"email": "a", "group": "g", "x": 1}, {"email": "b", "group": "g"}, {"email": "c"}])");
+    AddInbound(2, "vless", R"([{"email": "a", "group": "g"}])", "", node);
+    AddInbound(3, "vless", R"([{"email": "c"}])");
+    for (const auto& [email, up, down] : {std::tuple("a", 100, 50), {"b", 30, 20}})
+      ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email, .Up = up, .Down = down}));
+  }
+
+  // "name clients up down", one after the other.
+  std::string List() {
+    std::string text;
+    const auto groups = store::ListGroups(Database()).value();
+    for (const store::GroupSummary& group : groups) {
+      text += fmt::format("{} {} {} {};", group.Name, group.ClientCount, group.Up, group.Down);
+      EXPECT_EQ(group.TrafficUsed, group.Up + group.Down);
+    }
+    return text;
+  }
+  std::string Clients(std::int64_t inbound) {
+    return SortedJson(ParseJson(store::GetInbound(Database(), inbound)->Settings.Text)->at("clients"));
+  }
+  std::string Count(const std::function<Result<std::int64_t>(store::Write&)>& body) {
+    const auto count = Writer().Run(body);
+    return count ? std::to_string(*count) : count.error().Text;
+  }
+  bool NodeIsDirty() { return Column("SELECT config_dirty_at FROM nodes") == std::to_string(Now); }
+};
+
+TEST_P(GroupsTest, CountWhatMembersUsedSinceTheLastReset) {
+  EXPECT_EQ(List(), "g 2 130 70;");
+  EXPECT_EQ(Write([](store::Write& write) { return store::ResetGroupTraffic(write, " g "); }), "");
+  EXPECT_EQ(List(), "g 2 0 0;");
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = up + 5, down = 0"));
+  EXPECT_EQ(List(), "g 2 10 0;");
+  EXPECT_EQ(Write([](store::Write& write) { return store::ResetGroupTraffic(write, ""); }),
+            "group name is required\n");
+}
+
+TEST_P(GroupsTest, FiguresStayWhenTrafficGoesOrComes) {
+  EXPECT_EQ(Write([](store::Write& write) -> Result<void> {
+              TRY(store::AdjustGroupBaselinesForRemovedTraffic(write, {"a", "c", "x"}));
+              TRY(write.Execute("DELETE FROM client_traffics WHERE email = 'a'"));
+              return {};
+            }),
+            "");
+  EXPECT_EQ(List(), "g 2 130 70;");
+  EXPECT_EQ(Column("SELECT reset_up FROM client_groups"), "-100");
+  EXPECT_EQ(Write([](store::Write& write) -> Result<void> {
+              TRY(write.Execute("UPDATE client_traffics SET up = 1000, down = 1000"));
+              return store::AdjustGroupBaselinesForRestoredTraffic(write, {"b"});
+            }),
+            "");
+  EXPECT_EQ(List(), "g 2 100 50;");
+}
+
+TEST_P(GroupsTest, SurviveTheLargestCounters) {
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET up = ?, down = ?", db::LargestCounter, 5'000'000'000));
+  const auto figures = [&] {
+    const store::GroupSummary group = store::ListGroups(Database()).value().at(0);
+    return std::vector{group.Up, group.Down, group.TrafficUsed};
+  };
+  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
+  for (const char* email : {"a", "b"})
+    EXPECT_EQ(Write([&](store::Write& write) { return store::DelClientStats(write, {email}); }), "");
+  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
+}
+
+TEST_P(GroupsTest, AreCreatedOnce) {
+  const auto create = [&](const char* name) {
+    return Write([&](store::Write& write) { return store::CreateGroup(write, name); });
+  };
+  EXPECT_EQ(create(" Alpha "), "");
+  EXPECT_EQ(create("Alpha"), "group already exists\n");
+  EXPECT_EQ(create("g"), "");  // so far only clients named it
+  EXPECT_EQ(create(" "), "group name is required\n");
+  EXPECT_EQ(create("beta"), "");
+  EXPECT_EQ(List(), "Alpha 0 0 0;beta 0 0 0;g 2 130 70;");
+}
+
+TEST_P(GroupsTest, ANewNameReachesEveryInbound) {
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "g", "g"); }), "0");
+  EXPECT_FALSE(NodeIsDirty());
+  WriteDespiteFaults([](store::Write& write) -> Result<void> {
+    EXPECT_EQ(TRY(store::RenameGroup(write, " g ", "G")), 2);
+    return {};
+  });
+  EXPECT_EQ(List(), "G 2 130 70;");
+  EXPECT_EQ(store::EmailsByGroup(Database(), " G"), (std::vector<std::string>{"a", "b"}));
+  EXPECT_EQ(Clients(1), R"([{"email":"a","group":"G","x":1},{"email":"b","group":"G"},{"email":"c"}])");
+  EXPECT_EQ(Clients(2), R"([{"email":"a","group":"G"}])");
+  EXPECT_TRUE(NodeIsDirty());
+
+  for (const char* name : {"G", "h"})
+    EXPECT_EQ(Write([&](store::Write& write) { return store::CreateGroup(write, name); }), "");
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "G", "h"); }),
+            "group already exists\n");
+  EXPECT_EQ(store::EmailsByGroup(Database(), "G")->size(), 2U);
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "", "h"); }),
+            "old group name is required\n");
+  EXPECT_EQ(Count([](store::Write& write) { return store::RenameGroup(write, "h", " "); }),
+            "new group name is required\n");
+}
+
+TEST_P(GroupsTest, ADeletedGroupLeavesItsMembers) {
+  EXPECT_EQ(Write([](store::Write& write) { return store::CreateGroup(write, "g"); }), "");
+  EXPECT_EQ(Count([](store::Write& write) { return store::DeleteGroup(write, "g"); }), "2");
+  EXPECT_EQ(List(), "");
+  EXPECT_EQ(Clients(1), R"([{"email":"a","x":1},{"email":"b"},{"email":"c"}])");
+  EXPECT_EQ(Count([](store::Write& write) { return store::DeleteGroup(write, "g"); }), "0");
+}
+
+TEST_P(GroupsTest, ClientsJoinAndLeave) {
+  const auto add = [&](const std::vector<std::string>& emails, const char* group) {
+    return Count([&](store::Write& write) { return store::AddToGroup(write, emails, group); });
+  };
+  const std::string untouched = Clients(2);
+  WriteDespiteFaults([](store::Write& write) -> Result<void> {
+    EXPECT_EQ(TRY(store::AddToGroup(write, {"a", "c", "x"}, " new ")), 2);
+    return {};
+  });
+  EXPECT_EQ(List(), "g 1 30 20;new 2 100 50;");
+  EXPECT_EQ(Clients(3), R"([{"email":"c","group":"new"}])");
+  EXPECT_EQ(add({"a"}, "new"), "0");
+  EXPECT_EQ(add({"x"}, "empty"), "0");
+  EXPECT_EQ(add({}, "nothing"), "0");
+  EXPECT_EQ(List(), "empty 0 0 0;g 1 30 20;new 2 100 50;");
+  EXPECT_EQ(Count([](store::Write& write) {
+              return store::RemoveFromGroup(write, {"a", "b", "c", "c"});
+            }),
+            "3");
+  EXPECT_EQ(List(), "empty 0 0 0;new 0 0 0;");
+  EXPECT_EQ(Clients(3), R"([{"email":"c"}])");
+}
+
+TEST_ON_BOTH_ENGINES(GroupsTest);
+
+}  // namespace

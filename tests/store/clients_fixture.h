@@ -1,0 +1,87 @@
+// StoreTest with inbounds and their clients:
+//
+//   AddInbound(1, "vless", R"([{"email": "a"}])");
+//   EXPECT_EQ(Links(), "1:a");
+#pragma once
+
+#include "base/text.h"
+#include "db/record.h"
+#include "model/clients/client_inbound.h"
+#include "store/directory/client_tables.h"
+#include "store/directory/commit.h"
+#include "store/directory/entries.h"
+#include "store/directory/rows.h"
+#include "support/store_fixture.h"
+
+namespace test {
+
+class ClientsTest : public StoreTest {
+ protected:
+  // The clients are a JSON list; `more` holds further members of the settings: R"("method": "aes-128-gcm")".
+  // The directory follows.
+  void AddInbound(std::int64_t id, const std::string& protocol, const std::string& clients,
+                  const std::string& more = "", std::optional<std::int64_t> node = {}) {
+    ASSERT_TRUE(Database().Execute(
+        "INSERT INTO inbounds(id, remark, protocol, settings, tag, node_id) VALUES (?, ?, ?, ?, ?, ?)", id,
+        fmt::format("no {}", id), protocol, settingsOf(clients, more), fmt::format("tag-{}", id), node));
+    EXPECT_EQ(Put(id, clients, more), "");
+  }
+
+  // Replaces the settings; answers the error of the sync, or "".
+  std::string Put(std::int64_t id, const std::string& clients, const std::string& more = "") {
+    return Write([&](store::Write& write) -> Result<void> {
+      const SettingsDocument settings = TRY(SettingsDocument::Parse(settingsOf(clients, more)));
+      TRY(write.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", settings.Text(), id));
+      return Tables.SyncInbound(write, id, settings);
+    });
+  }
+
+  std::string Write(const std::function<Result<void>(store::Write&)>& body) {
+    const auto done = Writer().Run(body);
+    return done ? "" : done.error().Text;
+  }
+
+  // Runs a write with each of its statements failing in turn, when nothing may change, and then once more.
+  void WriteDespiteFaults(const std::function<Result<void>(store::Write&)>& body) {
+    const auto before = Dump(Database());
+    for (int step = 0;; ++step) {
+      FailAt(step);
+      const std::string error = Write(body);
+      FailNoMore();
+      if (error.empty()) return;
+      ASSERT_TRUE(error.ends_with("injected failure")) << error;
+      ASSERT_EQ(Dump(Database()), before) << "failed at statement " << step;
+    }
+  }
+
+  ClientRecord Row(const std::string& email) {
+    return store::GetRecordByEmail(Database(), email).value_or(ClientRecord());
+  }
+
+  // All attachments, "inbound:email" with the flow when there is one.
+  std::string Links() {
+    const auto rows = Database().Query<std::int64_t, std::string, std::string>(
+        "SELECT inbound_id, email, flow_override FROM client_inbounds JOIN clients ON clients.id = client_id "
+        "ORDER BY inbound_id, email");
+    std::vector<std::string> links;
+    for (const auto& [inbound, email, flow] : rows.value())
+      links.push_back(fmt::format("{}:{}{}{}", inbound, email, flow.empty() ? "" : "=", flow));
+    return Join(links, " ");
+  }
+
+  // The single column of a query, joined with blanks.
+  template <class... Args>
+  std::string Column(const std::string& sql, const Args&... args) {
+    return Join(Database().Query<std::string>(sql, args...).value(), " ");
+  }
+
+  store::ClientTombstones Tombstones{TestClock()};
+  store::ClientTables Tables{Tombstones};
+
+ private:
+  static std::string settingsOf(const std::string& clients, const std::string& more) {
+    return fmt::format("{{\"clients\": {}{}{}}}", clients, more.empty() ? "" : ", ", more);
+  }
+};
+
+}  // namespace test

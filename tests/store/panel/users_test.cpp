@@ -1,0 +1,111 @@
+#include "store/panel/users.h"
+
+#include "base/hash.h"
+#include "db/record.h"
+#include "support/store_fixture.h"
+
+namespace {
+
+// Its code at 59 s is 287082.
+constexpr const char* secret = "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ";
+const Codec plain;
+
+class UsersTest : public test::StoreTest {
+ protected:
+  void SetUp() override {
+    StoreTest::SetUp();
+    if (IsSkipped()) return;
+    Now = 59'000;
+    Settings.emplace(Database(), Writer(), plain, Environment());
+    const auto directory = [this](const Context&, const net::LdapServer& server, const std::string& name,
+                                  const std::string& password) -> Result<bool> {
+      ++DirectoryCalls;
+      if (server.Host.empty()) return Fail("no server");
+      return name == "ann" && password == "directory";
+    };
+    Users.emplace(Database(), Writer(), *Settings, TestClock(), directory);
+    Ann = db::Insert(Database(), User{.Username = "ann", .Password = HashPassword("right").value()}).value();
+    db::Insert(Database(), User{.Username = "bob", .Password = HashPassword("other").value()}).value();
+  }
+
+  std::string Check(const std::string& name, const std::string& password, const std::string& code = "") {
+    const auto user = Users->CheckUser(Context(), name, password, code);
+    return user ? user->Username : user.error().Text;
+  }
+  std::int64_t Epoch(const std::string& name) {
+    return db::First<User>(Database(), "WHERE username = ?", name)->LoginEpoch;
+  }
+
+  std::optional<store::Settings> Settings;
+  std::optional<store::Users> Users;
+  std::int64_t Ann = 0;
+  int DirectoryCalls = 0;
+};
+
+TEST_P(UsersTest, LetsInWhoKnowsThePassword) {
+  EXPECT_EQ(Users->GetFirstUser()->Username, "ann");
+  EXPECT_EQ(Check("ann", "right"), "ann");
+  for (const auto& [name, password] : {std::pair("ann", "wrong"), {"ann", ""}, {"bob", "right"}, {"", ""}})
+    EXPECT_EQ(Check(name, password), "invalid credentials") << name << " " << password;
+  EXPECT_EQ(DirectoryCalls, 0);
+}
+
+TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
+  ASSERT_TRUE(Settings->SetAll({{"ldapEnable", "true"}, {"ldapHost", "ldap"}}));
+  EXPECT_EQ(Check("ann", "directory"), "ann");
+  EXPECT_EQ(Check("ann", "wrong"), "invalid credentials");
+  EXPECT_EQ(Check("carl", "directory"), "invalid credentials");  // no user of the panel
+  ASSERT_TRUE(Settings->SetString("ldapHost", ""));
+  EXPECT_EQ(Check("ann", "directory"), "invalid credentials");  // the directory is out of order
+  EXPECT_EQ(Check("ann", "right"), "ann");
+  const int calls = DirectoryCalls;
+  EXPECT_EQ(Check("ann", ""), "invalid credentials");
+  EXPECT_EQ(DirectoryCalls, calls);  // directories take empty passwords as nobody's
+}
+
+TEST_P(UsersTest, WantsACodeWhenTwoFactorLoginIsOn) {
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("anything"));
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  EXPECT_EQ(Check("ann", "right", " 287082 "), "ann");
+  EXPECT_EQ(Check("ann", "right", "287083"), "invalid 2fa code");
+  EXPECT_EQ(Check("ann", "wrong", "287082"), "invalid credentials");
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("287082"));
+  EXPECT_EQ(Users->VerifyTwoFactorCode("").error().Text, "invalid two factor code\n");
+
+  ASSERT_TRUE(Settings->SetString("twoFactorToken", ""));
+  EXPECT_EQ(Check("ann", "right", ""), "invalid 2fa code");
+}
+
+TEST_P(UsersTest, ReportsWhatItCannotRead) {
+  ASSERT_TRUE(Settings->SetString("twoFactorEnable", "perhaps"));
+  const auto user = Users->CheckUser(Context(), "ann", "right", "");
+  ASSERT_FALSE(user);
+  EXPECT_FALSE(user.error().Is(store::InvalidCredentials) || user.error().Is(store::InvalidTwoFactorCode));
+}
+
+TEST_P(UsersTest, ChangesCredentialsAndSecondFactorTogether) {
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  const auto before = test::Dump(Database());
+  for (int step = 0;; ++step) {
+    FailAt(step);
+    const bool updated = Users->UpdateUser(Ann, "anna", "new").has_value();
+    FailNoMore();
+    if (updated) break;
+    EXPECT_EQ(test::Dump(Database()), before) << "failed at statement " << step;
+  }
+  EXPECT_EQ(Check("anna", "new"), "anna");
+  EXPECT_EQ(Check("anna", "right"), "invalid credentials");
+  EXPECT_EQ(Settings->GetString("twoFactorToken").value(), "");
+  EXPECT_EQ(Epoch("anna"), 1);
+  EXPECT_EQ(Epoch("bob"), 0);
+
+  EXPECT_FALSE(Users->UpdateUser(Ann, "anna", std::string(73, 'x')));
+  EXPECT_TRUE(Users->UpdateUser(99, "nobody", "new").error().Is(db::NotFound));
+  ASSERT_TRUE(Users->BumpLoginEpoch());
+  EXPECT_EQ(Epoch("anna"), 2);
+  EXPECT_EQ(Epoch("bob"), 1);
+}
+
+TEST_ON_BOTH_ENGINES(UsersTest);
+
+}  // namespace

@@ -1,0 +1,138 @@
+#include "store/schema/init.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "db/record.h"
+#include "model/inbounds/inbound.h"
+#include "model/panel/history_of_seeders.h"
+#include "model/panel/user.h"
+#include "model/protocols/shadowsocks.h"
+#include "store/panel/first_user.h"
+#include "store/schema/migrations.h"
+#include "store/schema/tables.h"
+#include "support/database_fixture.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+class InitTest : public test::DatabaseTest {};
+
+std::string passwordOf(db::Database& database, const char* tag) {
+  const auto inbound = db::First<Inbound>(database, "WHERE tag = ?", tag);
+  EXPECT_TRUE(inbound);
+  return std::string(FindText(ParseJson(inbound->Settings.Text).value(), "password"));
+}
+
+TEST_P(InitTest, RunsEachDataMigrationOnce) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::PrepareSchema(database));
+  const auto add = [&](const char* tag, const char* method, const char* password) {
+    json::object settings{{"method", method}, {"password", password}};
+    const Inbound inbound{.Protocol = "shadowsocks", .Settings = {CompactJson(settings)}, .Tag = tag};
+    ASSERT_TRUE(db::Insert(database, inbound));
+  };
+  constexpr const char* sixteenBytes = "AAAAAAAAAAAAAAAAAAAAAA==";
+  add("good", "2022-blake3-aes-128-gcm", sixteenBytes);
+  add("bad", "2022-blake3-aes-256-gcm", sixteenBytes);
+  add("classic", "aes-256-gcm", "any");
+
+  ASSERT_TRUE(store::InitDB(database));
+  EXPECT_EQ(passwordOf(database, "good"), sixteenBytes);
+  EXPECT_EQ(passwordOf(database, "classic"), "any");
+  const std::string renewed = passwordOf(database, "bad");
+  EXPECT_TRUE(ValidShadowsocks2022Key("2022-blake3-aes-256-gcm", renewed));
+
+  add("later", "2022-blake3-aes-256-gcm", sixteenBytes);
+  ASSERT_TRUE(store::InitDB(database));
+  EXPECT_EQ(passwordOf(database, "later"), sixteenBytes);
+}
+
+TEST_P(InitTest, ANewDatabaseOnlyRecordsTheMigrations) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::InitDB(database));
+  EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), store::Migrations().size());
+}
+
+TEST_P(InitTest, AFailedMigrationLeavesNothingAndRunsAgain) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::InitDB(database));
+  const store::Migration broken[] = {{"Broken", [](db::Handle& transaction) -> Result<void> {
+                                        TRY(transaction.Execute("INSERT INTO users(username) VALUES('a')"));
+                                        return Fail("out of luck");
+                                      }}};
+  const std::vector<std::string> before = test::Dump(database);
+  for (int start = 0; start < 2; ++start) {
+    const auto run = store::RunMigrations(database, broken);
+    ASSERT_FALSE(run);
+    EXPECT_EQ(run.error().Text, "data migration Broken: out of luck");
+    EXPECT_EQ(test::Dump(database), before);
+  }
+}
+
+TEST_P(InitTest, OpensAClosedDatabaseAgain) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::InitDB(database));
+  ASSERT_TRUE(database.Close());
+  EXPECT_FALSE(database.Execute("SELECT 1"));
+  ASSERT_TRUE(store::InitDB(database));
+  EXPECT_TRUE(database.Execute("SELECT 1"));
+}
+
+TEST_P(InitTest, MakesTheFirstUserOnce) {
+  db::Database database(Fresh());
+  ASSERT_TRUE(store::InitDB(database));
+  store::Writer writer(database, SystemClock);
+  const auto first = writer.Run(store::EnsureFirstUser);
+  ASSERT_TRUE(first && *first);
+  EXPECT_THAT((*first)->Username, testing::MatchesRegex("[A-Za-z0-9]{10}"));
+  EXPECT_THAT((*first)->Password, testing::MatchesRegex("[A-Za-z0-9]{16}"));
+  const auto users = db::Find<User>(database, "");
+  ASSERT_EQ(users->size(), 1U);
+  EXPECT_EQ(users->at(0).Username, (*first)->Username);
+  EXPECT_TRUE(CheckPassword((*first)->Password, users->at(0).Password));
+
+  const auto second = writer.Run(store::EnsureFirstUser);
+  ASSERT_TRUE(second);
+  EXPECT_FALSE(*second);
+}
+
+TEST_ON_BOTH_ENGINES(InitTest);
+
+TEST(InitDBTest, WritesNothingIntoADamagedFile) {
+  const test::TemporaryFolder folder;
+  db::Database database(db::Sqlite(folder / "a.db"));
+  ASSERT_TRUE(store::InitDB(database));
+  const int page =
+      database.Query<int>("SELECT rootpage FROM sqlite_schema WHERE name = 'hosts'").value().at(0);
+  ASSERT_TRUE(database.Close());
+  const std::string damaged = ReadFile(folder / "a.db").value().replace((page - 1) * 4096, 4, "junk");
+  ASSERT_TRUE(WriteFile(folder / "a.db", damaged));
+
+  const auto opened = store::InitDB(database);
+  ASSERT_FALSE(opened);
+  EXPECT_THAT(opened.error().Text, testing::HasSubstr("a.db is damaged"));
+  ASSERT_TRUE(database.Close());
+  EXPECT_TRUE(ReadFile(folder / "a.db") == damaged);
+}
+
+TEST(InitDBTest, WaitsForItsServer) {
+  int attempts = 0;
+  const auto open = [&]() -> Result<std::unique_ptr<db::Handle>> {
+    ++attempts;
+    return FailAs(db::Unreachable, "no answer");
+  };
+  db::Database database({.IsPostgres = true, .Open = open});
+  const auto opened = store::InitDB(database, {}, std::chrono::milliseconds(0));
+  ASSERT_FALSE(opened);
+  EXPECT_EQ(opened.error().Text, "no answer");
+  EXPECT_EQ(attempts, 10);
+
+  const Context ended;
+  ended.Cancel();
+  EXPECT_TRUE(store::InitDB(database, ended).error().Is(Cancelled));
+  EXPECT_EQ(attempts, 11);
+}
+
+}  // namespace

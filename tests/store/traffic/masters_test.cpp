@@ -1,0 +1,76 @@
+#include "store/traffic/masters.h"
+
+#include "clients_test.h"
+#include "store/traffic/rows.h"
+
+namespace {
+
+constexpr UnixMs hour = 3'600'000;
+
+class GlobalTrafficsTest : public test::ClientsTest {
+ protected:
+  void SetUp() override {
+    ClientsTest::SetUp();
+    if (IsSkipped()) return;
+    ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "a", .Up = 6, .Down = 6}));
+  }
+  void Push(const char* master, const std::vector<ClientTraffic>& traffics) {
+    EXPECT_EQ(Write([&](store::Write& write) { return store::AcceptGlobalTraffic(write, master, traffics); }),
+              "");
+  }
+  std::string Shown() {
+    const auto rows = store::GetAllClientTraffics(Database(), Now).value();
+    return fmt::format("{} {}", rows[0].Up, rows[0].Down);
+  }
+};
+
+TEST_P(GlobalTrafficsTest, TheLargestOfAllCounts) {
+  EXPECT_EQ(Shown(), "6 6");
+  Push("m", {{.Email = "a", .Up = 1, .Down = 1},
+             {.Email = "a", .Up = 5, .Down = 7},
+             {.Email = "A", .Up = 99},
+             {.Email = "x", .Up = 99}});
+  Push(" n ", {{.Email = "a", .Up = 7, .Down = -1}});
+  Push(" ", {{.Email = "a", .Up = 99}});
+  EXPECT_EQ(Shown(), "7 7");
+  EXPECT_EQ(Column("SELECT up FROM client_traffics"), "6");
+  EXPECT_EQ(Column("SELECT master_guid FROM client_global_traffics ORDER BY master_guid"), "m n");
+  Now += 24 * hour;
+  EXPECT_EQ(Shown(), "7 7");
+  Now += 1;
+  EXPECT_EQ(Shown(), "6 6");
+}
+
+TEST_P(GlobalTrafficsTest, UnchangedValuesAreWrittenOnceAnHour) {
+  const auto stamp = [&] { return Column("SELECT updated_at FROM client_global_traffics"); };
+  Push("m", {{.Email = "a", .Up = 5}});
+  const std::string first = stamp();
+  Now += hour - 1;
+  Push("m", {{.Email = "a", .Up = 5}});
+  EXPECT_EQ(stamp(), first);
+  Push("m", {{.Email = "a", .Up = 5, .Down = 1}});
+  EXPECT_EQ(stamp(), std::to_string(Now));
+  Now += hour;
+  Push("m", {{.Email = "a", .Up = 5, .Down = 1}});
+  EXPECT_EQ(stamp(), std::to_string(Now));
+}
+
+TEST_P(GlobalTrafficsTest, AResetForgetsThem) {
+  Push("m", {{.Email = "a", .Up = 50}});
+  Push("n", {{.Email = "a", .Up = 60}});
+  EXPECT_EQ(Write([](store::Write& write) { return store::ClearGlobalTraffic(write, {"a"}); }), "");
+  EXPECT_EQ(Shown(), "6 6");
+}
+
+TEST_P(GlobalTrafficsTest, ANodeGetsWhatItsClientsUsed) {
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "b"}));
+  ASSERT_TRUE(Database().Execute("INSERT INTO node_client_traffics(node_id, email) VALUES (4, 'a')"));
+  Push("m", {{.Email = "a", .Up = 50}});
+  const auto rows = store::GetNodeClientTraffics(Database(), 4, Now).value();
+  ASSERT_EQ(rows.size(), 1U);
+  EXPECT_EQ(rows[0].Up, 50);
+}
+
+TEST_ON_BOTH_ENGINES(GlobalTrafficsTest);
+
+}  // namespace

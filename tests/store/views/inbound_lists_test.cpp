@@ -1,0 +1,100 @@
+#include "store/views/inbound_lists.h"
+
+#include <gmock/gmock.h>
+
+#include "base/sealing.h"
+#include "db/record.h"
+#include "model/inbounds/inbound_fallback.h"
+#include "model/node.h"
+#include "store/views/inbound_options.h"
+#include "support/json.h"
+#include "support/store_fixture.h"
+
+namespace {
+
+using test::Json;
+using testing::ElementsAre;
+
+class InboundListsTest : public test::StoreTest {
+ protected:
+  std::int64_t add(Inbound inbound) {
+    inbound.UserId = 1;
+    inbound.Tag = fmt::format("tag-{}", ++inbounds);
+    return db::Insert(Database(), inbound).value();
+  }
+
+  int inbounds = 0;
+};
+
+TEST_P(InboundListsTest, ShowWhoseFallbackAnInboundIsAndShortClients) {
+  const Codec plain;
+  const Environment environment;
+  store::Settings settings(Database(), Writer(), plain, environment);
+  const store::InboundLists lists(Database(), settings);
+  const std::string clients =
+      R"({"clients":[{"comment":"","email":"ann","enable":true,"id":"i"}],"decryption":"none"})";
+  const std::int64_t child = add({.Protocol = "vless", .Settings = {clients}});
+  const std::int64_t none = add({.Protocol = "vless", .Settings = {R"({"clients": []})"}, .NodeID = 9});
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = child, .Email = "ann"}));
+  for (const std::int64_t order : {2, 1})
+    ASSERT_TRUE(db::Insert(Database(),
+                           InboundFallback{.MasterId = 40 + order, .ChildId = child, .SortOrder = order}));
+
+  const std::vector<Inbound> slim = lists.GetInboundsSlim(1, Now).value();
+  ASSERT_EQ(slim.size(), 2);
+  EXPECT_EQ(slim[0].FallbackParent->MasterId, 41);
+  EXPECT_EQ(slim[0].OriginNodeGuid, settings.GetPanelGuid().value());
+  EXPECT_EQ(slim[1].OriginNodeGuid, "");
+  EXPECT_EQ(slim[0].Settings.Text, R"({"clients":[{"email":"ann","enable":true}],"decryption":"none"})");
+  EXPECT_EQ(slim[1].Settings.Text, R"({"clients": []})");
+  EXPECT_EQ(lists.GetInbounds(1)->at(0).ClientStats.size(), 1);
+  EXPECT_EQ(lists.GetInboundDetail(none, Now)->Id, none);
+  EXPECT_TRUE(lists.GetInboundDetail(99, Now).error().Is(db::NotFound));
+  EXPECT_EQ(lists.GetInbounds(2)->size(), 0);
+  EXPECT_EQ(lists.SearchInbounds("")->size(), 2);
+  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 1);
+  EXPECT_THAT(store::GetAllEmails(Database()).value(), ElementsAre("ann"));
+}
+
+TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
+  const struct {
+    Inbound Stored;
+    const char* Tells;  // beside what every option has
+  } cases[] = {
+      {{.Protocol = "hysteria", .Settings = {"{}"}}, R"({"network":"udp"})"},
+      {{.Protocol = "mixed", .Settings = {R"({"udp":true})"}}, R"({"network":"tcp,udp"})"},
+      {{.Protocol = "mixed", .Settings = {""}}, R"({"network":"tcp"})"},
+      {{.Protocol = "mixed", .Settings = {"{"}}, R"({"network":"tcp"})"},
+      {{.Protocol = "mixed", .Settings = {R"({"udp":true,"user":"\u0000"})"}}, R"({"network":"tcp,udp"})"},
+      {{.Protocol = "tuic",
+        .Settings = {R"({"private_key":"secret","sni":"a","max_idle_time":-1,)"
+                     R"("server":{"sni":"b","alpn":[],"zero_rtt_handshake":false}})"}},
+       R"({"network":"tcp","tuicServer":{"certificate":"","private_key":"","congestion_control":"bbr",)"
+       R"("alpn":["h3","spdy/3.1"],"udp_relay_mode":"native","zero_rtt_handshake":false,"log_level":"info",)"
+       R"("max_idle_time":15,"authentication_timeout":3,"max_udp_relay_packet_size":1500,"sni":"b"}})"},
+      {{.Protocol = "vless", .Settings = {"{}"}, .StreamSettings = {R"({"network":"tcp","security":"tls"})"}},
+       R"({"network":"tcp","security":"tls","tlsFlowCapable":true})"},
+      {{.Protocol = "shadowsocks",
+        .Settings = {R"({"method":"m","clients":[{}]})"},
+        .ShareAddrStrategy = "custom"},
+       R"({"network":"tcp","ssMethod":"m","shareAddrStrategy":"custom"})"},
+      {{.Protocol = "wireguard",
+        .Settings = {R"({"secretKey":"iLl5IZMGnXoSnsTcFRhR2ZrPFHZUuH2wDOvTvNlvd1Y=","mtu":1400})"}},
+       R"({"network":"udp","wgMtu":1400,"wgPublicKey":"3aDccdKOkAcps07i7d77lyh2xMBS32TL9PODYoSdvH4="})"},
+      {{.Protocol = "amneziawg", .Settings = {R"({"server":{"privateKey":"secret","mtu":1}})"}},
+       R"({"network":"udp","awgServer":{"privateKey":"","mtu":1}})"},
+  };
+  for (const auto& [stored, tells] : cases) {
+    add(stored);
+    json::object option = Json(ToJson(store::GetInboundOptions(Database(), 1)->back()).Text).as_object();
+    for (const char* common : {"id", "remark", "tag", "protocol", "port", "enable"}) option.erase(common);
+    json::object expected{{"tlsFlowCapable", false}, {"ssMethod", ""}};
+    const json::value told = Json(tells);
+    for (const auto& member : told.as_object()) expected[member.key()] = member.value();
+    EXPECT_EQ(option, expected) << stored.Protocol;
+  }
+}
+
+TEST_ON_BOTH_ENGINES(InboundListsTest);
+
+}  // namespace
