@@ -4,8 +4,8 @@
 
 #include "core/assembly/builder.h"
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "store/schema/tables.h"
 #include "table.h"
 

@@ -3,9 +3,9 @@
 #include <filesystem>
 
 #include "db/record.h"
-#include "store/directory/client_tables.h"
 #include "store/directory/commit.h"
 #include "store/directory/entries.h"
+#include "store/directory/sync.h"
 #include "store/schema/tables.h"
 #include "table.h"
 

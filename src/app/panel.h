@@ -29,7 +29,6 @@
 #include "store/clients/devices.h"
 #include "store/panel/api_tokens.h"
 #include "store/panel/egress.h"
-#include "store/panel/first_user.h"
 #include "store/panel/settings_page.h"
 #include "store/panel/users.h"
 #include "web/files.h"

@@ -7,7 +7,6 @@
 #include "net/certificates.h"
 #include "net/listen_trial.h"
 #include "store/panel/api_tokens.h"
-#include "store/panel/first_user.h"
 #include "store/panel/setting_keys.h"
 #include "store/panel/settings_page.h"
 #include "store/panel/users.h"

@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "net/certificates.h"
 #include "net/server_certificate.h"
-#include "store/inbounds/inbound_facts.h"
+#include "store/inbounds/rows.h"
 
 namespace host {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "core/program/executable.h"
-#include "store/inbounds/inbound_facts.h"
+#include "store/inbounds/rows.h"
 
 namespace host {
 namespace {

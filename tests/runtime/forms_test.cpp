@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
-#include "model/inbounds/inbound_fallback.h"
+#include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
 #include "support/json.h"
 #include "support/store_fixture.h"

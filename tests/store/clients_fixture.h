@@ -6,11 +6,11 @@
 
 #include "base/text.h"
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
-#include "store/directory/client_tables.h"
+#include "model/clients/rows.h"
 #include "store/directory/commit.h"
 #include "store/directory/entries.h"
 #include "store/directory/rows.h"
+#include "store/directory/sync.h"
 #include "support/store_fixture.h"
 
 namespace test {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "api/frame/route.h"
-#include "model/panel/user.h"
+#include "model/panel/users.h"
 
 namespace api {
 

@@ -8,7 +8,7 @@
 #include "core/service.h"
 #include "host/log_views.h"
 #include "host/panel_update.h"
-#include "store/traffic/client_ips.h"
+#include "store/traffic/ips.h"
 #include "web/hub.h"
 
 namespace api {

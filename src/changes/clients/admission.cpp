@@ -2,7 +2,7 @@
 
 #include "base/random.h"
 #include "base/text.h"
-#include "model/clients/client_rules.h"
+#include "model/clients/rules.h"
 
 namespace changes {
 

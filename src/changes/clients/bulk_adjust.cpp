@@ -4,7 +4,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/selection.h"
-#include "model/protocols/client_credentials.h"
+#include "model/protocols/credentials.h"
 #include "store/clients/devices.h"
 #include "store/traffic/limits.h"
 #include "store/traffic/rows.h"

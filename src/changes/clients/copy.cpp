@@ -5,7 +5,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "model/emails.h"
-#include "model/protocols/client_credentials.h"
+#include "model/protocols/credentials.h"
 #include "model/protocols/table.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/entries.h"

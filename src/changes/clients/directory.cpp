@@ -7,7 +7,7 @@
 #include "db/record.h"
 #include "store/clients/devices.h"
 #include "store/directory/rows.h"
-#include "store/traffic/client_ips.h"
+#include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
 namespace changes {

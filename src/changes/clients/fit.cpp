@@ -1,6 +1,6 @@
 #include "changes/clients/fit.h"
 
-#include "model/protocols/shadowsocks_clients.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "model/stream/rules.h"
 

@@ -4,7 +4,7 @@
 #include "core/api/client.h"
 #include "model/protocols/table.h"
 #include "store/directory/commit.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 
 namespace changes {

@@ -20,7 +20,7 @@
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "runtime/runtime.h"
-#include "store/directory/client_tables.h"
+#include "store/directory/sync.h"
 #include "store/panel/settings.h"
 
 namespace changes {

@@ -4,11 +4,10 @@
 #include "base/text.h"
 #include "model/emails.h"
 #include "store/directory/rows.h"
-#include "store/inbounds/inbound_places.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
-#include "store/traffic/reset_cycles.h"
+#include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
-#include "store/traffic/traffic_resets.h"
 
 namespace changes {
 namespace {

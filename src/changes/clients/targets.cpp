@@ -3,8 +3,8 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "db/record.h"
-#include "model/clients/client_keep_alive.h"
-#include "model/protocols/client_credentials.h"
+#include "model/clients/rules.h"
+#include "model/protocols/credentials.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/entries.h"
 

@@ -7,7 +7,7 @@
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
-#include "store/inbounds/inbound_places.h"
+#include "store/inbounds/rows.h"
 
 namespace changes {
 

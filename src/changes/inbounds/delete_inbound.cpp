@@ -4,7 +4,7 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 
 namespace changes {

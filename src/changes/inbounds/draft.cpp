@@ -2,18 +2,17 @@
 
 #include "base/text.h"
 #include "base/wireguard_keys.h"
-#include "model/clients/client_rules.h"
+#include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/amneziawg.h"
-#include "model/protocols/amneziawg_obfuscation.h"
 #include "model/protocols/mtproto.h"
-#include "model/protocols/shadowsocks_clients.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/checks.h"
 #include "model/stream/rules.h"
 #include "net/listen_trial.h"
-#include "store/inbounds/port_conflicts.h"
+#include "store/inbounds/ports.h"
 
 namespace changes {
 namespace {

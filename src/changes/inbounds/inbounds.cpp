@@ -6,7 +6,7 @@
 #include "model/inbounds/settings.h"
 #include "runtime/forms.h"
 #include "store/inbounds/fallbacks.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 
 namespace changes {

@@ -13,10 +13,10 @@
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
 #include "core/template/template.h"
-#include "model/inbounds/inbound_fallback.h"
+#include "model/inbounds/inbound.h"
 #include "runtime/runtime.h"
-#include "store/directory/client_tables.h"
-#include "store/inbounds/port_conflicts.h"
+#include "store/directory/sync.h"
+#include "store/inbounds/ports.h"
 #include "store/inbounds/tags.h"
 
 namespace changes {

@@ -2,19 +2,16 @@
 
 #include "base/text.h"
 #include "changes/clients/fit.h"
-#include "model/clients/client_keep_alive.h"
-#include "model/clients/client_rules.h"
 #include "model/clients/record.h"
+#include "model/clients/rules.h"
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
-#include "model/protocols/client_credentials.h"
-#include "model/protocols/client_entry.h"
+#include "model/protocols/credentials.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/shadowsocks_clients.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
-#include "store/inbounds/forwarded_ports.h"
+#include "store/inbounds/ports.h"
 
 namespace changes {
 namespace {

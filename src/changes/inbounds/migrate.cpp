@@ -8,7 +8,7 @@
 #include "db/schema.h"
 #include "model/inbounds/repairs.h"
 #include "store/directory/commit.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 #include "store/traffic/rows.h"
 
 namespace changes {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "db/database.h"
-#include "store/directory/client_tables.h"
+#include "store/directory/sync.h"
 
 namespace changes {
 

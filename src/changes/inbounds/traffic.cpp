@@ -1,7 +1,7 @@
 #include "base/logger.h"
 #include "base/parallel.h"
 #include "changes/inbounds/inbounds.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 
 namespace changes {

@@ -1,6 +1,6 @@
 #include "model/clients/renewal_preview.h"
 
-#include "model/clients/client_rules.h"
+#include "model/clients/rules.h"
 #include "model/traffic/renewal.h"
 
 namespace {

@@ -1,7 +1,33 @@
 #include "model/protocols/amneziawg.h"
 
+#include "base/encoding.h"
+#include "base/random.h"
 #include "base/text.h"
 #include "model/ports.h"
+
+namespace {
+
+constexpr std::size_t keyBytes = 32;
+constexpr std::int64_t headerBand = 536'870'910;  // a quarter of all header values
+
+std::int64_t between(std::int64_t least, std::int64_t most) { return least + RandomBelow(most - least + 1); }
+
+struct Range {
+  Range(std::int64_t least, std::int64_t most, std::int64_t narrowest, std::int64_t widest)
+      : Low(between(least, most)), High(Low + between(narrowest, widest)) {}
+  std::string Text() const { return fmt::format("{}-{}", Low, High); }
+
+  std::int64_t Low;
+  std::int64_t High;
+};
+
+// The kinds of packets are told apart by their lengths: 56 lie between the first two.
+std::int64_t otherPrefix(std::int64_t first) {
+  for (;;)
+    if (const std::int64_t second = between(15, 150); second != first + 56) return second;
+}
+
+}  // namespace
 
 std::span<const Field> AmneziaWGServer::Fields() {
   static constexpr Field fields[] = {
@@ -50,4 +76,32 @@ Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
                     Quoted(wishes.Listen)));
   if (reasons.empty()) return {};
   return Fail("kernel mode unavailable: {}", Join(reasons, "; "));
+}
+
+json::object GenerateObfuscation31() {
+  const std::int64_t junk = between(40, 89);
+  const std::int64_t prefix = between(15, 150);
+  const Range rekey(100, 120, 10, 40);
+  const Range reject(rekey.High + 30, rekey.High + 60, 30, 90);
+  json::object parameters{{"jc", between(3, 6)},
+                          {"jmin", junk},
+                          {"jmax", junk + between(50, 250)},
+                          {"s1", prefix},
+                          {"s2", otherPrefix(prefix)},
+                          {"s3", between(12, 55)},
+                          {"s4", between(12, 27)},
+                          {"i1", fmt::format("<r {}>", between(32, 256))},
+                          {"headerProtectionKey", Base64Encode(RandomBytes(keyBytes))},
+                          {"contentPaddingAddition", Range(8, 24, 8, 40).Text()},
+                          {"rekeyAfterTime", rekey.Text()},
+                          {"rejectAfterTime", reject.Text()},
+                          {"rekeyTimeout", Range(3, 6, 1, 4).Text()},
+                          {"keepaliveTimeout", Range(8, 12, 2, 8).Text()},
+                          {"maxHandshakeAttempts", Range(15, 25, 5, 25).Text()},
+                          {"randomTrailers", true},
+                          {"disableCookies", true}};
+  for (std::int64_t i = 0; i < 4; ++i)
+    parameters[fmt::format("h{}", i + 1)] =
+        std::to_string(between(5 + i * headerBand, 4 + (i + 1) * headerBand));
+  return parameters;
 }

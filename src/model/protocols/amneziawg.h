@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/fields.h"
+#include "base/json.h"
 
 struct AmneziaWGServer {
   std::string SubnetIP;
@@ -26,3 +27,7 @@ struct KernelWishes {
   std::string Listen;
 };
 Result<void> ValidateKernelWishes(const KernelWishes& wishes);
+
+// What makes the packets of an AmneziaWG server look like no WireGuard: members of its settings, which its
+// clients must have alike.
+json::object GenerateObfuscation31();

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "base/fields.h"
-#include "model/clients/client_hwid.h"
+#include "model/clients/rows.h"
 #include "store/writer.h"
 
 namespace store {

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "model/clients/client_external_link.h"
+#include "model/clients/rows.h"
 #include "store/writer.h"
 
 namespace store {

@@ -4,7 +4,7 @@
 #include "base/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/client_group.h"
+#include "model/clients/rows.h"
 #include "store/directory/commit.h"
 #include "store/directory/entries.h"
 #include "store/nodes/marks.h"

@@ -1,7 +1,7 @@
 #include "store/clients/renames.h"
 
 #include "model/emails.h"
-#include "store/traffic/client_ips.h"
+#include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
 namespace store {

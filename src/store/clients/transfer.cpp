@@ -2,7 +2,7 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
+#include "model/clients/rows.h"
 #include "store/clients/groups.h"
 #include "store/traffic/rows.h"
 

@@ -8,7 +8,7 @@
 #include "model/inbounds/repairs.h"
 #include "model/stream/rules.h"
 #include "store/directory/rows.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 
 namespace store {
 namespace {

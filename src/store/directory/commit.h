@@ -10,7 +10,7 @@ namespace store {
 // Stores the settings, which were parsed from the inbound's before the write: when another write has changed
 // the stored ones since, the edit is rebased onto them. Afterwards both arguments hold what is stored. An
 // inbound that is gone is no failure here, but one of the sync that follows
-// (store/directory/client_tables.h).
+// (store/directory/sync.h).
 //
 // After the write the caller drops what subscriptions have cached.
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings);

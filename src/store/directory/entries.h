@@ -4,7 +4,7 @@
 
 #include "model/clients/client.h"
 #include "model/traffic/client.h"
-#include "store/inbounds/inbounds.h"
+#include "store/inbounds/rows.h"
 
 namespace store {
 

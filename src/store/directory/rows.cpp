@@ -7,7 +7,7 @@
 #include "model/inbounds/document.h"
 #include "store/clients/devices.h"
 #include "store/clients/groups.h"
-#include "store/traffic/client_ips.h"
+#include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
 namespace store {

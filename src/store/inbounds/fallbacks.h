@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "model/inbounds/inbound_fallback.h"
+#include "model/inbounds/inbound.h"
 #include "store/writer.h"
 
 namespace store {

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "db/record.h"
-#include "model/inbounds/host.h"
-#include "model/inbounds/host_tombstone.h"
+#include "model/inbounds/hosts.h"
 #include "store/writer.h"
 
 namespace store {

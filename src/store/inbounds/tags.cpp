@@ -4,7 +4,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
-#include "model/inbounds/inbound_tag.h"
+#include "model/inbounds/tags.h"
 
 namespace store {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <unordered_set>
 
-#include "model/traffic/node_pending_reset.h"
+#include "model/traffic/rows.h"
 #include "store/writer.h"
 
 namespace store {

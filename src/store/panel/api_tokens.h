@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "model/panel/api_token.h"
+#include "model/panel/users.h"
 #include "store/writer.h"
 
 namespace store {

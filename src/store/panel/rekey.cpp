@@ -2,7 +2,7 @@
 
 #include "db/record.h"
 #include "model/node.h"
-#include "model/panel/setting.h"
+#include "model/panel/rows.h"
 #include "store/panel/setting_keys.h"
 
 namespace store {

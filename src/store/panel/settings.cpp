@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/panel/setting.h"
+#include "model/panel/rows.h"
 #include "net/url.h"
 #include "store/panel/setting_keys.h"
 

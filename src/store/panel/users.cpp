@@ -2,9 +2,11 @@
 
 #include "base/hash.h"
 #include "base/logger.h"
+#include "base/random.h"
 #include "base/text.h"
 #include "base/totp.h"
 #include "db/record.h"
+#include "model/panel/users.h"
 
 namespace store {
 namespace {
@@ -85,6 +87,14 @@ net::LdapServer LdapServerOf(const AllSetting& settings) {
           .BaseDN = settings.LdapBaseDN,
           .UserFilter = settings.LdapUserFilter,
           .UserAttr = settings.LdapUserAttr};
+}
+
+Result<std::optional<FirstUser>> EnsureFirstUser(Write& write) {
+  if (!TRY(write.Query<std::int64_t>("SELECT id FROM users LIMIT 1")).empty()) return std::nullopt;
+  FirstUser first{RandomText(10), RandomText(16)};
+  const std::string hash = TRY(HashPassword(first.Password));
+  TRY(db::Insert(write, User{.Username = first.Username, .Password = hash}));
+  return first;
 }
 
 }  // namespace store

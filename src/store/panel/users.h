@@ -2,10 +2,12 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
-#include "model/panel/user.h"
+#include "model/panel/users.h"
 #include "net/ldap.h"
 #include "store/panel/settings.h"
+#include "store/writer.h"
 
 namespace store {
 
@@ -53,5 +55,14 @@ class Users {
 
 // The directory that the settings name.
 net::LdapServer LdapServerOf(const AllSetting& settings);
+
+// The user of a new panel.
+struct FirstUser {
+  std::string Username;
+  std::string Password;  // to be shown once and logged nowhere; only its hash is stored
+};
+
+// Makes a user with a random name and password when there is none.
+Result<std::optional<FirstUser>> EnsureFirstUser(Write& write);
 
 }  // namespace store

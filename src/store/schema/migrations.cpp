@@ -4,7 +4,7 @@
 #include "base/logger.h"
 #include "base/random.h"
 #include "db/record.h"
-#include "model/panel/history_of_seeders.h"
+#include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
 
 namespace store {

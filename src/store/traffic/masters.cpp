@@ -5,8 +5,8 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/emails.h"
-#include "model/traffic/client_global_traffic.h"
-#include "store/traffic/client_ips.h"
+#include "model/traffic/rows.h"
+#include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
 namespace store {

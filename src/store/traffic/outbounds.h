@@ -1,7 +1,7 @@
 // How much went through each outbound.
 #pragma once
 
-#include "model/traffic/outbound_traffics.h"
+#include "model/traffic/rows.h"
 #include "store/writer.h"
 
 namespace store {

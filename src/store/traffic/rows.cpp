@@ -3,13 +3,13 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/client_rules.h"
+#include "model/clients/rules.h"
 #include "model/emails.h"
 #include "store/clients/groups.h"
 #include "store/directory/attachments.h"
 #include "store/directory/entries.h"
 #include "store/directory/rows.h"
-#include "store/traffic/client_ips.h"
+#include "store/traffic/ips.h"
 #include "store/traffic/masters.h"
 
 namespace store {

@@ -7,8 +7,8 @@
 #include "base/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "store/traffic/masters.h"
 
 namespace store {

@@ -1,5 +1,5 @@
-// Inbounds with what their readers want to see beside them: the traffic of their clients, and whose fallback
-// they are. All lists are ordered by id.
+// The statistics that are loaded with inbounds, completed: every client of an inbound shows its traffic row,
+// also when that is filed under another inbound.
 #pragma once
 
 #include "model/inbounds/inbound.h"
@@ -8,6 +8,12 @@
 
 namespace store {
 
+// Failures are logged and leave the inbounds as they are. The second also tells who each row belongs to.
+void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
+void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
+
+// Inbounds with what their readers want to see beside them: the traffic of their clients, and whose fallback
+// they are. All lists are ordered by id.
 // An inbound that only says how many clients it has, so that its size does not grow with them.
 struct BareInbound : Inbound {
   std::int64_t ClientCount = 0;

@@ -4,10 +4,10 @@
 #include "base/files.h"
 #include "core/geodata/files.h"
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
-#include "model/traffic/outbound_traffics.h"
+#include "model/traffic/rows.h"
 #include "support/json.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "changes/changes_fixture.h"
 #include "db/record.h"
-#include "model/traffic/node_client_traffic.h"
+#include "model/traffic/rows.h"
 #include "store/clients/groups.h"
 #include "store/directory/rows.h"
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "model/node.h"
 #include "support/json.h"
 #include "support/loader.h"

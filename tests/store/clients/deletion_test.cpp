@@ -1,6 +1,6 @@
 #include "store/clients/deletion.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 
 namespace {
 

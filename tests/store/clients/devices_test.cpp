@@ -2,7 +2,7 @@
 
 #include <latch>
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "store/clients/external_links.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "store/clients/groups.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 #include "db/expressions.h"
 #include "model/node.h"
 #include "store/traffic/rows.h"

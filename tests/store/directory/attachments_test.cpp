@@ -1,7 +1,6 @@
 #include "store/directory/attachments.h"
 
-#include "clients_test.h"
-#include "store/views/client_stats.h"
+#include "store/clients_fixture.h"
 #include "store/views/inbound_lists.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "store/directory/entries.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 
 namespace {
 

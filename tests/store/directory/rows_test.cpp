@@ -1,6 +1,6 @@
-#include "clients_test.h"
-#include "model/clients/client_external_link.h"
-#include "model/clients/client_hwid.h"
+#include "model/clients/rows.h"
+
+#include "store/clients_fixture.h"
 
 namespace {
 

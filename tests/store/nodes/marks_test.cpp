@@ -1,6 +1,6 @@
 #include "store/nodes/marks.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 #include "model/node.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
-#include "model/panel/api_token.h"
+#include "model/panel/users.h"
 #include "support/store_fixture.h"
 
 namespace {

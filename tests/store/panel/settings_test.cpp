@@ -1,7 +1,7 @@
 #include "store/panel/settings.h"
 
 #include "db/record.h"
-#include "model/panel/setting.h"
+#include "model/panel/rows.h"
 #include "model/panel/xray_template.h"
 #include "support/store_fixture.h"
 

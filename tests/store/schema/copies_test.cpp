@@ -7,11 +7,9 @@
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "model/clients/record.h"
-#include "model/inbounds/host.h"
-#include "model/inbounds/host_tombstone.h"
+#include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
-#include "model/inbounds/sub_balancer.h"
-#include "model/panel/user.h"
+#include "model/panel/users.h"
 #include "store/schema/tables.h"
 #include "support/database_fixture.h"
 

@@ -1,12 +1,11 @@
 #include "store/schema/tables.h"
 
 #include "db/schema.h"
-#include "model/clients/client_external_link.h"
-#include "model/clients/client_inbound.h"
+#include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
 #include "model/outbound_subscription.h"
 #include "model/traffic/client.h"
-#include "model/traffic/node_pending_reset.h"
+#include "model/traffic/rows.h"
 #include "support/database_fixture.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "store/traffic/masters.h"
 
-#include "clients_test.h"
+#include "store/clients_fixture.h"
 #include "store/traffic/rows.h"
 
 namespace {

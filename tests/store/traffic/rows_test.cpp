@@ -1,7 +1,7 @@
 #include "store/traffic/rows.h"
 
-#include "clients_test.h"
-#include "store/traffic/client_ips.h"
+#include "store/clients_fixture.h"
+#include "store/traffic/ips.h"
 
 namespace {
 

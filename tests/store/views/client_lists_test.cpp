@@ -4,11 +4,10 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/client_group.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
-#include "model/traffic/client_global_traffic.h"
+#include "model/traffic/rows.h"
 #include "support/store_fixture.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "store/views/core_data.h"
 
 #include "db/record.h"
-#include "model/clients/client_inbound.h"
 #include "model/clients/record.h"
-#include "model/inbounds/inbound_fallback.h"
+#include "model/clients/rows.h"
+#include "model/inbounds/inbound.h"
 #include "model/node.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/schema/tables.h"

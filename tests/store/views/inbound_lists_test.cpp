@@ -4,7 +4,7 @@
 
 #include "base/sealing.h"
 #include "db/record.h"
-#include "model/inbounds/inbound_fallback.h"
+#include "model/inbounds/inbound.h"
 #include "model/node.h"
 #include "store/views/inbound_options.h"
 #include "support/json.h"

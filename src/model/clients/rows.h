@@ -1,0 +1,65 @@
+// The attachment of a client to an inbound.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct ClientInbound {
+  std::int64_t ClientId = 0;
+  std::int64_t InboundId = 0;
+  std::string FlowOverride;  // "": the client's own flow
+  std::string PasswordOverride;  // the key in a Shadowsocks 2022 inbound, "": the client's own password
+  UnixMs CreatedAt = 0;
+
+  static constexpr const char* Table = "client_inbounds";
+  static constexpr int GivenKey = 2;  // the first two columns are the key
+  static std::span<const Field> Fields();
+};
+
+// A name that clients share, with the traffic its members had at the group's last reset.
+struct ClientGroup {
+  std::int64_t Id = 0;
+  std::string Name;
+  std::int64_t ResetUp = 0;  // may be negative: traffic of members that left
+  std::int64_t ResetDown = 0;
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "client_groups";
+  static std::span<const Field> Fields();
+};
+
+// A device that fetched a subscription.
+struct ClientHwid {
+  std::int64_t Id = 0;
+  std::string SubID;
+  std::string HwidHash;
+  UnixMs FirstSeen = 0;
+  UnixMs LastSeen = 0;
+  std::string UserAgent;
+  std::string DeviceOS;
+  std::string OsVersion;
+  std::string DeviceModel;
+
+  static constexpr const char* Table = "client_hwids";
+  static std::span<const Field> Fields();
+};
+
+// A link or subscription of somebody else's that a client gets with its own.
+struct ClientExternalLink {
+  std::int64_t Id = 0;
+  std::int64_t ClientId = 0;
+  std::string Kind;  // "link" or "subscription"
+  std::string Value;
+  std::string Remark;
+  bool Enable = true;
+  UnixMs ExpiryTime = 0;
+  std::string NamePrefix;
+  UnixMs LastFetchAt = 0;
+  std::string LastFetchError;
+  std::int64_t SortIndex = 0;
+  UnixMs CreatedAt = 0;
+
+  static constexpr const char* Table = "client_external_links";
+  static std::span<const Field> Fields();
+};

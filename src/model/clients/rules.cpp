@@ -1,0 +1,120 @@
+#include "model/clients/rules.h"
+
+#include <charconv>
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "model/emails.h"
+
+namespace {
+
+bool isForbidden(std::string_view character) {
+  const auto byte = static_cast<unsigned char>(character[0]);
+  if (character.size() == 1) return byte <= ' ' || byte == 0x7F || byte == '/' || byte == '\\';
+  return Trim(character).empty();  // white space of Unicode
+}
+
+// The text stands in addresses of pages and subscriptions.
+bool hasForbiddenClientChar(std::string_view text) {
+  while (!text.empty()) {
+    const std::size_t size = std::max<std::size_t>(CharacterSize(text), 1);
+    if (isForbidden(text.substr(0, size))) return true;
+    text.remove_prefix(size);
+  }
+  return false;
+}
+
+Result<void> validateText(std::string_view name, const std::string& text) {
+  if (hasForbiddenClientChar(text)) return Fail("client {} contains an invalid character: {}\n", name, text);
+  return {};
+}
+
+Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t last) {
+  if (day < 0 || day > last) return Fail("client {} must be between 0 and {}, got: {}\n", name, last, day);
+  return {};
+}
+
+// As the number itself is written: no plus, no zeros in front.
+bool isPlainNumber(const std::string& text) {
+  std::int64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() && std::to_string(number) == text;
+}
+
+template <class Check>
+Result<void> checkAll(const std::vector<Client>& clients, const Check& check) {
+  for (const Client& client : clients)
+    if (auto checked = check(client); !checked)
+      return Wrap(std::move(checked).error(), "client {}", Quoted(client.Email));
+  return {};
+}
+
+}  // namespace
+
+Result<void> ValidateClientFields(const Client& client) {
+  if (Trim(client.Email).empty()) return Fail("client email is required\n");
+  TRY(validateText("email", client.Email));
+  TRY(validateText("subId", client.SubID));
+  TRY(ValidateClientRenewal(client));
+  TRY(ValidateClientResetMax(client.ResetMax));
+  return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);
+}
+
+Result<void> ValidateClientRenewal(const Client& client) {
+  TRY(validateDay("resetDay", client.ResetDay, 31));
+  TRY(validateDay("resetWeekday", client.ResetWeekday, 7));
+  if (client.ResetWeekday > 0 && (client.Reset > 0 || client.ResetDay > 0))
+    return Fail("client weekly renewal cannot be combined with reset or resetDay\n");
+  return {};
+}
+
+Result<void> ValidateClientResetMax(std::int64_t resetMax) {
+  if (resetMax < 0) return Fail("client resetMax must not be negative, got: {}\n", resetMax);
+  return {};
+}
+
+Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day) {
+  constexpr std::string_view modes[] = {"", "never", "hourly", "daily", "weekly", "monthly"};
+  if (std::ranges::find(modes, mode) == std::end(modes))
+    return Fail("client trafficReset must be never, hourly, daily, weekly or monthly, got: {}\n", mode);
+  return validateDay("trafficResetDay", day, 31);
+}
+
+void NormalizeClientTrafficReset(Client& client) {
+  if (client.TrafficReset.empty()) client.TrafficReset = "never";
+  client.TrafficResetDay = NormalizeTrafficResetDay(client.TrafficResetDay);
+}
+
+std::int64_t NormalizeTrafficResetDay(std::int64_t day) { return std::clamp<std::int64_t>(day, 1, 31); }
+
+Result<void> ValidateClientKeepAlive(std::string_view protocol, const Client& client) {
+  if (!client.KeepAlive) return {};
+  if (protocol == "amneziawg") return Validate(*client.KeepAlive, KeepAliveRanges::Allowed);
+  if (protocol == "wireguard") return Validate(*client.KeepAlive, KeepAliveRanges::Refused);
+  return {};
+}
+
+Result<void> ValidateClientsKeepAlive(std::string_view protocol, const std::vector<Client>& clients) {
+  return checkAll(clients, [&](const Client& client) { return ValidateClientKeepAlive(protocol, client); });
+}
+
+Result<void> ValidateClientKeepAliveAgainstExisting(std::string_view protocol,
+                                                    const std::vector<Client>& existing,
+                                                    std::string_view email, const Client& client) {
+  Result<void> valid = ValidateClientKeepAlive(protocol, client);
+  if (valid || !isPlainNumber(client.KeepAlive->Text)) return valid;
+  if (email.empty()) email = client.Email;
+  const bool isStored = std::ranges::any_of(existing, [&](const Client& stored) {
+    return stored.KeepAlive == client.KeepAlive && SamePerson(stored.Email, email);
+  });
+  if (isStored) return {};
+  return valid;
+}
+
+Result<void> ValidateClientsKeepAliveAgainstExisting(std::string_view protocol,
+                                                     const std::vector<Client>& clients,
+                                                     const std::vector<Client>& existing) {
+  return checkAll(clients, [&](const Client& client) {
+    return ValidateClientKeepAliveAgainstExisting(protocol, existing, client.Email, client);
+  });
+}

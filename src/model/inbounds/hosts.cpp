@@ -1,0 +1,68 @@
+#include "model/inbounds/hosts.h"
+
+std::span<const Field> Host::Fields() {
+  static constexpr Field fields[] = {
+      Column<&Host::Id>("id", "id"),
+      Column<&Host::GroupId>("group_id", "groupId").Indexes(),
+      Column<&Host::InboundId>("inbound_id", "inboundId").Indexes(),
+      Column<&Host::SortOrder>("sort_order", "sortOrder"),
+      Column<&Host::Remark>("remark", "remark"),
+      Column<&Host::ServerDescription>("server_description", "serverDescription"),
+      Column<&Host::IsDisabled>("is_disabled", "isDisabled"),
+      Column<&Host::IsHidden>("is_hidden", "isHidden"),
+      Column<&Host::Tags>("tags", "tags"),
+      Column<&Host::Address>("address", "address"),
+      Column<&Host::Port>("port", "port"),
+      Column<&Host::Security>("security", "security"),
+      Column<&Host::Sni>("sni", "sni"),
+      Column<&Host::Snis>("snis", "snis").OmitEmpty(),
+      Column<&Host::SniSharedRandom>("sni_shared_random", "sniSharedRandom"),
+      Column<&Host::HostHeader>("host_header", "hostHeader"),
+      Column<&Host::Path>("path", "path"),
+      Column<&Host::Alpn>("alpn", "alpn"),
+      Column<&Host::Fingerprint>("fingerprint", "fingerprint"),
+      Column<&Host::CipherSuites>("cipher_suites", "cipherSuites"),
+      Column<&Host::OverrideSniFromAddress>("override_sni_from_address", "overrideSniFromAddress"),
+      Column<&Host::KeepSniBlank>("keep_sni_blank", "keepSniBlank"),
+      Column<&Host::PinnedPeerCertSha256>("pinned_peer_cert_sha256", "pinnedPeerCertSha256"),
+      Column<&Host::VerifyPeerCertByName>("verify_peer_cert_by_name", "verifyPeerCertByName"),
+      Column<&Host::AllowInsecure>("allow_insecure", "allowInsecure"),
+      Column<&Host::EchConfigList>("ech_config_list", "echConfigList"),
+      Column<&Host::MuxParams>("mux_params", "muxParams"),
+      Column<&Host::SockoptParams>("sockopt_params", "sockoptParams"),
+      Column<&Host::FinalMask>("final_mask", "finalMask"),
+      Column<&Host::VlessRoute>("vless_route", "vlessRoute"),
+      Column<&Host::ExcludeFromSubTypes>("exclude_from_sub_types", "excludeFromSubTypes"),
+      Column<&Host::MihomoIpVersion>("mihomo_ip_version", "mihomoIpVersion"),
+      Column<&Host::MihomoX25519>("mihomo_x25519", "mihomoX25519"),
+      Column<&Host::ShuffleHost>("shuffle_host", "shuffleHost"),
+      Column<&Host::RandomCount>("random_count", "randomCount"),
+      Column<&Host::NodeGuids>("node_guids", "nodeGuids").OmitEmpty(),
+      Column<&Host::CreatedAt>("created_at", "createdAt"),
+      Column<&Host::UpdatedAt>("updated_at", "updatedAt"),
+  };
+  return fields;
+}
+
+std::span<const Field> HostTombstone::Fields() {
+  static constexpr Field fields[] = {
+      Column<&HostTombstone::HostId>("host_id", "hostId"),
+      Column<&HostTombstone::InboundId>("inbound_id", "inboundId"),
+  };
+  return fields;
+}
+
+std::span<const Field> SubBalancer::Fields() {
+  static constexpr Field fields[] = {
+      Column<&SubBalancer::Id>("id", "id"),
+      Column<&SubBalancer::Remark>("remark", "remark"),
+      Column<&SubBalancer::Strategy>("strategy", "strategy"),
+      Column<&SubBalancer::InboundIds>("inbound_ids", "inboundIds"),
+      Column<&SubBalancer::MemberWeights>("member_weights", "memberWeights").OmitEmpty(),
+      Column<&SubBalancer::SortOrder>("sort_order", "sortOrder"),
+      Column<&SubBalancer::Enabled>("enabled", "enabled"),
+      Column<&SubBalancer::CreatedAt>("created_at", "createdAt"),
+      Column<&SubBalancer::UpdatedAt>("updated_at", "updatedAt"),
+  };
+  return fields;
+}

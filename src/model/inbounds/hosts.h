@@ -1,0 +1,75 @@
+// One more address under which subscriptions offer an inbound.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct Host {
+  std::int64_t Id = 0;
+  std::string GroupId;
+  std::int64_t InboundId = 0;
+  std::int64_t SortOrder = 0;
+  std::string Remark;
+  std::string ServerDescription;
+  bool IsDisabled = false;
+  bool IsHidden = false;
+  std::vector<std::string> Tags;
+  std::string Address;
+  std::int64_t Port = 0;
+  std::string Security = "same";
+  std::string Sni;
+  std::vector<std::string> Snis;
+  bool SniSharedRandom = false;
+  std::string HostHeader;
+  std::string Path;
+  std::vector<std::string> Alpn;
+  std::string Fingerprint;
+  std::string CipherSuites;
+  bool OverrideSniFromAddress = false;
+  bool KeepSniBlank = false;
+  std::vector<std::string> PinnedPeerCertSha256;
+  std::string VerifyPeerCertByName;
+  bool AllowInsecure = false;
+  std::string EchConfigList;
+  std::string MuxParams;
+  std::string SockoptParams;
+  std::string FinalMask;
+  std::string VlessRoute;
+  std::vector<std::string> ExcludeFromSubTypes;
+  std::string MihomoIpVersion;
+  bool MihomoX25519 = false;
+  bool ShuffleHost = false;
+  std::int64_t RandomCount = 1;
+  std::vector<std::string> NodeGuids;
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "hosts";
+  static std::span<const Field> Fields();
+};
+
+// A deleted host, for the clients that still name it.
+struct HostTombstone {
+  std::int64_t HostId = 0;
+  std::int64_t InboundId = 0;
+
+  static constexpr const char* Table = "host_tombstones";
+  static constexpr int GivenKey = 1;
+  static std::span<const Field> Fields();
+};
+
+// A balancer that subscriptions offer over several inbounds.
+struct SubBalancer {
+  std::int64_t Id = 0;
+  std::string Remark;
+  std::string Strategy;  // "leastLoad", "leastPing", "random", "roundRobin"
+  std::vector<std::int64_t> InboundIds;
+  std::map<std::int64_t, double> MemberWeights;
+  std::int64_t SortOrder = 1;
+  bool Enabled = false;
+  UnixMs CreatedAt = 0;
+  UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "sub_balancers";
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,23 @@
+// One setting. Use store/panel/settings.h, which keeps one row for each key.
+#pragma once
+
+#include "base/fields.h"
+#include "base/time.h"
+
+struct Setting {
+  std::int64_t Id = 0;
+  std::string Key;
+  std::string Value;
+
+  static constexpr const char* Table = "settings";
+  static std::span<const Field> Fields();
+};
+
+// A data migration that has run.
+struct HistoryOfSeeders {
+  std::int64_t Id = 0;
+  std::string SeederName;
+
+  static constexpr const char* Table = "history_of_seeders";
+  static std::span<const Field> Fields();
+};

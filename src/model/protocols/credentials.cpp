@@ -1,0 +1,125 @@
+#include "model/protocols/credentials.h"
+
+#include "base/encoding.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "model/protocols/mtproto.h"
+#include "model/protocols/shadowsocks.h"
+#include "model/protocols/table.h"
+
+namespace {
+
+constexpr std::size_t adTagDigits = 32;
+constexpr std::size_t longestTuicEmail = 255;
+
+Credential credentialOf(std::string_view protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info ? info->ClientCredential : Credential::None;
+}
+
+std::string newPassword() {
+  std::string password = NewUuid();
+  std::erase(password, '-');
+  return password;
+}
+
+void fill(std::string& member, const auto& draw) {
+  if (member.empty()) member = draw();
+}
+
+// The panel's own TUIC server names its users towards the core by their emails.
+Result<void> checkTuicEmail(std::string_view protocol, const Client& client) {
+  if (protocol == "tuic" && (client.Email.empty() || client.Email.size() > longestTuicEmail))
+    return Fail("TUIC client email must contain 1 to 255 UTF-8 bytes");
+  return {};
+}
+
+Result<void> checkEmail(const Client& client) {
+  if (Trim(client.Email).empty()) return Fail("client email is required\n");
+  return {};
+}
+
+Result<void> checkIdentity(std::string_view protocol, const Client& client) {
+  const bool isComplete = [&] {
+    switch (credentialOf(protocol)) {
+      case Credential::Password: return protocol == "shadowsocks" || !client.Password.empty();
+      case Credential::Auth: return !client.Auth.empty();
+      case Credential::Secret:
+      case Credential::Key: return true;
+      default: return !client.ID.empty();
+    }
+  }();
+  if (!isComplete) return Fail("empty client ID\n");
+  return {};
+}
+
+Result<void> checkIdentityAndSecrets(std::string_view protocol, const Client& client) {
+  TRY(checkIdentity(protocol, client));
+  if (protocol == "tuic" && client.Password.empty()) return Fail("tuic client requires a password\n");
+  if (protocol != "mtproto") return {};
+  if (client.Secret.empty()) return Fail("mtproto client requires a secret\n");
+  return CheckAdTag(client.AdTag);
+}
+
+bool isKnown(std::string_view member) {
+  return std::ranges::any_of(Client::Fields(),
+                             [&](const Field& field) { return EqualIgnoringCase(field.Json, member); });
+}
+
+}  // namespace
+
+void FillCredentials(std::string_view protocol, std::string_view domain, Client& client) {
+  switch (credentialOf(protocol)) {
+    case Credential::IdAndPassword: fill(client.Password, newPassword); [[fallthrough]];
+    case Credential::Id: return fill(client.ID, NewUuid);
+    case Credential::Password: return fill(client.Password, newPassword);
+    case Credential::Auth: return fill(client.Auth, newPassword);
+    case Credential::Secret: return fill(client.Secret, [&] { return GenerateFakeTLSSecret(domain); });
+    case Credential::Key:
+    case Credential::None: return;
+  }
+}
+
+std::string FakeTlsDomain(const json::value& settings) {
+  const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
+  return domain.empty() ? "www.wikipedia.org" : domain;
+}
+
+Result<void> CheckAdTag(std::string_view adTag) {
+  if (adTag.empty() || (adTag.size() == adTagDigits && HexDecode(adTag))) return {};
+  return Fail("mtproto client ad tag must be 32 hex characters\n");
+}
+
+Result<void> CheckCredentials(std::string_view protocol, const Client& client) {
+  TRY(checkTuicEmail(protocol, client));
+  TRY(checkEmail(client));
+  return checkIdentityAndSecrets(protocol, client);
+}
+
+Result<void> CheckChangedCredentials(std::string_view protocol, const Client& client) {
+  TRY(checkTuicEmail(protocol, client));
+  TRY(checkIdentity(protocol, client));
+  TRY(checkEmail(client));
+  return protocol == "mtproto" ? CheckAdTag(client.AdTag) : Result<void>();
+}
+
+Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& client) {
+  if (credentialOf(protocol) == Credential::Key && client.PublicKey.empty())
+    return Fail("wireguard client requires a key\n");
+  TRY(checkIdentityAndSecrets(protocol, client));
+  if (protocol == "shadowsocks" && client.Email.empty()) return Fail("empty client ID\n");
+  if (protocol == "tuic" && client.Email.empty()) return Fail("empty client email\n");
+  return checkTuicEmail(protocol, client);
+}
+
+Result<void> WriteClientEntry(std::string_view protocol, const json::value& settings, const Client& client,
+                              json::object& entry) {
+  json::object written = TRY(ParseJsonObject(ToJson(client).Text));
+  for (const auto& [member, value] : entry)
+    if (!isKnown(member)) written[member] = value;
+  if (const json::object* reverse = FindObject(entry, "reverse"); reverse && client.ReverseTag)
+    for (const auto& [member, value] : *reverse) FindObject(written, "reverse")->emplace(member, value);
+  if (protocol == "shadowsocks") ApplyShadowsocksClientMethod(written, settings);
+  entry = std::move(written);
+  return {};
+}

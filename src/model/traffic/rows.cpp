@@ -1,0 +1,52 @@
+#include "model/traffic/rows.h"
+
+std::span<const Field> ClientGlobalTraffic::Fields() {
+  static constexpr Field fields[] = {
+      Column<&ClientGlobalTraffic::Id>("id", "id"),
+      Column<&ClientGlobalTraffic::MasterGuid>("master_guid", "masterGuid"),
+      Column<&ClientGlobalTraffic::Email>("email", "email"),
+      Column<&ClientGlobalTraffic::Up>("up", "up"),
+      Column<&ClientGlobalTraffic::Down>("down", "down"),
+      Column<&ClientGlobalTraffic::UpdatedAt>("updated_at", "updatedAt"),
+  };
+  return fields;
+}
+
+std::span<const Field> NodeClientTraffic::Fields() {
+  static constexpr Field fields[] = {
+      Column<&NodeClientTraffic::Id>("id", "id"),
+      Column<&NodeClientTraffic::NodeId>("node_id", "nodeId"),
+      Column<&NodeClientTraffic::Email>("email", "email"),
+      Column<&NodeClientTraffic::Up>("up", "up"),
+      Column<&NodeClientTraffic::Down>("down", "down"),
+  };
+  return fields;
+}
+
+std::span<const Field> NodePendingReset::Fields() {
+  static constexpr Field fields[] = {
+      Column<&NodePendingReset::Id>("id", "id"),
+      Column<&NodePendingReset::NodeId>("node_id", "nodeId"),
+      Column<&NodePendingReset::Email>("email", "email"),
+      Column<&NodePendingReset::QueuedAt>("queued_at", "queuedAt"),
+  };
+  return fields;
+}
+
+std::span<const Field> OutboundTraffics::Fields() {
+  static constexpr Field fields[] = {
+      Column<&OutboundTraffics::Id>("id", "id"),
+      Column<&OutboundTraffics::Tag>("tag", "tag").Unique(),
+      Column<&OutboundTraffics::Up>("up", "up"),
+      Column<&OutboundTraffics::Down>("down", "down"),
+      Column<&OutboundTraffics::Total>("total", "total"),
+  };
+  return fields;
+}
+
+std::span<const Field> TuicTrafficReceipt::Fields() {
+  static constexpr Field fields[] = {
+      Column<&TuicTrafficReceipt::ID>("id", "id"),
+  };
+  return fields;
+}

@@ -1,0 +1,96 @@
+#include "store/inbounds/rows.h"
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/inbounds/hosts.h"
+#include "store/directory/attachments.h"
+#include "store/inbounds/hosts.h"
+
+namespace store {
+namespace {
+
+Result<void> leaveBalancers(Write& write, std::int64_t id) {
+  for (SubBalancer& balancer : TRY(db::Find<SubBalancer>(write, "")))
+    if (std::erase(balancer.InboundIds, id) > 0) TRY(db::Save(write, balancer));
+  return {};
+}
+
+// New inbounds must not inherit what still names the numbers of the old ones.
+Result<void> restartIds(Write& write) {
+  if (write.IsPostgres() || !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds LIMIT 1")).empty())
+    return {};
+  TRY(write.Execute("DELETE FROM inbound_fallbacks"));
+  TRY(write.Execute("UPDATE host_tombstones SET inbound_id = 0"));
+  TRY(write.Execute("UPDATE client_traffics SET inbound_id = 0"));
+  TRY(write.Execute("DELETE FROM sqlite_sequence WHERE name = 'inbounds'"));
+  return {};
+}
+
+}  // namespace
+
+Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id) {
+  return db::First<Inbound>(handle, "WHERE id = ?", id);
+}
+
+Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
+  auto rows = TRY(db::Find<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id));
+  if (rows.empty()) return FailAs(db::NotFound, "record not found");
+  return std::move(rows.front());
+}
+
+Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string& settings) {
+  TRY(write.Execute("UPDATE inbounds SET settings = ? WHERE id = ?", settings, id));
+  return {};
+}
+
+Result<void> SetInboundEnable(Write& write, std::int64_t id, bool enable) {
+  TRY(write.Execute("UPDATE inbounds SET enable = ? WHERE id = ?", enable, id));
+  return {};
+}
+
+Result<void> SetInboundSubSortIndex(Write& write, std::int64_t id, std::int64_t index) {
+  TRY(write.Execute("UPDATE inbounds SET sub_sort_index = ? WHERE id = ?", index, id));
+  return {};
+}
+
+Result<void> ResetInboundTraffic(Write& write, std::int64_t id) {
+  TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0 WHERE id = ?", id));
+  return {};
+}
+
+Result<void> ResetTrafficOfAllInbounds(Write& write) {
+  TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0, last_traffic_reset_time = ? WHERE user_id > 0",
+                    write.Now));
+  return {};
+}
+
+Result<void> DeleteInbound(Write& write, std::int64_t id) {
+  TRY(DetachInbound(write, id));
+  TRY(write.Execute("DELETE FROM inbounds WHERE id = ?", id));
+  TRY(DeleteHosts(write, "inbound_id = ?", id));
+  TRY(leaveBalancers(write, id));
+  return restartIds(write);
+}
+
+Result<bool> ServesProtocol(db::Handle& handle, const std::string& protocol) {
+  return !TRY(handle.Query<std::int64_t>(
+                  "SELECT id FROM inbounds WHERE protocol = ? AND enable AND node_id IS NULL LIMIT 1",
+                  protocol))
+              .empty();
+}
+
+Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT stream_settings FROM inbounds ORDER BY id");
+}
+
+Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
+  InboundPlaces places;
+  for (auto& [id, protocol, nodeId] :
+       TRY((handle.Query<std::int64_t, std::string, std::optional<std::int64_t>>(
+           "SELECT id, protocol, node_id FROM inbounds WHERE " + db::InNumbers(handle, "id"),
+           db::List(inboundIds)))))
+    places[id] = {std::move(protocol), nodeId};
+  return places;
+}
+
+}  // namespace store

@@ -1,0 +1,233 @@
+#include "store/traffic/ips.h"
+
+#include "base/logger.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/node.h"
+#include "model/traffic/ips.h"
+
+namespace store {
+namespace {
+
+constexpr int mostAttempts = 8;
+constexpr const char* byEmail = "WHERE client_email = ?";
+
+using Entries = std::vector<ClientIpEntry>;
+
+std::int64_t oldestAt(UnixMs now) { return now / 1000 - ClientIpLifetime; }
+
+Entries parse(const std::string& ips) { return ListFromJson<ClientIpEntry>(ips).value_or(Entries()); }
+
+// Writes only while nobody else did, and merges again otherwise.
+Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
+                                    const Entries& incoming, std::int64_t oldest) {
+  for (int attempt = 1;; ++attempt) {
+    Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
+    std::string ips = MarshalClientIpEntries(merged);
+    if (ips == record.Ips.Text) return {};
+    if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
+      record.Ips.Text = std::move(ips);
+      return {};
+    }
+    if (attempt == mostAttempts)
+      return Fail("inbound_client_ips id={}: exhausted CAS retries merging client IPs", record.Id);
+    record = TRY(db::First<InboundClientIps>(transaction, "WHERE id = ?", record.Id));
+  }
+}
+
+Result<void> mergeRecord(db::Handle& transaction, std::unordered_map<std::string, InboundClientIps>& stored,
+                         const InboundClientIps& given, std::int64_t oldest) {
+  const Entries incoming = parse(given.Ips.Text);
+  auto known = stored.find(given.ClientEmail);
+  if (known == stored.end()) {
+    Entries fresh = MergeClientIpEntries({}, incoming, oldest);
+    if (fresh.empty()) return {};
+    InboundClientIps record{.ClientEmail = given.ClientEmail, .Ips = {MarshalClientIpEntries(fresh)}};
+    record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
+    const bool isOurs = record.Id != 0;
+    if (!isOurs) record = TRY(db::First<InboundClientIps>(transaction, byEmail, given.ClientEmail));
+    known = stored.emplace(given.ClientEmail, std::move(record)).first;
+    if (isOurs) return {};
+  }
+  return mergeExistingClientIps(transaction, known->second, incoming, oldest);
+}
+
+// What another writer changed meanwhile waits for the next time.
+template <class Record>
+Result<void> prune(db::Handle& handle, std::int64_t oldest) {
+  const std::string remove = fmt::format("DELETE FROM {} WHERE id = ? AND ips = ?", Record::Table);
+  const std::string shorten = fmt::format("UPDATE {} SET ips = ? WHERE id = ? AND ips = ?", Record::Table);
+  for (const Record& record : TRY(db::Find<Record>(handle, ""))) {
+    const std::string& ips = record.Ips.Text;
+    const auto entries = ips.empty() ? Entries() : ListFromJson<ClientIpEntry>(ips);
+    if (!entries) continue;
+    Entries kept = MergeClientIpEntries(*entries, {}, oldest);
+    if (kept.empty()) TRY(handle.Execute(remove, record.Id, ips));
+    else if (kept.size() != entries->size())
+      TRY(handle.Execute(shorten, MarshalClientIpEntries(kept), record.Id, ips));
+  }
+  return {};
+}
+
+std::vector<ClientIpEntry> freshEntries(const RawJson& ips, UnixMs now) {
+  const auto entries = ListFromJson<ClientIpEntry>(ips.Text);
+  if (!entries) return {};
+  return MergeClientIpEntries({}, *entries, now / 1000 - ClientIpLifetime);
+}
+
+// Which panel saw an address last.
+std::unordered_map<std::string, std::string> attribution(db::Handle& handle, const std::string& email,
+                                                         UnixMs now) {
+  std::unordered_map<std::string, std::pair<std::int64_t, std::string>> latest;
+  for (const NodeClientIp& row :
+       db::Find<NodeClientIp>(handle, "WHERE email = ?", email).value_or(std::vector<NodeClientIp>()))
+    for (const ClientIpEntry& entry : freshEntries(row.Ips, now))
+      if (auto& [time, guid] = latest[entry.IP]; entry.Timestamp > time) {
+        time = entry.Timestamp;
+        guid = row.NodeGuid;
+      }
+  std::unordered_map<std::string, std::string> guids;
+  for (auto& [ip, seen] : latest) guids[ip] = std::move(seen.second);
+  return guids;
+}
+
+// Nodes without a GUID of their own are told apart by their ids.
+std::unordered_map<std::string, std::string> nodeNames(db::Handle& handle, const std::string& ownGuid) {
+  const auto nodes = db::Find<Node>(handle, "").value_or(std::vector<Node>());
+  std::unordered_map<std::string, int> holders{{ownGuid, 1}};
+  for (const Node& node : nodes) ++holders[node.Guid];
+  std::unordered_map<std::string, std::string> names;
+  for (const Node& node : nodes) {
+    const bool isUnique = !node.Guid.empty() && holders[node.Guid] == 1;
+    names[isUnique ? node.Guid : fmt::format("node:{}", node.Id)] = node.Name;
+  }
+  return names;
+}
+
+}  // namespace
+
+std::vector<ClientIpEntry> MergeClientIpEntries(const Entries& stored, const Entries& incoming,
+                                                std::int64_t oldest) {
+  std::map<std::string, std::int64_t> seen;
+  for (const ClientIpEntry& entry : stored)
+    if (entry.Timestamp >= oldest) seen[entry.IP] = entry.Timestamp;
+  for (const ClientIpEntry& entry : incoming) {
+    if (entry.Timestamp < oldest) continue;
+    std::int64_t& last = seen.try_emplace(entry.IP, entry.Timestamp).first->second;
+    last = std::max(last, entry.Timestamp);
+  }
+  Entries merged;
+  for (const auto& [ip, last] : seen) merged.push_back({ip, last});
+  return merged;
+}
+
+Result<std::vector<InboundClientIps>> GetAllInboundClientIps(db::Handle& handle) {
+  return db::Find<InboundClientIps>(handle, "");
+}
+
+Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64_t nodeId) {
+  return handle.Query<std::string>("SELECT email FROM node_client_traffics WHERE node_id = ?", nodeId);
+}
+
+Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId) {
+  return db::Find<InboundClientIps>(
+      handle, "WHERE client_email IN (SELECT email FROM node_client_traffics WHERE node_id = ?)", nodeId);
+}
+
+Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
+  std::string ips = TRY(db::First<InboundClientIps>(handle, byEmail, email)).Ips.Text;
+  const Result<json::value> list = ParseJson(ips);
+  const json::array* old = list ? list->if_array() : nullptr;
+  const bool isPlain = old && !old->empty() && std::ranges::all_of(*old, &json::value::is_string);
+  if (!isPlain) return ips;
+  std::vector<ClientIpEntry> entries;
+  for (const json::value& ip : *old) entries.push_back({std::string(ip.get_string()), now / 1000});
+  return ToJson(entries).Text;
+}
+
+Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
+                                   UnixMs now) {
+  // So that two of these never lock rows crosswise.
+  std::ranges::sort(records, {}, &InboundClientIps::ClientEmail);
+  std::vector<std::string> emails;
+  for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);
+  return database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    std::unordered_map<std::string, InboundClientIps> stored;
+    for (InboundClientIps& record : TRY(db::Find<InboundClientIps>(
+             transaction, "WHERE " + db::In(transaction, "client_email"), db::List(emails))))
+      stored[record.ClientEmail] = record;
+    for (const InboundClientIps& record : records)
+      if (!record.ClientEmail.empty() && !record.Ips.Text.empty())
+        TRY(mergeRecord(transaction, stored, record, oldestAt(now)));
+    return {};
+  });
+}
+
+Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
+                                       const std::string& ips) {
+  return TRY(handle.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips, id,
+                            expected)) == 1;
+}
+
+Result<void> ClearClientIps(db::Handle& handle, const std::string& email) {
+  TRY(handle.Execute("UPDATE inbound_client_ips SET ips = '' WHERE client_email = ?", email));
+  return {};
+}
+
+Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now) {
+  TRY(prune<InboundClientIps>(handle, oldestAt(now)));
+  return prune<NodeClientIp>(handle, oldestAt(now));
+}
+
+Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email) {
+  if (old == email) return {};
+  TRY(DelClientIPs(write, {email}));
+  TRY(write.Execute("UPDATE inbound_client_ips SET client_email = ? WHERE client_email = ?", email, old));
+  return {};
+}
+
+Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(write, "client_email"),
+                    db::List(emails)));
+  return {};
+}
+
+std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
+                                                const std::string& ownGuid, UnixMs now,
+                                                const TimeZone& zone) {
+  const std::string list = GetInboundClientIps(handle, email, now).value_or("");
+  const auto entries = ListFromJson<ClientIpEntry>(list);
+  if (!entries) return {};
+  const auto guids = attribution(handle, email, now);
+  const auto names = nodeNames(handle, ownGuid);
+  std::vector<ClientIpInfo> infos;
+  for (const ClientIpEntry& entry : *entries) {
+    if (entry.IP.empty()) continue;
+    ClientIpInfo& info = infos.emplace_back(ClientIpInfo{.IP = entry.IP});
+    if (entry.Timestamp > 0) info.Time = FormatTime(entry.Timestamp * 1000, zone);
+    const auto guid = guids.find(entry.IP);
+    if (guid == guids.end() || guid->second == ownGuid) continue;
+    if (const auto name = names.find(guid->second); name != names.end()) info.Node = name->second;
+  }
+  return infos;
+}
+
+Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now) {
+  ClientIpsByGuid byGuid;
+  for (const NodeClientIp& row :
+       TRY(db::Find<NodeClientIp>(handle, "WHERE node_guid <> '' AND email <> ''"))) {
+    auto entries = freshEntries(row.Ips, now);
+    if (entries.empty()) continue;
+    SortClientIpEntries(entries);
+    byGuid[row.NodeGuid][row.Email] = std::move(entries);
+  }
+  return byGuid;
+}
+
+std::span<const Field> ClientIpInfo::Fields() {
+  static constexpr Field fields[] = {Key<&ClientIpInfo::IP>("ip"), Key<&ClientIpInfo::Time>("time"),
+                                     Key<&ClientIpInfo::Node>("node")};
+  return fields;
+}
+
+}  // namespace store

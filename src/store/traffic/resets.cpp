@@ -1,0 +1,81 @@
+#include "store/traffic/resets.h"
+
+#include "db/expressions.h"
+#include "store/clients/groups.h"
+#include "store/traffic/masters.h"
+#include "store/traffic/rows.h"
+
+namespace store {
+namespace {
+
+template <class... Args>
+Result<std::vector<ClientResetCycle>> clientResetCycles(db::Handle& handle, const std::string& condition,
+                                                        const Args&... args) {
+  std::vector<ClientResetCycle> cycles;
+  const std::array<db::Value, sizeof...(args)> values{db::ToValue(args)...};
+  TRY(handle.Run(
+      "SELECT clients.email, traffic_reset_day, clients.enable, COALESCE(total, 0), COALESCE(up, 0), "
+      "COALESCE(down, 0) FROM clients LEFT JOIN client_traffics ON client_traffics.email = clients.email "
+      "WHERE " +
+          condition,
+      values, [&](const db::Row& row) {
+        const std::int64_t used = UsedTraffic(row.Integer(4), row.Integer(5));
+        cycles.push_back(
+            {std::string(row.Text(0)), row.Integer(1), row.Integer(2) != 0, row.Integer(3), used});
+      }));
+  return cycles;
+}
+
+template <class... Args>
+Result<std::vector<std::string>> quotaDisabled(db::Handle& handle, const std::string& condition,
+                                               const Args&... args) {
+  std::vector<std::string> emails;
+  for (ClientResetCycle& cycle : TRY(clientResetCycles(handle, "NOT clients.enable" + condition, args...)))
+    if (cycle.Depleted()) emails.push_back(std::move(cycle.Email));
+  return emails;
+}
+
+}  // namespace
+
+Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails) {
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+  TRY(ClearGlobalTraffic(write, emails));
+  const std::string those = db::In(write, "email");
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + those, db::List(emails)));
+  return write.Execute("UPDATE client_traffics SET up = 0, down = 0, enable = ? WHERE " + those, true,
+                       db::List(emails));
+}
+
+Result<std::int64_t> ResetAllClientTraffics(Write& write) {
+  TRY(write.Execute("DELETE FROM client_global_traffics"));
+  TRY(write.Execute("DELETE FROM node_client_traffics"));
+  return write.Execute("UPDATE client_traffics SET up = 0, down = 0, enable = ?", true);
+}
+
+Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT email FROM client_traffics ORDER BY id");
+}
+
+Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {
+  TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
+                    moment, db::List(inboundIds)));
+  return {};
+}
+
+Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment) {
+  TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ?", moment));
+  return {};
+}
+
+Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode) {
+  return clientResetCycles(handle, "traffic_reset = ?", mode);
+}
+
+Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle) { return quotaDisabled(handle, ""); }
+
+Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
+                                                     const std::vector<std::string>& emails) {
+  return quotaDisabled(handle, " AND " + db::In(handle, "clients.email"), db::List(emails));
+}
+
+}  // namespace store

@@ -1,0 +1,103 @@
+#include "store/traffic/ips.h"
+
+#include "store/clients_fixture.h"
+#include "model/traffic/ips.h"
+
+namespace {
+
+class ClientIpsTest : public test::ClientsTest {
+ protected:
+  std::int64_t Age(std::int64_t seconds) { return Now / 1000 - seconds; }
+  std::string Entry(const char* ip, std::int64_t age) {
+    return fmt::format(R"({{"ip":"{}","timestamp":{}}})", ip, Age(age));
+  }
+  std::string List(const std::vector<std::string>& entries) { return "[" + Join(entries, ",") + "]"; }
+  void Store(const std::string& email, const std::string& ips) {
+    ASSERT_TRUE(db::Insert(Database(), InboundClientIps{.ClientEmail = email, .Ips = {ips}}));
+  }
+  std::string Stored(const std::string& email) {
+    return Column("SELECT ips FROM inbound_client_ips WHERE client_email = ?", email);
+  }
+};
+
+TEST_P(ClientIpsTest, ListsMerge) {
+  Store("a", List({Entry("1", 1801), Entry("2", 1800), Entry("3", 10)}));
+  Store("b", "broken");
+  Store("c", "");
+  std::vector<InboundClientIps> given{
+      {.ClientEmail = "new", .Ips = {List({Entry("7", 5)})}},
+      {.ClientEmail = "a", .Ips = {List({Entry("3", 20), Entry("2", 7), Entry("4", 5)})}},
+      {.ClientEmail = "new", .Ips = {List({Entry("6", 5)})}},
+      {.ClientEmail = "b", .Ips = {List({Entry("8", 5)})}},
+      {.ClientEmail = "old", .Ips = {List({Entry("9", 1801)})}},
+      {.ClientEmail = "", .Ips = {List({Entry("9", 1)})}}};
+  ASSERT_TRUE(store::MergeInboundClientIps(Database(), given, Now));
+  EXPECT_EQ(Stored("a"), List({Entry("3", 10), Entry("2", 7), Entry("4", 5)}));
+  EXPECT_EQ(Stored("b"), List({Entry("8", 5)}));
+  EXPECT_EQ(Stored("new"), List({Entry("6", 5), Entry("7", 5)}));
+  EXPECT_EQ(Column("SELECT client_email FROM inbound_client_ips ORDER BY client_email"), "a b c new");
+}
+
+TEST_P(ClientIpsTest, AMergeThatFailsChangesNothing) {
+  Store("a", List({Entry("1", 10)}));
+  const std::vector<InboundClientIps> given{{.ClientEmail = "a", .Ips = {List({Entry("2", 5)})}},
+                                            {.ClientEmail = "b", .Ips = {List({Entry("2", 5)})}}};
+  const auto before = test::Dump(Database());
+  for (int step = 0;; ++step) {
+    FailAt(step);
+    const bool merged = store::MergeInboundClientIps(Database(), given, Now).has_value();
+    FailNoMore();
+    if (merged) break;
+    EXPECT_EQ(test::Dump(Database()), before) << step;
+  }
+  EXPECT_EQ(Stored("b"), List({Entry("2", 5)}));
+}
+
+TEST_P(ClientIpsTest, OldAddressesAreForgotten) {
+  Store("a", List({Entry("1", 1801), Entry("2", 1800)}));
+  Store("b", List({Entry("1", 1801)}));
+  Store("c", "");
+  Store("d", "broken");
+  ASSERT_TRUE(
+      db::Insert(Database(), NodeClientIp{.NodeGuid = "n", .Email = "a", .Ips = {List({Entry("1", 1801)})}}));
+  ASSERT_TRUE(store::PruneStaleClientIps(Database(), Now));
+  EXPECT_EQ(Stored("a"), List({Entry("2", 1800)}));
+  EXPECT_EQ(Column("SELECT client_email FROM inbound_client_ips ORDER BY client_email"), "a d");
+  EXPECT_EQ(Column("SELECT email FROM node_client_ips"), "");
+}
+
+TEST_P(ClientIpsTest, AreReadWhateverVersionWroteThem) {
+  Store("plain", R"(["1.2.3.4"])");
+  Store("new", List({Entry("1", 5)}));
+  Store("none", "[]");
+  const auto get = [&](const char* email) { return store::GetInboundClientIps(Database(), email, Now); };
+  EXPECT_EQ(get("plain"), List({Entry("1.2.3.4", 0)}));
+  EXPECT_EQ(Stored("plain"), R"(["1.2.3.4"])");
+  EXPECT_EQ(get("new"), Stored("new"));
+  EXPECT_EQ(get("none"), "[]");
+  EXPECT_TRUE(get("x").error().Is(db::NotFound));
+  ASSERT_TRUE(store::ClearClientIps(Database(), "new"));
+  EXPECT_EQ(get("new"), "");
+}
+
+TEST_P(ClientIpsTest, FollowRenamedAndDeletedClients) {
+  Store("a", "1");
+  Store("b", "2");
+  const auto rename = [&](const char* old, const char* email) {
+    return Write([&](store::Write& write) { return store::UpdateClientIPs(write, old, email); });
+  };
+  EXPECT_EQ(rename("a", "a"), "");
+  EXPECT_EQ(rename("a", "b"), "");
+  EXPECT_EQ(Stored("b"), "1");
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM inbound_client_ips"), "1");
+  ASSERT_TRUE(
+      Database().Execute("INSERT INTO node_client_traffics(node_id, email) VALUES (4, 'b'), (5, 'x')"));
+  EXPECT_EQ(store::GetNodeInboundClientIps(Database(), 4)->size(), 1U);
+  EXPECT_EQ(store::GetNodeInboundClientIps(Database(), 5)->size(), 0U);
+  EXPECT_EQ(Write([](store::Write& write) { return store::DelClientIPs(write, {"b"}); }), "");
+  EXPECT_EQ(Column("SELECT COUNT(*) FROM inbound_client_ips"), "0");
+}
+
+TEST_ON_BOTH_ENGINES(ClientIpsTest);
+
+}  // namespace
