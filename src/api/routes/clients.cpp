@@ -13,6 +13,7 @@
 #include "store/directory/rows.h"
 #include "store/nodes/marks.h"
 #include "store/panel/settings.h"
+#include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 #include "store/views/client_lists.h"

@@ -5,6 +5,7 @@
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "core/service.h"
+#include "store/traffic/group_totals.h"
 
 namespace api {
 namespace {

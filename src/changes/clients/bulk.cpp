@@ -2,6 +2,7 @@
 
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
+#include "store/clients/deletion.h"
 #include "store/directory/rows.h"
 #include "store/traffic/limits.h"
 

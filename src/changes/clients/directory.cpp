@@ -5,6 +5,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
+#include "store/clients/deletion.h"
 #include "store/clients/devices.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"

@@ -9,6 +9,7 @@
 #include "store/clients/renames.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 
 namespace changes {

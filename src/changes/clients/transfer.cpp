@@ -6,6 +6,7 @@
 #include "changes/clients/selection.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
 #include "store/directory/rows.h"
 

@@ -12,6 +12,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/counters.h"
 #include "store/traffic/rows.h"
 
 namespace changes {

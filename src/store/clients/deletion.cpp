@@ -1,8 +1,12 @@
 #include "store/clients/deletion.h"
 
 #include "base/logger.h"
+#include "db/expressions.h"
 #include "db/record.h"
-#include "store/directory/rows.h"
+#include "store/clients/devices.h"
+#include "store/traffic/group_totals.h"
+#include "store/traffic/ips.h"
+#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -20,6 +24,31 @@ Result<std::vector<ClientRecord>> ripe(db::Handle& handle, UnixMs now) {
 }
 
 }  // namespace
+
+Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients,
+                                 TrafficData traffic) {
+  std::vector<std::string> emails;
+  std::vector<std::string> subIds;
+  std::vector<std::int64_t> ids;
+  for (const ClientRecord& client : clients) {
+    ids.push_back(client.Id);
+    subIds.push_back(client.SubID);
+    if (!client.Email.empty()) emails.push_back(client.Email);
+  }
+  if (traffic == TrafficData::Deleted) {
+    TRY(DelClientStats(write, emails));
+    TRY(DelClientIPs(write, emails));
+  } else {
+    TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+  }
+  TRY(ClearClientHwidsBySubIDs(write, subIds));
+  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
+  for (const char* table : {"client_inbounds", "client_external_links"})
+    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
+                      db::List(ids)));
+  TRY(write.Execute("DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
+  return {};
+}
 
 Result<void> MarkSyncOrphan(Write& write, const std::string& email) {
   if (email.empty()) return {};

@@ -63,11 +63,6 @@ Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64
   return listClients(handle, inboundId, " AND sub_id = ?", subId);
 }
 
-Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
-  TRY(write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId));
-  return {};
-}
-
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
                                                                   const std::vector<std::string>& emails,
                                                                   std::int64_t inboundId) {

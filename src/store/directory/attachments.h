@@ -16,8 +16,6 @@ Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inbo
 Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
                                                   const std::string& subId);
 
-Result<void> DetachInbound(Write& write, std::int64_t inboundId);  // from all its clients
-
 // Which of the emails clients of other inbounds have. The answer holds them folded (model/emails.h).
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
                                                                   const std::vector<std::string>& emails,

@@ -5,10 +5,6 @@
 #include "db/record.h"
 #include "model/emails.h"
 #include "model/inbounds/document.h"
-#include "store/clients/devices.h"
-#include "store/clients/groups.h"
-#include "store/traffic/ips.h"
-#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -55,27 +51,6 @@ Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     records.emplace(std::move(email), std::move(record));
   }
   return records;
-}
-
-Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now) {
-  std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
-  for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
-           "SELECT client_id, inbound_id FROM client_inbounds ORDER BY inbound_id"))))
-    inbounds[client].push_back(inbound);
-  std::unordered_map<std::string, ClientTraffic> traffics;
-  for (ClientTraffic& traffic : TRY(GetAllClientTraffics(handle, now))) {
-    std::string email = traffic.Email;
-    traffics.emplace(std::move(email), std::move(traffic));
-  }
-  std::vector<ClientWithAttachments> clients;
-  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "ORDER BY id"))) {
-    ClientWithAttachments& client = clients.emplace_back();
-    static_cast<ClientRecord&>(client) = std::move(record);
-    client.InboundIds = std::move(inbounds[client.Id]);
-    const auto traffic = traffics.find(client.Email);
-    if (traffic != traffics.end() && !client.Email.empty()) client.Traffic = std::move(traffic->second);
-  }
-  return clients;
 }
 
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId) {
@@ -159,31 +134,6 @@ Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(
         break;
       }
   return addresses;
-}
-
-Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients,
-                                 TrafficData traffic) {
-  std::vector<std::string> emails;
-  std::vector<std::string> subIds;
-  std::vector<std::int64_t> ids;
-  for (const ClientRecord& client : clients) {
-    ids.push_back(client.Id);
-    subIds.push_back(client.SubID);
-    if (!client.Email.empty()) emails.push_back(client.Email);
-  }
-  if (traffic == TrafficData::Deleted) {
-    TRY(DelClientStats(write, emails));
-    TRY(DelClientIPs(write, emails));
-  } else {
-    TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
-  }
-  TRY(ClearClientHwidsBySubIDs(write, subIds));
-  TRY(write.Execute("DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
-  for (const char* table : {"client_inbounds", "client_external_links"})
-    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE ", table) + db::InNumbers(write, "client_id"),
-                      db::List(ids)));
-  TRY(write.Execute("DELETE FROM clients WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  return {};
 }
 
 }  // namespace store

@@ -17,9 +17,6 @@ Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int6
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 
-// All clients by id, with their inbounds and their traffic.
-Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
-
 // The ids of the inbounds that a client is attached to, ascending.
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
 Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email);
@@ -44,10 +41,5 @@ Result<std::unordered_map<std::string, std::string>> EffectiveFlowsByEmails(
 // The tunnel addresses that a client has on WireGuard and AmneziaWG inbounds, joined with commas.
 Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(
     db::Handle& handle, const std::string& email, const std::vector<std::int64_t>& inboundIds);
-
-// Deletes clients with all that hangs off them, in one write. Their inbounds' settings must not name them any
-// more. The traffic of their groups stays what it was.
-enum class TrafficData { Kept, Deleted };
-Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients, TrafficData traffic);
 
 }  // namespace store

@@ -3,7 +3,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/hosts.h"
-#include "store/directory/attachments.h"
 #include "store/inbounds/hosts.h"
 
 namespace store {
@@ -61,6 +60,11 @@ Result<void> ResetInboundTraffic(Write& write, std::int64_t id) {
 Result<void> ResetTrafficOfAllInbounds(Write& write) {
   TRY(write.Execute("UPDATE inbounds SET up = 0, down = 0, last_traffic_reset_time = ? WHERE user_id > 0",
                     write.Now));
+  return {};
+}
+
+Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
+  TRY(write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId));
   return {};
 }
 

@@ -21,6 +21,8 @@ Result<void> SetInboundSubSortIndex(Write& write, std::int64_t id, std::int64_t 
 Result<void> ResetInboundTraffic(Write& write, std::int64_t id);
 Result<void> ResetTrafficOfAllInbounds(Write& write);  // this one also notes when
 
+Result<void> DetachInbound(Write& write, std::int64_t inboundId);  // from all its clients
+
 // With its hosts and its places in balancers. Its clients and their traffic stay, and so do fallbacks. On
 // SQLite the inbound after the last is number 1 again.
 Result<void> DeleteInbound(Write& write, std::int64_t id);

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/emails.h"
 #include "model/traffic/rows.h"
+#include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 

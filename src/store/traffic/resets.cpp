@@ -1,7 +1,8 @@
 #include "store/traffic/resets.h"
 
 #include "db/expressions.h"
-#include "store/clients/groups.h"
+#include "store/traffic/counters.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 

@@ -5,10 +5,11 @@
 #include "db/record.h"
 #include "model/clients/rules.h"
 #include "model/emails.h"
-#include "store/clients/groups.h"
 #include "store/directory/attachments.h"
 #include "store/directory/entries.h"
 #include "store/directory/rows.h"
+#include "store/traffic/counters.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/masters.h"
 
@@ -117,14 +118,6 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
   }
   TRY(AddClientStats(write, inboundId, added));
   return putRows(write, inboundId, changed, "");
-}
-
-std::int64_t ClampCounter(std::int64_t bytes) {
-  return std::clamp<std::int64_t>(bytes, 0, db::LargestCounter);
-}
-
-std::int64_t UsedTraffic(std::int64_t up, std::int64_t down) {
-  return std::min(ClampCounter(up), db::LargestCounter - ClampCounter(down)) + ClampCounter(down);
 }
 
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,

@@ -33,10 +33,6 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings);
 
-// Counters that come from elsewhere stay within what can be added up.
-std::int64_t ClampCounter(std::int64_t bytes);
-std::int64_t UsedTraffic(std::int64_t up, std::int64_t down);  // their sum, at most the largest counter
-
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down);
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails);

@@ -10,6 +10,7 @@
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "store/traffic/masters.h"
+#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -351,6 +352,27 @@ Result<std::vector<std::string>> listGroupNames(db::Handle& handle) {
 }
 
 }  // namespace
+
+Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now) {
+  std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
+  for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
+           "SELECT client_id, inbound_id FROM client_inbounds ORDER BY inbound_id"))))
+    inbounds[client].push_back(inbound);
+  std::unordered_map<std::string, ClientTraffic> traffics;
+  for (ClientTraffic& traffic : TRY(GetAllClientTraffics(handle, now))) {
+    std::string email = traffic.Email;
+    traffics.emplace(std::move(email), std::move(traffic));
+  }
+  std::vector<ClientWithAttachments> clients;
+  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "ORDER BY id"))) {
+    ClientWithAttachments& client = clients.emplace_back();
+    static_cast<ClientRecord&>(client) = std::move(record);
+    client.InboundIds = std::move(inbounds[client.Id]);
+    const auto traffic = traffics.find(client.Email);
+    if (traffic != traffics.end() && !client.Email.empty()) client.Traffic = std::move(traffic->second);
+  }
+  return clients;
+}
 
 Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
                                      const ClientStates& states) {

@@ -2,10 +2,14 @@
 #pragma once
 
 #include "base/fields.h"
+#include "model/clients/payload.h"
 #include "model/traffic/client.h"
 #include "store/writer.h"
 
 namespace store {
+
+// All clients by id, with their inbounds and their traffic.
+Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
 
 // As a request has them, with commas between the parts of a list.
 struct ClientPageParams {

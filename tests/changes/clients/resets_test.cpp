@@ -7,6 +7,7 @@
 #include "model/traffic/rows.h"
 #include "store/clients/groups.h"
 #include "store/directory/rows.h"
+#include "store/traffic/group_totals.h"
 
 namespace {
 

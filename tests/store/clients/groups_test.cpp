@@ -1,8 +1,9 @@
 #include "store/clients/groups.h"
 
-#include "store/clients_fixture.h"
 #include "db/expressions.h"
 #include "model/node.h"
+#include "store/clients_fixture.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/rows.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "store/directory/attachments.h"
 
 #include "store/clients_fixture.h"
+#include "store/inbounds/rows.h"
 #include "store/views/inbound_lists.h"
 
 namespace {

@@ -1,6 +1,8 @@
 #include "model/clients/rows.h"
 
+#include "store/clients/deletion.h"
 #include "store/clients_fixture.h"
+#include "store/views/client_lists.h"
 
 namespace {
 

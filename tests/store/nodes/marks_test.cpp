@@ -1,7 +1,7 @@
 #include "store/nodes/marks.h"
 
-#include "store/clients_fixture.h"
 #include "model/node.h"
+#include "store/clients_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "store/traffic/ips.h"
 
-#include "store/clients_fixture.h"
 #include "model/traffic/ips.h"
+#include "store/clients_fixture.h"
 
 namespace {
 
