@@ -1,0 +1,21 @@
+# Libraries of the system, under the room that wraps them. tools/install names their Debian packages.
+find_package(PkgConfig REQUIRED)
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(Boost 1.81 REQUIRED COMPONENTS json)
+find_package(OpenSSL REQUIRED)
+find_package(ZLIB REQUIRED)
+pkg_check_modules(RE2 REQUIRED IMPORTED_TARGET re2)
+pkg_check_modules(ZSTD REQUIRED IMPORTED_TARGET libzstd)
+set(BASE_LIBRARIES fmt::fmt Boost::json Threads::Threads OpenSSL::Crypto PkgConfig::RE2 PkgConfig::ZSTD ZLIB::ZLIB
+                   date-tz crypt oath backtrace ${CMAKE_DL_LIBS})
+
+find_package(SQLite3 REQUIRED)
+find_package(PostgreSQL REQUIRED)
+set(DB_LIBRARIES SQLite::SQLite3 PostgreSQL::PostgreSQL)
+
+find_package(CURL REQUIRED)
+set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
+
+set(WEB_LIBRARIES OpenSSL::SSL ZLIB::ZLIB)

@@ -1,0 +1,53 @@
+# The tests: tests/ROOM becomes the program ROOM_tests, and its *_fixture.cpp files the library ROOM_fixture.
+find_package(GTest REQUIRED)
+enable_testing()
+include(GoogleTest)
+
+# Test code finds headers by their path below tests/.
+function(test_code target)
+  target_include_directories(${target} PUBLIC tests)
+  target_precompile_headers(${target} REUSE_FROM base)
+endfunction()
+
+# A core to test and to try the panel with, see its main.cpp.
+file(GLOB sources CONFIGURE_DEPENDS tests/standin_core/*.cpp)
+add_executable(standin_core ${sources})
+test_code(standin_core)
+target_link_libraries(standin_core PRIVATE base core_proto)
+
+# What the tests of all rooms above base share.
+file(GLOB sources CONFIGURE_DEPENDS tests/support/*.cpp)
+add_library(test_support STATIC ${sources} tests/standin_core/control.cpp)
+test_code(test_support)
+target_compile_definitions(test_support PUBLIC STANDIN_CORE="$<TARGET_FILE:standin_core>")
+add_dependencies(test_support standin_core)
+target_link_libraries(test_support PUBLIC store GTest::gtest_main GTest::gmock)
+
+foreach(room ${ROOMS})
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${room}/*.cpp)
+  file(GLOB_RECURSE fixtures CONFIGURE_DEPENDS tests/${room}/*_fixture.cpp)
+  if(NOT tests)
+    continue()
+  endif()
+
+  set(libraries ${room} test_support)
+  if(room STREQUAL base)
+    set(libraries base GTest::gtest_main GTest::gmock)
+  endif()
+  if(fixtures)
+    list(REMOVE_ITEM tests ${fixtures})
+    add_library(${room}_fixture STATIC ${fixtures})
+    test_code(${room}_fixture)
+    target_link_libraries(${room}_fixture PUBLIC ${libraries})
+    set(libraries ${room}_fixture)
+  endif()
+
+  add_executable(${room}_tests ${tests})
+  test_code(${room}_tests)
+  target_link_libraries(${room}_tests PRIVATE ${libraries})
+  gtest_discover_tests(${room}_tests NO_PRETTY_VALUES DISCOVERY_TIMEOUT 60)
+endforeach()
+
+target_link_libraries(runtime_tests PRIVATE core_fixture)
+add_dependencies(app_tests tolvi)
+target_compile_definitions(app_tests PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
