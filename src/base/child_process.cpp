@@ -28,7 +28,7 @@ class EndSignal {
   std::unique_ptr<Context::Watch> watch_;
 };
 
-// Cuts what a stream brings into lines.
+// Splits a stream of bytes into lines.
 class Lines {
  public:
   void Add(std::string_view bytes, const std::function<void(std::string_view)>& take) {

@@ -1,4 +1,4 @@
-// Other programs, started without a shell. Every child dies with the panel, also when the panel is killed.
+// Runs other programs, without a shell. Every child dies with the panel, even if the panel is killed.
 #pragma once
 
 #include <functional>
@@ -12,37 +12,46 @@
 struct Command {
   std::string Program;  // a path, or a name that is looked up in PATH
   std::vector<std::string> Arguments;
-  std::map<std::string, std::string> Environment;  // beside the panel's own
-  std::string Folder;  // "" for the panel's
-  std::string Input;
+  std::map<std::string, std::string> Environment;  // added to the panel's own, which it overrides
+  std::string Folder;  // the working directory; "" for the panel's
+  std::string Input;  // standard input
 };
 
 struct Finished {
-  int Status = 0;  // the exit status, or minus the signal that ended it
-  std::string Output;
-  std::string Errors;
+  int Status = 0;  // the exit status, or the negated number of the signal that killed it
+  std::string Output;  // standard output
+  std::string Errors;  // standard error
 
-  std::string Describe() const;  // "exit status 1", "signal: killed"
+  // The status in words: "exit status 1", "signal: killed".
+  std::string Describe() const;
 };
 
-// Runs it to its end. Fails when it can't be started, when the context ends (the child is killed then), or
-// when it writes more than the limit.
+// Runs the command and waits for it. Fails if it can't be started. Kills it and fails if the context ends or
+// if it writes more than `limit` bytes. An exit status other than 0 is not a failure.
 Result<Finished> RunCommand(const Context& context, const Command& command, std::size_t limit = 64 << 20);
 
-// A child that runs beside the panel. Any thread may use it.
+// A child process that runs in the background. Thread-safe.
 class ChildProcess {
  public:
-  // Output and errors come line by line, on one thread; `Ended` comes last, once, with the status alone. The
-  // listener must not destroy the child.
+  // The callbacks run one at a time on a thread of the ChildProcess, and must not destroy it.
   struct Listener {
+    // Receives each line of standard output and standard error, without its line break.
     std::function<void(std::string_view line)> Line;
+
+    // Called once, after the last line. Only `Status` is filled in.
     std::function<void(const Finished& finished)> Ended;
   };
   static Result<std::unique_ptr<ChildProcess>> Start(const Command& command, Listener listener);
 
-  virtual ~ChildProcess() = default;  // kills it and waits
+  // Kills the child and waits for it.
+  virtual ~ChildProcess() = default;
+
+  // The process id.
   virtual int Id() const = 0;
+
   virtual bool Running() const = 0;
   virtual void Signal(int signal) = 0;
-  virtual bool WaitFor(std::chrono::milliseconds time) = 0;  // false when it still runs
+
+  // Waits for the child to exit. Returns false on timeout.
+  virtual bool WaitFor(std::chrono::milliseconds time) = 0;
 };

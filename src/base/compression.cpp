@@ -8,7 +8,7 @@ namespace {
 constexpr int gzipFormat = 15 + 16;  // as zlib wants it
 
 constexpr std::size_t mostMemory = 16 << 20;
-constexpr int windowLog = 24;  // the same, as the power of two that zstd wants
+constexpr int windowLog = 24;  // log2 of mostMemory
 
 template <class Context, std::size_t (*release)(Context*)>
 struct Release {
@@ -27,7 +27,7 @@ std::string Compress(std::string_view bytes) {
   return frame;
 }
 
-// Grows with what comes out, never by the size that the frame declares.
+// The buffer grows with the actual output; the size that the frame declares is not trusted.
 Result<std::string> Decompress(std::string_view frame, std::size_t limit) {
   thread_local const Unpacker unpacker(ZSTD_createDCtx());
   ZSTD_DCtx_reset(unpacker.get(), ZSTD_reset_session_only);

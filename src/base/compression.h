@@ -1,4 +1,4 @@
-// Bytes made smaller. Any thread may use it.
+// Compression with zstd and gzip. Thread-safe.
 #pragma once
 
 #include <string>
@@ -6,10 +6,14 @@
 
 #include "base/result.h"
 
-// One zstd frame. A result above the limit fails; with a limit of 0 it is 16 MiB.
+// Returns one zstd frame.
 std::string Compress(std::string_view bytes);
+
+// Fails if the input is not valid zstd or expands to more than `limit` bytes. A limit of 0 means 16 MiB.
 Result<std::string> Decompress(std::string_view frame, std::size_t limit);
 
 enum class Effort { Quick, Thorough };
 std::string GzipCompress(std::string_view bytes, Effort effort = Effort::Thorough);
-std::string GzipDecompress(std::string_view bytes);  // of our own making
+
+// Only for trusted input: there is no size limit, and corrupt input yields a truncated result.
+std::string GzipDecompress(std::string_view bytes);

@@ -18,8 +18,8 @@ Time after(milliseconds time) {
 
 bool isOver(Time deadline) { return deadline != Time::max() && std::chrono::steady_clock::now() >= deadline; }
 
-// What ended first is remembered: a context whose time is over can't be cancelled any more. The copy keeps
-// the source alive when a watcher drops the context's last owner.
+// An expired context can't be cancelled, so that Check keeps reporting the first cause. `stop` is a copy
+// because a callback may drop the context's last owner.
 void cancel(std::stop_source stop, Time deadline) {
   if (!isOver(deadline)) stop.request_stop();
 }
@@ -34,7 +34,7 @@ struct Context::State {
                       [stop = stop, deadline = deadline] { cancel(stop, deadline); });
   }
 
-  std::shared_ptr<State> parent;  // hears of its own parent's end only while it lives
+  std::shared_ptr<State> parent;  // kept alive, so that it passes on its own parent's cancellation
   std::stop_source stop;
   Time deadline = Time::max();
   std::optional<std::stop_callback<std::function<void()>>> parentEnd;
@@ -54,7 +54,7 @@ class CancelWatch : public Context::Watch {
   std::stop_callback<std::function<void()>> callback_;
 };
 
-// No callback comes from a clock, so a thread waits for the deadline.
+// A deadline triggers no stop callback, so a thread waits for it.
 class DeadlineWatch : public Context::Watch {
  public:
   DeadlineWatch(const Context& context, std::function<void()> function)

@@ -1,10 +1,10 @@
-// Tells work when to end: because its caller gave up, or because its time is over.
+// Cancellation and deadlines. A context ends when it is cancelled or when its deadline passes.
 //
 //   const Context request = caller.WithTimeout(10s);
 //   TRY(request.Check());
 //   if (!request.Sleep(1s)) return request.Check();
 //
-// A copy is the same context. One that was made of another ends with it. Any thread may use it.
+// Copies share their state. A derived context ends when its parent does. Thread-safe.
 #pragma once
 
 #include <chrono>
@@ -18,31 +18,41 @@ inline constexpr ErrorKind Expired;
 
 class Context {
  public:
-  Context();  // ends only by Cancel
+  // A root context, without a deadline.
+  Context();
 
+  // Derives a context that can be cancelled without cancelling this one.
   Context WithCancel() const;
+
+  // Derives a context that ends after `time` at the latest.
   Context WithTimeout(std::chrono::milliseconds time) const;
 
   void Cancel() const;
 
   bool Ended() const;
-  Result<void> Check() const;  // Cancelled with "context canceled", Expired with "context deadline exceeded"
 
-  // Answers false when the context ended first.
+  // Succeeds until the context ends. Then fails with Cancelled ("context canceled") or Expired ("context
+  // deadline exceeded"), whichever happened first.
+  Result<void> Check() const;
+
+  // Returns false if the context ended before the time was up.
   bool Sleep(std::chrono::milliseconds time) const;
 
-  // Without a deadline the largest value, 0 once it ended.
+  // The time until the deadline: milliseconds::max() without one, 0 once the context has ended.
   std::chrono::milliseconds Remaining() const;
 
-  // Calls the function once when the context ends, at once if it has, on any thread. Destroying the handle
-  // takes it back and waits for a call that runs. The function must not throw.
+  // A registered callback. Destroying it unregisters the callback and waits for a call in progress.
   class Watch {
    public:
     virtual ~Watch() = default;
   };
+
+  // Calls `function` once when the context ends, or right away if it already has. The call may come on any
+  // thread and must not throw. Costs a thread if the context has a deadline.
   [[nodiscard]] std::unique_ptr<Watch> OnEnd(std::function<void()> function) const;
 
-  // The same for Cancel alone, without a thread of its own: for waits that end after Remaining by themselves.
+  // Like OnEnd, but ignores the deadline and so needs no thread. For waits that use Remaining() as their
+  // timeout.
   [[nodiscard]] std::unique_ptr<Watch> OnCancel(std::function<void()> function) const;
 
  private:

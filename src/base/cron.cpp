@@ -46,7 +46,7 @@ Result<int> parseValue(std::string_view text, const Limits& limit) {
   return static_cast<int>(*value);
 }
 
-// "*", "5", "1-5", each with "/2" behind it or not. A single value with a step runs to the end.
+// "*", "5", "1-5", each with an optional step such as "/2". A single value with a step runs to the end.
 Result<void> addRange(std::string_view text, const Limits& limit, Choice& choice) {
   const std::size_t slash = text.find('/');
   const std::string_view range = text.substr(0, slash);
@@ -79,7 +79,7 @@ class Fields : public Schedule {
 
   UnixMs Next(UnixMs after, const TimeZone& zone) const override {
     if (hour().any) return find(after, zone);
-    // The hours are searched on a clock that never changes, so that each comes once a day.
+    // The hours are searched without daylight saving, so that each occurs once a day.
     const TimeZone steady = TimeZone::Utc();
     for (UnixMs wall = steady.Moment(zone.At(after));;) {
       wall = find(wall, steady);
@@ -107,7 +107,7 @@ class Fields : public Schedule {
     for (;;) {
       const CivilTime time = zone.At(moment);
       if (time.Year > lastYear) return 0;
-      // A midnight that comes twice must not lead back.
+      // A midnight that occurs twice must not move the search backwards.
       const auto skipTo = [&](const CivilTime& later) {
         moment = std::max(moment + 1000, zone.Moment(later));
       };

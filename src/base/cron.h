@@ -1,9 +1,9 @@
 // When periodic work is due: five or six fields (seconds first when there are six), or a descriptor such as
 // "@every 1h30m", "@hourly", "@daily", "@weekly", "@monthly".
 //
-// A field is "*" or a list of values, ranges and steps: "0,30", "mon-fri", "*/5", "10-50/20". Where both days
-// are restricted, one that fits is enough. What is due at an hour that the clocks skip comes an hour later,
-// and what is due at an hour that comes twice comes once.
+// A field is "*" or a list of values, ranges and steps: "0,30", "mon-fri", "*/5", "10-50/20". If both the day
+// of the month and the weekday are restricted, either may match. When daylight saving time skips an hour, its
+// runs happen an hour later; when it repeats an hour, its runs happen only once.
 #pragma once
 
 #include <memory>
@@ -15,9 +15,11 @@
 class Schedule {
  public:
   virtual ~Schedule() = default;
-  virtual UnixMs Next(UnixMs after, const TimeZone& zone) const = 0;  // 0 when it never comes
 
-  // Of "@every", whose runs do not hang on the clock on the wall. 0 for all others.
+  // Returns the first due time later than `after`, or 0 if there is none.
+  virtual UnixMs Next(UnixMs after, const TimeZone& zone) const = 0;
+
+  // The period of an "@every" schedule, which is independent of the wall clock. 0 for all other schedules.
   virtual std::chrono::milliseconds Interval() const { return {}; }
 };
 

@@ -1,4 +1,4 @@
-// Owns an open file, socket or pipe of the operating system.
+// Owns a file descriptor and closes it on destruction.
 #pragma once
 
 #include <utility>

@@ -1,4 +1,4 @@
-// Spans of time as people write them: "1h30m", "250ms", "1.5s".
+// Durations as text: "1h30m", "250ms", "1.5s".
 #pragma once
 
 #include <chrono>
@@ -8,4 +8,6 @@
 #include "base/result.h"
 
 Result<std::chrono::milliseconds> ParseDuration(std::string_view text);
-std::string FormatDuration(std::chrono::milliseconds time);  // "1m30s", "2h0m0s", "250ms", "0s"
+
+// For example "1m30s", "2h0m0s", "250ms", "0s".
+std::string FormatDuration(std::chrono::milliseconds time);

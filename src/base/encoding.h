@@ -1,4 +1,4 @@
-// Bytes as text and back.
+// Text encodings: hex, base64, percent-encoding and HTML escapes.
 #pragma once
 
 #include <string>
@@ -6,16 +6,24 @@
 
 #include "base/result.h"
 
-std::string HexEncode(std::string_view bytes);  // lower case
+// Uses lower-case digits.
+std::string HexEncode(std::string_view bytes);
+
 Result<std::string> HexDecode(std::string_view text);
 
-// Decoding takes exactly the given form, but skips line breaks.
 enum class Base64 { Standard, Unpadded, Url, UrlUnpadded };
 std::string Base64Encode(std::string_view bytes, Base64 form = Base64::Standard);
-Result<std::string> Base64Decode(std::string_view text, Base64 form = Base64::Standard);
-Result<std::string> Base64DecodeAny(std::string_view text);  // any of the forms
 
-std::string UrlEncode(std::string_view text);  // blanks as "%20"
-std::string UrlDecode(std::string_view text);  // "a%20b" is "a b"; a '%' without two digits stays
+// Accepts only the alphabet and padding of `form`. Line breaks are skipped.
+Result<std::string> Base64Decode(std::string_view text, Base64 form = Base64::Standard);
+
+// Accepts either alphabet, with or without padding.
+Result<std::string> Base64DecodeAny(std::string_view text);
+
+// Percent-encodes everything but letters, digits and "-_.~". A space becomes "%20".
+std::string UrlEncode(std::string_view text);
+
+// Decodes percent escapes. A '+' is kept, and so is a '%' that is not followed by two hex digits.
+std::string UrlDecode(std::string_view text);
 
 std::string EscapeHtml(std::string_view text);

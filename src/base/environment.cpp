@@ -38,7 +38,7 @@ std::string unquoted(std::string value) {
   return quoted ? value.substr(1, value.size() - 2) : value;
 }
 
-// Nothing for a line that sets no variable.
+// Returns nullopt for a malformed line.
 std::optional<std::pair<std::string, std::string>> parseLine(std::string_view line) {
   constexpr std::string_view prefix = "export ";
   if (line.starts_with(prefix)) line.remove_prefix(prefix.size());
@@ -68,13 +68,13 @@ Result<void> Environment::LoadFile(const std::string& path) {
   if (!text) return tl::unexpected(text.error());
   if (text->starts_with(byteOrderMark)) text->erase(0, byteOrderMark.size());
 
-  std::map<std::string, std::string> read;  // of two lines the later one counts, as in a shell
+  std::map<std::string, std::string> read;  // the last assignment wins, as in a shell
   for (int number = 0; const std::string& written : Split(*text, '\n')) {
     ++number;
     const std::string line = Trim(written);
     if (line.empty() || line.starts_with('#')) continue;
     if (const auto variable = parseLine(line)) read[variable->first] = variable->second;
-    else logger::Warning("{}: line {} is not NAME=VALUE", path, number);  // it may hold a secret
+    else logger::Warning("{}: line {} is not NAME=VALUE", path, number);  // its text may be a secret
   }
   const std::lock_guard lock(mutex_);
   variables_.merge(read);

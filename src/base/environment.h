@@ -1,7 +1,7 @@
 // What the operator sets from outside: environment variables, the .env file, and the folders they name.
 //
-// The variables are copied once, before the first thread starts. Later writes stay in the copy, so a child
-// process must be handed those that it needs. Any thread may use it.
+// The variables are copied once, before the first thread starts. Set changes only the copy, so a child
+// process must be given such variables explicitly. Thread-safe.
 #pragma once
 
 #include <map>
@@ -18,24 +18,36 @@ class Environment {
 
   static Environment OfProcess();
 
-  // Lines NAME=VALUE. Variables that are set already win; a missing file is no fault, a bad line a warning.
+  // Loads lines of the form NAME=VALUE. Variables that are already set keep their value. A missing file is
+  // not an error; a malformed line is skipped with a warning.
   Result<void> LoadFile(const std::string& path);
 
-  // Hands the variables to libraries and child processes. Only while the process has a single thread.
+  // Copies the variables into the process's environment, for libraries and child processes. Call it only
+  // while the process has a single thread.
   void Export() const;
 
-  std::string Get(const std::string& name) const;  // "" when unset
+  // Returns "" if the variable is unset.
+  std::string Get(const std::string& name) const;
+
   std::optional<std::string> Find(const std::string& name) const;
-  // Absent when unset, and with a warning when it is no number within the bounds.
+
+  // Returns nullopt if the variable is unset or blank. Logs a warning and returns nullopt if it is not an
+  // integer from `least` to `most`.
   std::optional<std::int64_t> FindNumber(const std::string& name, std::int64_t least,
                                          std::int64_t most) const;
+
   void Set(const std::string& name, std::string value);
   std::map<std::string, std::string> All() const;
 
   bool IsPostgres() const;
   std::string GetDBDSN() const;
-  std::string GetDBFolderPath() const;  // the folder of the executable unless set
-  std::string GetDBPath() const;  // the SQLite file in it
+
+  // Defaults to the folder of the executable.
+  std::string GetDBFolderPath() const;
+
+  // The path of the SQLite file.
+  std::string GetDBPath() const;
+
   std::string GetBinFolderPath() const;
   std::string GetLogFolder() const;
 
@@ -44,4 +56,5 @@ class Environment {
   std::map<std::string, std::string> variables_;
 };
 
-std::string GetPanelVersion();  // "3.9.1", or "dev+" and the commit of a development build
+// Returns "3.9.1", or for a development build "dev+" and the commit.
+std::string GetPanelVersion();

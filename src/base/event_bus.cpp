@@ -81,7 +81,7 @@ void EventBus::Subscribe(const std::string& id, Handler handler) {
   if (state_->stopped) return;
   auto subscriber = std::make_shared<Subscriber>();
   subscriber->handler = std::move(handler);
-  // A handler may outlast the bus, so the worker is nobody's to join and shares what it uses.
+  // A handler may outlast the bus, so the worker is detached and shares ownership of the state.
   std::thread([state = state_, subscriber] { state->work(*subscriber); }).detach();
   ++state_->workers;
   state_->subscribers.emplace(id, std::move(subscriber));

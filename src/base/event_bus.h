@@ -1,7 +1,7 @@
-// Hands events from whoever notices something to whoever tells people about it.
+// Delivers events from the code that detects them to the notifiers.
 //
-// Publishing never waits. Each subscriber has a queue of 64 events and one worker, which gets them in order;
-// an event that finds the queue full is dropped with a warning. Any thread may use it.
+// Publishing never waits for a handler. Each subscriber has a queue of 64 events and a thread that handles
+// them in order; an event that finds the queue full is dropped with a warning. Thread-safe.
 #pragma once
 
 #include <any>
@@ -15,7 +15,7 @@ struct Event {
   std::string Type;  // "login.attempt", "xray.crash" ...
   std::string Source;
   std::any Data;  // the record that belongs to the type, see model/events.h
-  UnixMs Timestamp = 0;  // filled when it is published
+  UnixMs Timestamp = 0;  // Publish fills it in if it is 0
 };
 
 class EventBus {
@@ -23,17 +23,18 @@ class EventBus {
   using Handler = std::function<void(const Event&)>;
 
   explicit EventBus(Clock clock);
-  ~EventBus();  // stops
+  ~EventBus();  // calls Stop
 
   void Publish(Event event);
 
-  // Replaces an earlier subscriber of that id.
+  // Replaces an earlier subscriber with the same id.
   void Subscribe(const std::string& id, Handler handler);
 
-  // Drops what is queued. A handler that runs is not waited for, so let it own what it uses.
+  // Drops the subscriber's queued events. Does not wait for a running handler, so a handler must own what it
+  // uses.
   void Unsubscribe(const std::string& id);
 
-  // No handler begins afterwards. Waits at most 5 s for running ones.
+  // No handler starts afterwards. Waits at most 5 s for running handlers.
   void Stop();
 
  private:

@@ -32,7 +32,7 @@ void write(std::string& text, const std::string& value) { AppendJsonString(text,
 void write(std::string& text, const RawJson& value) {
   if (strip(value.Text).empty()) text += "null";
   else if (CheckJson(value.Text)) text += value.Text;
-  else AppendJsonString(text, value.Text);  // a broken text must not spoil the whole answer
+  else AppendJsonString(text, value.Text);  // invalid JSON must not corrupt the whole document
 }
 template <class T>
 void write(std::string& text, const std::optional<T>& value) {
@@ -160,7 +160,7 @@ bool take(const json::value& from, std::optional<T>& value) {
   return take(from, value.emplace());
 }
 template <class T>
-bool take(const json::value& from, T& value) {  // what few documents hold
+bool take(const json::value& from, T& value) {  // the fallback for rare types
   return read(CompactJson(from), value);
 }
 

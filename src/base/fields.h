@@ -1,4 +1,4 @@
-// One list of fields for each record, from which its JSON, its checks, its table and its SQL are made:
+// One list of fields for each record, from which its JSON, its validation, its table and its SQL are derived:
 //
 //   std::span<const Field> ClientGroup::Fields() {
 //     static constexpr Field fields[] = {
@@ -21,31 +21,31 @@
 
 #include "base/json.h"
 
-// The types that a member can have. An empty list and an absent one are both null in JSON and in its column;
-// an optional list keeps the empty one apart.
+// A pointer to a member, of any type that a field can have. An empty vector is null in JSON and in its
+// column; use an optional vector where empty and absent must differ.
 using Member = std::variant<std::int64_t*, std::string*, bool*, double*, std::optional<std::int64_t>*,
                             RawJson*, std::vector<std::string>*, std::vector<std::int64_t>*,
                             std::optional<std::vector<std::int64_t>>*, std::map<std::int64_t, double>*>;
 
 enum class Index { None, Plain, Unique };
 
-// A kind of record, for who tells about its fields and not about values.
+// Describes a record type, for code that documents fields instead of reading values.
 struct RecordKind {
   std::span<const struct Field> (*Fields)() = nullptr;
-  const void* (*Blank)() = nullptr;  // a new record
+  const void* (*Blank)() = nullptr;  // returns a default-constructed record
   bool IsList = false;
 };
 
 struct Field {
   const char* Column = nullptr;  // null: not stored
   const char* Json = nullptr;  // null: never in JSON
-  Member (*Of)(const void* record) = nullptr;  // write through it only when the record is yours to change
+  Member (*Of)(const void* record) = nullptr;  // write through it only if the record is not const
   ::Index Indexed = ::Index::None;
   bool OmitsEmpty = false;
   bool ShowsEmptyList = false;
   const char* Rule = nullptr;
 
-  // For members that are records or lists of records; Of is null then.
+  // Set in place of `Of` for a member that is a record or a list of records; see Nested.
   void (*Write)(std::string& text, const void* record) = nullptr;
   Result<void> (*Read)(std::string_view text, void* record) = nullptr;
   RecordKind Inner = {};
@@ -62,13 +62,13 @@ struct Field {
     return with([](Field& field) { field.OmitsEmpty = true; });
   }
 
-  // An empty list is [] and not null.
+  // An empty list is written as [] instead of null.
   constexpr Field ShowEmptyList() const {
     return with([](Field& field) { field.ShowsEmptyList = true; });
   }
 
-  // Checked on request bodies: "required", "min=1,max=65535", "oneof=node listen custom". After "omitempty" a
-  // missing or zero value passes.
+  // Sets the validation rule for request bodies: "required", "min=1,max=65535", "oneof=node listen custom".
+  // Rules after "omitempty" are skipped for a missing or zero value.
   constexpr Field Must(const char* rule) const {
     return with([=](Field& field) { field.Rule = rule; });
   }
@@ -90,32 +90,37 @@ struct MemberOf<pointer> {
   static T& Reach(const void* record) { return static_cast<Record*>(const_cast<void*>(record))->*pointer; }
 };
 
+// A field that is stored in `column` and has the key `json`.
 template <auto pointer>
 constexpr Field Column(const char* column, const char* json) {
   return {.Column = column, .Json = json, .Of = &MemberOf<pointer>::Get};
 }
 
-// For what is only JSON, such as a request's body.
+// A field that exists only in JSON, as in a request body.
 template <auto pointer>
 constexpr Field Key(const char* json) {
   return {.Json = json, .Of = &MemberOf<pointer>::Get};
 }
 
-// Writes in the order of the fields.
+// Serializes the record as a JSON object, in the order of the fields.
 void AppendJson(std::string& text, std::span<const Field> fields, const void* record);
 
-// The letter case of keys does not matter, unknown keys are ignored, members without a key or with null keep
-// their value. RawJson members take the bytes as they are, or the text of a JSON string.
+// Parses a JSON object into the record. Keys are case-insensitive and unknown keys are ignored. A member
+// whose key is missing or null keeps its value. A RawJson member takes the value's bytes as they are, or the
+// content of a JSON string.
 Result<void> ReadJson(std::span<const Field> fields, std::string_view text, void* record);
 
-// The same of a document that is parsed already. Whole numbers may be written with a fraction there: 5.0.
+// Reads the record from an object that is already parsed, by the rules for JSON text. An integer member also
+// accepts a number such as 5.0.
 Result<void> ReadJson(std::span<const Field> fields, const json::object& object, void* record);
 
-// A form's pairs, already decoded; lists take every pair of their name.
+// The names and values of an HTML form, already decoded.
 using Form = std::vector<std::pair<std::string, std::string>>;
+
+// Reads a form into the record. A list member collects every value of its name.
 Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* record);
 
-// A broken rule of a field, in the words that API callers get.
+// A validation failure of one field, as API callers receive it.
 struct Issue {
   std::string Field;
   std::string Rule;  // "required", "min", "max", "oneof" or "type"
@@ -124,7 +129,8 @@ struct Issue {
 
   static std::span<const ::Field> Fields();
 };
-// At most one for each field.
+
+// Validates the record against the rules set with Field::Must. Returns at most one issue for each field.
 std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record);
 
 template <class Record>
@@ -175,7 +181,7 @@ constexpr RecordKind KindOf() {
           }};
 }
 
-// A member that is a record itself, a std::optional of one, or a std::vector of them.
+// A field whose member is a record, a std::optional of one, or a std::vector of them.
 template <auto pointer>
 constexpr Field Nested(const char* json) {
   using M = MemberOf<pointer>;

@@ -1,4 +1,4 @@
-// Whole files, read and written at once.
+// Reading files, replacing them atomically, and making folders.
 #pragma once
 
 #include <memory>
@@ -10,34 +10,38 @@
 
 inline constexpr ErrorKind FileMissing;
 
+// Fails with FileMissing if there is no such file.
 Result<std::string> ReadFile(const std::string& path);
 
-// The file has its old content or the new one, never a part, also after a crash.
+// Replaces the file atomically: it has its old content or the new one, even after a crash.
 Result<void> WriteFile(const std::string& path, std::string_view bytes, unsigned mode = 0644);
 
-// The same for contents that come piece by piece.
+// Like WriteFile, for content that arrives in pieces.
 class NewFile {
  public:
   static Result<std::unique_ptr<NewFile>> Create(std::string path, unsigned mode = 0644);
-  ~NewFile();  // removes what wasn't committed
+  ~NewFile();  // removes the temporary file unless it was committed
   NewFile(const NewFile&) = delete;
 
   Result<void> Write(std::string_view bytes);
-  Result<void> Commit();  // moves it to its path
+
+  // Syncs the temporary file and renames it to the final path.
+  Result<void> Commit();
 
  private:
   NewFile(std::string path, std::string fresh, Descriptor file)
       : path_(std::move(path)), fresh_(std::move(fresh)), file_(std::move(file)) {}
 
   const std::string path_;
-  std::string fresh_;  // where it stands until then
+  std::string fresh_;  // the temporary file's path; "" after Commit
   const Descriptor file_;
 };
 
-// With its parents; those that are missing get the rights 0770.
+// Creates the folder and any missing parents with mode 0770. Succeeds if the folder exists.
 Result<void> MakeFolder(const std::string& path);
 
-// A new folder under the system's temporary one, which nobody else can enter. It goes with the object.
+// A new folder in the system's temporary folder that only this user can enter. The destructor removes it with
+// its contents.
 class PrivateFolder {
  public:
   static Result<PrivateFolder> Create();

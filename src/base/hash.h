@@ -6,11 +6,17 @@
 
 #include "base/result.h"
 
-std::string Sha256(std::string_view bytes);  // 32 bytes
-std::string Sha256Hex(std::string_view bytes);  // lower case
+// Returns the 32 raw bytes.
+std::string Sha256(std::string_view bytes);
+
+// Uses lower-case digits.
+std::string Sha256Hex(std::string_view bytes);
+
 std::string Md5Hex(std::string_view bytes);
 std::string HmacSha256(std::string_view key, std::string_view bytes);
 bool EqualInConstantTime(std::string_view a, std::string_view b);
 
-Result<std::string> HashPassword(std::string_view password);  // bcrypt, cost 10; refuses more than 72 bytes
+// Hashes with bcrypt at cost 10. Fails for a password that is longer than 72 bytes or contains a zero byte.
+Result<std::string> HashPassword(std::string_view password);
+
 bool CheckPassword(std::string_view password, const std::string& hash);

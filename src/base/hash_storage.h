@@ -1,4 +1,4 @@
-// Keeps texts for a while under a short key, for callers that can only carry the key. Any thread may use it.
+// Keeps strings for a while under a short key, for channels that have room only for the key. Thread-safe.
 #pragma once
 
 #include <map>
@@ -13,8 +13,12 @@ class HashStorage {
   HashStorage(std::chrono::milliseconds expiration, Clock clock)
       : expiration_(expiration.count()), clock_(std::move(clock)) {}
 
-  std::string SaveHash(const std::string& text);  // answers the key, 32 characters
-  std::optional<std::string> GetValue(const std::string& key) const;  // whatever its age
+  // Stores the text and returns its key of 32 characters.
+  std::string SaveHash(const std::string& text);
+
+  // Also finds an expired text, until RemoveExpiredHashes removes it.
+  std::optional<std::string> GetValue(const std::string& key) const;
+
   void RemoveExpiredHashes();
 
  private:

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int deepest = 500;  // the library's 32 would refuse real documents
 
-// Bytes that stand in a JSON text as they are.
+// Whether a byte needs no escaping in a JSON string.
 constexpr auto plainBytes = [] {
   std::array<bool, 256> plain{};
   for (std::size_t c = ' '; c < 0x80; ++c)
@@ -141,7 +141,7 @@ json::parse_options options() {
   return options;
 }
 
-// Takes in everything and keeps nothing.
+// A parser handler that discards everything, for validation only.
 struct Ignore {
   static constexpr std::size_t max_object_size = -1;
   static constexpr std::size_t max_array_size = -1;
@@ -241,7 +241,7 @@ Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory) {
   boost::system::error_code error;
   json::value value = json::parse(text, error, std::move(memory), options());
   if (!error) return value;
-  TRY(CheckJson(text));  // knows the place
+  TRY(CheckJson(text));  // its error has the position
   return Fail("{}", error.message());
 }
 

@@ -1,7 +1,7 @@
-// JSON, parsed and written. Values are boost::json's, under the short name json.
+// Parsing and serializing JSON. Values are Boost.JSON's, under the short name json.
 //
-// A document is parsed once, handed on as a json::value and written once. What only passes through stays
-// text (RawJson) and keeps its bytes.
+// A document is parsed once, handed on as a json::value and serialized once. JSON that only passes through
+// stays text (RawJson) and keeps its bytes.
 #pragma once
 
 #include <span>
@@ -22,62 +22,82 @@ struct RawJson {
   bool operator==(const RawJson&) const = default;
 };
 
-// Texts that don't read fail with their place: "line 3, column 7: syntax error".
+// A syntax error names its position: "line 3, column 7: syntax error".
 Result<json::value> ParseJson(std::string_view text, json::storage_ptr memory = {});
-Result<json::object> ParseJsonObject(std::string_view text,
-                                     json::storage_ptr memory = {});  // anything but an object fails
 
-// For a large document that is read, changed a little and written: twice as fast to parse, to write and to
-// end. Only one thread may use it at a time, and whatever is copied or moved from it keeps all of it alive.
+// Like ParseJson, but fails for anything other than an object.
+Result<json::object> ParseJsonObject(std::string_view text, json::storage_ptr memory = {});
+
+// An arena for a large document that is parsed, changed a little and serialized; it halves the time to parse,
+// serialize and destroy. Not thread-safe. Any value copied or moved out of the document keeps the whole arena
+// alive.
 inline json::storage_ptr OneBlock() { return json::make_shared_resource<json::monotonic_resource>(64 << 10); }
 
-Result<void> CheckJson(std::string_view text);  // fails unless it is one JSON value
+// Fails unless the text is exactly one JSON value.
+Result<void> CheckJson(std::string_view text);
 
-// Compact, members in their order, whole numbers plain, invalid UTF-8 replaced.
+// Serializes without white space. Members keep their order, whole numbers have no fraction or exponent, and
+// invalid UTF-8 is replaced.
 std::string CompactJson(const json::value& value);
-std::string SortedJson(const json::value& value);  // the same with the members sorted by key
+
+// Like CompactJson, with the members sorted by key.
+std::string SortedJson(const json::value& value);
+
+// Like CompactJson, but appends to `text`.
 void AppendJson(std::string& text, const json::value& value);
+
+// Appends `value` as a quoted and escaped JSON string.
 void AppendJsonString(std::string& text, std::string_view value);
 
-// The form of every stored document that the panel rewrites: members sorted by key in byte order, two blanks
-// for each level, "<", ">" and "&" escaped, no line break at the end.
+// Serializes in the form of every stored document that the panel rewrites: members sorted by key in byte
+// order, an indent of two spaces, "<", ">" and "&" escaped, no line break at the end.
 std::string WrittenJson(const json::value& value);
 
-// Lays a text that is known to be JSON out in lines, two blanks for each level. Its values keep their bytes.
+// Pretty-prints `text`, which must be valid JSON, with an indent of two spaces. Values keep their bytes.
 std::string IndentJson(std::string_view text);
 
-// The members of an object as slices of the text, without parsing their values.
 struct RawMember {
   std::string Key;
-  std::string_view Value;
+  std::string_view Value;  // points into the text that was split
 };
+
+// Validates `text` and returns the object's members without parsing their values.
 Result<std::vector<RawMember>> SplitJsonObject(std::string_view text);
+
+// Validates `text` and returns the array's elements as views into it.
 Result<std::vector<std::string_view>> SplitJsonArray(std::string_view text);
 
-// Look-ups in values whose shape nobody promised: null or "" when the member is missing or of another type.
-// Of a value that may be changed they answer a member that may be changed.
+// Looks up a member of a json::value or json::object of unknown shape. Returns null if `json` is not an
+// object or has no such key. The result is const if `json` is.
 template <class Json>
 auto FindMember(Json& json, std::string_view key) -> decltype(&json.at(key)) {
   if constexpr (requires { json.if_contains(key); }) return json.if_contains(key);
   else return json.is_object() ? json.get_object().if_contains(key) : nullptr;
 }
+
+// Returns null if the member is missing or not an object.
 template <class Json>
 auto FindObject(Json& json, std::string_view key) {
   auto* member = FindMember(json, key);
   return member ? member->if_object() : nullptr;
 }
+
+// Returns null if the member is missing or not an array.
 template <class Json>
 auto FindArray(Json& json, std::string_view key) {
   auto* member = FindMember(json, key);
   return member ? member->if_array() : nullptr;
 }
-// The elements of a list, to walk through: none when it is missing.
+
+// Returns the elements of an array member: an empty span if the member is missing or not an array.
 template <class Json>
 auto Elements(Json& json, std::string_view key) {
   auto* array = FindArray(json, key);
   using Element = std::remove_pointer_t<decltype(array->data())>;
   return array ? std::span<Element>(array->data(), array->size()) : std::span<Element>();
 }
+
+// Returns "" if the member is missing or not a string.
 template <class Json>
 std::string_view FindText(const Json& json, std::string_view key) {
   const json::value* member = FindMember(json, key);
@@ -85,5 +105,5 @@ std::string_view FindText(const Json& json, std::string_view key) {
   return text ? std::string_view(*text) : std::string_view();
 }
 
-// Equal by value: 5 and 5.0 are, the order of members does not count.
+// Compares by value: 5 equals 5.0, and the order of members is ignored.
 bool EqualJson(const json::value& a, const json::value& b);

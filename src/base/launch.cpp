@@ -16,7 +16,7 @@
 #include "base/text.h"
 #include "base/worker_pool.h"
 
-extern "C" {  // which the header forgets
+extern "C" {  // missing from the header
 #include <sys/pidfd.h>
 }
 
@@ -33,7 +33,7 @@ Result<Pipe> makePipe() {
   return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// A file in memory, so that nobody has to write while the child reads.
+// Standard input is a file in memory, so that no thread has to feed a pipe while the child runs.
 Result<Descriptor> makeInput(const std::string& text) {
   if (text.empty()) return Descriptor(::open("/dev/null", O_RDONLY | O_CLOEXEC));
   Descriptor file(::memfd_create("input", MFD_CLOEXEC));
@@ -65,7 +65,7 @@ Result<std::string> findProgram(const std::string& name, const std::string& path
   return Fail("{}: not found in PATH", name);
 }
 
-// All that the child needs, made before the fork: after it only the plainest system calls are safe.
+// Everything the child needs, prepared before the fork: after it only async-signal-safe calls are allowed.
 struct Plan {
   std::string program;
   std::vector<std::string> texts;
@@ -104,7 +104,7 @@ void resetSignals() {
 
 [[noreturn]] void becomeChild(const Plan& plan, pid_t parent) {
   ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-  if (::getppid() != parent) ::_exit(127);  // it died before we could ask
+  if (::getppid() != parent) ::_exit(127);  // the parent died before the prctl
   ::setsid();  // Ctrl+C at the terminal is for the panel, which ends its children in their order
   resetSignals();
   for (int i = 0; i < 3; ++i) ::dup2(plan.streams[i], i);
@@ -131,7 +131,7 @@ Result<pid_t> forkChild(const Plan& plan) {
   return forked.get();
 }
 
-// Hands on what is there. False at the end of the stream, or when nothing more is wanted.
+// Passes the available bytes to `take`. Returns false at the end of the stream or when `take` does.
 bool readSome(int stream, const std::function<bool(std::string_view)>& take) {
   char buffer[64 * 1024];
   for (;;) {
@@ -165,7 +165,7 @@ Result<Launched> Launched::Start(const Command& command) {
   Launched launched;
   launched.id_ = TRY(forkChild(plan));
   launched.process_ = Descriptor(::pidfd_open(launched.id_, 0));
-  if (!launched.process_) {  // nobody could end it, or learn of its end
+  if (!launched.process_) {  // without a pidfd it can't be signalled or watched
     const auto failure = Fail("start {}: {}", command.Program, std::strerror(errno));
     ::kill(launched.id_, SIGKILL);
     statusOf(launched.id_);
@@ -203,7 +203,7 @@ int Launched::Follow(int wake, const std::function<bool(int stream, std::string_
       Signal(SIGKILL);
       events[3].fd = -1;
     }
-    // After its end too, for what it wrote last. Its own children may keep the streams open for ever.
+    // Read once more after the exit, but don't wait for EOF: grandchildren may keep the pipes open.
     for (int stream = 0; stream < 2; ++stream)
       if (events[stream].fd >= 0 && (events[stream].revents || events[2].revents) && !read(stream))
         events[stream].fd = -1;

@@ -12,10 +12,13 @@ class Launched {
   static Result<Launched> Start(const Command& command);
 
   int Id() const { return id_; }
-  void Signal(int signal) const;  // does nothing once it ended
 
-  // Hands on what the child writes (stream 0 is its output, 1 its errors) until it ends, and answers its
-  // status as in Finished. Kills it when `wake` becomes readable or `take` answers false. Call it once.
+  // Does nothing once the child has exited.
+  void Signal(int signal) const;
+
+  // Passes what the child writes to `take` (stream 0 is standard output, 1 standard error) until the child
+  // exits, and returns its status as in Finished::Status. Kills the child when the descriptor `wake` becomes
+  // readable or `take` returns false. Call it once.
   int Follow(int wake, const std::function<bool(int stream, std::string_view bytes)>& take);
 
  private:

@@ -31,14 +31,14 @@ std::vector<fs::path> backupsIn(const std::string& folder, const std::string& na
   return backups;
 }
 
-// Compresses what isn't yet, also of an earlier run, and removes what is too old or too much.
+// Compresses uncompressed backups, including an earlier run's, and removes those beyond the limits.
 void tidy(const std::string& folder, const std::string& name, const LogFile::Limits& limits) try {
   for (const fs::path& backup : backupsIn(folder, name, ".log")) compress(backup);
   const auto backups = backupsIn(folder, name, ".log.gz");
   const auto oldest = fs::file_time_type::clock::now() - limits.Age;
   for (std::size_t i = 0; i < backups.size(); ++i)
     if (i >= limits.Backups || fs::last_write_time(backups[i]) < oldest) fs::remove(backups[i]);
-} catch (const fs::filesystem_error&) {  // the next turn tries again
+} catch (const fs::filesystem_error&) {  // the next rotation tries again
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ void LogFile::Write(std::string_view line) {
   while (file_ && !line.empty()) {
     const ssize_t written = ::write(file_.Get(), line.data(), line.size());
     if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return;  // the disk is full; there is nobody to tell
+    if (written <= 0) return;  // the disk is full; there is nowhere to report it
     size_ += static_cast<std::size_t>(written);
     line.remove_prefix(static_cast<std::size_t>(written));
   }
@@ -87,7 +87,7 @@ void LogFile::rotate() {
   fs::rename(path(), fs::path(folder_) / backup, error);
   if (!open()) return;
   if (error) {
-    size_ = 0;  // tries again when as much has been added
+    size_ = 0;  // retry after another full file's worth of lines
     return;
   }
   tidying_.join();

@@ -1,6 +1,6 @@
-// A file that lines are added to. When it is full it moves aside, is compressed, and a new one begins.
+// An append-only log file with rotation: a full file is renamed and compressed, and a new one begins.
 //
-// One thread at a time may write.
+// Not thread-safe.
 #pragma once
 
 #include <chrono>
@@ -15,12 +15,12 @@
 class LogFile {
  public:
   struct Limits {
-    std::size_t Size = 10 << 20;
+    std::size_t Size = 10 << 20;  // bytes
     std::size_t Backups = 5;
-    std::chrono::hours Age{7 * 24};  // of a backup
+    std::chrono::hours Age{7 * 24};  // older backups are removed
   };
 
-  // FOLDER/NAME.log, added to when it exists. Makes the folder.
+  // Opens FOLDER/NAME.log for appending. Creates the folder and the file if they are missing.
   static Result<std::unique_ptr<LogFile>> Open(const std::string& folder, const std::string& name,
                                                const Limits& limits);
   static Result<std::unique_ptr<LogFile>> Open(const std::string& folder, const std::string& name) {

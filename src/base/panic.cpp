@@ -11,8 +11,8 @@
 
 namespace {
 
-// When an exception is caught, the stack that it was thrown on is gone. So it is noted at the throw, on
-// threads that somebody watches.
+// When an exception is caught, the stack that it was thrown on is gone. So it is recorded at the throw, on
+// threads that are inside CatchPanic.
 thread_local int watched = 0;
 thread_local std::array<void*, 64> thrownAt;
 
@@ -36,7 +36,7 @@ std::string stack() {
 
 }  // namespace
 
-// Stands in front of the C++ runtime's own function of this name, which every throw calls.
+// Interposes the C++ runtime's function of this name, which every throw calls.
 extern "C" [[noreturn]] void __cxa_throw(void* exception, void* type, void (*destroy)(void*)) {
   using Throw = void (*)(void*, void*, void (*)(void*));
   static const Throw original = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));

@@ -1,4 +1,4 @@
-// Exceptions that nobody expected, caught at the end of a task so that the process goes on.
+// Catches unexpected exceptions at the top of a task, so that the process survives them.
 //
 //   if (const auto panic = CatchPanic([&] { handler(event); }))
 //     logger::Error("handler of {}: {}\n{}", event.Type, panic->Text, panic->Stack);
@@ -10,8 +10,8 @@
 
 struct Panic {
   std::string Text;
-  std::string Stack;  // where it was thrown, a line for each call
+  std::string Stack;  // the stack trace of the throw, one line for each frame
 };
 
-// Runs the function and answers the exception that left it, if one did.
+// Runs the function. Returns the exception that escaped from it, if any.
 std::optional<Panic> CatchPanic(const std::function<void()>& function);

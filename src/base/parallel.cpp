@@ -13,7 +13,7 @@ void RunParallel(std::size_t count, int limit, const std::function<void(std::siz
   try {
     while (helpers.size() + 1 < std::min(count, static_cast<std::size_t>(std::max(limit, 1))))
       helpers.emplace_back(work);
-  } catch (const std::system_error& error) {  // the threads that there are do it all
+  } catch (const std::system_error& error) {  // the existing threads do all the work
     logger::Warning("no more threads: {}", error.what());
   }
   work();

@@ -1,10 +1,10 @@
-// Runs a step for each of many things, several at the same time:
+// Runs a step for each index, on several threads:
 //
 //   const auto answers = Parallel(nodes.size(), 32, [&](std::size_t i) { return ask(nodes[i]); },
 //                                 [&](std::size_t i) { return "asking node " + nodes[i].Name; });
 //
-// Answer i belongs to step i. A step's exception becomes its answer, an error of the kind Panicked, and is
-// logged with its stack; the other steps go on.
+// Result i belongs to step i. If a step throws, the exception is logged with its stack trace and becomes an
+// error of the kind Panicked; the other steps continue.
 #pragma once
 
 #include <cstddef>
@@ -19,8 +19,8 @@
 
 inline constexpr ErrorKind Panicked;  // "panic: ..."
 
-// The steps begin in their order, at most `limit` at once (at least one); one at once runs on the caller's
-// thread. Returns when all have ended.
+// Starts the steps in order, at most `limit` at a time (at least one), and returns when all have finished.
+// The calling thread is one of the workers. `step` must not throw.
 void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step);
 
 template <class T>
@@ -32,7 +32,7 @@ struct AnswerOf<Result<T>> {
   using Type = Result<T>;
 };
 
-// `action` says what a step does, for the log.
+// `action` describes step i for the log, in case the step throws.
 template <class Step>
 auto Parallel(std::size_t count, int limit, const Step& step,
               const std::function<std::string(std::size_t)>& action = {}) {

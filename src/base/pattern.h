@@ -1,4 +1,4 @@
-// Regular expressions that operators type. Matching takes time in proportion to the text, whoever sent it.
+// Regular expressions that operators enter. Matching takes linear time, so untrusted input is safe.
 #pragma once
 
 #include <memory>
@@ -9,9 +9,10 @@
 
 class Pattern {
  public:
-  // The syntax is RE2's. At most 2048 bytes.
+  // The syntax is RE2's. Fails for an invalid expression or one longer than 2048 bytes.
   static Result<Pattern> Compile(std::string_view expression);
 
+  // Whether the pattern matches anywhere in the text.
   bool FoundIn(std::string_view text) const;
 
  private:

@@ -1,4 +1,4 @@
-// Lets the same notice pass only once in a while. Any thread may use it.
+// Limits repeated notifications to one in each cooldown period. Thread-safe.
 #pragma once
 
 #include <map>
@@ -12,7 +12,7 @@ class RateLimiter {
   RateLimiter(std::chrono::milliseconds cooldown, Clock clock)
       : cooldown_(cooldown.count()), clock_(std::move(clock)) {}
 
-  // False when the type was allowed for this source less than a cooldown ago.
+  // Returns false if this type was allowed for this source less than a cooldown ago.
   bool Allow(const std::string& type, const std::string& source);
 
  private:

@@ -9,12 +9,13 @@
 #include <fmt/format.h>
 #include <tl/expected.hpp>
 
-// Names a failure that callers tell from others: a constant beside the function that returns it.
+// Identifies a failure that callers can tell apart. Define one as a constant beside the function that returns
+// it; kinds are compared by address.
 struct ErrorKind {};
 
 struct Error {
-  std::string Text;  // the user and the log read the same
-  std::vector<const ErrorKind*> Kinds;  // its own and those of the errors that led to it
+  std::string Text;  // for both the user and the log
+  std::vector<const ErrorKind*> Kinds;  // its own and those of the errors that it wraps or combines
 
   bool Is(const ErrorKind& kind) const { return std::ranges::find(Kinds, &kind) != Kinds.end(); }
 };
@@ -51,11 +52,12 @@ tl::unexpected<Error> Wrap(Error error, fmt::format_string<Args...> format, Args
   return tl::unexpected(std::move(error));
 }
 
-// Success when there are none, else one error with a line for each.
+// Succeeds if `errors` is empty. Otherwise returns one error with a line for each and all their kinds.
 Result<void> Combine(std::vector<Error> errors);
 
-// const auto emails = TRY(handle.Query<std::string>("...")); hands a failure to the caller. Not for
-// coroutines.
+// Evaluates to the value of a Result, or returns its error from the enclosing function. Not for coroutines.
+//
+//   const auto emails = TRY(handle.Query<std::string>("..."));
 #define TRY(expression)                                  \
   ({                                                     \
     auto result_ = (expression);                         \

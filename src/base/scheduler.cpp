@@ -28,7 +28,7 @@ namespace {
 
 using Run = std::function<void()>;
 
-// Keeps its pace whatever a run takes, and doesn't care when the clock on the wall is set.
+// Keeps a fixed rate however long a run takes, and is not affected by changes of the wall clock.
 void followInterval(milliseconds interval, const Context& wait, const Run& run) {
   using Steady = std::chrono::steady_clock;
   for (auto due = Steady::now() + interval;;) {
@@ -41,7 +41,7 @@ void followInterval(milliseconds interval, const Context& wait, const Run& run) 
 
 void followClock(const Schedule& schedule, const TimeZone& zone, const Clock& clock, const Context& wait,
                  const Run& run) {
-  constexpr UnixMs look = 60'000;  // at the clock, which may have been set meanwhile
+  constexpr UnixMs look = 60'000;  // the longest sleep, as the clock may be set meanwhile
   for (UnixMs due = schedule.Next(clock(), zone); due;) {
     const UnixMs left = due - clock();
     if (left > 0) {

@@ -11,14 +11,18 @@ class Scheduler {
   using Job = Tasks::Task;
 
   Scheduler(TimeZone zone, Clock clock);
-  ~Scheduler();  // stops
+  ~Scheduler();  // calls Stop
 
-  // Answers an id for Remove. A run is left out while the one before still goes.
+  // Returns an id for Remove. A run that falls due while the previous one is still going is skipped.
   int Add(std::shared_ptr<const Schedule> schedule, std::string name, Job job);
+
+  // Like Add, with a fixed period. The first run is one interval from now.
   int Every(std::chrono::milliseconds interval, std::string name, Job job);
+
+  // Cancels the job's future runs. A run in progress is neither cancelled nor waited for.
   void Remove(int id);
 
-  // No run begins afterwards; running jobs see their context end and are waited for.
+  // Cancels the context of running jobs and waits for them. No run starts afterwards.
   void Stop();
 
  private:

@@ -23,7 +23,7 @@ const unsigned char* bytesOf(std::string_view text) {
 }
 unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-// AES-256-GCM. Gives the nonce, the encrypted text and its tag.
+// AES-256-GCM. Returns the nonce, the ciphertext and the tag, concatenated.
 Result<std::string> seal(std::string_view key, std::string_view place, std::string_view text) {
   std::string nonce = RandomBytes(nonceSize);
   std::string encrypted(text.size(), '\0');

@@ -1,7 +1,7 @@
 // Secrets at rest: texts encrypted with a key that the operator keeps outside the database.
 //
-// A sealed text says which key opens it, and opens only at the place it was sealed for. Without a key
-// everything stays plain; plain and sealed texts may stand side by side. Any thread may use it.
+// An encrypted ("sealed") value names its key, and decrypts only for the place that it was encrypted for.
+// Without a key, values stay plain text; plain and encrypted values may coexist. Thread-safe.
 #pragma once
 
 #include <map>
@@ -11,9 +11,12 @@
 
 class Codec {
  public:
-  Codec() = default;  // off
+  // Encryption is disabled.
+  Codec() = default;
+
+  // `keys` maps key ids to keys of 32 bytes. `activeKey` is the id of the key that encrypts.
   Codec(std::string activeKey, std::map<std::string, std::string> keys)
-      : active_(std::move(activeKey)), keys_(std::move(keys)) {}  // 32 bytes each
+      : active_(std::move(activeKey)), keys_(std::move(keys)) {}
 
   // From NODE_TOKEN_ENCRYPTION, TOLVI_NODE_TOKEN_KEY and TOLVI_NODE_TOKEN_KEY_FILE.
   static Result<Codec> FromEnvironment(const Environment& environment);
@@ -22,12 +25,18 @@ class Codec {
   static bool IsEncrypted(std::string_view value);
   bool EncryptedWithActive(std::string_view value) const;
 
-  // `place` names where the value is stored, such as "settings/warp".
+  // `place` names where the value is stored, such as "settings/warp". Returns the value unchanged if
+  // encryption is disabled, or if the value is empty or already validly encrypted for this place.
   Result<std::string> EncryptBound(std::string_view place, const std::string& value) const;
+
+  // Returns a plain value unchanged. Fails if the key is missing or `place` is not the one it was encrypted
+  // for.
   Result<std::string> DecryptBound(std::string_view place, const std::string& value) const;
 
-  // The API token of a node.
+  // EncryptBound for the API token of a node.
   Result<std::string> Encrypt(std::int64_t nodeId, const std::string& token) const;
+
+  // DecryptBound for the API token of a node.
   Result<std::string> Decrypt(std::int64_t nodeId, const std::string& stored) const;
 
  private:

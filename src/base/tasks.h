@@ -1,4 +1,4 @@
-// Work beside the caller's thread.
+// Background tasks.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 #include "base/context.h"
 
-// Runs the function; an exception ends here, as an error in the log with the task's name and the stack.
+// Runs the function. An exception is caught and logged with `name` and its stack trace.
 void RunGuarded(const std::string& name, const std::function<void()>& function);
 
 // Tasks that end together with their owner:
@@ -18,14 +18,15 @@ class Tasks {
   using Task = std::function<void(const Context&)>;
 
   explicit Tasks(const Context& parent = {});
-  ~Tasks();  // stops
+  ~Tasks();  // calls Stop
 
-  // On a thread of its own, guarded. Does nothing after Stop.
+  // Runs the task on a new thread, under RunGuarded. Does nothing after Stop.
   void Start(std::string name, Task task);
 
-  // Ends the tasks' context and waits for them.
+  // Cancels the tasks' context and waits for them.
   void Stop();
 
+  // The context that the tasks receive. It ends with Stop or with the parent.
   const Context& Life() const;
 
  private:

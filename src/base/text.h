@@ -1,4 +1,4 @@
-// Small operations on texts.
+// Small string operations.
 #pragma once
 
 #include <cstdint>
@@ -7,16 +7,28 @@
 #include <string_view>
 #include <vector>
 
-std::string Trim(std::string_view text);  // without the white space at both ends, also that of Unicode
-bool EqualIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters only
+// Removes white space, including Unicode's, from both ends.
+std::string Trim(std::string_view text);
+
+// Folds the case of ASCII letters only.
+bool EqualIgnoringCase(std::string_view a, std::string_view b);
+
 std::string LowerAscii(std::string_view text);
-std::vector<std::string> Split(std::string_view text, char separator);  // "" gives one empty part
-std::vector<std::string> CommaList(std::string_view text);  // its items, trimmed; none is empty
+
+// Keeps empty parts, so "" yields one empty part.
+std::vector<std::string> Split(std::string_view text, char separator);
+
+// Splits at commas, trims the items and drops the empty ones.
+std::vector<std::string> CommaList(std::string_view text);
+
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 
-// In double quotes, as messages name what somebody typed: quotes, backslashes and control characters escaped.
+// Puts the text in double quotes and escapes quotes, backslashes and control characters. For citing user
+// input in messages.
 std::string Quoted(std::string_view text);
 
-std::optional<std::int64_t> ParseInteger(std::string_view text);  // all of the text, in decimal digits
+// Returns nullopt unless the whole text is a decimal integer that fits. A '-' is allowed, a '+' is not.
+std::optional<std::int64_t> ParseInteger(std::string_view text);
 
-std::string FormatTraffic(std::int64_t bytes);  // "1.50KB"
+// For example "1.50KB", in powers of 1024.
+std::string FormatTraffic(std::int64_t bytes);

@@ -1,4 +1,4 @@
-// A time zone of the system's own data, as a value.
+// Time zones from the system's tzdata, as copyable values.
 #pragma once
 
 #include <string>
@@ -15,12 +15,13 @@ struct CivilTime {
   int Hour = 0;
   int Minute = 0;
   int Second = 0;
-  int Weekday = 4;  // 0 is Sunday; not read when a moment is made of it
+  int Weekday = 4;  // 0 is Sunday; ignored by TimeZone::Moment
 };
 
 class TimeZone {
  public:
-  TimeZone();  // the machine's own, or UTC when that is unknown
+  // The machine's zone, or UTC if that is unknown.
+  TimeZone();
 
   static TimeZone Utc();
   // "Local" is the machine's zone, "" is UTC.
@@ -28,8 +29,8 @@ class TimeZone {
 
   CivilTime At(UnixMs moment) const;
 
-  // Values beyond their range carry over (month 13, day 0). A time that the clocks skip moves forward by the
-  // gap; of one that comes twice the first is taken.
+  // Values out of range carry over (month 13, day 0). A time that daylight saving skips moves forward by the
+  // gap; for a time that occurs twice, the earlier moment is returned.
   UnixMs Moment(const CivilTime& time) const;
 
   std::string Name() const;

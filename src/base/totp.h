@@ -5,8 +5,8 @@
 
 #include "base/time.h"
 
-// Whether the secret is base32 text that codes can be made of. Letter case, blanks and padding don't matter.
+// Whether the secret is valid, non-empty base32. Case, spaces and padding are ignored.
 bool IsTotpSecret(const std::string& secret);
 
-// Accepts the codes of the neighbouring half minutes too, as clocks differ. A blank secret has no right code.
+// Also accepts the previous and the next code, to allow for clock skew. An empty secret matches no code.
 bool CheckTotp(const std::string& secret, const std::string& code, UnixMs now);

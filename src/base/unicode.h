@@ -1,13 +1,17 @@
-// Texts in UTF-8 as characters. Bytes that are no UTF-8 stay as they are.
+// Character operations on UTF-8 text. Invalid bytes are left unchanged.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// How many bytes the first character takes, 0 when the text does not begin with one.
+// Returns the length in bytes of the first character, or 0 if the text is empty or starts with invalid UTF-8.
 std::size_t CharacterSize(std::string_view text);
 
+// Counts code points. Each invalid byte counts as one.
 std::size_t CountCharacters(std::string_view text);
 
-std::string LowerUnicode(std::string_view text);  // "ÄПΣ" is "äпσ"
-std::string UpperUnicode(std::string_view text);  // only for short texts
+// For example, "ÄПΣ" becomes "äпσ".
+std::string LowerUnicode(std::string_view text);
+
+// Slow, as it scans the case table for each character: use it only for short texts.
+std::string UpperUnicode(std::string_view text);

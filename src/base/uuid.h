@@ -1,10 +1,10 @@
-// UUIDs as people write them.
+// Parsing of UUIDs.
 #pragma once
 
 #include <optional>
 #include <string>
 #include <string_view>
 
-// The 16 bytes. Hyphens, or none at all, braces around it, "urn:uuid:" in front and both letter cases are
-// fine.
+// Returns the 16 bytes, or nullopt if the text is not a UUID. Accepts either case, the form without hyphens,
+// surrounding braces and the prefix "urn:uuid:".
 std::optional<std::string> ParseUuid(std::string_view text);

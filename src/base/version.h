@@ -6,7 +6,8 @@
 
 namespace version {
 
-// -1, 0 or 1; nothing when one of them is not three numbers, as "dev+..." never is.
+// Returns -1, 0 or 1 if `a` is older than, equal to or newer than `b`. Returns nullopt if either is not three
+// numbers, such as "dev+...".
 std::optional<int> Compare(std::string_view a, std::string_view b);
 
 }  // namespace version

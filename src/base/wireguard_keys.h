@@ -6,11 +6,15 @@
 
 #include "base/result.h"
 
+// Keys in standard base64.
 struct WireguardKeypair {
-  std::string PrivateKey;  // both in standard base64
+  std::string PrivateKey;
   std::string PublicKey;
 };
 WireguardKeypair GenerateWireguardKeypair();
 
-Result<std::string> PublicKeyFromPrivate(std::string_view key);  // in standard base64
-Result<std::string> KeyToHex(std::string_view key);  // "" stays ""
+// Returns the public key in standard base64.
+Result<std::string> PublicKeyFromPrivate(std::string_view key);
+
+// Returns "" for an empty key.
+Result<std::string> KeyToHex(std::string_view key);
