@@ -23,7 +23,7 @@ onPage('groups are made, renamed, reset and deleted, and their clients stay', ad
   await on.lists('kith & kin', 'trial')
   await on.row('kith & kin').getByText('1 GB').waitFor()
   await on.choose('kith & kin', 'Reset traffic')
-  await on.agree('The figures of the clients stay.')
+  await on.agree('The figures of the clients stay.', 'Reset traffic of 1 group')
   await on.row('kith & kin').getByText('0 B').waitFor()
 
   await on.choose('kith & kin', 'Clients')
@@ -33,7 +33,7 @@ onPage('groups are made, renamed, reset and deleted, and their clients stay', ad
 
   await on.select('kith & kin', 'trial')
   await on.press('Delete')
-  await on.agree('Delete kith & kin, trial? The clients stay.')
-  await on.lists()
+  await on.agree('Delete: kith & kin, trial', 'Delete 2 groups')
+  await on.page.getByText('No groups yet').waitFor()
   assert.equal((await on.panel.get('clients/get/anna')).client.group, '')
 })

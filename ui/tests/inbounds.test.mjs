@@ -112,7 +112,7 @@ onPage('an inbound is copied, exported, deleted and imported', addThree, async (
 
   const file = await on.saved(() => on.choose('main', 'Export'))
   await on.choose('main', 'Delete')
-  await on.agree('Delete main? 2 client(s) lose this access.')
+  await on.agree('This affects 2 clients.', 'Delete 1 inbound')
   await on.lists('Web', 'office', 'copy')
   await on.more('Import')
   await on.field('From a file').setInputFiles(file)
@@ -120,7 +120,7 @@ onPage('an inbound is copied, exported, deleted and imported', addThree, async (
   await on.row('main').getByRole('link', { name: '2' }).waitFor()
 
   await on.choose('main', 'Delete its clients')
-  await on.agree('Delete all clients of main?')
+  await on.agree('Delete all clients of main?', 'Delete 2 clients')
   await on.told('Done: 2')
   await on.row('main').getByRole('link', { name: '0' }).waitFor()
 })
@@ -150,11 +150,12 @@ onPage('switches and deletions show in a second browser', addThree, async (on) =
   const other = operate(await visit('panel/inbounds?filter=active&sort=name', { panel: on.panel }))
   await other.lists('main', 'office', 'Web')
   await on.row('office').getByRole('switch').click()
+  await on.agree('Disable: office', 'Disable 1 inbound')
   await other.lists('main', 'Web')
 
   await on.select('main', 'Web')
   await on.press('Disable')
-  await on.agree("Disable main, Web? Clients that can't connect there meanwhile: 2.")
+  await on.agree('Disable: main, Web', 'Disable 2 inbounds')
   await on.told('Disable · Done: 2')
   await other.lists()
   await on.press('Enable')
@@ -163,17 +164,49 @@ onPage('switches and deletions show in a second browser', addThree, async (on) =
   await addClients(on.panel, [2], ['carla'])
   await other.row('Web').getByRole('link', { name: '1' }).waitFor()
   await on.press('Delete')
-  await on.agree('Delete main, Web?')
+  await on.agree('This affects 3 clients.', 'Delete 2 inbounds')
   await other.lists()
 })
 
-onPage(
-  'counters that are reset show so at once',
-  (panel) => addInbound(panel, 'main', 'vless', { up: 2048 }),
-  async (on) => {
-    await on.row('main').getByText('2 KB').waitFor()
-    await on.choose('main', 'Reset traffic')
-    await on.agree('(main)')
-    await on.row('main').getByText('0 B').waitFor()
-  },
-)
+async function addUsed(panel) {
+  const ids = [
+    await addInbound(panel, 'main', 'vless', { up: 2048 }),
+    await addInbound(panel, 'web', 'vmess', { up: 2048 }),
+  ]
+  await addClients(panel, ids, ['anna', 'ben'])
+  await addInbound(panel, 'old', 'http', { enable: false, expiryTime: 1000 })
+}
+
+onPage('a switch asks before it cuts service, and shows what the panel says', addUsed, async (on) => {
+  const enabled = async () => (await on.panel.get('inbounds/list')).map(({ enable }) => enable)
+  await on.row('main').getByRole('switch').click()
+  await on.agree('This affects 2 clients.', 'Cancel')
+  await on.row('main').getByRole('switch', { checked: true }).waitFor()
+  assert.deepEqual(await enabled(), [true, true, false])
+
+  await on.select('main', 'web')
+  await on.press('Disable')
+  await on.agree('This affects 2 clients.', 'Disable 2 inbounds')
+  await on.row('main').getByRole('switch', { checked: false }).click()
+  await on.row('main').getByRole('switch', { checked: true }).waitFor()
+  await on.row('old').getByRole('switch').click()
+  await on.told('used up: old')
+  assert.deepEqual(await enabled(), [true, false, false])
+})
+
+onPage('traffic is reset for what the search finds, and shows so at once', addUsed, async (on) => {
+  await on.page.getByLabel('Search').fill('main')
+  await on.lists('main')
+  await on.more('Reset traffic of 1 inbound')
+  await on.agree('Reset traffic: main', 'Reset traffic of 1 inbound')
+  await on.row('main').getByText('0 B').waitFor()
+  assert.equal((await on.panel.get('inbounds/get/2')).up, 2048)
+})
+
+onPage('an empty list offers its first row; only a search finds nothing', nothing, async (on) => {
+  await on.press('Add the first inbound')
+  await on.finish()
+  await on.page.getByLabel('Search').fill('no such thing')
+  await on.page.getByText('Nothing found').waitFor()
+  assert.equal(await on.page.getByText('No inbounds yet').count(), 0)
+})

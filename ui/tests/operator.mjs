@@ -41,7 +41,7 @@ export function operate(page) {
     /** Agrees to a question that has these words, with the button of this name. */
     async agree(words, action) {
       await dialog.getByText(words).first().waitFor()
-      await finish(action ?? (await dialog.getByRole('button').last().innerText()))
+      await finish(action)
     },
     async select(...chosen) {
       for (const name of chosen) await row(name).locator('.check input').check()

@@ -83,13 +83,14 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   await allAgree(renamed)
 
   await choose(renamed.email, 'Disable')
+  await agree("can't connect", 'Disable 1 client')
   await told('Disable · Done: 1')
   await row(renamed.email).getByText('Disabled').waitFor()
   await allAgree({ ...renamed, enable: false })
 
   await choose(renamed.email, 'Extend time and traffic')
   await field('Days more').fill('30')
-  await finish()
+  await finish('Extend')
   const renewed = { ...renamed, expiryTime: anna.expiryTime + 30 * DAY }
   await row(renamed.email).getByRole('cell', { name: 'in 60 days' }).waitFor()
   await allAgree({ ...renewed, enable: false })
@@ -98,7 +99,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   await allAgree(renewed)
 
   await choose(renamed.email, 'Delete')
-  await agree('Delete: anna+1@example.com')
+  await agree('Delete: anna+1@example.com', 'Delete 1 client')
   await lists()
   await allAgree()
   assert.deepEqual(page.faults, [])

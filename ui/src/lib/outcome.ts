@@ -1,3 +1,4 @@
+import { confirmed } from '../parts/confirm.svelte'
 import { ApiError } from './api'
 import { change } from './change.svelte'
 import { count } from './format.svelte'
@@ -16,9 +17,26 @@ const firstOf = (texts: string[], between: string) =>
 /** "anna, ben, carla … +22" */
 export const listOf = (names: string[]) => firstOf(names, ', ')
 
-/** What is about to be done, and to whom: "Delete: anna", "Delete: 25 selected". */
-export const heading = (action: TextKey, names: string[]) =>
-  `${t(action)}: ${names.length > mostNamed ? t('table.selected', { count: count(names.length) }) : names.join(', ')}`
+/** What is about to be done, and to whom: "Delete: anna, ben, carla … +22". */
+export const heading = (action: TextKey, names: string[]) => `${t(action)}: ${listOf(names)}`
+
+/** The texts of an action on rows of a list. */
+export interface Deed {
+  title: TextKey
+  question: TextKey
+  /** Takes the number of rows as the plural "count". */
+  button: TextKey
+  harmless?: boolean
+}
+
+/** Asks before a deed, with the names above the question and their number on the button. */
+export const confirmedFor = ({ title, question, button, harmless }: Deed, names: string[], remark = '') =>
+  confirmed({
+    title: heading(title, names),
+    text: `${t(question)} ${remark}`.trim(),
+    action: t(button, { count: names.length }),
+    harmless,
+  })
 
 /** Tells what became of an action on many: how many were done, and which were not and why. */
 export function tell(action: TextKey, done: number, skipped: Skipped[] = []) {

@@ -2,12 +2,15 @@
 import { api } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
-import { heading, tell } from '../../lib/outcome'
-import { confirmed } from '../../parts/confirm.svelte'
+import { confirmedFor, heading, tell, type Deed } from '../../lib/outcome'
+import { toast } from '../../lib/toast.svelte'
+import type { ClientRow } from '../../lib/types'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { newClient, type ClientValues } from './client'
+import { daysField, noExtension, trafficField } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, type Known } from './form'
 import { limitsAndRenewal } from './renewal'
+import { stateOf } from './state'
 
 /** Each route has a name of its own for what it did. */
 export interface Outcome {
@@ -33,24 +36,25 @@ export async function run(action: TextKey, path: string, body: object = {}) {
   tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))])
 }
 
-async function ask(action: TextKey, question: TextKey, path: string, emails: string[]) {
-  if (await confirmed({ title: heading(action, emails), text: t(question), action: t(action) }))
-    await run(action, path, { emails })
-}
-export const remove = (emails: string[]) => ask('delete', 'client.deleteAsk', 'clients/bulkDel', emails)
-export const resetTraffic = (emails: string[]) =>
-  ask('inbound.resetTraffic', 'client.resetAsk', 'clients/bulkResetTraffic', emails)
+export const deletion: Deed = { title: 'delete', question: 'client.deleteAsk', button: 'client.deleteCount' }
+const reset: Deed = { title: 'inbound.resetTraffic', question: 'client.resetAsk', button: 'client.resetCount' }
+const disabling: Deed = { title: 'disable', question: 'client.disableAsk', button: 'client.disableCount' }
+const enabling: Deed = { title: 'enable', question: 'client.enableAsk', button: 'client.enableCount', harmless: true }
 
-/** One client is switched back as easily, so nobody is asked. */
-export function enable(emails: string[], on: boolean) {
-  const [action, path] = on
-    ? (['enable', 'clients/bulkEnable'] as const)
-    : (['disable', 'clients/bulkDisable'] as const)
-  return emails.length === 1 ? run(action, path, { emails }) : ask(action, `client.${action}Ask`, path, emails)
+async function ask(deed: Deed, path: string, emails: string[]) {
+  if (await confirmedFor(deed, emails)) await run(deed.title, path, { emails })
 }
+export const remove = (emails: string[]) => ask(deletion, 'clients/bulkDel', emails)
+export const resetTraffic = (emails: string[]) => ask(reset, 'clients/bulkResetTraffic', emails)
+export const disable = (emails: string[]) => ask(disabling, 'clients/bulkDisable', emails)
+export const enable = (emails: string[]) => ask(enabling, 'clients/bulkEnable', emails)
 
-export async function runOnAll(action: TextKey, question: TextKey, path: string) {
-  if (await confirmed({ text: t(question), action: t(action) })) await run(action, path)
+/** Disables or enables one client; only the first needs a question. */
+export async function flip(client: ClientRow) {
+  const emails = [client.email]
+  if (client.enable) return disable(emails)
+  if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: client.email }), 'error')
+  await run('enable', 'clients/bulkEnable', { emails })
 }
 
 type Several = ClientValues & { first: number; count: number }
@@ -85,15 +89,22 @@ export const several = (known: Known, inboundIds: number[]) => ({
 export interface BulkForm {
   title: TextKey
   note?: TextKey
+  /** Takes the number of clients as the plural "count". */
+  button?: TextKey
   start: any
   fields: Field<any>[]
   path: (values: any) => string
 }
 
 /** What a `FormDialog` needs to ask for it. */
-export const filledFor = ({ title, note, start, fields, path }: BulkForm, emails: string[]) => ({
+export const filledFor = (
+  { title, note, button = 'bulk.changeCount', start, fields, path }: BulkForm,
+  emails: string[],
+) => ({
   title: heading(title, emails),
   note: note && t(note),
+  action: button,
+  count: emails.length,
   start,
   fields,
   save: (values: any) => run(title, path(values), { emails, ...values }),
@@ -102,11 +113,9 @@ export const filledFor = ({ title, note, start, fields, path }: BulkForm, emails
 export const extension: BulkForm = {
   title: 'bulk.adjust',
   note: 'bulk.adjustNote',
-  start: { addDays: 0, addBytes: 0 },
-  fields: [
-    { key: 'addDays', label: 'bulk.addDays', type: 'number', min: -3650, max: 3650, half: true },
-    { key: 'addBytes', label: 'bulk.addTraffic', type: 'bytes', signed: true, empty: '0', half: true },
-  ],
+  button: 'bulk.adjustCount',
+  start: noExtension,
+  fields: [daysField, trafficField],
   path: () => 'clients/bulkAdjust',
 }
 
@@ -137,7 +146,7 @@ export function bulkForms(known: Known): BulkForm[] {
   return [
     extension,
     { title: 'bulk.attach', ...inbounds, path: () => 'clients/bulkAttach' },
-    { title: 'bulk.detach', ...inbounds, path: () => 'clients/bulkDetach' },
+    { title: 'bulk.detach', button: 'bulk.detachCount', ...inbounds, path: () => 'clients/bulkDetach' },
     {
       title: 'bulk.group',
       start: { group: '' },

@@ -1,7 +1,7 @@
 // A client on its way from the panel into the form, and back.
 import { api } from '../../lib/api'
 import { letters, uuid } from '../../lib/random'
-import type { Client } from '../../lib/types'
+import type { Client, ClientRow } from '../../lib/types'
 
 export type ClientValues = Client & { inboundIds: number[] }
 
@@ -47,6 +47,15 @@ export async function storedClient(email: string): Promise<ClientValues> {
     allowedIPsByInbound: Object.fromEntries(addresses),
     inboundIds: inboundIds ?? [],
   }
+}
+
+/** One client as the list would show it now. */
+export async function currentClient(email: string): Promise<ClientRow> {
+  const [{ client, inboundIds }, traffic] = await Promise.all([
+    api.get<Details>(`clients/get/${pathOf(email)}`),
+    api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`),
+  ])
+  return { ...client, inboundIds, traffic: traffic ?? undefined }
 }
 
 export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })

@@ -1,0 +1,65 @@
+// The actions of the menu above the list. They reach what its search and its filters find, and nobody else.
+import { api } from '../../lib/api'
+import { change } from '../../lib/change.svelte'
+import { download } from '../../lib/download'
+import { t, type TextKey } from '../../lib/i18n.svelte'
+import { confirmedFor, heading, tell } from '../../lib/outcome'
+import { toast } from '../../lib/toast.svelte'
+import type { ClientPage, ClientRow } from '../../lib/types'
+import { confirmed } from '../../parts/confirm.svelte'
+import { allRows, longestPage, type TableQuery, type TableView } from '../../parts/table'
+import { deletion, resetTraffic, run } from './bulk'
+
+export const loadClients = (query: Partial<TableQuery>) => api.get<ClientPage>('clients/list/paged', query)
+
+const emailsOf = (clients: ClientRow[]) => clients.map(({ email }) => email)
+const find = async (query: TableQuery) => emailsOf(await allRows(loadClients, query))
+
+export async function exportFound({ query, narrowed }: TableView) {
+  const all = await api.get<{ client: { email: string } }[]>('clients/export')
+  const found = narrowed && new Set(await find(query))
+  download('clients.json', JSON.stringify(found ? all.filter(({ client }) => found.has(client.email)) : all))
+}
+
+export async function resetFound({ query, narrowed, found }: TableView) {
+  if (narrowed) return resetTraffic(await find(query))
+  const question = {
+    title: heading('inbound.resetTraffic', [t('client.all')]),
+    text: t('client.resetAllAsk'),
+    action: t('client.resetCount', { count: found }),
+  }
+  if (!(await confirmed(question))) return
+  await change(api.post('clients/resetAllTraffics'))
+  tell('inbound.resetTraffic', found)
+}
+
+/** Looks again after the question: who was extended or given an inbound meanwhile stays. */
+async function deleteSome(title: TextKey, question: TextKey, look: () => Promise<string[]>) {
+  const named = await look()
+  if (!named.length) return toast(`${t(title)} · ${t('bulk.nobody')}`)
+  if (!(await confirmedFor({ ...deletion, title, question }, named))) return
+  const still = new Set(await look())
+  await run(title, 'clients/bulkDel', { emails: named.filter((email) => still.has(email)) })
+}
+
+/** Those that renew by themselves are only waiting. */
+async function findDepleted(query: TableQuery) {
+  const shown = ['', 'depleted'].includes(query.filter) && query.autoRenew !== 'on'
+  return shown ? find({ ...query, filter: 'depleted', autoRenew: 'off' }) : []
+}
+
+/** No filter finds them, but in the order of their number of inbounds they come first. */
+async function findOrphans(query: TableQuery) {
+  const emails: string[] = []
+  for (let page = 1; ; page++) {
+    const { items } = await loadClients({ ...query, sort: 'inboundIds', order: '', page, pageSize: longestPage })
+    const orphans = items.filter(({ inboundIds }) => !inboundIds?.length)
+    emails.push(...emailsOf(orphans))
+    if (orphans.length < longestPage) return emails
+  }
+}
+
+export const deleteDepleted = ({ query }: TableView) =>
+  deleteSome('client.deleteDepleted', 'client.depletedAsk', () => findDepleted(query))
+export const deleteOrphans = ({ query }: TableView) =>
+  deleteSome('client.deleteOrphans', 'client.deleteAsk', () => findOrphans(query))

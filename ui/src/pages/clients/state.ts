@@ -1,0 +1,35 @@
+import { duration, moment } from '../../lib/format.svelte'
+import { t } from '../../lib/i18n.svelte'
+import { live } from '../../lib/live.svelte'
+import { isUsedUp } from '../../lib/limits'
+import { presets } from '../../lib/presets'
+import type { ClientRow } from '../../lib/types'
+
+export const day = 86_400_000
+
+/** The newest figures that the browser has. */
+export const trafficOf = ({ email, traffic }: ClientRow) =>
+  live.clientTraffic.get(email) ?? traffic ?? { up: 0, down: 0 }
+
+export function usedBy(client: ClientRow) {
+  const { up, down } = trafficOf(client)
+  return up + down
+}
+
+/** The filter of the list that finds this client. */
+export function stateOf(client: ClientRow) {
+  const { enable, expiryTime, totalGB: total } = client
+  const { expireDiff = 0, trafficDiff = 0 } = presets()
+  const used = usedBy(client)
+  if (isUsedUp({ expiryTime, total, used })) return 'depleted'
+  if (!enable) return 'deactive'
+  const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * day
+  const shortOfTraffic = total > 0 && total - used < trafficDiff * 2 ** 30
+  return shortOfTime || shortOfTraffic ? 'expiring' : 'active'
+}
+
+/** A client's end in words; `tell` is for one that has a fixed moment. */
+export function endOf({ expiryTime }: ClientRow, tell = moment) {
+  if (expiryTime < 0) return t('client.afterFirstUse', { time: duration(-expiryTime / 1000) })
+  return expiryTime ? tell(expiryTime) : t('never')
+}

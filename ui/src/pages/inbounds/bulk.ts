@@ -1,0 +1,68 @@
+// What is done to the inbounds of a row, a selection or a whole list: each asks first, and tells what it did.
+import { api } from '../../lib/api'
+import { change } from '../../lib/change.svelte'
+import { t } from '../../lib/i18n.svelte'
+import { nameOf } from '../../lib/inbounds'
+import { isUsedUp } from '../../lib/limits'
+import { confirmedFor, eachOf, heading, listOf, tell, type Deed } from '../../lib/outcome'
+import { toast } from '../../lib/toast.svelte'
+import type { InboundRow } from '../../lib/types'
+import { confirmed } from '../../parts/confirm.svelte'
+import { run } from '../clients/bulk'
+import { loadClients } from '../clients/found'
+
+const disabling: Deed = { title: 'disable', question: 'inbound.disableAsk', button: 'inbound.disableCount' }
+const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount' }
+const reset: Deed = { title: 'inbound.resetTraffic', question: 'inbound.resetAsk', button: 'inbound.resetCount' }
+
+/** A client of several of them counts once. */
+async function countClients(inbounds: InboundRow[]) {
+  return (await loadClients({ inbound: inbounds.map(({ id }) => id).join(), pageSize: 1 })).filtered
+}
+
+async function confirmedToCut(deed: Deed, inbounds: InboundRow[]) {
+  const count = await countClients(inbounds)
+  return confirmedFor(deed, inbounds.map(nameOf), count ? t('inbound.affected', { count }) : '')
+}
+
+const setEnable = (action: 'enable' | 'disable', inbounds: InboundRow[]) =>
+  eachOf(action, inbounds, nameOf, ({ id }) =>
+    api.postQuietly(`inbounds/setEnable/${id}`, { enable: action === 'enable' }),
+  )
+
+export async function enable(inbounds: InboundRow[]) {
+  const usedUp = inbounds.filter((one) => isUsedUp({ ...one, used: one.up + one.down }))
+  const others = inbounds.filter((one) => !usedUp.includes(one))
+  if (usedUp.length) toast(t('usedUp', { names: listOf(usedUp.map(nameOf)) }), 'error')
+  if (others.length) await setEnable('enable', others)
+}
+
+export async function disable(inbounds: InboundRow[]) {
+  if (await confirmedToCut(disabling, inbounds)) await setEnable('disable', inbounds)
+}
+
+export async function remove(inbounds: InboundRow[]) {
+  if (!(await confirmedToCut(deletion, inbounds))) return
+  const names = new Map(inbounds.map((inbound) => [inbound.id, nameOf(inbound)]))
+  const { deleted, skipped = [] } = await change(
+    api.post<{ deleted: number; skipped?: { id: number; reason: string }[] }>('inbounds/bulkDel', {
+      ids: [...names.keys()],
+    }),
+  )
+  const left = skipped.map(({ id, reason }) => ({ name: names.get(id)!, reason }))
+  tell('delete', deleted, left)
+}
+
+export async function removeClients(inbound: InboundRow) {
+  const question = {
+    title: heading('inbound.empty', [nameOf(inbound)]),
+    text: t('inbound.emptyAsk', { name: nameOf(inbound) }),
+    action: t('client.deleteCount', { count: await countClients([inbound]) }),
+  }
+  if (await confirmed(question)) await run('inbound.empty', `inbounds/${inbound.id}/delAllClients`)
+}
+
+export async function resetTraffic(inbounds: InboundRow[]) {
+  if (!(await confirmedFor(reset, inbounds.map(nameOf)))) return
+  await eachOf(reset.title, inbounds, nameOf, ({ id }) => api.postQuietly(`inbounds/${id}/resetTraffic`, {}))
+}
