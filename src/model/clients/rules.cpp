@@ -1,7 +1,5 @@
 #include "model/clients/rules.h"
 
-#include <charconv>
-
 #include "base/text.h"
 #include "base/unicode.h"
 #include "model/emails.h"
@@ -36,9 +34,8 @@ Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t l
 
 // As the number itself is written: no plus, no zeros in front.
 bool isPlainNumber(const std::string& text) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() && std::to_string(number) == text;
+  const auto number = ParseInteger(text);
+  return number && std::to_string(*number) == text;
 }
 
 template <class Check>

@@ -1,5 +1,13 @@
 #include "model/inbounds/inbound.h"
 
+std::span<const Field> InboundParent::Fields() {
+  static constexpr Field fields[] = {
+      Key<&InboundParent::MasterId>("masterId"),
+      Key<&InboundParent::Path>("path").OmitEmpty(),
+  };
+  return fields;
+}
+
 std::span<const Field> Inbound::Fields() {
   static constexpr Field fields[] = {
       Column<&Inbound::Id>("id", "id"),
@@ -34,14 +42,6 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::OriginNodeGuid>("origin_node_guid", "originNodeGuid").OmitEmpty(),
       Nested<&Inbound::ClientStats>("clientStats"),
       Nested<&Inbound::FallbackParent>("fallbackParent").OmitEmpty(),
-  };
-  return fields;
-}
-
-std::span<const Field> InboundParent::Fields() {
-  static constexpr Field fields[] = {
-      Key<&InboundParent::MasterId>("masterId"),
-      Key<&InboundParent::Path>("path").OmitEmpty(),
   };
   return fields;
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/fields.h"
-#include "base/time.h"
 
 struct Setting {
   std::int64_t Id = 0;

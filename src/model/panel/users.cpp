@@ -23,6 +23,8 @@ std::span<const Field> ApiToken::Fields() {
   return fields;
 }
 
+bool IsNodeSyncApiScope(std::string_view scope) { return scope == "node-sync" || scope == "node-admin"; }
+
 std::span<const Field> ApiTokenView::Fields() {
   static constexpr Field fields[] = {
       Key<&ApiTokenView::Id>("id"),
@@ -35,5 +37,3 @@ std::span<const Field> ApiTokenView::Fields() {
   };
   return fields;
 }
-
-bool IsNodeSyncApiScope(std::string_view scope) { return scope == "node-sync" || scope == "node-admin"; }

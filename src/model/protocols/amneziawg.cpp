@@ -22,7 +22,7 @@ struct Range {
 };
 
 // The kinds of packets are told apart by their lengths: 56 lie between the first two.
-std::int64_t otherPrefix(std::int64_t first) {
+std::int64_t responsePrefix(std::int64_t first) {
   for (;;)
     if (const std::int64_t second = between(15, 150); second != first + 56) return second;
 }
@@ -87,7 +87,7 @@ json::object GenerateObfuscation31() {
                           {"jmin", junk},
                           {"jmax", junk + between(50, 250)},
                           {"s1", prefix},
-                          {"s2", otherPrefix(prefix)},
+                          {"s2", responsePrefix(prefix)},
                           {"s3", between(12, 55)},
                           {"s4", between(12, 27)},
                           {"i1", fmt::format("<r {}>", between(32, 256))},

@@ -61,7 +61,7 @@ Result<void> checkIdentityAndSecrets(std::string_view protocol, const Client& cl
   return CheckAdTag(client.AdTag);
 }
 
-bool isKnown(std::string_view member) {
+bool isClientField(std::string_view member) {
   return std::ranges::any_of(Client::Fields(),
                              [&](const Field& field) { return EqualIgnoringCase(field.Json, member); });
 }
@@ -116,7 +116,7 @@ Result<void> WriteClientEntry(std::string_view protocol, const json::value& sett
                               json::object& entry) {
   json::object written = TRY(ParseJsonObject(ToJson(client).Text));
   for (const auto& [member, value] : entry)
-    if (!isKnown(member)) written[member] = value;
+    if (!isClientField(member)) written[member] = value;
   if (const json::object* reverse = FindObject(entry, "reverse"); reverse && client.ReverseTag)
     for (const auto& [member, value] : *reverse) FindObject(written, "reverse")->emplace(member, value);
   if (protocol == "shadowsocks") ApplyShadowsocksClientMethod(written, settings);

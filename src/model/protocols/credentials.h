@@ -11,6 +11,8 @@ void FillCredentials(std::string_view protocol, std::string_view domain, Client&
 // The domain of an MTProto inbound's settings, or a usual one.
 std::string FakeTlsDomain(const json::value& settings);
 
+Result<void> CheckAdTag(std::string_view adTag);  // of an MTProto client, "" for none
+
 // What every new client of an inbound must have.
 Result<void> CheckCredentials(std::string_view protocol, const Client& client);
 
@@ -19,8 +21,6 @@ Result<void> CheckChangedCredentials(std::string_view protocol, const Client& cl
 
 // What one must have that comes with its inbound. It may lack an email where it is known by something else.
 Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& client);
-
-Result<void> CheckAdTag(std::string_view adTag);  // of an MTProto client, "" for none
 
 // A client as an object in the settings of an inbound, where it may have members that nobody here knows.
 // Lets the entry say what the client says, and nothing else about what clients have. Its other members stay.

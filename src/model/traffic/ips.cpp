@@ -1,14 +1,5 @@
 #include "model/traffic/ips.h"
 
-std::span<const Field> InboundClientIps::Fields() {
-  static constexpr Field fields[] = {
-      Column<&InboundClientIps::Id>("id", "id"),
-      Column<&InboundClientIps::ClientEmail>("client_email", "clientEmail").Unique(),
-      Column<&InboundClientIps::Ips>("ips", "ips"),
-  };
-  return fields;
-}
-
 std::span<const Field> ClientIpEntry::Fields() {
   static constexpr Field fields[] = {
       Key<&ClientIpEntry::IP>("ip"),
@@ -26,6 +17,15 @@ void SortClientIpEntries(std::vector<ClientIpEntry>& entries) {
 std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries) {
   SortClientIpEntries(entries);
   return ToJson(entries).Text;
+}
+
+std::span<const Field> InboundClientIps::Fields() {
+  static constexpr Field fields[] = {
+      Column<&InboundClientIps::Id>("id", "id"),
+      Column<&InboundClientIps::ClientEmail>("client_email", "clientEmail").Unique(),
+      Column<&InboundClientIps::Ips>("ips", "ips"),
+  };
+  return fields;
 }
 
 std::span<const Field> NodeClientIp::Fields() {

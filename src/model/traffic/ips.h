@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/fields.h"
-#include "base/time.h"
 
 struct ClientIpEntry {
   std::string IP;
@@ -10,6 +9,9 @@ struct ClientIpEntry {
 
   static std::span<const Field> Fields();
 };
+
+void SortClientIpEntries(std::vector<ClientIpEntry>& entries);  // by time, then by address
+std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries);  // sorts them
 
 struct InboundClientIps {
   std::int64_t Id = 0;
@@ -19,9 +21,6 @@ struct InboundClientIps {
   static constexpr const char* Table = "inbound_client_ips";
   static std::span<const Field> Fields();
 };
-
-void SortClientIpEntries(std::vector<ClientIpEntry>& entries);  // by time, then by address
-std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries);  // sorts them
 
 // The addresses from which a client was seen on a node.
 struct NodeClientIp {

@@ -1,3 +1,5 @@
+#include "model/clients/client.h"
+
 #include <gmock/gmock.h>
 
 #include "model/clients/record.h"

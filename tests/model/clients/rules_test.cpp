@@ -4,10 +4,11 @@
 
 namespace {
 
-std::string check(const Client& client) {
-  const auto valid = ValidateClientFields(client);
-  return valid ? "" : valid.error().Text;
+Client withKeepAlive(const char* email, const char* text) {
+  return {.KeepAlive = KeepAliveValue{text}, .Email = email};
 }
+
+std::string textOf(const Result<void>& result) { return result ? "" : result.error().Text; }
 
 TEST(ClientRulesTest, SayWhatIsWrongWithAClient) {
   const struct {
@@ -40,7 +41,7 @@ TEST(ClientRulesTest, SayWhatIsWrongWithAClient) {
       {{.Email = "a", .TrafficReset = "daily", .TrafficResetDay = 40},
        "client trafficResetDay must be between 0 and 31, got: 40\n"},
   };
-  for (const auto& [client, error] : cases) EXPECT_EQ(check(client), error);
+  for (const auto& [client, error] : cases) EXPECT_EQ(textOf(ValidateClientFields(client)), error);
 }
 
 TEST(ClientRulesTest, NoTrafficResetMeansNever) {
@@ -51,13 +52,7 @@ TEST(ClientRulesTest, NoTrafficResetMeansNever) {
   EXPECT_EQ(NormalizeTrafficResetDay(32), 31);
 }
 
-Client withKeepAlive(const char* email, const char* text) {
-  return {.KeepAlive = KeepAliveValue{text}, .Email = email};
-}
-
-std::string textOf(const Result<void>& result) { return result ? "" : result.error().Text; }
-
-TEST(ClientKeepAliveTest, DependsOnTheProtocol) {
+TEST(ClientRulesTest, KeepAliveDependsOnTheProtocol) {
   EXPECT_EQ(textOf(ValidateClientsKeepAlive("vless", {withKeepAlive("a", "soon")})), "");
   EXPECT_EQ(textOf(ValidateClientsKeepAlive("wireguard", {{.Email = "a"}, withKeepAlive("b", "25")})), "");
   EXPECT_EQ(textOf(ValidateClientsKeepAlive("amneziawg", {withKeepAlive("a", "10-20")})), "");
@@ -67,7 +62,7 @@ TEST(ClientKeepAliveTest, DependsOnTheProtocol) {
             "keepAlive must be an integer from 0 to 65535");
 }
 
-TEST(ClientKeepAliveTest, LetsStoredNumbersStay) {
+TEST(ClientRulesTest, StoredKeepAliveNumbersMayStay) {
   const std::vector<Client> stored{withKeepAlive("Alice", "70000"), withKeepAlive("bob", "-1"),
                                    withKeepAlive("carl", "070"), withKeepAlive("dora", "10-20")};
   const struct {

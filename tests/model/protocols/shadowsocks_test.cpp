@@ -6,7 +6,10 @@
 
 namespace {
 
-TEST(Shadowsocks2022, KnowsTheLengthOfItsKeys) {
+const std::string shortKey = Base64Encode(std::string(16, 'k'));
+const std::string longKey = Base64Encode(std::string(32, 'k'));
+
+TEST(ShadowsocksTest, KnowsTheKeyLengthsOf2022Methods) {
   EXPECT_EQ(Shadowsocks2022KeyBytes("2022-blake3-aes-128-gcm"), 16);
   EXPECT_EQ(Shadowsocks2022KeyBytes("2022-BLAKE3-AES-256-GCM"), 32);
   EXPECT_EQ(Shadowsocks2022KeyBytes("2022-blake3-chacha20-poly1305"), 32);
@@ -15,17 +18,14 @@ TEST(Shadowsocks2022, KnowsTheLengthOfItsKeys) {
   EXPECT_FALSE(Shadowsocks2022NoMultiUser("2022-blake3-aes-256-gcm"));
 }
 
-TEST(Shadowsocks2022, TakesKeysInBase64OrAsTheyAre) {
+TEST(ShadowsocksTest, Takes2022KeysInBase64OrAsTheyAre) {
   constexpr const char* method = "2022-blake3-aes-128-gcm";
   EXPECT_TRUE(ValidShadowsocks2022Key(method, "AAAAAAAAAAAAAAAAAAAAAA=="));
   EXPECT_TRUE(ValidShadowsocks2022Key(method, "sixteen bytes!!!"));
   EXPECT_FALSE(ValidShadowsocks2022Key(method, "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA="));
 }
 
-const std::string shortKey = Base64Encode(std::string(16, 'k'));
-const std::string longKey = Base64Encode(std::string(32, 'k'));
-
-TEST(ShadowsocksClientsTest, MakesKeysThatFit) {
+TEST(ShadowsocksTest, MakesClientKeysThatFit) {
   for (const char* method : {"2022-blake3-aes-128-gcm", "2022-BLAKE3-aes-256-gcm", "aes-256-gcm", ""})
     EXPECT_TRUE(ValidShadowsocksClientKey(method, RandomShadowsocksClientKey(method))) << method;
   EXPECT_FALSE(ValidShadowsocksClientKey("2022-blake3-aes-256-gcm", shortKey));
@@ -33,7 +33,7 @@ TEST(ShadowsocksClientsTest, MakesKeysThatFit) {
   EXPECT_FALSE(ValidShadowsocksClientKey("aes-256-gcm", ""));
 }
 
-TEST(ShadowsocksClientsTest, RefusesInboundsThatTheCoreWouldRefuse) {
+TEST(ShadowsocksTest, RefusesInboundsThatTheCoreWouldRefuse) {
   const auto check = [](std::string_view protocol, std::string_view method, std::string_view password) {
     const auto valid = ValidateShadowsocks2022Inbound(protocol, {{"method", method}, {"password", password}});
     return valid ? "" : valid.error().Text;
@@ -48,7 +48,7 @@ TEST(ShadowsocksClientsTest, RefusesInboundsThatTheCoreWouldRefuse) {
             "2022-blake3-aes method");
 }
 
-TEST(ShadowsocksClientsTest, ReplacesOnlyKeysThatDoNotFit) {
+TEST(ShadowsocksTest, ReplacesOnlyKeysThatDoNotFit) {
   const auto parse = [&](const char* method) {
     return SettingsDocument::Parse(CompactJson(json::object{{"method", method},
                                                             {"clients",
@@ -68,7 +68,7 @@ TEST(ShadowsocksClientsTest, ReplacesOnlyKeysThatDoNotFit) {
   EXPECT_FALSE(NormalizeShadowsocksClientKeys(old));
 }
 
-TEST(ShadowsocksClientsTest, ClientsNameTheMethodOfTheirInbound) {
+TEST(ShadowsocksTest, ClientsNameTheMethodOfTheirInbound) {
   const auto apply = [](json::object client, const json::value& method) {
     ApplyShadowsocksClientMethod(client, {{"method", method}});
     return CompactJson(client);
