@@ -1,17 +1,19 @@
-// Clients are named by their emails, which are compared in three ways. Use no other:
+// A client is identified by its email. Emails are compared in these three ways and no other:
 //
-//   exactly, as written     entries of inbound settings, traffic rows, tombstones     SQL: email = ?
-//   without blanks around   rows of the directory, which keep emails trimmed          Trim, then as above
-//   as the same person      whether somebody else uses an email already               FoldedEmail, and in SQL
-//                                                                                     store::FoldedEmailIn
+//   exactly       entries, traffic rows, tombstones                  in SQL: email = ?
+//   trimmed       rows of the directory, whose emails are trimmed    Trim, then compare exactly
+//   case-folded   to check whether an email is already in use        FoldedEmail; in SQL store::FoldedEmailIn
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
 
-std::string FoldedEmail(std::string_view email);  // trimmed and in lower case
+// Returns the email trimmed and in lower case, non-ASCII letters included.
+std::string FoldedEmail(std::string_view email);
+
+// Whether the emails are equal after FoldedEmail.
 bool SamePerson(std::string_view a, std::string_view b);
 
-// The list that somebody sent: trimmed, without empty ones, each once, in its order.
+// Trims the emails and removes empty ones and exact duplicates, keeping the order.
 std::vector<std::string> TrimmedUniqueEmails(const std::vector<std::string>& emails);

@@ -1,4 +1,4 @@
-// What events carry beside their type and source.
+// The payloads that events carry in addition to their type and source.
 #pragma once
 
 #include <cstdint>

@@ -16,7 +16,7 @@ bool isDotAtom(std::string_view text) {
   return std::ranges::all_of(Split(text, '.'), [](const std::string& part) { return isAtom(part); });
 }
 
-// Without its quotes and backslashes; nothing when the text is not one quoted string.
+// Removes the quotes and backslash escapes. Returns nullopt if the text is not a single quoted string.
 std::optional<std::string> unquote(std::string_view text) {
   if (text.size() < 2 || text.front() != '"' || text.back() != '"') return std::nullopt;
   std::string plain;

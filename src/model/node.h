@@ -1,4 +1,4 @@
-// Another panel that this one manages.
+// A node, which is another panel that this one manages, and the summary in which a panel reports its nodes.
 #pragma once
 
 #include "base/fields.h"
@@ -12,7 +12,7 @@ struct Node {
   std::string Address;
   std::int64_t Port = 0;
   std::string BasePath;
-  std::string ApiToken;  // as stored: plain or sealed
+  std::string ApiToken;  // as stored: plain or encrypted
   bool Enable = true;
   bool AllowPrivateAddress = false;
   std::string TlsVerifyMode = "verify";  // "verify", "skip", "pin", "mtls"
@@ -37,12 +37,12 @@ struct Node {
   std::string XrayState;
   std::string XrayError;
 
-  bool ConfigDirty = false;  // it lacks changes of its inbounds
+  bool ConfigDirty = false;  // changes of its inbounds have yet to be pushed to it
   UnixMs ConfigDirtyAt = 0;
   std::int64_t InboundsAdoptedAt = 0;  // seconds
   bool DownNotified = false;
 
-  // Counted on request, not stored.
+  // Computed on request, not stored.
   std::int64_t InboundCount = 0;
   std::int64_t ClientCount = 0;
   std::int64_t OnlineCount = 0;
@@ -58,7 +58,7 @@ struct Node {
   static std::span<const Field> Fields();
 };
 
-// What a panel tells its master about one of its own nodes.
+// What a panel reports to its master about one of its own nodes.
 struct NodeSummary {
   std::string Guid;
   std::string ParentGuid;

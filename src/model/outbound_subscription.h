@@ -1,4 +1,4 @@
-// A remote list of outbounds.
+// A URL from which the panel periodically fetches outbounds for the core.
 #pragma once
 
 #include "base/fields.h"

@@ -27,7 +27,7 @@ unsigned listedTransports(std::string_view list) {
   return transports ? transports : Tcp;
 }
 
-// 0 for what is no address.
+// Returns 0 if the listen address is not an IP address.
 unsigned familiesOf(const Bind& bind) {
   if (IsAnyListen(bind.Listen)) return bind.V6Only ? IPv6 : IPv4 | IPv6;
   in6_addr address{};

@@ -1,26 +1,41 @@
-// Which sockets an inbound takes, and whether two of them collide.
+// Which sockets an inbound binds, and whether two binds collide.
 #pragma once
 
 #include <cstdint>
 
 #include "base/json.h"
 
-// A set of transports.
+// Bits of a mask of transports.
 enum Transports : unsigned { Tcp = 1, Udp = 2 };
 
+// Returns the mask of the transports on which an inbound listens.
 unsigned InboundTransports(std::string_view protocol, const json::value& stream, const json::value& settings);
-std::string TransportTagSuffix(unsigned transports);  // "tcp", "udp", "tcpudp", "any"
+
+// Returns "tcp", "udp" or "tcpudp", and "any" for any other mask.
+std::string TransportTagSuffix(unsigned transports);
 
 struct Bind {
   std::string Listen;
-  bool V6Only = false;  // counts only for "::" and the like
+  bool V6Only = false;  // matters only for a wildcard address
 };
+
+// Whether the stream settings set sockopt.v6only.
 bool StreamV6Only(const json::value& stream);
+
+// Whether the address is a wildcard: "", "0.0.0.0", "::" or "::0".
 bool IsAnyListen(std::string_view listen);
+
+// Whether the addresses would collide on the same port and transport. A wildcard covers IPv4 and IPv6 unless
+// it is V6Only.
 bool ListenOverlaps(const Bind& a, const Bind& b);
 
-// The loopback port on which the core takes over the connections of a TUIC or AmneziaWG inbound. Ids that lie
-// 1000 and 435 apart share one.
+// Returns the loopback port of a TUIC inbound's relay. Ids that differ by a multiple of 1000 get the same
+// port.
 std::int64_t TuicRelayPort(std::int64_t inboundId);
+
+// Returns the loopback port of an AmneziaWG inbound's relay. Ids that differ by a multiple of 435 get the
+// same port.
 std::int64_t AmneziaWGRelayPort(std::int64_t inboundId);
-std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);  // 0 for other protocols
+
+// Returns the relay port of a TUIC or AmneziaWG inbound, and 0 for other protocols.
+std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);

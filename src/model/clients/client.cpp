@@ -7,7 +7,7 @@ namespace {
 const Client& clientOf(const void* record) { return *static_cast<const Client*>(record); }
 Client& clientOf(void* record) { return *static_cast<Client*>(record); }
 
-// "null" leaves a member out, so that absent and empty stay apart.
+// In these fields, writing "null" omits the key, which keeps an absent value distinct from an empty one.
 constexpr Field reverse = {
     .Json = "reverse",
     .OmitsEmpty = true,

@@ -1,4 +1,5 @@
-// A client as the settings of its inbounds hold it. The core gets its users from this copy.
+// A client as its entry in an inbound's settings describes it. For its row in the directory, see
+// model/clients/record.h.
 #pragma once
 
 #include "base/fields.h"
@@ -15,37 +16,40 @@ struct Client {
   std::string PrivateKey;
   std::string PublicKey;
   std::vector<std::string> AllowedIPs;
-  std::map<std::int64_t, std::vector<std::string>> AllowedIPsByInbound;
-  std::optional<std::vector<std::int64_t>> ClientHostRuleIds;
+  std::map<std::int64_t, std::vector<std::string>> AllowedIPsByInbound;  // overrides AllowedIPs
+  std::optional<std::vector<std::int64_t>> ClientHostRuleIds;  // see HostRuleIds in record.h
   std::string PreSharedKey;
   std::optional<KeepAliveValue> KeepAlive;
-  std::optional<std::string> ForwardedPorts;  // absent keeps what is stored, empty means none
+  std::optional<std::string> ForwardedPorts;  // nullopt keeps the stored ports, "" means none
   std::string Secret;  // MTProto
   std::string AdTag;
   std::string Email;
   std::int64_t LimitIP = 0;
-  std::int64_t TotalGB = 0;  // bytes
-  UnixMs ExpiryTime = 0;  // negative: a duration that begins with the first use
+  std::int64_t TotalGB = 0;  // in bytes despite its name; 0 is unlimited
+  UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
   bool Enable = false;
-  std::int64_t TgID = 0;
-  std::string SubID;
+  std::int64_t TgID = 0;  // Telegram user id
+  std::string SubID;  // subscription id
   std::string Group;
   std::string Comment;
-  std::int64_t Reset = 0;
+  std::int64_t Reset = 0;  // Reset, ResetDay and ResetWeekday: see RenewalRule in model/traffic/renewal.h
   std::int64_t ResetDay = 0;
   std::int64_t ResetWeekday = 0;
-  std::int64_t ResetMax = 0;
-  std::string TrafficReset;
-  std::int64_t TrafficResetDay = 0;
+  std::int64_t ResetMax = 0;  // the most renewals allowed; 0 is unlimited
+  std::string TrafficReset;  // "never", "hourly", "daily", "weekly", "monthly"
+  std::int64_t TrafficResetDay = 0;  // the day of a monthly reset
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
 
   static std::span<const Field> Fields();
 };
 
-std::int64_t KeepAliveSeconds(const Client& client);  // 0 when absent or a range
-std::string KeepAliveText(const Client& client);  // "" when absent
+// Returns 0 if the keep-alive is not set or is a range.
+std::int64_t KeepAliveSeconds(const Client& client);
 
-// Earlier versions stored some numbers as texts: turns those of a client object into numbers and drops what
-// is none. Answers whether it changed anything.
+// Returns "" if the keep-alive is not set.
+std::string KeepAliveText(const Client& client);
+
+// Converts the numbers that earlier versions stored as strings in an entry, and removes such a field if it
+// doesn't parse. Returns whether the entry changed.
 bool NormalizeLegacyClientFields(json::object& client);

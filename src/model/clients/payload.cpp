@@ -51,7 +51,7 @@ std::span<const Field> ClientCreatePayload::Fields() {
   return fields;
 }
 
-// The row's own fields reach it through a pointer to the whole, which begins with it.
+// The fields of ClientRecord work on the derived record too, because its base lies at offset 0.
 std::span<const Field> ClientWithAttachments::Fields() {
   static const std::vector<Field> fields = [] {
     const auto row = ClientRecord::Fields();

@@ -1,9 +1,10 @@
-// Whole clients as they cross the panel's edges: created, exported, imported and listed.
+// Clients together with their inbounds and traffic, as they are created, exported, imported and listed.
 #pragma once
 
 #include "model/clients/record.h"
 #include "model/traffic/client.h"
 
+// The part of a traffic row that is exported and imported with its client.
 struct ClientPortableTraffic {
   std::int64_t Up = 0;
   std::int64_t Down = 0;
@@ -14,8 +15,7 @@ struct ClientPortableTraffic {
   static std::span<const Field> Fields();
 };
 
-// A client to create. In JSON the device limit stands inside the client, which is enabled unless it says
-// otherwise.
+// A client to create. In JSON, "limitHwid" is a field of the "client" object, and "enable" defaults to true.
 struct ClientCreatePayload {
   ::Client Client;
   std::vector<std::int64_t> InboundIds;
@@ -25,7 +25,7 @@ struct ClientCreatePayload {
   static std::span<const Field> Fields();
 };
 
-// A row of the directory with what belongs to it, as one JSON object.
+// A row of the directory with its attachments and its traffic row, serialized as one JSON object.
 struct ClientWithAttachments : ClientRecord {
   std::vector<std::int64_t> InboundIds;
   std::optional<ClientTraffic> Traffic;

@@ -67,7 +67,7 @@ KeepAliveValue ClientRecord::KeepAlive() const {
   return {KeepAliveWhole ? std::to_string(KeepAliveWhole) : ""};
 }
 
-// "0" that somebody asked for is kept apart from nothing.
+// An explicit "0" is stored in the range column, to keep it distinct from an unset value.
 Result<void> ClientRecord::SetKeepAlive(const KeepAliveValue& value) {
   TRY(KeepAliveToJson(value));
   const bool whole =
@@ -111,7 +111,7 @@ ClientRecord ToRecord(const Client& client) {
       .UpdatedAt = client.UpdatedAt,
   };
   if (client.ReverseTag) record.Reverse.Text = CompactJson(json::object{{"tag", *client.ReverseTag}});
-  // A value that came from JSON always fits.
+  // A value that came from JSON is always accepted.
   if (client.KeepAlive) (void)record.SetKeepAlive(*client.KeepAlive);
   return record;
 }

@@ -1,4 +1,5 @@
-// A client as a row of the directory, kept in step with the settings of its inbounds.
+// A client as a row of the directory, which is kept consistent with the client's entries in the settings of
+// its inbounds. Members mean the same as in Client (model/clients/client.h).
 #pragma once
 
 #include "base/fields.h"
@@ -20,13 +21,13 @@ struct ClientRecord {
   std::string PublicKey;
   std::string AllowedIPs;  // joined with commas
   std::string PreSharedKey;
-  std::int64_t KeepAliveWhole = 0;  // see KeepAlive
-  std::string KeepAliveRange;
+  std::int64_t KeepAliveWhole = 0;  // use KeepAlive() and SetKeepAlive()
+  std::string KeepAliveRange;  // a range, or an explicit "0"
   std::string ForwardedPorts;
   std::string Secret;
   std::string AdTag;
   std::int64_t LimitIP = 0;
-  std::int64_t LimitHwid = 0;  // 0 or below is unlimited
+  std::int64_t LimitHwid = 0;  // the most devices allowed; 0 or below is unlimited
   std::int64_t TotalGB = 0;  // bytes
   UnixMs ExpiryTime = 0;
   bool Enable = true;
@@ -44,23 +45,34 @@ struct ClientRecord {
   UnixMs UpdatedAt = 0;
 
   static constexpr const char* Table = "clients";
+
   KeepAliveValue KeepAlive() const;
+
+  // Fails, and changes nothing, if the value is not empty, an integer or a valid range.
   Result<void> SetKeepAlive(const KeepAliveValue& value);
+
   bool operator==(const ClientRecord&) const = default;
 
   static std::span<const Field> Fields();
 };
 
-// The client of an inbound's settings as a row, and back. The row's device limit is not part of a client.
+// Drops AllowedIPsByInbound. Id, LimitHwid and SyncOrphanedAt, which a Client doesn't have, are 0.
 ClientRecord ToRecord(const Client& client);
+
+// The inverse of ToRecord. Empty forwarded ports and an empty keep-alive become nullopt.
 Client ToClient(const ClientRecord& record);
 
-// A client that comes without credentials keeps those that it has.
+// Fills in the client's id, password, auth and secret from the stored row where they are empty.
 void KeepCredentials(Client& client, const ClientRecord& stored);
 
-// The hosts that a client is bound to: ids above 0, each once, in their order. An absent list stays absent, a
-// present one stays present when it becomes empty.
+// The ids of the hosts that a client is bound to. No list (nullopt) is distinct from an empty list.
 using HostRuleIds = std::optional<std::vector<std::int64_t>>;
+
+// Removes duplicates and ids below 1, keeping the order. A list that becomes empty remains a list.
 HostRuleIds NormalizeClientHostRuleIds(const HostRuleIds& ids);
+
+// Returns the client's ids, normalized.
 HostRuleIds EffectiveClientHostRuleIds(const Client& client);
-std::string EncodeClientHostRuleIds(const HostRuleIds& ids);  // as the column holds them
+
+// Returns the value of the database column: a JSON array, or "null".
+std::string EncodeClientHostRuleIds(const HostRuleIds& ids);

@@ -1,9 +1,10 @@
-// The attachment of a client to an inbound.
+// Rows that belong to clients: attachments, groups, devices and external links.
 #pragma once
 
 #include "base/fields.h"
 #include "base/time.h"
 
+// The attachment of a client to an inbound.
 struct ClientInbound {
   std::int64_t ClientId = 0;
   std::int64_t InboundId = 0;
@@ -16,11 +17,12 @@ struct ClientInbound {
   static std::span<const Field> Fields();
 };
 
-// A name that clients share, with the traffic its members had at the group's last reset.
+// A named group of clients. Its traffic is the sum over its members minus the baselines ResetUp and
+// ResetDown.
 struct ClientGroup {
   std::int64_t Id = 0;
   std::string Name;
-  std::int64_t ResetUp = 0;  // may be negative: traffic of members that left
+  std::int64_t ResetUp = 0;  // bytes; may be negative, so that the traffic of former members still counts
   std::int64_t ResetDown = 0;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
@@ -45,7 +47,7 @@ struct ClientHwid {
   static std::span<const Field> Fields();
 };
 
-// A link or subscription of somebody else's that a client gets with its own.
+// A third-party share link or subscription that is added to a client's own subscription.
 struct ClientExternalLink {
   std::int64_t Id = 0;
   std::int64_t ClientId = 0;

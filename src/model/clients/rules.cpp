@@ -9,10 +9,10 @@ namespace {
 bool isForbidden(std::string_view character) {
   const auto byte = static_cast<unsigned char>(character[0]);
   if (character.size() == 1) return byte <= ' ' || byte == 0x7F || byte == '/' || byte == '\\';
-  return Trim(character).empty();  // white space of Unicode
+  return Trim(character).empty();  // Unicode white space
 }
 
-// The text stands in addresses of pages and subscriptions.
+// Emails and subscription ids become parts of URLs.
 bool hasForbiddenClientChar(std::string_view text) {
   while (!text.empty()) {
     const std::size_t size = std::max<std::size_t>(CharacterSize(text), 1);
@@ -32,7 +32,7 @@ Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t l
   return {};
 }
 
-// As the number itself is written: no plus, no zeros in front.
+// Whether the text is an integer without a plus sign or leading zeros.
 bool isPlainNumber(const std::string& text) {
   const auto number = ParseInteger(text);
   return number && std::to_string(*number) == text;

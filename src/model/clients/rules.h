@@ -1,30 +1,41 @@
-// What the fields of a client may hold. Checked before anything is stored.
+// Validates and normalizes the fields of a client before it is stored.
 #pragma once
 
 #include "model/clients/client.h"
 
-// All checks of a client that somebody creates or changes, in their order.
+// Validates the email, subscription id, renewal and traffic reset of a new or changed client. Returns the
+// first error.
 Result<void> ValidateClientFields(const Client& client);
 
-// Those of the renewal alone, for clients that were stored by earlier versions.
+// Validates only the renewal rule: ResetDay and ResetWeekday must be in range, and a weekly renewal excludes
+// the other kinds.
 Result<void> ValidateClientRenewal(const Client& client);
+
+// Fails if the limit on renewals is negative.
 Result<void> ValidateClientResetMax(std::int64_t resetMax);
+
+// Accepts the modes "", "never", "hourly", "daily", "weekly" and "monthly", and a day from 0 to 31.
 Result<void> ValidateClientTrafficReset(const std::string& mode, std::int64_t day);
 
-// After the checks: no mode means "never", and days lie in 1 to 31.
+// Turns an empty mode into "never" and clamps the day. Call it after validating.
 void NormalizeClientTrafficReset(Client& client);
+
+// Clamps the day to the range 1 to 31.
 std::int64_t NormalizeTrafficResetDay(std::int64_t day);
 
-// Which keep-alive the clients of an inbound may have: seconds for WireGuard, also a range for AmneziaWG.
-// Clients of other protocols may carry anything.
+// WireGuard allows seconds, AmneziaWG also a range. Other protocols accept any keep-alive.
 Result<void> ValidateClientKeepAlive(std::string_view protocol, const Client& client);
+
+// Calls ValidateClientKeepAlive for each client. The error names the first client that fails.
 Result<void> ValidateClientsKeepAlive(std::string_view protocol, const std::vector<Client>& clients);
 
-// The same for changes of a stored inbound: a number that earlier versions let in may stay with the client
-// that has it. `email` is the client's stored email in case that it changes, or "".
+// Like ValidateClientKeepAlive, but accepts an out-of-range number, as earlier versions did, if the same
+// client already has it in `existing`. `email` is the stored email of a client that is being renamed, or "".
 Result<void> ValidateClientKeepAliveAgainstExisting(std::string_view protocol,
                                                     const std::vector<Client>& existing,
                                                     std::string_view email, const Client& client);
+
+// Calls ValidateClientKeepAliveAgainstExisting for each client. The error names the first client that fails.
 Result<void> ValidateClientsKeepAliveAgainstExisting(std::string_view protocol,
                                                      const std::vector<Client>& clients,
                                                      const std::vector<Client>& existing);

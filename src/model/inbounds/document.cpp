@@ -22,7 +22,7 @@ Json* find(const Entries<Json>& entries, std::string_view email) {
   return entry == entries.end() ? nullptr : entry->second;
 }
 
-// Our changes since the base, on top of theirs.
+// Applies the differences between `base` and `ours` to `theirs`.
 void mergeFields(const json::object& base, const json::object& ours, json::object& theirs) {
   for (const auto& [key, value] : ours) {
     const json::value* before = base.if_contains(key);
@@ -152,7 +152,7 @@ Result<void> SettingsDocument::Rebase(std::string stored) {
     if (FindMember(*root_, "clients")) {
       clients =
           mergeClientLists(Elements(std::as_const(base), "clients"), Entries(), stored ? *stored : none);
-      // Merged already, and large.
+      // The clients are merged already; keep mergeFields from comparing the large lists again.
       for (json::object* document : {&base, &root_->get_object(), &merged}) document->erase("clients");
     }
     mergeFields(base, root_->get_object(), merged);

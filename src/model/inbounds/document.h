@@ -1,4 +1,5 @@
-// The settings of an inbound, which hold its clients: parsed once, changed in place, written once.
+// The settings of an inbound, including the entries of its clients: parsed once, changed in place, serialized
+// once.
 //
 //   SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
 //   settings.ChangeClients([&](json::object& client) {
@@ -8,9 +9,9 @@
 //   });
 //   TRY(store::CommitInboundClientSettings(write, inbound, settings));
 //
-// Members that nobody here knows survive, and a document that was not changed keeps its bytes. Two entries
-// may have the same email, so changes go by all of them; an entry may also be no object at all. One thread at
-// a time.
+// Unknown fields are preserved, and an unchanged document keeps its exact bytes. Stored settings may hold
+// several entries with the same email, and entries that are not objects. Not thread-safe, not even the const
+// methods, which fill caches.
 #pragma once
 
 #include <functional>
@@ -21,45 +22,61 @@
 
 class SettingsDocument {
  public:
+  // Fails if the text is blank or not a JSON object.
   static Result<SettingsDocument> Parse(std::string text);
 
-  const json::value& Root() const { return *root_; }  // always an object
-  std::span<const json::value> Entries() const;  // the clients; none when there is no list of them
-  bool HasClients() const;  // whether there is a list, be it empty
+  // Always an object.
+  const json::value& Root() const { return *root_; }
 
-  // The first client with exactly this email. Quick however many are asked for.
+  // Returns the elements of the "clients" array; none if there is no such array.
+  std::span<const json::value> Entries() const;
+
+  // Whether there is a "clients" array, even an empty one.
+  bool HasClients() const;
+
+  // Returns the first entry with exactly this email, or null. The first call after a change builds an index;
+  // further calls take constant time.
   const json::object* FindClient(std::string_view email) const;
 
-  // Typed copies of all clients, in their order. One that does not read fails the list.
+  // Returns typed copies of all entries, in order. Fails if any of them is malformed.
   Result<std::vector<Client>> Clients() const;
 
-  // The whole document, as changed from now on.
+  // Marks the document as changed and returns it for editing. Call it again for every edit that follows a
+  // call of Text or FindClient, whose caches it clears.
   json::object& Edit();
 
-  // Hands over every client object; the call answers whether it changed it.
+  // Calls `change` for every entry that is an object; `change` returns whether it modified the entry. Returns
+  // whether any entry was modified.
   bool ChangeClients(const std::function<bool(json::object& client)>& change);
+
+  // Removes the entries for which `leaves` returns true, and returns their number.
   std::size_t RemoveClients(const std::function<bool(const json::object& client)>& leaves);
+
+  // Creates the "clients" array if necessary. Doesn't check for duplicates.
   void AppendClient(json::object client);
 
-  // Takes the clients of another document in place of its own.
+  // Replaces this document's entries with those of `stored`.
   void KeepStoredClients(const SettingsDocument& stored);
 
-  // Does to another text of these settings what was done to this one since it was parsed. Where both changed
-  // the same member of a client, this document wins; a client that one of them removed is gone, unless this
-  // document changed it.
+  // Merges with `stored`, a newer text of the same settings, which becomes the base: the changes made since
+  // parsing are applied on top of it. Where both sides changed the same field, this document wins. An entry
+  // that this document removed stays removed; one that `stored` lacks is dropped unless this document added
+  // or changed it.
   Result<void> Rebase(std::string stored);
 
-  // The text that was parsed.
+  // Returns the text that was parsed.
   const std::string& Base() const { return base_; }
-  // The same text, or the written form after a change.
+
+  // Returns Base() while the document is unchanged, and its serialized form after a change.
   const std::string& Text() const;
+
   bool IsChanged() const { return Text() != base_; }
 
  private:
   explicit SettingsDocument(json::object root) : root_(std::make_unique<json::value>(std::move(root))) {}
 
   std::string base_;
-  std::unique_ptr<json::value> root_;  // assigning a value of another memory would copy it
+  std::unique_ptr<json::value> root_;  // a pointer, as assignment between JSON memory resources would copy
   bool isChanged_ = false;
   mutable std::optional<std::string> written_;
 
@@ -67,9 +84,9 @@ class SettingsDocument {
   mutable std::unordered_map<std::string, std::size_t> byEmail_;
 };
 
-// The clients of a settings text alone. An empty text fails with "inbound settings is empty\n".
+// Parses settings and returns their clients. An empty text fails with "inbound settings is empty\n".
 Result<std::vector<Client>> ParseInboundSettingsClients(std::string_view settings);
 
-// The email of an entry, "" when it has none.
+// Returns the email of an entry, or "" if it has none.
 std::string_view EmailOf(const json::object& client);
 std::string_view EmailOf(const json::value& entry);

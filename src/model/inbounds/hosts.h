@@ -1,9 +1,10 @@
-// One more address under which subscriptions offer an inbound.
+// Rows that shape how subscriptions offer inbounds: hosts, the tombstones of deleted hosts, and balancers.
 #pragma once
 
 #include "base/fields.h"
 #include "base/time.h"
 
+// An additional address under which subscriptions offer an inbound.
 struct Host {
   std::int64_t Id = 0;
   std::string GroupId;
@@ -48,7 +49,7 @@ struct Host {
   static std::span<const Field> Fields();
 };
 
-// A deleted host, for the clients that still name it.
+// Records which inbound a deleted host belonged to, because clients may still refer to the host's id.
 struct HostTombstone {
   std::int64_t HostId = 0;
   std::int64_t InboundId = 0;

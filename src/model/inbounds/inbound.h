@@ -1,11 +1,12 @@
-// A listener of the core or of one of the panel's own protocol servers.
+// An inbound, which is a listener of the core or of one of the panel's own protocol servers, and its
+// fallbacks.
 #pragma once
 
 #include "base/fields.h"
 #include "base/time.h"
 #include "model/traffic/client.h"
 
-// The inbound whose fallback this one is.
+// Identifies the inbound that uses another one as its fallback.
 struct InboundParent {
   std::int64_t MasterId = 0;
   std::string Path;
@@ -30,11 +31,11 @@ struct Inbound {
   std::string Listen;  // "" is every interface
   std::int64_t Port = 0;
   std::string Protocol;  // see model/protocols/table.h
-  RawJson Settings;  // the clients are in it, see model/inbounds/document.h
+  RawJson Settings;  // includes the clients' entries, see model/inbounds/document.h
   RawJson StreamSettings;
   std::string Tag;  // unique
   RawJson Sniffing;
-  std::optional<std::int64_t> NodeID;  // absent: served by this panel
+  std::optional<std::int64_t> NodeID;  // nullopt: served by this panel
   std::string ShareAddrStrategy = "node";  // "node", "listen", "custom"
   std::string ShareAddr;
   bool DisableFlow = false;
@@ -48,11 +49,11 @@ struct Inbound {
   static std::span<const Field> Fields();
 };
 
-// Where an inbound hands connections that are not its own.
+// A destination to which the inbound MasterId forwards connections that don't speak its protocol.
 struct InboundFallback {
   std::int64_t Id = 0;
   std::int64_t MasterId = 0;
-  std::int64_t ChildId = 0;  // 0: Dest alone tells
+  std::int64_t ChildId = 0;  // the inbound that receives them; 0 if only Dest is given
   std::string Name;
   std::string Alpn;
   std::string Path;

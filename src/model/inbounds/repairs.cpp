@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view vision = "xtls-rprx-vision";
 
-// Cut to a whole number.
+// Truncates a fraction.
 std::optional<std::int64_t> numberOf(const json::object& client, std::string_view key) {
   const json::value* value = client.if_contains(key);
   if (!value) return std::nullopt;

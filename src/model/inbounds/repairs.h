@@ -1,31 +1,36 @@
-// Repairs of the clients in inbound settings that come from elsewhere. Each answers whether it changed any.
+// Repairs the entries in inbound settings that come from a request, a node or an earlier version. Every
+// function that returns a bool returns whether it changed the settings.
 #pragma once
 
 #include "model/inbounds/document.h"
 #include "model/traffic/client.h"
 
-// Numbers that earlier versions stored as texts.
+// Converts the numbers that earlier versions stored as strings.
 bool NormalizeLegacyClientSettings(SettingsDocument& settings);
 
-// Of clients whose emails differ in nothing but letter case the first stays.
+// Keeps only the first of several entries with the same case-folded email.
 bool DedupeSettingsClients(SettingsDocument& settings);
 
-// A client that began to run by its traffic row, or was switched off there, does so in the settings too.
+// Copies "enable", and the expiry if it is an absolute time, from each client's traffic row to its entry.
+// Entries without a numeric "expiryTime" are skipped.
 bool LiftClientLifecycleInSettings(SettingsDocument& settings,
                                    const std::unordered_map<std::string, ClientTraffic>& byEmail);
 
-// When the clients end whose end is a moment, by email.
+// Returns the expiry by email, for the entries whose expiry is an absolute time.
 std::unordered_map<std::string, UnixMs> SettingsClientAbsoluteExpiries(const SettingsDocument& settings);
 
-// Clients without their times get those of the same client in earlier settings; new ones were created now.
+// Fills in a missing "created_at" or "updated_at" from the same client's entry in `earlier`. If that has no
+// "created_at", it becomes `now`.
 bool KeepClientTimestamps(SettingsDocument& settings, const SettingsDocument& earlier, UnixMs now);
 
-// The seed of the padding that the core adds for VLESS clients with the Vision flow, when there are none.
+// Removes "testseed", the padding seed of the Vision flow, if no entry uses that flow.
 bool DropUnusedVisionSeed(SettingsDocument& settings);
 
-// Takes the flow from every client, for an inbound that can't carry any.
+// Clears the flow of every entry, for an inbound that doesn't support flows.
 bool StripClientFlows(SettingsDocument& settings);
 
-// Gives the Vision flow back to clients that have none, where `flows` says that it is theirs.
+// Returns the emails of the entries that have no flow: the candidates for RestoreVisionFlow.
 std::vector<std::string> EmailsWithoutFlow(const SettingsDocument& settings);
+
+// Sets the Vision flow in each entry that has no flow and whose email `flows` maps to Vision.
 bool RestoreVisionFlow(SettingsDocument& settings, const std::unordered_map<std::string, std::string>& flows);

@@ -1,4 +1,4 @@
-// What the settings of an inbound say about the inbound itself. For its clients see
+// Reads the parts of an inbound's settings that concern the inbound itself. For its clients, see
 // model/inbounds/document.h.
 #pragma once
 
@@ -6,12 +6,16 @@
 
 #include "base/json.h"
 
-// Passes over the clients, which are nearly all of the text. Null for a text that is no object.
+// Parses everything except "clients", which is nearly all of the text. Returns null if the text is not a JSON
+// object.
 json::value SettingsWithoutClients(std::string_view text);
 
-// An AmneziaWG inbound that the host's kernel serves has no way into the core.
+// Whether this is an AmneziaWG inbound served by the host's kernel. Such an inbound has no relay.
 bool RunsInKernel(std::string_view protocol, const json::value& settings);
 
-// An MTProto inbound may have one, on a port that its settings name. 0 when they name none.
+// Whether this is an MTProto inbound that sends its connections through the core.
 bool MtprotoRoutesThroughXray(std::string_view protocol, const json::value& settings);
+
+// Returns the loopback port on which the core accepts the connections of an MTProto inbound, or 0 if the
+// settings have no valid one.
 std::int64_t RouteXrayPort(const json::value& settings);

@@ -1,4 +1,5 @@
-// Every setting of the settings page, with its default. The name in JSON is the key of its row.
+// Every setting of the settings page, with its default. A setting's JSON name is also its key in the table
+// `settings`.
 #pragma once
 
 #include "base/fields.h"
@@ -127,7 +128,7 @@ struct AllSetting {
   std::string SubThemeDir;
   bool SubHideSettings = false;
 
-  // Happ headers: each key fills the header named
+  // Subscription headers for the Happ app
   bool SubHappAutoDetect = false;
   std::string SubHappProviderId;
   std::string SubHappNewUrl;
@@ -153,7 +154,7 @@ struct AllSetting {
   std::string SubHappPerAppList;
   std::string SubHappLocalProxyAuth = "auto";
 
-  // Incy headers: each key fills the header named
+  // Subscription headers for the Incy app
   bool SubIncyAppAutoDetect = false;
   std::string SubIncyProfileDescription;
   std::string SubIncySortOrder;
@@ -212,7 +213,8 @@ struct AllSetting {
   static std::span<const Field> Fields();
 };
 
-// What the settings page reads: the secrets are empty, and flags tell which of them are set.
+// The settings as they are sent to the settings page: secrets are blanked, and flags show which of them are
+// set.
 struct AllSettingView : AllSetting {
   bool HasTgBotToken = false;
   bool HasTwoFactorToken = false;
@@ -226,14 +228,17 @@ struct AllSettingView : AllSetting {
   static std::span<const Field> Fields();
 };
 
-// The fields of all settings followed by others, for records that extend AllSetting.
+// Returns the fields of AllSetting followed by `others`, for records that extend AllSetting.
 std::vector<Field> WithAllSettings(std::initializer_list<Field> others);
 
-// A member as the text of its row. SetText leaves it as it is and answers false when the text doesn't fit.
+// Returns a setting in the text form in which it is stored. `field` is one of AllSetting::Fields().
 std::string GetText(const AllSetting& settings, const Field& field);
+
+// Parses a stored text into a setting. Returns false, and changes nothing, if the text doesn't parse.
 bool SetText(AllSetting& settings, const Field& field, const std::string& text);
 
-// How flags and numbers are stored: "true" and "false" in their usual spellings, decimal digits.
+// Parses the stored text of a setting: a bool in its usual spellings ("true", "T", "1", ...), a decimal
+// integer, or any string. Returns false, and leaves `value` unchanged, if the text doesn't parse.
 bool ReadText(const std::string& text, bool& value);
 bool ReadText(const std::string& text, std::int64_t& value);
 bool ReadText(const std::string& text, std::string& value);

@@ -1,8 +1,9 @@
-// One setting. Use store/panel/settings.h, which keeps one row for each key.
+// Rows in which the panel keeps its own state: settings and completed migrations.
 #pragma once
 
 #include "base/fields.h"
 
+// One setting. Access it through store/panel/settings.h, which maintains one row per key.
 struct Setting {
   std::int64_t Id = 0;
   std::string Key;

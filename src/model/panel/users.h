@@ -1,4 +1,4 @@
-// A person who may log in to the panel.
+// Who may access the panel: users, who log in, and API tokens.
 #pragma once
 
 #include "base/fields.h"
@@ -7,18 +7,18 @@
 struct User {
   std::int64_t Id = 0;
   std::string Username;
-  std::string Password;  // bcrypt
-  std::int64_t LoginEpoch = 0;  // a change ends every session of the user
+  std::string Password;  // bcrypt hash
+  std::int64_t LoginEpoch = 0;  // changing it invalidates all of the user's sessions
 
   static constexpr const char* Table = "users";
   static std::span<const Field> Fields();
 };
 
-// A key to the API. The token itself is shown once and never stored.
+// A credential for the API. The token itself is shown once; only its hash is stored.
 struct ApiToken {
   std::int64_t Id = 0;
   std::string Name;
-  std::string Token;  // SHA-256
+  std::string Token;  // SHA-256 hash
   bool Enabled = true;
   UnixMs CreatedAt = 0;
   std::string Scope;  // "admin", "monitor", "node-sync", "node-admin"
@@ -28,13 +28,14 @@ struct ApiToken {
   static std::span<const Field> Fields();
 };
 
+// Whether the scope is one with which a master may manage this panel as its node.
 bool IsNodeSyncApiScope(std::string_view scope);
 
-// What the panel shows of a token.
+// A token as the API returns it.
 struct ApiTokenView {
   std::int64_t Id = 0;
   std::string Name;
-  std::string Token;  // only right after it was made
+  std::string Token;  // set only in the response that creates it
   bool Enabled = true;
   std::int64_t CreatedAt = 0;  // in seconds
   std::string Scope;

@@ -1,4 +1,4 @@
-// The core's configuration as the panel ships it. Operators edit their own copy, the setting
+// The default template of the core's configuration. Operators edit their own copy, the setting
 // "xrayTemplateConfig".
 #pragma once
 
@@ -6,4 +6,5 @@
 
 extern const char* const DefaultXrayTemplate;
 
+// Returns DefaultXrayTemplate, parsed.
 Result<json::value> GetDefaultXrayConfig();

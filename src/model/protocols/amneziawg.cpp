@@ -12,6 +12,7 @@ constexpr std::int64_t headerBand = 536'870'910;  // a quarter of all header val
 
 std::int64_t between(std::int64_t least, std::int64_t most) { return least + RandomBelow(most - least + 1); }
 
+// A random range, whose lower bound and width are each drawn between two limits.
 struct Range {
   Range(std::int64_t least, std::int64_t most, std::int64_t narrowest, std::int64_t widest)
       : Low(between(least, most)), High(Low + between(narrowest, widest)) {}
@@ -21,7 +22,8 @@ struct Range {
   std::int64_t High;
 };
 
-// The kinds of packets are told apart by their lengths: 56 lie between the first two.
+// Packet types are recognized by their length. A handshake initiation is 56 bytes longer than a response, and
+// their prefixes must not cancel that out.
 std::int64_t responsePrefix(std::int64_t first) {
   for (;;)
     if (const std::int64_t second = between(15, 150); second != first + 56) return second;

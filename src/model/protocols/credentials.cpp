@@ -27,7 +27,7 @@ void fill(std::string& member, const auto& draw) {
   if (member.empty()) member = draw();
 }
 
-// The panel's own TUIC server names its users towards the core by their emails.
+// The TUIC server logs in to its relay with the email as the SOCKS user name, which holds at most 255 bytes.
 Result<void> checkTuicEmail(std::string_view protocol, const Client& client) {
   if (protocol == "tuic" && (client.Email.empty() || client.Email.size() > longestTuicEmail))
     return Fail("TUIC client email must contain 1 to 255 UTF-8 bytes");

@@ -1,29 +1,32 @@
-// What clients prove themselves with, by the protocol of their inbound.
+// The credentials of clients, which depend on the inbound's protocol: generating them, validating them, and
+// writing a client into its entry.
 #pragma once
 
 #include "model/clients/client.h"
 
-// Draws what a client lacks. The connections of an MTProto client pretend to go to the domain. A Shadowsocks
-// 2022 inbound needs a key of its own length besides (model/protocols/shadowsocks.h), a tunnel keys
-// and addresses (model/protocols/tunnel_clients.h).
+// Generates the credentials that the protocol needs and the client lacks. `domain` is the fake-TLS domain for
+// an MTProto secret. Doesn't generate Shadowsocks 2022 keys (model/protocols/shadowsocks.h), nor the keys and
+// addresses of tunnel clients (model/protocols/tunnel_clients.h).
 void FillCredentials(std::string_view protocol, std::string_view domain, Client& client);
 
-// The domain of an MTProto inbound's settings, or a usual one.
+// Returns the fake-TLS domain in an MTProto inbound's settings, or a default if they have none.
 std::string FakeTlsDomain(const json::value& settings);
 
-Result<void> CheckAdTag(std::string_view adTag);  // of an MTProto client, "" for none
+// Accepts an MTProto ad tag of 32 hex digits, or "" for none.
+Result<void> CheckAdTag(std::string_view adTag);
 
-// What every new client of an inbound must have.
+// Validates a client that is added to an inbound: it needs an email and the credentials of the protocol.
 Result<void> CheckCredentials(std::string_view protocol, const Client& client);
 
-// What a changed one must have. Earlier versions let in clients without the rest.
+// Like CheckCredentials, for a client that is updated. Doesn't require a TUIC password or an MTProto secret,
+// because earlier versions stored clients without them.
 Result<void> CheckChangedCredentials(std::string_view protocol, const Client& client);
 
-// What one must have that comes with its inbound. It may lack an email where it is known by something else.
+// Like CheckCredentials, for a client that arrives inside the settings of an inbound. Only Shadowsocks and
+// TUIC clients need an email, and a tunnel client needs a public key.
 Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& client);
 
-// A client as an object in the settings of an inbound, where it may have members that nobody here knows.
-// Lets the entry say what the client says, and nothing else about what clients have. Its other members stay.
-// `settings` are those of the inbound.
+// Replaces all fields of the entry that Client knows with the client's values, and preserves the unknown
+// ones. `settings` are those of the inbound.
 Result<void> WriteClientEntry(std::string_view protocol, const json::value& settings, const Client& client,
                               json::object& entry);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// 0 for what is no port.
+// Returns 0 if the text is not a port number.
 std::int64_t portOf(std::string_view text) {
   const std::string trimmed = Trim(text);
   const char* begin = trimmed.data() + trimmed.starts_with('+');

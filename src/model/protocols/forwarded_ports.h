@@ -1,5 +1,5 @@
-// The ports of the host that lead to a client of an AmneziaWG inbound, as somebody typed them: "80, 443;
-// 8000-8010". What doesn't read is left out.
+// The host's ports that are forwarded to a client of an AmneziaWG inbound, parsed from a text like "80, 443;
+// 8000-8010". Malformed items are skipped.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 class ForwardedPorts {
  public:
-  static constexpr std::size_t Cap = 100;  // a client may have no more
+  static constexpr std::size_t Cap = 100;  // the most ports that a client may have
 
   explicit ForwardedPorts(std::string_view text);
 
@@ -16,7 +16,7 @@ class ForwardedPorts {
   bool Include(std::int64_t port) const;
   bool ExceedCap() const { return expand(Cap + 1).size() > Cap; }
 
-  // Ascending, each once, at most as many as a client may have.
+  // Returns the distinct ports in ascending order, at most Cap of them.
   std::vector<std::int64_t> Expand() const { return expand(Cap); }
 
  private:

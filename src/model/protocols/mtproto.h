@@ -1,5 +1,5 @@
-// Secrets of MTProto clients: "ee", the key in 32 hex digits, and the domain that the connection pretends to
-// go to, in hex.
+// The secrets of MTProto clients. A secret is "ee", a key of 32 hex digits, and the hex-encoded fake-TLS
+// domain, to which the connection pretends to go.
 #pragma once
 
 #include <string>
@@ -7,12 +7,16 @@
 
 #include "base/json.h"
 
+// Returns a secret with a random key.
 std::string GenerateFakeTLSSecret(std::string_view domain);
 
-// These change the settings of an inbound and answer whether there was anything to change.
-//
-// Gives each client's secret its full form: its own domain or else that of the inbound, and a new key where
-// it has none.
+// Rewrites each client's secret in the full form, with the inbound's domain if it has no domain and a new key
+// if it has no valid key. A secret for which there is no domain at all is left alone. Returns whether any
+// changed.
 bool HealMtprotoClientSecrets(json::object& settings);
+
+// Removes the inbound's own "secret", as secrets belong to clients. Returns whether there was one.
 bool StripMtprotoInboundSecret(json::object& settings);
+
+// Removes the inbound's own "adTag", as ad tags belong to clients. Returns whether there was one.
 bool StripMtprotoInboundAdTag(json::object& settings);

@@ -1,4 +1,5 @@
-// The methods of Shadowsocks 2022, whose users have keys in place of passwords. Their case does not matter.
+// The methods and keys of Shadowsocks inbounds and their clients. A 2022 method needs keys of a fixed length;
+// the older methods accept any non-empty password.
 #pragma once
 
 #include <cstddef>
@@ -6,22 +7,30 @@
 
 #include "model/inbounds/document.h"
 
-std::size_t Shadowsocks2022KeyBytes(std::string_view method);  // 0 for every other method
+// Returns the key length of a 2022 method, and 0 for any other method. Ignores the case of the name.
+std::size_t Shadowsocks2022KeyBytes(std::string_view method);
+
+// Whether this is a 2022 method that doesn't support multiple users. Ignores the case of the name.
 bool Shadowsocks2022NoMultiUser(std::string_view method);
 
-// Base64, or the bytes themselves.
+// Whether the key has the length that a 2022 method needs. It is decoded first if it is valid Base64.
 bool ValidShadowsocks2022Key(std::string_view method, std::string_view key);
 
-// The keys of Shadowsocks clients. An inbound with a 2022 method takes keys of a fixed length (see
-// model/protocols/shadowsocks.h), any other takes whatever is no empty text.
+// Returns a Base64 key for a 2022 method, and a password for any other.
 std::string RandomShadowsocksClientKey(std::string_view method);
+
+// Whether a client may be stored with this key. Unlike ValidShadowsocks2022Key, requires Base64 for a 2022
+// method.
 bool ValidShadowsocksClientKey(std::string_view method, std::string_view key);
 
-// The method and the inbound's own key.
+// Fails if a 2022 method doesn't support multiple users, or if the inbound's own key doesn't fit it. Other
+// methods and protocols pass.
 Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::value& settings);
 
-// Gives new keys to clients whose keys don't suit the inbound's method. Answers whether there were any.
+// Generates new keys for the clients whose keys don't fit the inbound's 2022 method. Returns whether there
+// were any.
 bool NormalizeShadowsocksClientKeys(SettingsDocument& settings);
 
-// A client to store names its inbound's method, except for the 2022 ones.
+// Copies the inbound's method into an entry that has none. For a 2022 method, removes the entry's method
+// instead.
 void ApplyShadowsocksClientMethod(json::object& client, const json::value& settings);

@@ -1,14 +1,14 @@
-// What differs between the protocols of inbounds: one row for each, read by forms, checks, accounts and the
-// core's configuration alike.
+// The properties of the inbound protocols, one row for each. Forms, validation, accounts and the core's
+// configuration all read this table.
 #pragma once
 
 #include <span>
 #include <string_view>
 
-// What a client proves itself with, by the name of its member in the settings.
+// What a client authenticates with.
 enum class Credential { None, Id, Password, Auth, Key, Secret, IdAndPassword };
 
-// Who serves the inbound.
+// Which server runs the inbound: the core or one of the panel's own.
 enum class Server { Core, Mtproto, AmneziaWG, Tuic };
 
 struct ProtocolInfo {
@@ -17,12 +17,15 @@ struct ProtocolInfo {
   Server ServedBy = Server::Core;
   bool HasClients = false;
   bool HasStream = false;  // stream settings: transport and security
-  bool UsersChangeLive = false;  // the running core takes and drops its users one by one
+  bool UsersChangeLive = false;  // users can be added and removed without restarting the core
   bool NodeCanHost = false;
-  std::string_view NodeVersion;  // the lowest panel version of such a node, "" for any
+  std::string_view NodeVersion;  // the lowest panel version that a hosting node needs; "" for any
 };
 
 std::span<const ProtocolInfo> Protocols();
+
+// Returns null for an unknown protocol.
 const ProtocolInfo* FindProtocol(std::string_view name);
 
-bool IsServedByCore(std::string_view protocol);  // also one that nobody here knows
+// Also true for an unknown protocol.
+bool IsServedByCore(std::string_view protocol);

@@ -5,7 +5,7 @@
 namespace {
 
 constexpr std::int64_t largestDatagram = 65507;
-constexpr std::int64_t largestPacket = 65245;  // a datagram without the head that TUIC puts before it
+constexpr std::int64_t largestPacket = 65245;  // largestDatagram minus TUIC's header
 
 struct Choice {
   std::string_view Key;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char* defaultRange = "10.0.0.0/24";
 
-// Its bytes with their number in front, so that the families never mix where addresses are sorted.
+// A length byte followed by the address bytes, so that IPv4 and IPv6 addresses sort separately.
 using Address = std::string;
 
 struct Prefix {
@@ -75,7 +75,7 @@ std::string write(const Prefix& prefix) {
   return fmt::format("{}/{}", text, prefix.Length);
 }
 
-// The next address, or nothing behind the last of the family.
+// Returns the next address, or nullopt after the last one of the family.
 std::optional<Address> after(Address address) {
   for (std::size_t i = address.size() - 1; i > 0; --i)
     if (++address[i]) return address;
@@ -146,7 +146,7 @@ std::optional<ClaimedAddresses::Overlap> ClaimedAddresses::FindOverlap(
   return std::nullopt;
 }
 
-// Jumps over prefixes, as a range of IPv6 has more addresses than anybody can step through.
+// Skips claimed prefixes in one step, because an IPv6 range is too large to iterate over.
 std::optional<ClaimedAddresses::Address> ClaimedAddresses::lowestFree(const Address& first,
                                                                       const Address& last) {
   std::optional<Address>& reached = reached_.try_emplace(first, first).first->second;

@@ -1,5 +1,7 @@
-// Addresses inside the tunnels of WireGuard and AmneziaWG inbounds, which share one address space. An entry
-// is an address or a prefix; 10.0.0.5/24 claims all of 10.0.0.0/24, while 0.0.0.0/0 and ::/0 claim nothing.
+// Addresses inside the tunnels of WireGuard and AmneziaWG inbounds, which share one address space.
+//
+// In this file an "entry" is one element of a client's allowedIPs: an address or a CIDR prefix. 10.0.0.5/24
+// claims all of 10.0.0.0/24, while 0.0.0.0/0 and ::/0 claim nothing.
 #pragma once
 
 #include <map>
@@ -9,34 +11,40 @@
 
 #include "base/result.h"
 
-// Every entry as a prefix, each once, in their order. Blank ones are left out.
+// Rewrites every entry as a prefix and removes blank entries and duplicates, keeping the order. Fails for a
+// malformed entry.
 Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<std::string>& entries);
 
+// Whether the text is an address with a prefix length.
 bool IsPrefix(const std::string& text);
 
-// Whether the address of an entry lies in a prefix. What doesn't read lies nowhere.
+// Whether the entry's address is inside the prefix. False if either is malformed.
 bool LiesIn(const std::string& entry, const std::string& prefix);
 
-// The /24 around an IPv4 address, "" for other entries.
+// Returns the /24 that contains an IPv4 entry, and "" for 0.0.0.0 and all other entries.
 std::string WireguardAllocationBase(const std::string& entry);
 
-// What is taken already. Quick with tens of thousands of entries.
+// The set of addresses that are in use. Stays fast with tens of thousands of entries.
 class ClaimedAddresses {
  public:
-  // The holder says who has them, as messages name it: "" for clients of the same inbound.
+  // Marks the entries as used, skipping malformed ones. `holder` names their inbound in error messages; it is
+  // "" for the inbound that is being changed.
   void Claim(const std::vector<std::string>& entries, const std::string& holder = "");
 
   struct Overlap {
-    std::string Entry;
-    std::string Claimed;
+    std::string Entry;  // the entry that was looked up
+    std::string Claimed;  // the claimed entry that it overlaps
     std::string Holder;
   };
-  // The first entry that is taken, with the first claim that it meets.
+
+  // Returns the first entry that overlaps a claim, with the earliest such claim, or nullopt if all are free.
   std::optional<Overlap> FindOverlap(const std::vector<std::string>& entries) const;
 
-  // The lowest free address of a range but its first two, as a prefix. When an IPv4 range is full, the /16
-  // around it may be searched as well.
+  // Whether the enclosing /16 is searched when an IPv4 range is full.
   enum class Range { Fixed, MayWiden };
+
+  // Returns the lowest free address in the prefix `base` ("" means 10.0.0.0/24) as a /32 or /128, skipping
+  // the first two addresses of the range. Doesn't claim it. Fails if `base` is malformed or full.
   Result<std::string> AllocateWireguardAddress(const std::string& base, Range range);
 
  private:
@@ -58,5 +66,5 @@ class ClaimedAddresses {
   std::map<Address, Claimant> hosts_;
   std::vector<Wide> wide_;
   std::size_t count_ = 0;
-  std::map<Address, std::optional<Address>> reached_;  // by range: below it nothing gets free any more
+  std::map<Address, std::optional<Address>> reached_;  // by start of range: where the search resumes
 };

@@ -8,7 +8,7 @@ namespace {
 
 using Range = ClaimedAddresses::Range;
 
-// The range that the settings name, that of the first client, or none.
+// Returns the subnet in the settings, or else the /24 of the first client with an IPv4 address, or else "".
 std::string wireguardRange(const SettingsDocument& settings) {
   const std::string subnet = Trim(FindText(settings.Root(), "subnetIp"));
   const json::value* bits = FindMember(settings.Root(), "subnetCidr");
@@ -70,7 +70,7 @@ Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocum
                                            : TRY(DefaultAmneziaWGSubnetBases(settings.Root()));
   for (const json::value& client : settings.Entries()) claimed.Claim(TunnelAddressesOf(client));
 
-  // Addresses that clients bring go first, or one before them might be given theirs.
+  // Claim the explicit addresses first, so that none of them is allocated to an earlier client in the list.
   for (Client& client : clients) {
     TRY(fillKeys(client));
     if (client.AllowedIPs.empty()) continue;

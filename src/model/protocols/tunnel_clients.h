@@ -5,22 +5,28 @@
 #include "model/inbounds/inbound.h"
 #include "model/protocols/tunnel_addresses.h"
 
+// True for WireGuard and AmneziaWG.
 bool IsTunnelProtocol(std::string_view protocol);
-std::vector<std::string> TunnelAddressesOf(const json::value& entry);  // of a client in the settings
 
-// Gives keys and addresses to clients that are about to join an inbound, and refuses addresses that others
-// have. `claimed` holds what clients of the other tunnel inbounds have (store::OtherTunnelAllowedIPs).
-// Does nothing for other protocols.
+// Returns the "allowedIPs" of a client's entry.
+std::vector<std::string> TunnelAddressesOf(const json::value& entry);
+
+// Fills in the missing keys and addresses of clients that are about to join an inbound, and fails if an
+// address that they bring is in use. `claimed` holds the addresses used in the other tunnel inbounds
+// (store::OtherTunnelAllowedIPs). Does nothing for other protocols.
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
                                   ClaimedAddresses claimed, std::vector<Client>& clients);
 
-// The ranges from which an AmneziaWG inbound gives addresses; the second is "" without IPv6.
+// The prefixes from which an AmneziaWG inbound allocates addresses.
 struct AmneziaWGSubnets {
   std::string IPv4;
-  std::string IPv6;
+  std::string IPv6;  // "" if IPv6 is disabled
 };
+
+// Fails if the settings have no valid "server".
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings);
 
-// What every write of AmneziaWG clients must pass. Other protocols do.
+// Rejects control characters in the clients' values, and features that kernel mode lacks if the inbound uses
+// it. Call it before storing AmneziaWG clients. Inbounds of other protocols pass.
 Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
                                           const std::vector<Client>& clients);

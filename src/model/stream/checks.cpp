@@ -6,7 +6,7 @@
 
 namespace {
 
-// A file's name, or the content in lines.
+// Whether the certificate has a file name under the key `file`, or inline lines under the key `content`.
 bool isGiven(const json::value& certificate, std::string_view file, std::string_view content) {
   if (const std::string_view name = FindText(certificate, file); !name.empty()) return !Trim(name).empty();
   return std::ranges::any_of(Elements(certificate, content), [](const json::value& line) {

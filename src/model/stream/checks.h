@@ -1,14 +1,15 @@
-// Stream settings that somebody wants an inbound to have. See also model/stream/rules.h.
+// Validates and normalizes an inbound's stream settings before they are stored. See also
+// model/stream/rules.h.
 #pragma once
 
 #include "base/json.h"
 
-// Replaces earlier names and forms by the present ones; answers whether there were any.
+// Replaces legacy names and forms with the current ones. Returns whether there were any.
 bool NormalizeStreamSettings(json::value& stream);
 
-// What the core refuses, or can't serve without a crash.
+// Rejects masks and XDRIVE settings that the core refuses or that would crash it.
 Result<void> ValidateStreamSettings(const json::value& stream);
 
-// TLS needs a certificate with its key. Whether the named files exist is not looked at. A text that
-// doesn't read may have asked for TLS, and fails as well.
+// Fails if the stream uses TLS and lacks a certificate or its key. Doesn't check that the named files exist.
+// Malformed JSON fails too, since it might have asked for TLS.
 Result<void> ValidateInboundTLSCertificates(std::string_view stream);

@@ -72,7 +72,7 @@ void upgradeXdnsDomainObject(json::object& domain) {
   domain["names"] = std::move(names);
 }
 
-// What an upgrade of one mask collects.
+// Collects the upgraded domains and resolvers of one mask.
 class XdnsSettings {
  public:
   void AddDomain(json::value domain) {

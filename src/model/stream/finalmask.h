@@ -1,26 +1,37 @@
-// The masks of a stream, its member "finalmask": {"tcp": [...], "udp": [...], "quicParams": {...}}.
+// The masks of a stream, which are its field "finalmask": {"tcp": [...], "udp": [...], "quicParams": {...}}.
 //
-// Stored streams, hosts and imported links may still hold older forms. The upgrades rewrite them in place and
-// answer whether they changed anything. A value that is no object has no masks.
+// Stored streams, hosts and imported links may still hold legacy forms, which the Upgrade functions rewrite
+// in place. A value that is not an object has no masks.
 #pragma once
 
 #include "base/json.h"
 
-// The core refuses "salamander" passwords of less than four bytes.
+// Fails if a "salamander" mask has a password shorter than four bytes, which the core refuses.
 Result<void> CheckSalamanderPasswords(const json::value& finalmask);
 
-// Port hopping is the mask "udphop". It used to be quicParams.udpHop.
+// Whether there is a "udphop" mask, which enables port hopping.
 bool HasUDPHopMask(const json::value& finalmask);
+
+// Removes the legacy quicParams.udpHop, and adds an equivalent "udphop" mask unless there is one. Returns
+// whether anything changed.
 bool UpgradeLegacyUDPHop(json::value& finalmask);
-bool NormalizeUDPHop(json::value& finalmask);  // at most one such mask, and the last of all
+
+// Keeps only the last "udphop" mask and moves it to the end of the list. Returns whether anything changed.
+bool NormalizeUDPHop(json::value& finalmask);
+
 json::value WithoutUDPHop(json::value finalmask);
 
-// Domains and resolvers of "xdns" masks used to be texts.
+// Rewrites legacy domains and resolvers of "xdns" masks, such as plain strings, as the current objects.
+// Returns whether anything changed.
 bool UpgradeLegacyXdns(json::value& finalmask);
 
-// The core refuses an empty "packet" beside a "rand". Works on any value; answers how many were removed.
+// Removes, at any depth, an empty "packet" next to a "rand", which the core refuses. Returns how many were
+// removed.
 int DropEmptyRandPackets(json::value& value);
 
-// The core refuses "xmc" masks without complete Minecraft profiles. Both take whole stream settings.
+// Counts the "xmc" masks that lack complete Minecraft profiles, which the core refuses. Takes the whole
+// stream settings.
 int IncompleteXmcMaskCount(const json::value& stream);
-int StripIncompleteXmcMasks(json::object& stream);  // answers how many
+
+// Removes the masks that IncompleteXmcMaskCount counts, and returns their number.
+int StripIncompleteXmcMasks(json::object& stream);

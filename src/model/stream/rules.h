@@ -1,6 +1,6 @@
-// Rules about the stream settings of an inbound or outbound: its transport, its security and what both allow.
+// Rules about the stream settings of an inbound or outbound: its transport, its security and what they allow.
 //
-// They work on the parsed document. One that is no object has no members and breaks no rule.
+// The functions take parsed JSON, and treat a value that is not an object like an empty object.
 #pragma once
 
 #include "base/json.h"
@@ -8,19 +8,27 @@
 // Whether the clients of an inbound may use a TLS flow (Vision).
 bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& stream,
                              const json::value& settings);
+
+// True for TCP with TLS or REALITY.
 bool StreamSupportsFallbacks(const json::value& stream);
+
+// Whether "encryption" or "decryption" is set to something other than "none".
 bool VlessEncryptionEnabled(const json::value& settings);
 
-// The core's name of a flow: it knows "xtls-rprx-vision" alone.
+// Maps "xtls-rprx-vision-udp443", which the core's inbounds don't know, to "xtls-rprx-vision". Returns other
+// flows unchanged.
 std::string_view CoreFlow(std::string_view flow);
 
 // Whether a listener expects the PROXY protocol.
 bool AcceptsProxyProtocol(const json::value& stream);
 
-// XDRIVE carries connections through shared storage, and only encrypted VLESS.
+// Fails if an inbound uses XDRIVE, the transport through shared storage, for anything but encrypted VLESS.
 Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value& settings,
                                    const json::value& stream);
+
+// Fails if a stream uses XDRIVE and its storage service is unknown or incompletely configured.
 Result<void> ValidateXDriveStorage(const json::value& stream);
 
-// Two members of "xhttpSettings" have new names.
+// Renames the legacy "sessionPlacement" and "sessionKey" in "xhttpSettings" to "sessionIDPlacement" and
+// "sessionIDKey". Returns whether anything changed.
 bool LiftXhttpSessionIDKeys(json::object& stream);

@@ -1,4 +1,4 @@
-// The counters of one client, by email, with its quota, expiry and renewal.
+// A traffic row: the counters of one client, keyed by email, with its quota, expiry and renewal.
 #pragma once
 
 #include "base/fields.h"
@@ -9,17 +9,17 @@ struct ClientTraffic {
   std::int64_t InboundId = 0;  // 0 for a client without inbound
   bool Enable = false;
   std::string Email;
-  std::string UUID;  // these two are filled for answers only
-  std::string SubId;
+  std::string UUID;  // not stored; filled in for API responses
+  std::string SubId;  // not stored; filled in for API responses
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;
-  UnixMs ExpiryTime = 0;  // negative: a duration that begins with the first use
-  std::int64_t Total = 0;  // 0 is unlimited
-  std::int64_t Reset = 0;
+  UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
+  std::int64_t Total = 0;  // the quota in bytes; 0 is unlimited
+  std::int64_t Reset = 0;  // Reset, ResetDay and ResetWeekday: see RenewalRule in renewal.h
   std::int64_t ResetDay = 0;
   std::int64_t ResetWeekday = 0;
-  std::int64_t ResetMax = 0;
-  std::int64_t ResetCount = 0;
+  std::int64_t ResetMax = 0;  // the most renewals allowed; 0 is unlimited
+  std::int64_t ResetCount = 0;  // renewals so far
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
 

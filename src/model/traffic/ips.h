@@ -1,8 +1,9 @@
-// The addresses from which a client was seen.
+// The IP addresses from which clients were seen, on this panel and on its nodes.
 #pragma once
 
 #include "base/fields.h"
 
+// An address, and when it was last seen.
 struct ClientIpEntry {
   std::string IP;
   std::int64_t Timestamp = 0;  // seconds
@@ -10,9 +11,13 @@ struct ClientIpEntry {
   static std::span<const Field> Fields();
 };
 
-void SortClientIpEntries(std::vector<ClientIpEntry>& entries);  // by time, then by address
-std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries);  // sorts them
+// Sorts by time, oldest first, and then by address.
+void SortClientIpEntries(std::vector<ClientIpEntry>& entries);
 
+// Sorts the entries in place and returns them as a JSON array.
+std::string MarshalClientIpEntries(std::vector<ClientIpEntry>& entries);
+
+// The addresses of one client.
 struct InboundClientIps {
   std::int64_t Id = 0;
   std::string ClientEmail;
@@ -22,7 +27,7 @@ struct InboundClientIps {
   static std::span<const Field> Fields();
 };
 
-// The addresses from which a client was seen on a node.
+// The addresses of one client on one node.
 struct NodeClientIp {
   std::int64_t Id = 0;
   std::string NodeGuid;

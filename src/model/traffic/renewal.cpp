@@ -25,7 +25,7 @@ UnixMs nextCalendarRenewal(UnixMs moment, std::int64_t resetDay, const TimeZone&
   return beginOf(date, zone);
 }
 
-// Dates that the zone skipped as a whole put it off by a week each.
+// If the time zone skipped the whole date, the renewal moves to the following week.
 UnixMs nextWeeklyRenewal(UnixMs moment, std::int64_t resetWeekday, const TimeZone& zone) {
   const auto wanted = static_cast<int>(std::clamp<std::int64_t>(resetWeekday, 1, 7));
   CivilTime date = zone.At(moment);

@@ -1,22 +1,24 @@
-// The traffic of a client as a master panel told it to this node.
+// Rows of traffic accounting other than a client's own traffic row: what masters and nodes exchange, the
+// counters of outbounds, and TUIC receipts. Counters are in bytes.
 #pragma once
 
 #include "base/fields.h"
 #include "base/time.h"
 
+// A client's traffic as a master pushed it to this node.
 struct ClientGlobalTraffic {
   std::int64_t Id = 0;
   std::string MasterGuid;
   std::string Email;
   std::int64_t Up = 0;
   std::int64_t Down = 0;
-  UnixMs UpdatedAt = 0;  // written by the caller, never stamped
+  UnixMs UpdatedAt = 0;  // when it was pushed
 
   static constexpr const char* Table = "client_global_traffics";
   static std::span<const Field> Fields();
 };
 
-// The counters of a client that were last taken over from a node.
+// A client's counters as they were last read from a node.
 struct NodeClientTraffic {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
@@ -28,7 +30,7 @@ struct NodeClientTraffic {
   static std::span<const Field> Fields();
 };
 
-// A traffic reset that a node has yet to be told.
+// A traffic reset that has yet to be sent to a node.
 struct NodePendingReset {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
@@ -51,7 +53,7 @@ struct OutboundTraffics {
   static std::span<const Field> Fields();
 };
 
-// A batch of TUIC traffic that has been booked.
+// Marks a batch of TUIC traffic as charged, so that it isn't charged twice.
 struct TuicTrafficReceipt {
   std::string ID;
 

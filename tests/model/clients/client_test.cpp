@@ -25,7 +25,7 @@ TEST(ClientTest, KeepsItsJsonForm) {
     ASSERT_TRUE(client) << client.error().Text;
     EXPECT_EQ(ToJson(*client).Text, text);
   }
-  // Told to have none is not the same as not told.
+  // An explicitly empty value is distinct from an absent one.
   EXPECT_THAT(ToJson(*FromJson<Client>(R"({"forwardedPorts":"","keepAlive":0})")).Text,
               testing::HasSubstr(R"("keepAlive":0,"forwardedPorts":"",)"));
   for (const char* text :

@@ -156,7 +156,7 @@ TEST(SettingsDocumentTest, AnUnchangedDocumentBecomesTheirs) {
   ASSERT_TRUE(settings.Rebase(theirs));
   EXPECT_EQ(settings.Text(), theirs);
 
-  // A further edit goes by the new base.
+  // A further edit is relative to the new base.
   settings.AppendClient({{"email", "b"}});
   ASSERT_TRUE(settings.Rebase(R"({"clients": [{"email": "a"}, {"email": "c"}]})"));
   EXPECT_EQ(clientsOf(settings), R"([{"email":"a"},{"email":"b"},{"email":"c"}])");
