@@ -1,4 +1,4 @@
-// Brings a core back that ended by itself: run it every second.
+// The job that restarts the core after it has exited unexpectedly. Run it every second.
 #pragma once
 
 #include "base/logger.h"
@@ -10,7 +10,8 @@ class CheckXrayRunningJob {
  public:
   explicit CheckXrayRunningJob(XrayService& xray) : xray_(xray) {}
 
-  // One miss may be a restart that is under way; the second one in a row restarts.
+  // Restarts the core when it is found down twice in a row; the first time, a restart may just be in
+  // progress.
   void Run() {
     if (!xray_.DidXrayCrash()) misses_ = 0;
     else if (++misses_ > 1) restart();

@@ -15,7 +15,7 @@ bool mayHaveFallbacks(const Inbound& inbound) {
   return stream && StreamSupportsFallbacks(*stream);
 }
 
-// Answers whether there were any. Without them the settings keep their own, if they have such.
+// Returns whether the inbound has stored fallbacks. If not, any "fallbacks" in its settings are kept.
 Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::object& settings) {
   if (!mayHaveFallbacks(inbound)) return false;
   json::array fallbacks = TRY(store::BuildFallbacksJSON(handle, inbound.Id));
@@ -48,7 +48,8 @@ Result<void> keepActiveClients(db::Handle& handle, const Inbound& inbound, json:
   return {};
 }
 
-// As in the core's configuration: with a flow that the inbound can't carry a client could not connect.
+// Clears flows that the inbound doesn't support, as the full configuration does: such a client couldn't
+// connect.
 void fitFlows(const Inbound& inbound, json::value& settings) {
   const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
   const bool carriesFlow =

@@ -1,4 +1,4 @@
-// What a runtime gets of a stored inbound, which stays as it is.
+// Builds the copies of a stored inbound that are handed to a runtime. The database is only read.
 #pragma once
 
 #include "db/handle.h"
@@ -6,11 +6,13 @@
 
 namespace runtime {
 
-// For a node: with the inbound's fallbacks, which have a table of their own.
+// Returns the inbound as it is pushed to a node: its fallbacks, which have a table of their own, are merged
+// into its settings.
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound);
 
-// For this panel's core and protocol servers: also without the clients that may not connect, and without
-// flows that the inbound can't carry. TUIC clients bring the id of their traffic row.
+// Returns the inbound for this panel's core and protocol servers: with its fallbacks, without disabled or
+// depleted clients, and without flows that it doesn't support. TUIC entries get "traffic_id", the id of their
+// traffic row.
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound);
 
 }  // namespace runtime

@@ -36,7 +36,7 @@ const ProtocolServer* Local::serverOf(Server server) const {
   return nullptr;
 }
 
-// The core has a way in for each inbound of these servers.
+// The core has a relay for each AmneziaWG and TUIC inbound, which must be updated too.
 void Local::letCoreFollow(Server server) {
   if (server == Server::AmneziaWG) core_.SetToNeedRestart();
   if (server == Server::Tuic) core_.SetToNeedReconcile();
@@ -66,7 +66,7 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
     server->Remove(inbound.Id);
     return {};
   }
-  std::ignore = DelInbound(context, old);  // it may never have been there
+  std::ignore = DelInbound(context, old);  // the inbound may not have been running
   letCoreFollow(serving(inbound));
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }

@@ -1,7 +1,7 @@
-// This panel as a runtime: its core, changed live, and its own protocol servers.
+// The runtime for this panel: applies changes live to its core and its own protocol servers.
 //
-// It writes no table and changes no counter. The core must run for whatever it serves itself; the protocol
-// servers need it only as their way out, so it is asked to catch up with them.
+// It writes no table and changes no counter. Changing an inbound of the core fails while the core isn't
+// running. The protocol servers need the core only for their relays, which it updates later.
 #pragma once
 
 #include "core/service.h"
@@ -10,10 +10,11 @@
 
 namespace runtime {
 
-// One of the panel's own protocol servers. Until it is there, it does nothing.
+// The callbacks of one of the panel's own protocol servers. The defaults do nothing.
 struct ProtocolServer {
-  // Serves the inbound as it is described, or not at all when it describes no server.
+  // Starts or updates the server for the inbound, or stops it if the inbound describes nothing to serve.
   std::function<Result<void>(const Inbound& inbound)> Ensure = [](const Inbound&) { return Result<void>(); };
+
   std::function<void(std::int64_t inboundId)> Remove = [](std::int64_t) {};
 };
 
@@ -41,16 +42,17 @@ class Local final : public Runtime {
                           const Client& client) override;
   Result<void> DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) override;
 
-  // What these change stands in the tables, which their callers write.
+  // Nothing to do on this panel: deletions and resets affect only tables, which the caller has written.
   Result<void> DeleteClient(const Context&, const std::string&) override { return {}; }
   Result<void> ResetClientTraffic(const Context&, const Inbound&, const std::string&) override { return {}; }
   Result<void> ResetInboundTraffic(const Context&, const Inbound&) override { return {}; }
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 
+  // Only calls XrayService::SetToNeedRestart, and returns at once.
   Result<void> RestartXray(const Context&) override;
 
  private:
-  const ProtocolServer* serverOf(Server server) const;  // null: the core
+  const ProtocolServer* serverOf(Server server) const;  // null for Server::Core
   void letCoreFollow(Server server);
 
   core::XrayService& core_;

@@ -1,8 +1,6 @@
-// The router of a panel: knows its own runtime, and makes one for each node that it is asked for.
+// The panel's Router: holds the local runtime, and creates a runtime for each node on first use.
 //
 //   runtime::PanelRouter router(database, std::make_shared<Local>(...), [](const Node& node) { ... });
-//
-// A node's runtime is kept until InvalidateNode, which whoever changes the node calls.
 #pragma once
 
 #include <functional>
@@ -17,16 +15,17 @@ namespace runtime {
 
 class PanelRouter final : public Router {
  public:
-  // Must not wait for the node.
+  // Creates the runtime for a node. Runs under the router's mutex, so it must not wait for the node.
   using NodeRuntime = std::function<Result<std::shared_ptr<Runtime>>(const Node&)>;
 
-  // Without a maker of node runtimes all changes of nodes are left for them to fetch.
+  // Without `makeNode`, every change of a node's inbound is left to the node's synchronization.
   PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, NodeRuntime makeNode = {});
 
   Result<std::shared_ptr<Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) override;
   Result<PushPlan> NodePushPlan(const Inbound& inbound) override;
   void ApplyLocalServer(std::int64_t inboundId) override;
 
+  // Drops the node's cached runtime. Call it whenever the node is changed or deleted.
   void InvalidateNode(std::int64_t nodeId);
 
  private:

@@ -1,6 +1,7 @@
-// Where a stored change of an inbound or a client goes: this panel's core and protocol servers, or a node.
+// A Runtime applies a stored change of an inbound or a client to whatever serves it: this panel's core and
+// protocol servers, or a node. A Router finds the runtime for an inbound.
 //
-// Call it after the commit, never inside a write. Any thread may use it.
+// Call a runtime after the commit, never inside a write. Both interfaces are thread-safe.
 #pragma once
 
 #include <memory>
@@ -15,24 +16,34 @@ namespace runtime {
 class Runtime {
  public:
   virtual ~Runtime() = default;
-  virtual std::string Name() const = 0;  // "local", "node:NAME"
+
+  // Returns "local" or "node:NAME".
+  virtual std::string Name() const = 0;
 
   virtual Result<void> AddInbound(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> DelInbound(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) = 0;
 
-  // One user of a served inbound. The map is the account in the core's form.
+  // Adds a user to a running inbound. `user` is the account as the core takes it (core/api/accounts.h).
   virtual Result<void> AddUser(const Context& context, const Inbound& inbound, const json::object& user) = 0;
+
+  // Removes a user from a running inbound. Unlike DeleteUser, may fail if there is no such user.
   virtual Result<void> RemoveUser(const Context& context, const Inbound& inbound,
                                   const std::string& email) = 0;
 
-  // One client of an inbound, whoever serves it. Deleting one that is not there succeeds.
+  // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
+
+  // Replaces the client that has `oldEmail` in the inbound.
   virtual Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                                   const Client& client) = 0;
+
+  // Removes a client from one inbound. Succeeds if there is no such client.
   virtual Result<void> DeleteUser(const Context& context, const Inbound& inbound,
                                   const std::string& email) = 0;
-  virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;  // on all inbounds
+
+  // Removes a client from all inbounds.
+  virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;
 
   virtual Result<void> ResetClientTraffic(const Context& context, const Inbound& inbound,
                                           const std::string& email) = 0;
@@ -41,32 +52,36 @@ class Runtime {
 
   virtual Result<void> RestartXray(const Context& context) = 0;
 
-  // The order of inbounds in subscriptions, which only other panels know of.
+  // Sets the inbound's position in subscriptions. Only a node's runtime supports it.
   virtual Result<void> SetInboundSubSortIndex(const Context&, const Inbound&, std::int64_t /*index*/) {
     return Fail("runtime {} does not support narrow subscription ordering updates", Name());
   }
 
-  // Every client that differs between the two was told by the calls above, so a node need not be sent the
-  // whole inbound.
+  // Notifies the runtime that every client that differs between `old` and `inbound` was pushed individually,
+  // so that a node need not be sent the whole inbound.
   virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}
 };
 
-// What to do about one change of one inbound: apply it now, or let its node fetch it later.
+// How to deliver a change of one inbound: apply it now, or leave it to the next synchronization of its node.
 struct PushPlan {
   std::shared_ptr<Runtime> Target;  // null: nothing to apply now
-  bool MarkDirty = false;  // store::MarkNodeDirty in the same write
+  bool MarkDirty = false;  // call store::MarkNodeDirty in the same write
 };
 
 class Router {
  public:
   virtual ~Router() = default;
 
-  // Absent means this panel. A disabled node fails with "node NAME is disabled".
+  // Returns the runtime of a node, or of this panel for nullopt. Fails for a node that is unknown or
+  // disabled.
   virtual Result<std::shared_ptr<Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) = 0;
+
+  // Returns the inbound's runtime as Target, or sets MarkDirty if its node is disabled, offline or has no
+  // runtime.
   virtual Result<PushPlan> NodePushPlan(const Inbound& inbound) = 0;
 
-  // Lets this panel's own protocol server take over the stored inbound at once. Failures are logged: the
-  // server looks again by itself.
+  // Applies the stored inbound to its protocol server at once, if that is one of this panel's own. Failures
+  // are only logged, because the server reconciles by itself later.
   virtual void ApplyLocalServer(std::int64_t inboundId) = 0;
 };
 

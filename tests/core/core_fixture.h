@@ -1,8 +1,9 @@
-// A core service with a core of its own, whose stored configuration is a member:
+// A fixture with an XrayService and a stand-in core. The stored configuration is kept in the fixture instead
+// of a database:
 //
 //   TEST_F(SomethingTest, ...) {
 //     Start();
-//     stored.InboundConfigs.push_back(Vless("in-1", {"a"}));
+//     Edit([](core::Config& config) { config.InboundConfigs.push_back(Vless("in-1", {"a"})); });
 //     ASSERT_TRUE(xray.RestartXray(core::Force::No));
 //     EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1"));
 //   }
@@ -26,7 +27,8 @@ class CoreTest : public testing::Test {
  protected:
   CoreTest();
 
-  void Start();  // and forgets the calls so far
+  // Starts the core, and clears the calls recorded so far.
+  void Start();
 
   core::Config Stored() const;
   void Store(core::Config config);

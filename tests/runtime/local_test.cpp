@@ -11,7 +11,7 @@ using testing::StartsWith;
 
 class LocalRuntimeTest : public test::CoreTest {
  protected:
-  // Servers that note what they are told.
+  // Servers that record their calls.
   runtime::ProtocolServer noting(const std::string& name) {
     return {
         .Ensure = [this, name](const Inbound& inbound) -> Result<void> {

@@ -1,5 +1,5 @@
-// What a test asks of the stand-in core, and what that core was asked: two files beside its executable,
-// "standin.json" and "standin.log". Both sides use this class, each in its own process.
+// Lets a test steer the stand-in core and see which calls it received. The test and the core each use this
+// class in their own process, and share two files next to the executable: "standin.json" and "standin.log".
 #pragma once
 
 #include <functional>
@@ -9,35 +9,46 @@
 
 namespace standin {
 
-// How one command ("run", "test", "convert", "version", "x25519" ...) or call ("AddInbound" ...) shall go
-// instead of its usual way.
+// Overrides the behaviour of one command ("run", "test", "convert", "version", "x25519" ...) or API call
+// ("AddInbound" ...).
 struct Order {
-  std::string Print;  // goes to standard output first; "panic: ..." makes a crash
-  std::optional<int> Status;  // ends the program
-  std::string Error;  // fails a call with this text
-  int Code = 2;  // and this gRPC status; for "metrics" the HTTP status
+  std::string Print;  // printed to standard output first; "panic: ..." simulates a crash
+  std::optional<int> Status;  // exits the program with this status
+  std::string Error;  // fails the call with this message
+  int Code = 2;  // the gRPC status of that error; for "metrics" the HTTP status
   bool Hang = false;
   bool Disconnect = false;  // drops every connection to the API
-  bool Always = false;  // otherwise once
+  bool Always = false;  // applies to every use instead of only the next one
 };
 
 class Control {
  public:
   explicit Control(std::string folder) : folder_(std::move(folder)) {}
 
+  // Queues an order for the command or call `name`.
   void Give(const std::string& name, const Order& order);
+
+  // Removes all orders for `name`.
   void Forget(const std::string& name);
+
+  // For the core: returns the next order for `name`, and removes it unless it applies always.
   std::optional<Order> Take(const std::string& name);
 
-  // Bytes that flow in the running core, or in the next one: "user>>>a>>>traffic>>>uplink".
+  // Adds bytes to a counter, such as "user>>>a>>>traffic>>>uplink", of the running core or of the next one.
   void Flow(const std::string& counter, std::int64_t bytes);
+
+  // For the core: returns and clears what Flow has added.
   std::vector<std::pair<std::string, std::int64_t>> TakeFlows();
 
-  // Anything else, such as "online": {"a": {"192.0.2.1": 1700000000}}.
+  // Stores any other value for the core, such as "online": {"a": {"192.0.2.1": 1700000000}}.
   void Set(const std::string& name, json::value value);
-  json::value Get(const std::string& name) const;  // null when unset
 
-  void Log(const std::string& line) const;  // only where a test has begun the log
+  // Returns null if the value is not set.
+  json::value Get(const std::string& name) const;
+
+  // Appends a line to the log. Does nothing unless a test has created the file.
+  void Log(const std::string& line) const;
+
   std::vector<std::string> Lines() const;
   std::string LogPath() const { return folder_ + "/standin.log"; }
 
@@ -49,7 +60,7 @@ class Control {
   std::string folder_;
 };
 
-// For the core: prints, and ends the program if told so.
+// For the core: prints the order's text, and exits if it has a status.
 void Obey(const Order& order);
 
 }  // namespace standin

@@ -1,4 +1,4 @@
-// A core while it runs: its inbounds, outbounds, users, counters and connections.
+// The state of the running stand-in core: its inbounds, outbounds, users, counters and connections.
 #pragma once
 
 #include <atomic>
@@ -16,8 +16,8 @@ class Core {
  public:
   Core(json::object document, Control& control);
 
-  // Fails on a port that is taken. `apiPort` is where the API really listens; the inbound that is routed to
-  // it leads there.
+  // Opens the inbounds, and fails if a port is taken. `apiPort` is where the gRPC server really listens;
+  // connections that are routed to the API are forwarded there.
   Result<void> Start(std::int64_t apiPort);
 
   Result<void> AddInbound(const json::object& inbound);
@@ -25,8 +25,9 @@ class Core {
   Result<void> AddOutbound(const json::object& outbound);
   void RemoveOutbound(const std::string& tag);
 
-  // The account's type is its message's full name.
+  // `accountType` is the full name of the account's protobuf message.
   Result<void> AddUser(const std::string& tag, const std::string& email, const std::string& accountType);
+
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
   Result<void> LoadRules(const json::object& routing, bool append);
@@ -39,7 +40,10 @@ class Core {
   Result<void> OverrideBalancer(const std::string& tag, const std::string& target);
 
   std::vector<std::pair<std::string, std::int64_t>> Counters();
-  std::map<std::string, std::map<std::string, std::int64_t>> Online() const;  // email to address to second
+
+  // Returns, by email and address, when each user was last seen, in Unix seconds.
+  std::map<std::string, std::map<std::string, std::int64_t>> Online() const;
+
   bool ServesApi(const std::string& service) const;
   void DropApiConnections();
 

@@ -7,7 +7,8 @@
 
 namespace standin {
 
-// What `xray x25519`, `mldsa65`, `mlkem768`, `vlessenc`, `uuid` and `tls ech` print; absent for others.
+// Returns the output of the commands `x25519`, `mldsa65`, `mlkem768`, `vlessenc`, `uuid` and `tls ech`, and
+// nullopt for any other.
 std::optional<std::string> GenerateKeys(const std::vector<std::string>& arguments);
 
 }  // namespace standin

@@ -45,7 +45,7 @@ Result<json::object> load(const std::string& path) {
   return document;
 }
 
-// The word behind one of these options.
+// Returns the argument that follows one of these options.
 std::string option(const Words& words, std::initializer_list<std::string_view> names) {
   for (std::size_t i = 0; i + 1 < words.size(); ++i)
     if (std::ranges::find(names, words[i]) != names.end()) return words[i + 1];

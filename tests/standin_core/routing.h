@@ -1,4 +1,4 @@
-// Which outbound a connection takes.
+// Chooses the outbound for a connection.
 #pragma once
 
 #include <map>
@@ -16,7 +16,7 @@ struct Flow {
   std::int64_t Port = 0;
   std::string Protocol;
   std::string User;
-  std::string Level = "0";  // of the policy that applies to the user
+  std::string Level = "0";  // the user's policy level
 };
 
 struct Way {
@@ -24,11 +24,12 @@ struct Way {
   std::vector<std::string> GroupTags;  // the balancer that chose it
 };
 
-// Lists of geodata hold nothing here.
+// Geodata lists are treated as empty.
 class Routing {
  public:
   void Load(const json::object& section);
 
+  // Returns the way of the first matching rule, or nullopt.
   std::optional<Way> Find(const Flow& flow, const std::vector<std::string>& outboundTags) const;
 
   bool HasBalancer(const std::string& tag) const { return balancers_.contains(tag); }

@@ -23,7 +23,7 @@ namespace handler = xray::app::proxyman::command;
 namespace stats = xray::app::stats::command;
 namespace router = xray::app::router::command;
 
-// What every call does around its own work: writes itself to the log and does as it was ordered.
+// Wraps every call: logs it, and obeys the test's order for it.
 class Calls {
  public:
   Calls(Core& core, Control& control, std::string service)

@@ -5,7 +5,7 @@
 
 namespace standin {
 
-// Serves it on a free port of this machine and answers the port. It ends with the process.
+// Serves the API on a free local port until the process exits, and returns the port.
 std::int64_t ServeApi(Core& core, Control& control);
 
 }  // namespace standin

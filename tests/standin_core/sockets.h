@@ -10,7 +10,7 @@ namespace standin {
 
 enum class Network { Tcp, Udp };
 
-// A closed number is -1.
+// Owns a descriptor, whose number is -1 if there is none.
 class Socket {
  public:
   explicit Socket(int number = -1) : number_(number) {}
@@ -24,15 +24,18 @@ class Socket {
   int Number() const { return number_; }
   explicit operator bool() const { return number_ >= 0; }
 
-  bool Read(void* bytes, std::size_t count) const;  // all of them
+  // Reads exactly `count` bytes, or returns false.
+  bool Read(void* bytes, std::size_t count) const;
+
   bool Write(std::string_view bytes) const;
 
  private:
   int number_;
 };
 
-// Like the real core, which lets another process listen on the same port.
+// Shared sets SO_REUSEPORT, like the real core, so that another process can listen on the same port.
 enum class Sharing { Shared, Alone };
+
 Result<Socket> Listen(Network network, const std::string& host, std::int64_t port, Sharing sharing);
 Socket Accept(const Socket& listener);
 Socket Dial(const std::string& host, std::int64_t port);
@@ -40,8 +43,10 @@ Socket Dial(const std::string& host, std::int64_t port);
 std::string PeerOf(const Socket& socket, bool withPort);
 std::int64_t PortOf(const Socket& socket);
 
-// Copies both ways until both ends are closed.
+// Receives the number of bytes that were forwarded.
 using Count = std::function<void(std::int64_t bytes)>;
+
+// Copies in both directions until both ends are closed.
 void Join(const Socket& client, const Socket& server, const Count& up, const Count& down);
 
 }  // namespace standin

@@ -39,7 +39,7 @@ bool logIn(const Socket& client, const std::optional<Accounts>& accounts, std::s
   return known;
 }
 
-// An address and its port in the form of requests and datagrams; "" for a form that is unknown.
+// Reads an address and a port as SOCKS5 encodes them.
 bool readAddress(const Socket& peer, std::string& host, std::int64_t& port) {
   char kind = 0;
   if (!peer.Read(&kind, 1)) return false;

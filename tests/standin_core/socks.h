@@ -1,4 +1,4 @@
-// SOCKS5, both ends of it.
+// The server and client sides of SOCKS5.
 #pragma once
 
 #include <map>
@@ -15,16 +15,19 @@ struct SocksRequest {
   std::int64_t Port = 0;
 };
 
-// Greeting, login and request. Absent when the peer is refused or talks nonsense. Without accounts nobody
-// needs to log in.
 using Accounts = std::map<std::string, std::string>;  // user to password
+
+// Reads the greeting, login and request. Returns nullopt if the login fails or the request is malformed.
+// Without `accounts`, no login is needed.
 std::optional<SocksRequest> ReceiveRequest(const Socket& client, const std::optional<Accounts>& accounts);
+
 void Answer(const Socket& client, bool granted, std::int64_t port = 0);
 
-// Passes datagrams on while the client keeps its connection.
+// Forwards datagrams for as long as the client keeps its TCP connection open.
 void RelayDatagrams(const Socket& client, const Count& up, const Count& down);
 
-// Through another server.
+// Connects to host:port through the SOCKS server at the other end of `server`. Returns a closed socket on
+// failure.
 Socket DialThrough(Socket server, const std::string& user, const std::string& password,
                    const std::string& host, std::int64_t port);
 

@@ -19,7 +19,7 @@ namespace {
 namespace proxy = xray::proxy;
 using User = json::object;
 
-// A text, or nothing when the member is missing or null.
+// Returns nullopt if the field is missing or null.
 Result<std::optional<std::string>> findText(const User& user, std::string_view key) {
   const json::value* value = user.if_contains(key);
   if (!value || value->is_null()) return std::nullopt;

@@ -1,4 +1,4 @@
-// A client of an inbound as the running core takes it: an email and the account of its protocol.
+// Converts a client's entry into the protobuf account that the core's API takes.
 #pragma once
 
 #include <optional>
@@ -8,10 +8,11 @@
 
 namespace core {
 
-// Reads the members of a client in the settings of an inbound. Absent for a protocol without accounts.
+// Returns nullopt for a protocol without accounts. Fails if a required field is missing or invalid. A
+// Shadowsocks user also needs "cipher" or "method".
 Result<std::optional<Built>> BuildUserAccount(const std::string& protocol, const json::object& user);
 
-// A text that must be there, though it may be empty.
+// Fails if the field is missing, null or not a string. An empty string is accepted.
 Result<std::string> GetRequiredUserString(const json::object& user, std::string_view key);
 
 }  // namespace core

@@ -26,7 +26,7 @@ tl::unexpected<Error> toError(const grpc::Status& status) {
   return tl::unexpected(std::move(error));
 }
 
-// One call under its deadline: call(&Stub::AddInbound, stub, request, 10s).
+// Makes one call with a timeout: call(&Stub::AddInbound, stub, request, 10s).
 template <class Stub, class Request, class Response>
 Result<Response> call(grpc::Status (Stub::*method)(grpc::ClientContext*, const Request&, Response*),
                       Stub& stub, const Request& request, milliseconds patience) {
@@ -50,10 +50,10 @@ Built toBuilt(const Operation& operation) {
 
 std::shared_ptr<grpc::Channel> connect(std::int64_t port) {
   grpc::ChannelArguments arguments;
-  arguments.SetMaxReceiveMessageSize(-1);  // the counters of 40,000 clients are more than the usual 4 MiB
+  arguments.SetMaxReceiveMessageSize(-1);  // the counters of 40,000 clients exceed the default of 4 MiB
   arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-  // A core that was just started is no reason to wait for long. The "least backoff" stays as it is: to gRPC
-  // it is the time that a handshake may take.
+  // Reconnect quickly, as a core that was just started will listen soon. The minimum backoff keeps its
+  // default, because gRPC uses it as the timeout of the handshake.
   arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, 100);
   arguments.SetInt(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, 200);
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
@@ -110,7 +110,7 @@ class GrpcApi final : public CoreApi {
     const std::string email = TRY(GetRequiredUserString(user, "email"));
     const std::optional<Built> account = TRY(BuildUserAccount(protocol, user));
     if (!account) return {};
-    // Plain Shadowsocks would keep two users of one email.
+    // Plain Shadowsocks would accept a second user with the same email.
     if (account->Type == "xray.proxy.shadowsocks.Account") (void)RemoveUser(tag, email);
     handler::AddUserOperation operation;
     operation.mutable_user()->set_email(email);

@@ -1,7 +1,7 @@
-// Calls to the running core, on the loopback port of its inbound "api".
+// The gRPC client for the running core, which listens on the loopback port of its inbound "api".
 //
-// Each call has a deadline of its own. The core's error texts come back unchanged; the functions below tell
-// them apart. Any thread may use a client.
+// Calls block, for at most 10 s unless noted otherwise. Errors carry the core's own message; classify them
+// with the error kinds and predicates at the end of this file. Thread-safe.
 #pragma once
 
 #include <chrono>
@@ -14,8 +14,8 @@ namespace core {
 
 struct BalancerInfo {
   std::string Tag;
-  std::string Override;  // the outbound it is forced to
-  std::vector<std::string> Selected;
+  std::string Override;  // the outbound that it is forced to use; "" for none
+  std::vector<std::string> Selected;  // the outbounds that its strategy currently prefers
 };
 
 struct RouteTestRequest {
@@ -43,44 +43,65 @@ struct Counter {
 
 struct OnlineUser {
   std::string Email;
-  std::vector<std::pair<std::string, std::int64_t>> Ips;  // with the second it was last seen
+  std::vector<std::pair<std::string, std::int64_t>> Ips;  // address, and last seen in Unix seconds
 };
 
 class CoreApi {
  public:
-  // Contacts nobody yet: a core that is not there shows at the first call.
+  // Fails only for an invalid port. The connection is made lazily, by the first call.
   static Result<std::shared_ptr<CoreApi>> Connect(std::int64_t port);
+
   virtual ~CoreApi() = default;
 
-  // Whether the core answers within the time.
+  // Waits up to `time` for the connection, and returns whether it was established.
   virtual bool WaitUntilReady(std::chrono::milliseconds time) = 0;
 
   virtual Result<void> AddInbound(const Built& inbound) = 0;
   virtual Result<void> DelInbound(const std::string& tag) = 0;
   virtual Result<void> AddOutbound(const Built& outbound) = 0;
   virtual Result<void> DelOutbound(const std::string& tag) = 0;
+
+  // Replaces all routing rules and balancers, and clears balancer overrides. If the core refuses the new
+  // rules, the old ones are lost too. Times out after 30 s.
   virtual Result<void> ApplyRoutingConfig(const Built& routing) = 0;
 
-  // The user is an account in the core's form: email, id, password, flow ... by protocol.
+  // Adds a user to the inbound `tag`. `user` has "email" and the fields that BuildUserAccount reads. Does
+  // nothing for a protocol without accounts.
   virtual Result<void> AddUser(const std::string& protocol, const std::string& tag,
                                const json::object& user) = 0;
+
+  // The user's open connections are not closed. Times out after 5 s.
   virtual Result<void> RemoveUser(const std::string& tag, const std::string& email) = 0;
 
+  // Returns all counters without resetting them. `patience` is the timeout.
   virtual Result<std::vector<Counter>> QueryStats(std::chrono::milliseconds patience) = 0;
+
+  // Returns the users that are online. Older cores fail with Unimplemented.
   virtual Result<std::vector<OnlineUser>> GetUsersStats() = 0;
 
   virtual Result<BalancerInfo> GetBalancerInfo(const std::string& tag) = 0;
+
+  // Forces a balancer to use the outbound `target`; "" clears the override.
   virtual Result<void> SetBalancerTarget(const std::string& tag, const std::string& target) = 0;
+
+  // Returns where the core would route a connection. It is no error if no rule matches.
   virtual Result<RouteTestResult> TestRoute(const RouteTestRequest& request) = 0;
 };
 
-inline constexpr ErrorKind Unimplemented;  // this core doesn't know the call
-inline constexpr ErrorKind Unavailable;  // the connection is gone
-inline constexpr ErrorKind Unanswered;  // until the call's deadline
+inline constexpr ErrorKind Unimplemented;  // this version of the core lacks the call
+inline constexpr ErrorKind Unavailable;  // there is no connection to the core
+inline constexpr ErrorKind Unanswered;  // the call timed out
 
+// Whether the inbound, outbound or user that a call named doesn't exist.
 bool IsMissingHandlerErr(const Error& error);
+
+// Whether the user doesn't exist, although its inbound does.
 bool IsMissingUserErr(const Error& error);
+
+// Whether an inbound or outbound with this tag exists already.
 bool IsExistingTagErr(const Error& error);
+
+// Whether the inbound has a user with this email already.
 bool IsUserExistsErr(const Error& error);
 
 }  // namespace core

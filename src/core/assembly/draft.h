@@ -1,5 +1,5 @@
-// The core's configuration while it is built. The sections that steps look into are parsed once, changed in
-// place and written once; a missing section is null.
+// The core's configuration while it is being assembled. The sections that the steps edit are parsed once,
+// changed in place and serialized once. A missing section is null.
 #pragma once
 
 #include "core/config/document.h"
@@ -14,16 +14,21 @@ struct Draft {
   json::value Policy;
   json::value API;
   std::vector<InboundConfig> Inbounds;
-  Config Rest;  // the sections that nobody looks into
+  Config Rest;  // the sections that no step edits
 
+  // Parses the template.
   static Result<Draft> Open(const std::string& configTemplate);
+
+  // Serializes the sections with sorted keys, so that equal drafts give equal bytes.
   Config Finish() &&;
 
   bool HasInbound(std::string_view tag) const;
 };
 
-// The parts of a section for additions: a missing one is made, null when another value is in its place.
+// Returns the section as an object, creating it if it is missing. Returns null if it has another type.
 json::object* SectionObject(json::value& section);
+
+// Returns the section as an array, creating it if it is missing. Returns null if it has another type.
 json::array* SectionArray(json::value& section);
 
 }  // namespace core

@@ -22,7 +22,7 @@ struct Bridge {
   std::string Target;  // "": the operator's own rules decide
   std::optional<std::int64_t> Port;
 
-  // For the warning when it can't be made.
+  // Parts of the warning that is logged when the bridge is skipped.
   std::string Name;
   std::string WhenTaken;
   std::string WhenNotFound;

@@ -1,7 +1,7 @@
-// The ways through the core for traffic that is not its clients': a SOCKS inbound on loopback for each, and a
-// rule in front of the others that leads to the outbound or balancer that the operator chose.
+// Adds bridges to the configuration. A bridge is a SOCKS inbound on loopback, with a routing rule ahead of
+// the others that leads to the outbound or balancer that the operator chose.
 //
-// A bridge that can't be made is left out with a warning; its traffic leaves directly then.
+// A bridge whose tag is taken or whose target doesn't exist is skipped with a warning.
 #pragma once
 
 #include "core/assembly/draft.h"
@@ -9,8 +9,14 @@
 
 namespace core {
 
-void InjectPanelEgress(Draft& draft, const std::string& target);  // "" for none
+// Adds the bridge for the panel's own requests. Does nothing if `target` is "".
+void InjectPanelEgress(Draft& draft, const std::string& target);
+
+// Adds one bridge for the requests to each of these nodes.
 void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
-void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);  // enabled ones of this panel
+
+// Adds a bridge for each MTProto inbound that routes its connections through the core. `inbounds` are this
+// panel's enabled inbounds.
+void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 
 }  // namespace core

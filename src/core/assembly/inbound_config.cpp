@@ -54,7 +54,7 @@ void clientsToPeers(json::object& settings) {
   settings.erase("clients");
 }
 
-// Only clients read these, but the core's loader refuses some of their values all the same.
+// These fields only matter to client apps, but the core still refuses some of their values in an inbound.
 void dropClientSideXhttp(json::object& stream) {
   json::object* xhttp = FindObject(stream, "xhttpSettings");
   if (!xhttp) return;

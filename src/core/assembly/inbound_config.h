@@ -1,4 +1,4 @@
-// A stored inbound in the form that the core takes.
+// Converts a stored inbound into an inbound of the core's configuration.
 #pragma once
 
 #include "core/config/document.h"
@@ -6,18 +6,20 @@
 
 namespace core {
 
-// Always valid JSON. A stored text that does not read becomes one that the core refuses.
+// The result is always valid JSON. Settings or stream settings that don't parse become a JSON string, which
+// the core refuses.
 InboundConfig GenXrayInboundConfig(const Inbound& inbound);
 
-// The same with other settings and stream settings than the stored ones. Takes out what only the panel and
-// its links need, and renames what the core calls otherwise.
+// Like GenXrayInboundConfig, but uses `settings` and `stream` instead of the stored ones. Removes the fields
+// that only the panel and share links need, and renames those that the core knows by another name.
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream);
 
-// The settings or stream settings of an inbound, always an object. A blank text stands for an empty one.
+// Parses an inbound's settings or stream settings. A blank text gives an empty object; anything else that is
+// not an object fails.
 Result<json::value> ReadDocument(const RawJson& document);
 
-// Stored methods that the core no longer knows, and methods of single clients. Answers whether it changed
-// any.
+// Replaces the methods "none" and "plain", which the core no longer supports, and gives every client the
+// inbound's method, or no method under a 2022 one. Returns whether anything changed.
 bool HealShadowsocksClientMethods(json::object& settings);
 
 }  // namespace core

@@ -14,10 +14,10 @@ namespace {
 
 using store::CoreClient;
 
-// With thousands of clients that ran out, one line for each would be all that the log holds.
+// One line for each of thousands of depleted clients would flood the log.
 constexpr int mostNamedInLog = 50;
 
-// Who is left out because traffic or time ran out.
+// Logs the clients that are omitted because they are depleted or expired.
 class Departures {
  public:
   void Add(const std::string& email) {
@@ -52,7 +52,7 @@ std::optional<Parsed> parse(const Inbound& inbound) {
 
 // Clients -------------------------------------------------------------------------------------------------
 
-// The member of a client's entry that the protocol knows it by.
+// The field of an entry that holds the protocol's credential.
 struct CredentialMember {
   std::string_view Key;
   std::string CoreClient::*Value;
@@ -111,8 +111,8 @@ class TunnelIdentities {
   std::unordered_map<std::string, const json::object*> byEmail_;
 };
 
-// The core lets everybody in who has the empty password, and does not start at all with an empty id or a
-// wrong key of Shadowsocks 2022.
+// An empty password would let anybody in, and an empty id or an invalid Shadowsocks 2022 key would keep the
+// core from starting.
 bool isUsable(const Parsed& inbound, std::string_view credential) {
   const std::string_view method = FindText(inbound.Settings, "method");
   const bool isKey = inbound.Stored.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);

@@ -1,4 +1,4 @@
-// The stored inbounds that the core itself serves, with the clients that may connect.
+// Assembles the stored inbounds that the core itself serves, with the clients that may connect.
 #pragma once
 
 #include "core/config/document.h"
@@ -6,13 +6,15 @@
 
 namespace core {
 
-// In the order of the data. An inbound whose documents don't read stays out, with a warning: without its
-// stream settings it would listen without TLS.
+// Keeps the order of `data`. An inbound whose settings or stream settings don't parse is skipped with a
+// warning: without its stream settings it would listen without TLS.
 std::vector<InboundConfig> BuildInbounds(const store::CoreData& data);
 
-// Takes out what the core refuses, as it would not start at all.
+// Removes the panel's own fields and the masks that would stop or crash the core, and upgrades legacy forms.
+// `tag` is for the warnings.
 void CleanInboundStream(json::object& stream, const std::string& tag);
 
+// Removes, with a warning, the inbounds that fail ValidateXDriveInbound.
 void DropInboundsRefusedByXDrive(std::vector<InboundConfig>& inbounds);
 
 }  // namespace core

@@ -1,23 +1,25 @@
-// Steps over the outbounds of the core's configuration. Each leaves alone what is no list.
+// The steps that edit the "outbounds" section of the core's configuration. Each leaves a section of the wrong
+// type unchanged.
 #pragma once
 
 #include "core/program/loader.h"
 
 namespace core {
 
-// Older forms of transport and mask settings become the current ones.
+// Upgrades legacy transport and mask settings to their current form.
 void HealOutboundStreams(json::value& outbounds);
 
-// One refused outbound would stop the whole core. Only XDRIVE settings are that fragile.
+// Validates the XDRIVE outbounds with the loader and removes those that it refuses, because one refused
+// outbound would keep the whole core from starting. May start a process.
 void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader);
 
-// What the enabled outbound subscriptions add to the operator's own.
+// The outbounds that the enabled outbound subscriptions add to those of the template.
 struct SubscriptionOutbounds {
-  std::vector<json::value> First;
-  std::vector<json::value> Last;
+  std::vector<json::value> First;  // placed before the template's
+  std::vector<json::value> Last;  // placed after the template's
 };
 
-// An outbound whose tag is taken already stays out, as the core starts with no tag twice.
+// Skips, with a warning, an outbound whose tag is taken, because the core refuses duplicate tags.
 void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbounds& subscriptions);
 
 }  // namespace core

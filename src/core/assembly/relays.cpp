@@ -94,7 +94,7 @@ bool isLevelNumber(std::string_view text) {
   return read.ec == std::errc() && read.ptr == end;
 }
 
-// A copy of level 0 that counts nothing, under the highest free number.
+// Adds a copy of level 0 with statistics disabled, under the highest free number, and returns that number.
 Result<std::uint32_t> tuicRelayPolicyLevel(json::value& policy) {
   json::object* section = SectionObject(policy);
   if (!section) return Fail("the section is not an object");

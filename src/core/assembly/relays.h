@@ -1,5 +1,6 @@
-// The ways into the core for inbounds that the panel serves itself: a SOCKS inbound on loopback for each, so
-// that the core's routing counts for their clients too. Every client is an account of it, by email.
+// Adds relays to the configuration. A relay is a SOCKS inbound on loopback through which one of the panel's
+// own protocol servers sends an inbound's connections into the core, so that the core's routing applies to
+// them. Every client has an account in the relay, named by its email.
 #pragma once
 
 #include "core/assembly/draft.h"
@@ -7,22 +8,24 @@
 
 namespace core {
 
-// What the panel's own protocol servers tell about themselves.
+// What the configuration needs to know about the panel's own protocol servers.
 struct ProtocolServers {
   struct TuicInbound {
     std::int64_t Id = 0;
     std::string Tag;
-    std::vector<std::string> Emails;  // of all clients, also of those that are switched off
+    std::vector<std::string> Emails;  // of all clients, including disabled ones
   };
-  // Those that it can serve.
+
+  // Returns those of the stored inbounds that the TUIC server can serve.
   std::function<std::vector<TuicInbound>(std::span<const Inbound>)> TuicInbounds =
       [](std::span<const Inbound>) { return std::vector<TuicInbound>(); };
 
-  // How the servers log in at their relays; made once for each process.
+  // The passwords with which the servers log in to their relays, generated once per process.
   std::string TuicPassword;
   std::string AmneziaWGPassword;
 
-  // Where the server of AmneziaWG outbounds listens. Asked when a configuration is about to name it.
+  // Returns the port of the server for AmneziaWG outbounds. Called only if the configuration has such an
+  // outbound.
   std::function<std::int64_t()> AmneziaWGEgressPort = [] { return 64900; };
 };
 
@@ -31,21 +34,32 @@ struct AmneziaWGInbound {
   std::int64_t Id = 0;
   std::string Tag;
   std::vector<std::string> Emails;  // of all clients, sorted
-  std::vector<std::pair<std::string, std::string>> OwnIPv6;  // emails with the address they leave from
+  std::vector<std::pair<std::string, std::string>> OwnIPv6;  // email, and the client's own source address
 };
-std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds);  // enabled ones
 
+// Selects and parses the AmneziaWG inbounds that need a relay. `inbounds` are this panel's enabled inbounds.
+std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds);
+
+// Adds a relay for each inbound that has clients. An inbound whose tag is taken is skipped with a warning.
 void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
                              const std::string& password);
+
+// Adds an outbound and a routing rule for each client in OwnIPv6, so that its IPv6 traffic leaves from its
+// own address. Call it after InjectAmneziawgnetSocks.
 void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds);
 
-// One user level of its own, without statistics, serves all TUIC relays.
+// Adds a relay for each TUIC inbound; one whose tag is taken is skipped with a warning. All TUIC relays share
+// a new policy level that has statistics disabled. Fails if the "api" or "policy" section is malformed.
 Result<void> InjectTuicRelay(Draft& draft, std::span<const ProtocolServers::TuicInbound> inbounds,
                              const std::string& password);
 
-// The core knows no AmneziaWG: such an outbound becomes a SOCKS outbound that leads to the panel's server.
 bool IsAmneziaWGOutbound(const json::value& outbound);
+
+// The core doesn't support AmneziaWG. Returns the SOCKS outbound that replaces an AmneziaWG outbound and
+// leads to the panel's own server. Fails if the outbound has no tag.
 Result<json::value> BuildSocksBridge(const json::value& outbound, const ProtocolServers& servers);
+
+// Applies BuildSocksBridge to every AmneziaWG outbound in the section.
 Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ProtocolServers& servers);
 
 }  // namespace core

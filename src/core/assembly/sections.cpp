@@ -8,8 +8,7 @@
 namespace core {
 namespace {
 
-// The member's value, whatever letter case its key is written in; the exact key wins and is the only one
-// left.
+// Merges all case variants of a key into the exact key, whose own value wins. Returns the value, or null.
 json::value* unifyKey(json::object& object, std::string_view key) {
   std::vector<std::string> variants;
   for (const auto& member : object)
@@ -22,7 +21,7 @@ json::value* unifyKey(json::object& object, std::string_view key) {
   return object.if_contains(key);
 }
 
-// The last element of a path in the manner of any system, "" when it names no file.
+// Returns the last component of a Unix or Windows path, or "" if it is not a file name.
 std::string fileName(std::string path) {
   std::ranges::replace(path, '\\', '/');
   while (path.ends_with('/')) path.pop_back();

@@ -1,25 +1,36 @@
-// Repairs of single sections of the operator's template. Each leaves alone what is not of the expected shape.
+// The steps that adjust single sections of the template. Each leaves a section of an unexpected shape
+// unchanged.
 #pragma once
 
 #include "base/json.h"
 
 namespace core {
 
-// The core's log files go into the panel's folder, under the names that the operator chose.
+// Redirects the core's access and error logs into `folder`, keeping the file names that the operator chose.
 void ResolveXrayLogPaths(json::value& log, const std::string& folder);
 
-void EnsureAPIServices(json::value& api);  // those that the panel calls
-void EnsureStatsPolicy(json::value& policy);  // every level counts who is online
+// Enables the gRPC services that the panel calls.
+void EnsureAPIServices(json::value& api);
 
-// Takes out the rules that are switched off, and the panel's own notes on the others.
+// Enables online statistics for every policy level, and creates level 0 if it is missing.
+void EnsureStatsPolicy(json::value& policy);
+
+// Removes disabled rules, except the API rule, and strips the panel's own fields "enabled" and "comment" from
+// the rest.
 void StripDisabledRules(json::value& routing);
 
-// The rule that leads to the core's API, without which the panel can't reach the core.
+// Whether this is the rule that routes the inbound "api" to the core's API. Without it the panel can't reach
+// the core.
 bool IsApiRule(const json::value& rule);
 
-// The core refuses a "script" beside other settings of its section.
+// Whether the section combines a "script" with rules or a domain strategy, which the core refuses.
 bool RoutingScriptRefused(const json::value& routing);
+
+// Whether the section combines a "script" with settings that select servers or control fallback, which the
+// core refuses.
 bool DnsScriptRefused(const json::value& dns);
+
+// Removes the section's "script" if `isRefused` returns true, and logs a warning under `name`.
 void DropRefusedScript(json::value& section, std::string_view name, bool (*isRefused)(const json::value&));
 
 }  // namespace core

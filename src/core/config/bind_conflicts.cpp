@@ -14,7 +14,7 @@
 namespace core {
 namespace {
 
-// What an inbound takes.
+// The address and transports that an inbound binds.
 struct Socket {
   const InboundConfig* Inbound;
   Bind Address;
@@ -43,14 +43,14 @@ void compare(const Socket& a, const Socket& b, std::vector<BindConflict>& confli
 
 std::string displayListen(const std::string& listen) { return IsAnyListen(listen) ? "*" : listen; }
 
-// What a pair takes, whoever it is.
+// Identifies a conflict regardless of tags and order.
 auto pairKey(const BindConflict& conflict) {
   const auto [first, second] = std::minmax(conflict.Listen, conflict.ListenB);
   return std::tuple<std::int64_t, std::string, std::string, unsigned>(conflict.Port, first, second,
                                                                       conflict.Shared);
 }
 
-// Binds as the core does, but takes no connection. Answers the system's error number.
+// Binds as the core does, but doesn't listen. Returns errno, or 0.
 int bindError(const std::string& address, std::int64_t port, Transports transport) {
   addrinfo wanted{};
   wanted.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV;
@@ -104,7 +104,7 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 }
 
 Result<void> TryBind(const InboundConfig& inbound) {
-  // A device has no socket, and a transparent one may have any address.
+  // A TUN device has no socket, and a transparent proxy may bind any address.
   if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
   const Socket socket = socketOf(inbound);
   const std::string address = socket.Address.Listen.empty() ? "0.0.0.0" : socket.Address.Listen;

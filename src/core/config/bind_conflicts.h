@@ -1,5 +1,5 @@
-// Inbounds that would not get their socket, from each other or from the system: the core does not start with
-// them.
+// Detects inbounds that can't bind their socket, because another inbound or another program has it. One such
+// inbound keeps the whole core from starting.
 #pragma once
 
 #include "core/config/document.h"
@@ -17,13 +17,16 @@ struct BindConflict {
   std::string Text() const;
 };
 
-std::vector<BindConflict> RawBindConflicts(const Config& config);  // by port, then tags
+// Returns every pair of inbounds that collide, sorted by port and then by tags.
+std::vector<BindConflict> RawBindConflicts(const Config& config);
 
-// Those that the running core does not live with already, whatever the tags. Null: none runs.
+// Like RawBindConflicts, but omits the conflicts that `running` already has on the same addresses, port and
+// transports, even under other tags. `running` is null if no core is running.
 std::vector<BindConflict> BindConflicts(const Config& next, const Config* running);
 
-// Fails when another program has the inbound's port, or its address is none of this machine. A running core
-// is not in the way: it shares its ports. What can't be told passes.
+// Binds the inbound's address for a moment. Fails if another program has the port, or if the address doesn't
+// belong to this machine; any other problem passes. A running core doesn't interfere, because it uses
+// SO_REUSEPORT.
 Result<void> TryBind(const InboundConfig& inbound);
 
 }  // namespace core

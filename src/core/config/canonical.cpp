@@ -7,7 +7,7 @@
 namespace core {
 namespace {
 
-// Puts the text together while the parser walks through it.
+// The parser's event handler, which builds the canonical text.
 class Writer {
  public:
   static constexpr std::size_t max_object_size = -1;

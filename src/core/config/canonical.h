@@ -1,5 +1,5 @@
-// JSON in one form for comparing: members sorted, no white space, numbers as they were written, so that 1 and
-// 1.0 differ and no digit is lost.
+// A canonical form of JSON for comparisons: keys sorted, no white space, and numbers as they were written, so
+// that 1 and 1.0 differ and no digit is lost.
 #pragma once
 
 #include <optional>
@@ -8,10 +8,11 @@
 
 namespace core {
 
-// Reads the first value of the text. Absent for what is no JSON; "" for null and for nothing.
+// Returns the canonical form of the first value in the text, "" for null or an empty text, and nullopt for
+// invalid JSON.
 std::optional<std::string> CanonicalJson(std::string_view text);
 
-// Whether both mean the same. What can't be read equals only itself.
+// Whether the texts have the same canonical form. Invalid JSON equals only an identical text.
 bool EqualNormalized(std::string_view a, std::string_view b);
 
 }  // namespace core

@@ -5,7 +5,7 @@
 namespace core {
 namespace {
 
-// Sections keep their bytes, also when they are texts in quotes.
+// Keeps a section's exact bytes, even if it is a JSON string.
 template <auto pointer>
 constexpr Field Raw(const char* json) {
   Field field = Key<pointer>(json);

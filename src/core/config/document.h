@@ -1,4 +1,4 @@
-// The core's configuration: what is written to config.json and compared with what runs.
+// The core's configuration, as it is written to config.json and compared with that of the running core.
 #pragma once
 
 #include "base/fields.h"
@@ -14,14 +14,14 @@ struct InboundConfig {
   std::string Tag;
   RawJson Sniffing;
 
-  // Set for the hidden way in of a TUIC inbound; neither written nor compared.
+  // Set for the relay of a TUIC inbound; neither serialized nor compared.
   bool TuicRelay = false;
   std::int64_t TuicInboundID = 0;
 
   static std::span<const Field> Fields();
 };
 
-// Sections that nobody here looks into stay text.
+// Apart from the inbounds, sections are kept as JSON text, which is empty for a missing section.
 struct Config {
   RawJson LogConfig;
   RawJson RouterConfig;
@@ -43,11 +43,17 @@ struct Config {
   static std::span<const Field> Fields();
 };
 
-Result<std::string> WriteConfig(const Config& config);  // indented, in the order above
+// Serializes the configuration with indentation. Fails if a section is not valid JSON.
+Result<std::string> WriteConfig(const Config& config);
+
+// Compares the JSON texts byte by byte. To ignore formatting, see core/config/canonical.h.
 bool Equals(const Config& a, const Config& b);
 bool Equals(const InboundConfig& a, const InboundConfig& b);
 
-const InboundConfig* FindInbound(const Config& config, std::string_view tag);  // the first; null for none
+// Returns the first inbound with this tag, or null.
+const InboundConfig* FindInbound(const Config& config, std::string_view tag);
+
+// Whether the inbound is a transparent proxy: its sockopt.tproxy is set and not "off".
 bool UsesTproxy(const InboundConfig& inbound);
 
 }  // namespace core

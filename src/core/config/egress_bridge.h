@@ -1,19 +1,25 @@
-// A way through the core for connections of the panel itself: a SOCKS inbound on loopback, and a routing rule
-// that leads from it to one outbound or balancer.
+// The parts of a bridge, through which the panel's own connections leave by the core: a SOCKS inbound on
+// loopback, and a routing rule from it to one outbound or balancer.
 #pragma once
 
 #include "core/config/document.h"
 
 namespace core {
 
+// Returns a TCP-only SOCKS inbound on 127.0.0.1 without authentication.
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port);
+
+// Returns the rule from `inboundTag` to `target`, which is a balancer if `routing` has one of that name, and
+// otherwise an outbound.
 json::object EgressRule(const json::value& routing, const std::string& inboundTag, const std::string& target);
 
 bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag);
 bool OutboundTagExists(const json::value& outbounds, std::string_view tag);
+
+// Whether `target` is the tag of a balancer or an outbound.
 bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target);
 
-// Puts rules in front of the others.
+// Inserts the rules before the existing ones.
 void PrependRules(json::object& routing, json::array rules);
 
 }  // namespace core

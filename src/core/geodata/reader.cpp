@@ -8,7 +8,7 @@
 namespace core {
 namespace {
 
-// The fields of one protobuf message, in order:
+// Iterates over the fields of one protobuf message:
 //
 //   Message message(bytes);
 //   while (message.Next()) if (message.IsBytes(1)) use(message.Bytes());
@@ -100,7 +100,7 @@ class Message {
 
 // Entries ---------------------------------------------------------------------------------------------------
 
-// One domain or prefix. One without a value is passed over everywhere.
+// One domain or prefix. One without a value is always skipped.
 struct Item {
   std::string_view Kind;
   std::string_view Value;  // an address as its bytes
@@ -150,7 +150,7 @@ Result<Item> readCidr(std::string_view bytes) {
   return item;
 }
 
-// Calls the function for each entry of a category with a value; answers the category's code.
+// Calls the function for each entry of a category with a value; returns the category's code.
 Result<std::string> walkCategory(std::string_view bytes, std::string_view kind,
                                  const std::function<void(Item&)>& each) {
   std::string code;

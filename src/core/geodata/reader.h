@@ -1,7 +1,6 @@
-// What the core's data files hold: lists of domains or addresses by category, as protobuf messages.
+// Parses the core's geodata files: protobuf lists of domains or IP prefixes, grouped by category.
 //
-// One pass over a file finds its categories and where they stand. The entries of one are read from there
-// later.
+// ScanGeodata indexes a file in one pass. ReadGeoEntries later decodes a single category from its byte spans.
 #pragma once
 
 #include <map>
@@ -28,7 +27,7 @@ struct GeoEntry {
 };
 
 struct GeoEntryPage {
-  std::int64_t Total = 0;  // that match the search
+  std::int64_t Total = 0;  // entries that match the search, on all pages
   std::vector<GeoEntry> Items;
 
   static std::span<const Field> Fields();
@@ -41,16 +40,19 @@ struct ByteSpan {
 
 struct GeoIndex {
   std::string Kind;  // "site" or "ip"
-  std::vector<GeoCategory> Categories;  // by code
-  std::map<std::string, std::vector<ByteSpan>, std::less<>> Spans;  // by code; a file may repeat one
+  std::vector<GeoCategory> Categories;  // sorted by code
+  std::map<std::string, std::vector<ByteSpan>, std::less<>> Spans;  // by code, which a file may repeat
 
+  // Returns null for an unknown code. The code must be in lower case.
   const GeoCategory* Find(std::string_view code) const;
 };
 
-// The name tells which kind is tried first.
+// Indexes the contents of a file, or fails with NotGeodata. `name` only decides whether the file is tried as
+// geoip or as geosite first.
 Result<GeoIndex> ScanGeodata(std::string_view file, std::string_view name);
 
-// A page of one category, from the bytes at its spans. The search is in lower case, "" for all.
+// Returns one page of a category. `records` are the bytes at its spans, and `kind` is GeoIndex::Kind.
+// `search` is a substring in lower case; "" matches everything.
 Result<GeoEntryPage> ReadGeoEntries(const std::vector<std::string>& records, std::string_view kind,
                                     std::string_view search, std::int64_t offset, std::int64_t limit);
 

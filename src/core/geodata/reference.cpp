@@ -10,12 +10,12 @@ constexpr std::string_view ipPrefixes[] = {"ext:", "ext-ip:"};
 
 tl::unexpected<Error> invalidToken() { return Fail("invalid geodata routing token"); }
 
-// Takes the leading "!" away; each turns the meaning around.
+// Strips leading "!" characters, each of which toggles the negation.
 void readNegation(std::string_view& text, bool& negated) {
   for (; text.starts_with('!'); text.remove_prefix(1)) negated = !negated;
 }
 
-// An attribute that is asked for or excluded, and that no domain of the category carries.
+// Returns the first required or excluded attribute that no domain of the category has, or "".
 std::string unknownAttribute(const GeoCategory& category, const std::vector<std::string>& requested) {
   const auto bare = [](std::string_view attribute) { return attribute.substr(attribute.starts_with('!')); };
   for (const std::string& attribute : requested)

@@ -1,11 +1,12 @@
-// What routing rules name of the core's data files: "geosite:google@ads", "ext:custom.dat:cn", "!geoip:cn".
+// Parses and validates the references to geodata in routing rules: "geosite:google@ads", "ext:custom.dat:cn",
+// "!geoip:cn".
 #pragma once
 
 #include "core/geodata/store.h"
 
 namespace core {
 
-inline constexpr ErrorKind OtherRuleKind;
+inline constexpr ErrorKind OtherRuleKind;  // "geoip:" among domains, or "geosite:" among IP addresses
 
 enum class RuleKind { Site, Ip };
 
@@ -15,6 +16,8 @@ struct GeoReference {
   std::vector<std::string> Attributes;
   bool Negated = false;
 };
+
+// Fails with OtherRuleKind, or with a plain error for bad syntax.
 Result<GeoReference> ParseReference(std::string_view token, RuleKind kind);
 
 struct GeodataTokenIssue {
@@ -26,7 +29,7 @@ struct GeodataTokenIssue {
   static std::span<const Field> Fields();
 };
 
-// An issue for each token that the core would not find. Blank tokens are passed over.
+// Returns an issue for each token that the core couldn't resolve. Blank tokens are skipped.
 std::vector<GeodataTokenIssue> ValidateTokens(GeodataStore& store, RuleKind kind,
                                               const std::vector<std::string>& tokens);
 

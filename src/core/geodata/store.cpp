@@ -26,7 +26,7 @@ Error systemFault(const std::string& name) { return {fmt::format("{}: {}", name,
 
 }  // namespace
 
-// One opened file, so that a replacement never mixes with it.
+// An open file. All reads use one descriptor, so replacing the file meanwhile can't mix two versions.
 class GeodataStore::File {
  public:
   static Result<File> Open(const std::string& folder, const std::string& name) {

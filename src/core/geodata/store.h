@@ -1,7 +1,7 @@
-// The data files in the core's asset folder, to browse them and to check what routing rules name of them.
+// Reads the geodata files in the core's asset folder, for browsing and for validating routing rules.
 //
-// A file is scanned once for each of its versions, and every answer comes from one version. Any thread may
-// use it.
+// A file's index is cached until its size or modification time changes, and every result comes from a single
+// version of the file. Thread-safe.
 #pragma once
 
 #include <memory>
@@ -12,13 +12,13 @@
 
 namespace core {
 
-inline constexpr ErrorKind InvalidGeodataName;
-inline constexpr ErrorKind GeodataTooLarge;
+inline constexpr ErrorKind InvalidGeodataName;  // not a regular .dat file inside the folder
+inline constexpr ErrorKind GeodataTooLarge;  // more than 256 MiB
 inline constexpr ErrorKind UnknownGeoCategory;
 
 struct GeoFile {
   std::string Name;
-  std::string Kind;  // "" when it can't be read
+  std::string Kind;  // "site" or "ip"; "" if the file can't be read
   std::int64_t Size = 0;
   UnixMs ModifiedAt = 0;
   std::int64_t Categories = 0;
@@ -28,7 +28,7 @@ struct GeoFile {
 };
 
 struct GeoCategoryPage {
-  std::int64_t Total = 0;  // that match the filter
+  std::int64_t Total = 0;  // categories that match the filter, on all pages
   std::vector<GeoCategory> Items;
 
   static std::span<const Field> Fields();
@@ -38,21 +38,26 @@ class GeodataStore {
  public:
   explicit GeodataStore(std::string folder) : folder_(std::move(folder)) {}
 
+  // Returns the .dat files sorted by name, scanning those that aren't cached. A file that can't be read is
+  // listed with its Error.
   Result<std::vector<GeoFile>> ListFiles();
 
-  // At most 500 of them, or all from the offset on when the limit is 0 or below.
+  // Returns a page of the categories whose code contains `filter`: at most 500, or all from `offset` on if
+  // `limit` is 0 or negative.
   Result<GeoCategoryPage> Categories(const std::string& file, const std::string& filter, std::int64_t offset,
                                      std::int64_t limit);
 
-  // At most 500 of them, whatever the limit.
+  // Returns a page of the category's entries that contain `search`: at most 500, which is also what a `limit`
+  // of 0 or less means. Fails with UnknownGeoCategory if there is no such category.
   Result<GeoEntryPage> Entries(const std::string& file, const std::string& category,
                                const std::string& search, std::int64_t offset, std::int64_t limit);
 
+  // Fails with UnknownGeoCategory if the file has no such category.
   Result<GeoCategory> Lookup(const std::string& file, const std::string& code);
 
  private:
   class File;
-  using Version = std::pair<std::int64_t, std::int64_t>;  // size and nanoseconds of the last change
+  using Version = std::pair<std::int64_t, std::int64_t>;  // size, and modification time in nanoseconds
   using Index = std::shared_ptr<const GeoIndex>;
 
   Result<Index> indexOf(const std::string& name);
@@ -60,8 +65,8 @@ class GeodataStore {
   std::optional<Result<Index>> cachedIndex(const File& file);
 
   const std::string folder_;
-  std::mutex scan_;  // one at a time reads a file; guards last_
-  std::mutex mutex_;  // guards scanned_, so that what is known waits for no scan
+  std::mutex scan_;  // serializes reading files; guards last_
+  std::mutex mutex_;  // guards scanned_; separate, so that a cache hit never waits for a scan
 
   struct Scanned {
     Version Of;
@@ -69,7 +74,7 @@ class GeodataStore {
   };
   std::map<std::string, Scanned> scanned_;  // by file name
 
-  // The category that was read last, for the next page.
+  // The category that was read last, cached for its next page.
   struct Records {
     std::string File;
     Version Of;

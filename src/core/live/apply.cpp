@@ -5,7 +5,7 @@
 namespace core {
 namespace {
 
-// What is gone already needs no removal.
+// Treats the removal of something that doesn't exist as a success.
 Result<void> unlessMissing(Result<void> removed) {
   if (!removed && !IsMissingHandlerErr(removed.error())) return removed;
   return {};
@@ -19,7 +19,7 @@ Result<void> addReconciling(bool (*isInTheWay)(const Error&), const Add& add, co
   return add();
 }
 
-// One step of the plan; false ends it.
+// Returns whether a step succeeded, and logs it if not.
 template <class... Args>
 bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&... args) {
   if (done) return true;

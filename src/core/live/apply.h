@@ -1,4 +1,4 @@
-// Carries out a plan of live changes on the running core.
+// Applies a HotDiff to the running core through its API.
 #pragma once
 
 #include "core/live/diff.h"
@@ -6,17 +6,21 @@
 
 namespace core {
 
-// What the plan adds, as the running core takes it. Runs the loader, unless only users change. Absent after a
-// failure, which it logs.
+// Converts what the diff adds into protobuf messages. Runs the loader if the diff adds an inbound or outbound
+// or changes the routing. On failure, logs the error and returns nullopt.
 std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff);
 
-// Removals before additions, outbounds before inbounds, users after inbounds, routing last. Ends at the first
-// failure, which it logs; what went before stays done.
+// Performs the removals, then adds outbounds, inbounds and users, and loads the routing last. At the first
+// failure, logs it and returns false; earlier steps are not rolled back.
 bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built);
 
-// These replace what is in their way.
+// Adds the user, replacing one that has the same email.
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user);
+
+// Adds the inbound, replacing one that has the same tag.
 Result<void> AddInboundReconciling(CoreApi& api, const Built& inbound, const std::string& tag);
+
+// Adds the outbound, replacing one that has the same tag.
 Result<void> AddOutboundReconciling(CoreApi& api, const Built& outbound, const std::string& tag);
 
 }  // namespace core

@@ -10,7 +10,7 @@
 namespace core {
 namespace {
 
-// The core has no call that loads these anew.
+// A section that the core's API can't reload.
 struct Section {
   const char* Name;
   RawJson Config::*Text;
@@ -69,7 +69,7 @@ std::optional<std::string> canonicalWithout(const std::vector<RawMember>& member
   return CanonicalJson(rest + "}");
 }
 
-// The settings of an inbound, its clients apart.
+// The settings of an inbound, split into its clients and the rest.
 struct SplitSettings {
   std::vector<std::string> Emails;
   std::vector<std::string_view> Clients;  // their JSON, in the same order
@@ -87,7 +87,7 @@ std::string emailOf(std::string_view client) {
   return "";
 }
 
-// Absent unless every client has an email of its own.
+// Returns nullopt unless every client has a unique email.
 std::optional<SplitSettings> split(const RawJson& settings) {
   const auto members = SplitJsonObject(settings.Text);
   if (!members) return std::nullopt;
@@ -133,8 +133,8 @@ struct InboundPair {
 
   const InboundConfig& Old;
   const InboundConfig& Next;
-  std::optional<SplitSettings> Before;  // these two only when the settings differ
-  std::optional<SplitSettings> After;
+  std::optional<SplitSettings> Before;  // only if the settings differ
+  std::optional<SplitSettings> After;  // only if the settings differ
 };
 
 void noteDroppedClients(HotDiff& diff, const InboundPair& pair) {
@@ -144,7 +144,7 @@ void noteDroppedClients(HotDiff& diff, const InboundPair& pair) {
       diff.DroppedClients.push_back({pair.Next.Tag, pair.Next.Protocol, email, {}});
 }
 
-// A user of Shadowsocks takes on the method of its inbound.
+// A Shadowsocks user inherits the method of its inbound.
 json::object userWithCipher(std::string_view client, const std::string& cipher) {
   json::object user = ParseJsonObject(client).value_or(json::object());
   if (!cipher.empty()) user["cipher"] = cipher;
@@ -185,7 +185,7 @@ std::optional<InboundsByTag> indexByTag(const Config& config) {
   return inbounds;
 }
 
-// Why the core can't exchange a running inbound, or take a new one; "" when it can.
+// Returns why the inbound can't be replaced or added live, or "" if it can.
 std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
   const auto either = [&](bool (*test)(const InboundConfig&)) { return (old && test(*old)) || test(next); };
   if (old && either(usesReality))
@@ -308,7 +308,7 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   const auto after = parseOutbounds(next.OutboundConfigs);
   if (!before || !after || before->empty() != after->empty()) return false;
   if (before->empty()) return true;
-  // The first one takes what no rule names, and the core keeps the one it began with.
+  // The first outbound is the default route, which the core can't change while it runs.
   if (before->front().Tag != after->front().Tag || before->front().Canonical != after->front().Canonical)
     return false;
 
@@ -328,7 +328,7 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   return true;
 }
 
-// The routing without what the core can load anew.
+// Returns the parts of the routing that the core can't reload.
 std::optional<std::string> fixedRouting(const RawJson& routing) {
   const auto members = SplitJsonObject(routing.Text);
   return members ? canonicalWithout(*members, {"rules", "balancers"}) : std::nullopt;

@@ -1,4 +1,4 @@
-// What turns a running core into the one that a new configuration describes, without a restart.
+// Computes the API calls that bring a running core to a new configuration without a restart.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ struct UserOp {
   std::string Tag;
   std::string Protocol;
   std::string Email;
-  json::object User;  // only of those to add
+  json::object User;  // empty for a removal
 };
 
 // An inbound or outbound to add.
@@ -21,26 +21,32 @@ struct Handler {
   RawJson Json;
 };
 
+// A changed user, inbound or outbound appears both as removed and as added.
 struct HotDiff {
   RelayChanges TuicRelayChanges;
   std::vector<std::string> RemovedInboundTags;
   std::vector<Handler> AddedInbounds;
   std::vector<UserOp> RemovedUsers;
   std::vector<UserOp> AddedUsers;
-  std::vector<UserOp> DroppedClients;  // leave an inbound that stays
+  std::vector<UserOp> DroppedClients;  // clients that leave an inbound that remains
   std::vector<std::string> RemovedOutboundTags;
   std::vector<Handler> AddedOutbounds;
   std::optional<RawJson> RoutingConfig;  // the whole section, when its rules or balancers changed
 
   bool Empty() const;
-  bool ChangesUsersOnly() const;  // and relays
-  bool DropsUsers() const;  // somebody is removed and not added back
+
+  // Whether nothing changes except users and TUIC relays.
+  bool ChangesUsersOnly() const;
+
+  // Whether a user is removed and not added again.
+  bool DropsUsers() const;
 };
 
-// Absent when only a restart will do.
+// Returns nullopt if the change needs a restart.
 std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
 
-// The same for the clients of one inbound alone; absent when more than they changed.
+// Like ComputeHotDiff, for the clients of one inbound. Returns nullopt if anything else differs, or if the
+// protocol's users can't be changed live.
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next);
 
 }  // namespace core

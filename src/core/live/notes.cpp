@@ -26,7 +26,7 @@ std::unordered_map<std::string, std::string> flowsByEmail(const InboundConfig* i
   return flows;
 }
 
-// Those who are there get their email alone, which equals no account.
+// An added user is listed with only its email. That differs from every real account, so the diff replaces it.
 void correctUsers(InboundConfig& inbound, const Users& users) {
   json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
   json::array list;
@@ -88,7 +88,7 @@ bool LiveChanges::NeedsRestart(const HotDiff& plan, const Config& next) const {
   const auto isLeftOver = [&](const auto& entry) {
     const auto& [subject, note] = entry;
     if (note.Is != Presence::Unknown || planned.contains(subject)) return false;
-    // Users come and go with their inbound.
+    // Adding or removing an inbound also settles its users.
     return !subject.Email || (FindInbound(next, subject.Tag) && !planned.contains({subject.Tag}));
   };
   return lostTrack_ || std::ranges::any_of(notes_, isLeftOver);
@@ -105,7 +105,7 @@ void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
   const auto earlier = notes.find(subject);
   if (note.Is == Presence::Missing && earlier != notes.end() && earlier->second.Is == Presence::Removed)
     return;
-  // An inbound comes and goes with all its users, also with those of whom nothing was known.
+  // Adding or removing an inbound also settles those of its users whose state was unknown.
   if (!subject.Email && note.Is != Presence::Unknown)
     for (auto user = notes.lower_bound(subject); user != notes.end() && user->first.Tag == subject.Tag;)
       user = user->second.Is == Presence::Unknown ? notes.erase(user) : std::next(user);

@@ -1,10 +1,12 @@
-// What happened to the running core beside its recorded configuration. A client that came and went live is in
-// neither that one nor the next, and one that went live and is back in the tables is in both: comparing the
-// two would find nothing to do.
+// Records the live changes that were made to the running core since its configuration was recorded.
 //
-//   const LiveChanges changes = notes.Read();  // first, so that the configuration knows of them all
+// Comparing the recorded configuration with the next one is not enough. A client that was added live and then
+// deleted from the database is in neither, and one that was removed live and then restored is in both, so the
+// comparison would find nothing to do.
+//
+//   const LiveChanges changes = notes.Read();  // first, so that `next` is at least as new as the notes
 //   const Config next = TRY(builder.GetXrayConfig());
-//   ...  // from changes.Compare(recorded, next).Running to next
+//   ...  // bring the core from changes.Compare(recorded, next).Running to next
 //   notes.Settle(changes);
 #pragma once
 
@@ -18,35 +20,41 @@ namespace core {
 // An inbound, or one of its users.
 struct LiveSubject {
   std::string Tag;
-  std::optional<std::string> Email;  // absent for the inbound itself
+  std::optional<std::string> Email;  // nullopt for the inbound itself
 
   auto operator<=>(const LiveSubject&) const = default;
 };
 
+// The state of a subject in the core after a live change.
 enum class Presence {
   Added,
-  Removed,  // its connections may run on
-  Missing,  // it was not there to be removed
+  Removed,  // its connections may still be open
+  Missing,  // it was to be removed, but didn't exist
   Unknown,  // the call failed
 };
 
 struct LiveNote {
   Presence Is;
-  std::string Flow;  // of a user who was added: the one part of an account that also changes without a call
+  std::string Flow;  // of an added user; the only part of an account that can change without a live call
 };
 
-// The notes of one moment.
+// A snapshot of the notes.
 class LiveChanges {
  public:
   struct Drift {
     Config Running;  // the recorded configuration, corrected where it would hide a difference
-    bool DropsClients = false;  // somebody who is no longer listed may still be connected
+    bool DropsClients = false;  // a client that is no longer in the configuration may still be connected
   };
+
+  // Corrects `recorded` wherever the notes disagree with `next`, so that a diff against `next` undoes the
+  // disagreement.
   Drift Compare(const Config& recorded, const Config& next) const;
 
-  // Whether a call failed that the plan doesn't make up for.
+  // Whether the core's state is unknown: after LoseTrack, or after a failed call whose subject the plan
+  // doesn't add or remove.
   bool NeedsRestart(const HotDiff& plan, const Config& next) const;
 
+  // Whether the last live change of this inbound added it.
   bool AddedInbound(const std::string& tag) const;
 
  private:
@@ -60,14 +68,19 @@ class LiveChanges {
   bool lostTrack_ = false;
 };
 
-// It belongs to one run of the core. Any thread may use it.
+// The notes for one run of the core. Thread-safe.
 class LiveNotes {
  public:
+  // Records the outcome of a live change, replacing the subject's earlier note.
   void Note(const LiveSubject& subject, LiveNote note);
-  void LoseTrack();  // of what the core runs: only a restart will tell
+
+  // Records that the core's state is unknown, so that only a restart can bring it back in sync.
+  void LoseTrack();
 
   LiveChanges Read() const;
-  void Settle(const LiveChanges& applied);  // keeps what was noted since
+
+  // Discards the notes in `applied`, and keeps those that were made after it was read.
+  void Settle(const LiveChanges& applied);
 
  private:
   mutable std::mutex mutex_;

@@ -7,7 +7,8 @@
 namespace core {
 namespace {
 
-// One balancer reaches another through a loopback outbound, whose inbound tag the second one's rule names.
+// A balancer is reached from another one through a loopback outbound. That outbound's tag is the inbound tag
+// of the rule that leads to the balancer.
 std::string balancerLoopbackTag(const json::object& routing, std::string_view balancer) {
   for (const json::value& rule : Elements(routing, "rules")) {
     if (FindText(rule, "balancerTag") != balancer) continue;

@@ -1,7 +1,7 @@
-// Balancers that the operator forced to one outbound. The core forgets them whenever its routing is loaded
-// anew, so they are sent again then.
+// Remembers which balancers the operator forced to one outbound. The core forgets overrides whenever its
+// routing is reloaded, so they must be sent again.
 //
-// It belongs to one run of the core. The caller keeps its calls apart.
+// The overrides last for one run of the core. Not thread-safe.
 #pragma once
 
 #include <map>
@@ -15,20 +15,23 @@ inline constexpr ErrorKind NoSuchOverrideTarget;
 
 class BalancerOverrides {
  public:
-  // The target is an outbound or another balancer; "" ends the override.
+  // Sends an override to the core and remembers it. `target` is an outbound or another balancer; "" clears
+  // the override. Fails with NoSuchOverrideTarget if `running` has no such target.
   Result<void> Set(CoreApi& api, const Config& running, const std::string& balancer,
                    const std::string& target);
 
-  // The configuration is the one now loaded. Forgets what is no longer possible.
+  // Sends the overrides again after `loaded` was applied. Drops those whose balancer or target no longer
+  // exists. Failures are logged.
   void Reapply(CoreApi& api, const Config& loaded);
 
   void Clear() { targets_.clear(); }
 
  private:
-  std::map<std::string, std::string> targets_;  // as asked for
+  std::map<std::string, std::string> targets_;  // by balancer; as given to Set, not resolved
 };
 
-// The outbound that stands for the target.
+// Returns the outbound tag to send for `target`: the loopback outbound that leads to it if it is a balancer,
+// otherwise `target` itself. Fails with NoSuchOverrideTarget if there is no such outbound.
 Result<std::string> ResolveOverrideTarget(const Config& config, const std::string& target);
 
 }  // namespace core

@@ -1,7 +1,8 @@
-// The hidden ways into the core that the TUIC servers use, as far as restarts and live changes touch them.
+// The interface through which restarts and live changes of the core coordinate with the TUIC servers and
+// their relays.
 //
-// The core control calls these while it holds its restart lock, one after the other. This class knows of no
-// relays; the one that the panel hands in does.
+// XrayService never makes two of these calls at once. The base classes do nothing, which suits a panel
+// without TUIC servers.
 #pragma once
 
 #include <memory>
@@ -13,20 +14,22 @@
 namespace core {
 
 struct InboundReplacement {
-  std::optional<InboundConfig> Previous;  // absent for a new relay
-  std::optional<InboundConfig> Next;  // absent for one that goes
+  std::optional<InboundConfig> Previous;  // nullopt for a new relay
+  std::optional<InboundConfig> Next;  // nullopt for a removed relay
 };
 using RelayChanges = std::vector<InboundReplacement>;
 
-// Relays that were exchanged in the running core. Their servers wait until it is destroyed.
+// The result of replacing relays in the running core. Their TUIC servers wait until it is destroyed.
 class StagedTuicRelays {
  public:
   virtual ~StagedTuicRelays() = default;
 
-  // What the core will run: the new configuration with every relay that couldn't be exchanged as it was.
+  // The new configuration, except that each relay that couldn't be replaced keeps its old form.
   Config Effective;
-  Result<void> Failures;  // of those
 
+  Result<void> Failures;  // why those relays couldn't be replaced
+
+  // Restores the previous relays in the core.
   virtual Result<void> Rollback(CoreApi&) { return {}; }
 };
 
@@ -34,15 +37,20 @@ class TuicRelays {
  public:
   virtual ~TuicRelays() = default;
 
-  // Before a core is stopped or started: nobody uses its relays from now on.
+  // Called before a core is stopped or started. The relays in the configuration must not be used from then
+  // on.
   virtual void Invalidate(const Config&) {}
-  // After it was started: waits until they answer, at most 10 s.
+
+  // Called after a core has started. Waits up to 10 s for its relays to respond.
   virtual Result<void> Publish(const Config&) { return {}; }
-  // While it runs: exchanges those that don't answer.
+
+  // Replaces the relays of the running core that don't respond.
   virtual Result<void> Repair(const Config&, CoreApi&) { return {}; }
 
-  // A new relay would take the place of an ordinary inbound.
+  // Whether a new relay would displace an ordinary inbound, which takes a restart.
   virtual bool RequiresOrdinaryRemoval(const Config& /*running*/, const RelayChanges&) { return false; }
+
+  // Applies the relay changes to the running core, ahead of the other live changes.
   virtual std::unique_ptr<StagedTuicRelays> Stage(CoreApi&, const Config& /*running*/, const Config& next,
                                                   const RelayChanges&) {
     auto staged = std::make_unique<StagedTuicRelays>();

@@ -1,4 +1,4 @@
-// Where the core's program and its files are, and how it is started.
+// The paths of the core's executable and files, and the command that runs it.
 #pragma once
 
 #include "base/child_process.h"
@@ -6,7 +6,7 @@
 
 namespace core {
 
-// "xray-linux-amd64"
+// Returns the file name of the executable for this architecture.
 inline std::string GetBinaryName() {
 #if defined(__aarch64__)
   return "xray-linux-arm64";
@@ -17,18 +17,23 @@ inline std::string GetBinaryName() {
 
 std::string GetBinaryPath(const Environment& environment);
 std::string GetConfigPath(const Environment& environment);
-std::string GeodataFolder(const Environment& environment);  // where the core looks for its data files
 
-// Files that the core's configuration names; "" when it names none.
+// Returns the folder in which the core looks for geodata files.
+std::string GeodataFolder(const Environment& environment);
+
+// Returns the path of the access log as config.json has it, or "" if it has none. Reads the file on every
+// call.
 Result<std::string> GetAccessLogPath(const Environment& environment);
+
+// Like GetAccessLogPath, for the error log.
 Result<std::string> GetErrorLogPath(const Environment& environment);
 
 std::string GetIPLimitLogPath(const Environment& environment);
 std::string GetIPLimitBannedLogPath(const Environment& environment);
 std::string GetIPLimitBannedPrevLogPath(const Environment& environment);
 
-// A run of the core's program, which finds its data files in the bin folder unless the operator says
-// otherwise:
+// Returns a command that runs the core's executable. Its asset folder is the bin folder, unless the
+// environment sets XRAY_LOCATION_ASSET:
 //
 //   const Finished keys = TRY(RunCommand(context, CoreCommand(environment, {"x25519"})));
 Command CoreCommand(const Environment& environment, std::vector<std::string> arguments);

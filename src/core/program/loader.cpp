@@ -21,7 +21,7 @@ constexpr std::size_t verdictsKept = 50'000;
 
 inline constexpr ErrorKind Refused;
 
-// The core's own words: the line that names the reason, without the file that only we know.
+// Extracts the reason from the core's output, without the path of the temporary file.
 Error refusal(const Finished& finished, const std::string& file) {
   std::string reason;
   for (const std::string& line : Split(finished.Errors + "\n" + finished.Output, '\n')) {
@@ -37,7 +37,7 @@ Error refusal(const Finished& finished, const std::string& file) {
   return {reason, {&Refused}};
 }
 
-// A missing file may be there the next time, and a run that was killed may come to its end.
+// Whether a refusal may be cached. A missing file or a killed run may not happen again.
 bool isLasting(const Error& refusal) {
   const std::string text = LowerAscii(refusal.Text);
   return !text.starts_with("signal: ") && !text.contains("no such file") &&
@@ -152,7 +152,7 @@ class ExecutableLoader final : public Loader {
     return config;
   }
 
-  // All together; after a refusal each half, until the refused ones stand alone.
+  // Validates all outbounds in one run, and bisects after a refusal to find the refused ones.
   void ask(const std::string& core, std::span<Question> questions) {
     std::vector<RawJson> outbounds;
     for (const Question& question : questions) outbounds.push_back(*question.Outbound);
@@ -173,7 +173,7 @@ class ExecutableLoader final : public Loader {
     ask(core, questions.subspan(questions.size() / 2));
   }
 
-  // Data files count too: an outbound may name lists in them.
+  // Identifies the version of the executable and of the geodata files, to which an outbound may refer.
   std::string executable() const {
     const std::string data = GeodataFolder(environment_);
     return stamp(GetBinaryPath(environment_)) + stamp(data + "/geoip.dat") + stamp(data + "/geosite.dat");
@@ -196,7 +196,7 @@ class ExecutableLoader final : public Loader {
 
   const Environment& environment_;
   std::mutex mutex_;
-  std::string core_;  // that gave the verdicts
+  std::string core_;  // the executable() for which verdicts_ are valid
   std::unordered_map<std::string, Result<void>> verdicts_;
 };
 

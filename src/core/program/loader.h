@@ -1,7 +1,8 @@
-// What the core makes of a piece of its configuration: the core's own executable checks and translates it.
+// The loader runs the core's executable to validate pieces of configuration and to convert them from JSON to
+// the protobuf messages that the core's API takes.
 //
-// Pieces go through one run together. Verdicts are remembered by content and executable. A run starts a
-// process: never call it inside a write or under a lock that requests wait for. Any thread may use it.
+// A call may start a process and take seconds: never make one inside a write, or under a lock that requests
+// wait for. Thread-safe.
 #pragma once
 
 #include <memory>
@@ -12,7 +13,7 @@
 
 namespace core {
 
-// A message that the running core takes. Only a loader makes one.
+// A serialized protobuf message for the core's API.
 struct Built {
   std::string Type;  // the message's full name
   std::string Bytes;
@@ -21,7 +22,7 @@ struct Built {
 struct Pieces {
   std::vector<RawJson> Inbounds;
   std::vector<RawJson> Outbounds;
-  std::optional<RawJson> Routing;  // its script stays out: a live change never carries one
+  std::optional<RawJson> Routing;  // its "script" is ignored, as that can't be changed live
 };
 
 struct BuiltPieces {
@@ -32,17 +33,21 @@ struct BuiltPieces {
 
 class Loader {
  public:
-  // Asks the core in the bin folder.
+  // Returns a loader that runs the core in the bin folder. `environment` must outlive it.
   static std::unique_ptr<Loader> Create(const Environment& environment);
+
   virtual ~Loader() = default;
 
-  // The first refusal fails it all, in the core's words.
+  // Converts all pieces in one run, keeping their order. If the core refuses any, fails with the core's
+  // message.
   virtual Result<BuiltPieces> Build(const Pieces& pieces) = 0;
 
-  // One verdict for each outbound. Without an executable everything passes, with a warning in the log.
+  // Returns one result for each outbound. Results are cached until the executable or the geodata files
+  // change. If the core can't be run, every outbound passes and a warning is logged.
   virtual std::vector<Result<void>> ValidateOutbounds(const std::vector<RawJson>& outbounds) = 0;
 
-  // A whole configuration, as the core would start with it. Only the core's own refusal fails it.
+  // Fails if the core would refuse to start with this configuration. Binds no ports. If the test itself can't
+  // be run, the configuration passes.
   virtual Result<void> TestConfig(const std::string& config) = 0;
 };
 

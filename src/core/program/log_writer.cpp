@@ -54,7 +54,7 @@ Entry entryFor(std::string_view line, const std::optional<CoreLine>& parts) {
   return {logger::Level::Debug, parts->Level == "Debug" ? text : line};
 }
 
-// The oldest go first: their names hold the time.
+// The names contain the time, so sorting them puts the oldest first.
 void pruneOldCrashReports(const std::string& folder, std::size_t keep) {
   std::vector<std::filesystem::path> reports;
   std::error_code ignored;

@@ -1,6 +1,7 @@
-// What the core says, line by line: into the panel's log, and into a report when it crashes.
+// Forwards the core's output to the panel's log, line by line, and saves it as a report when the core
+// crashes.
 //
-// One thread writes; any may ask for the last line.
+// Write and Flush must be called from one thread. LastLine is thread-safe.
 #pragma once
 
 #include <mutex>
@@ -13,13 +14,16 @@ namespace core {
 
 class LogWriter {
  public:
-  // Crash reports go to the folder, which keeps the newest ten.
+  // Crash reports are written to the folder `reports`, where the newest ten are kept.
   explicit LogWriter(std::string reports) : reports_(std::move(reports)) {}
 
   void Write(std::string_view line);
-  void Flush();  // the core has ended
 
-  // The last one that isn't an ordinary log line, such as the reason for not starting.
+  // Writes the crash report, if there was a crash. Call it when the core has exited.
+  void Flush();
+
+  // Returns the first line of a crash, or else the last line of output, such as the reason for not starting.
+  // Returns "" if that was an ordinary, timestamped log line.
   std::string LastLine() const;
 
  private:

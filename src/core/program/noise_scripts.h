@@ -1,11 +1,12 @@
-// Noise masks of a stream name their script by a path.
+// Resolves the paths of the scripts that a stream's noise masks refer to.
 #pragma once
 
 #include "base/json.h"
 
 namespace core {
 
-// An inbound or outbound whose relative script paths lead into the bin folder where the script is only there.
+// Returns the inbound or outbound with each relative script path made absolute, if the script exists in
+// `binFolder` but not in the working directory.
 RawJson LocalizeNoiseScripts(const RawJson& handler, const std::string& binFolder);
 
 }  // namespace core

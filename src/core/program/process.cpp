@@ -71,7 +71,7 @@ void Process::ended(const Finished& finished) {
     std::lock_guard lock(mutex_);
     error_ = error;
   }
-  // The core has refused its configuration then, which is no crash.
+  // Exit status 1 means that the core refused its configuration, which is not a crash.
   if (unasked && !error.Text.contains("exit status 1")) {
     logger::Error("Failure in running xray-core: {}", error.Text);
     if (crashed_) crashed_(error);

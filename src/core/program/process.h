@@ -1,6 +1,7 @@
-// One run of the core: its configuration file, its process, what it said and how it ended.
+// One run of the core: its configuration file, its process, its output and how it ended.
 //
-// Start and Stop are for one thread at a time; any thread may ask. Destroying it ends the core.
+// Start and Stop must not be called concurrently; the other methods are thread-safe. The destructor kills the
+// core.
 #pragma once
 
 #include <atomic>
@@ -21,25 +22,48 @@ inline constexpr ErrorKind XrayNotRunning;
 
 class Process {
  public:
-  // A trial core has a configuration file of its own, which Stop deletes. `crashed` hears of an end that
-  // nobody asked for; it must neither wait nor restart.
+  // Called on another thread when the core exits unexpectedly, unless it refused its configuration. Must not
+  // block or restart the core.
   using Crashed = std::function<void(const Error&)>;
+
+  // `configPath` gives a temporary core a configuration file of its own, which Stop deletes; "" means the
+  // panel's config.json. `environment` must outlive the object.
   Process(const Environment& environment, Config config, Crashed crashed = {}, std::string configPath = "");
+
   ~Process();
 
+  // Writes the configuration file and starts the process. Doesn't wait until the core is ready.
   Result<void> Start();
+
+  // Kills the core and waits up to 2 s for it to exit. Fails with XrayNotRunning if it isn't running.
   Result<void> Stop();
+
+  // Returns whether the core has exited within `time`.
   bool WaitForEnd(std::chrono::milliseconds time);
 
   bool IsRunning() const;
-  std::optional<Error> GetErr() const;  // why it couldn't start, or how it ended unasked
-  std::string GetResult() const;  // the last line that explains it, else that error
-  std::string GetXrayVersion() const;  // "Unknown" until started
-  std::int64_t GetAPIPort() const;  // 0 without an inbound "api"
+
+  // Returns why the core couldn't be started or exited unexpectedly, or nullopt.
+  std::optional<Error> GetErr() const;
+
+  // Returns the line of output that explains an exit (LogWriter::LastLine), or else the text of GetErr, or
+  // "".
+  std::string GetResult() const;
+
+  // Returns "Unknown" before Start, and if the core didn't report a version.
+  std::string GetXrayVersion() const;
+
+  // Returns 0 if the configuration has no inbound "api".
+  std::int64_t GetAPIPort() const;
+
   std::chrono::seconds GetUptime() const;
 
   std::shared_ptr<const Config> GetConfig() const;
-  void SetConfig(Config config);  // what the core was changed to
+
+  // Records the configuration after a live change. Affects neither the core nor the file.
+  void SetConfig(Config config);
+
+  // Writes the recorded configuration to the file.
   Result<void> PersistConfig() const;
 
  private:
@@ -61,7 +85,7 @@ class Process {
   std::optional<Error> error_;
   bool running_ = false;
   std::atomic<bool> intentionalStop_ = false;
-  std::unique_ptr<ChildProcess> child_;  // last: its end is still told to the members above
+  std::unique_ptr<ChildProcess> child_;  // declared last, as its exit callback uses the members above
 };
 
 }  // namespace core

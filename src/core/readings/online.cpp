@@ -19,7 +19,7 @@ Names refresh(std::unordered_map<std::string, std::int64_t>& seen, const Names& 
   return present;
 }
 
-// Each name once, in the order of their first sight.
+// Collects distinct names in the order in which they first appear.
 class Union {
  public:
   void Add(const Names& names) {

@@ -1,7 +1,7 @@
-// Who is online and which inbounds carry traffic: on this panel's core, and on the panels below it as their
-// nodes last told.
+// Tracks which clients are online and which inbounds carry traffic, on this panel's core and, as last
+// reported, on its nodes and their nodes.
 //
-// It describes the running core, so a restart begins with nothing. Any thread may use it.
+// Everything is cleared when the core restarts. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -17,25 +17,37 @@ namespace core {
 
 class OnlineClients {
  public:
-  using Names = std::vector<std::string>;
+  using Names = std::vector<std::string>;  // emails or inbound tags
   using Tree = std::map<std::string, Names>;  // by the GUID of the panel
 
-  // An email or tag stays until it was not given for the length of the window. Both times have one unit.
+  // Marks these clients and inbounds as seen at `now`, and expires those that were not seen for `window`.
+  // `now` and `window` must have the same unit.
   void RefreshLocalOnline(const Names& emails, const Names& activeTags, std::int64_t now,
                           std::int64_t window);
 
-  Names GetOnlineClients() const;  // of all panels, each once
+  // Returns the clients that are online on any panel, without duplicates.
+  Names GetOnlineClients() const;
+
   Names GetLocalOnlineClients() const;
   Names GetLocalActiveInbounds() const;
 
-  // Of each panel. What this one sees stands under its own GUID.
+  // Returns the online clients of each panel. This panel's are listed under `ownGuid`.
   Tree GetOnlineClientsByGuid(const std::string& ownGuid) const;
+
+  // Returns the active inbounds of each panel. This panel's are listed under `ownGuid`.
   Tree GetActiveInboundsByGuid(const std::string& ownGuid) const;
 
-  // An empty tree removes the node's.
+  // Replaces the online clients that a node reported for itself and its own nodes.
   void SetNodeOnlineTree(std::int64_t nodeId, Tree tree);
+
+  // Replaces the active inbounds that a node reported for itself and its own nodes.
   void SetNodeActiveInboundTree(std::int64_t nodeId, Tree tree);
+
+  // Forgets the clients and inbounds that a node reported.
   void ClearNodeOnlineClients(std::int64_t nodeId);
+
+  // Forgets the reports of every node for which `keep` returns false. `keep` runs under the mutex and must
+  // not call this object.
   void RetainNodeOnlineClients(const std::function<bool(std::int64_t nodeId)>& keep);
 
   void Clear();

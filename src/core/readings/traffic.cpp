@@ -50,14 +50,14 @@ void TrafficCounters::Take(const std::vector<Counter>& counters) {
     auto entry = entries->find(name->Subject);
     if (entry == entries->end()) entry = entries->emplace(name->Subject, Entry{}).first;
     Amount& amount = name->Up ? entry->second.Up : entry->second.Down;
-    // A value that fell was counted from zero again.
+    // A counter that decreased has restarted from zero.
     const std::int64_t flowed = counter.Value - (counter.Value < amount.Counted ? 0 : amount.Counted);
     amount.Counted = counter.Value;
     amount.News += flowed;
     amount.Unbooked += flowed;
     entry->second.IsNews = entry->second.IsOwed = true;
   }
-  // Names that the core has dropped are forgotten once they are the larger part.
+  // Each name has two counters, so this prunes once most names no longer exist in the core.
   if (!counters.empty() && inbounds_.size() + outbounds_.size() + clients_.size() > counters.size()) prune();
 }
 

@@ -1,13 +1,14 @@
-// What flows through the core: its counters, which only grow, made into traffic to charge, each byte once.
+// Turns the core's cumulative counters into traffic to charge, so that each byte is charged exactly once.
 //
-//   counters.Take(TRY(api.QueryStats()));
+//   counters.Take(TRY(api.QueryStats(timeout)));
 //   const CoreTraffic owed = counters.Unbooked();
 //   writer.Run([&](store::Write& write) {
 //     ...
 //     write.OnCommit([&] { counters.BookInbounds(owed); });
 //   });
 //
-// What isn't booked is in the next Unbooked again. Any thread may use it.
+// Traffic that is not booked, because its write failed for example, is returned by Unbooked again.
+// Thread-safe.
 #pragma once
 
 #include <mutex>
@@ -28,30 +29,35 @@ struct Traffic {
   static std::span<const Field> Fields();
 };
 
-// Everything that has a counter is in it, also with 0 bytes: the first use begins a client's time.
+// Also lists counters that grew by 0 bytes, because a client's first use starts a delayed expiry.
 struct CoreTraffic {
   std::vector<Traffic> Tags;  // inbounds and outbounds, without the API's
-  std::vector<ClientTraffic> Clients;  // with email, up and down
+  std::vector<ClientTraffic> Clients;  // only Email, Up and Down are set
 };
 
 class TrafficCounters {
  public:
-  // The counters as they stand now.
+  // Takes a reading of the core's counters, and accumulates their growth since the previous one.
   void Take(const std::vector<Counter>& counters);
 
-  // A new core counts from zero.
+  // Call it when a new core starts, whose counters begin at zero. Unbooked traffic is kept.
   void Restart();
 
-  CoreTraffic News();  // since the last News: for pages and reports
+  // Returns the traffic since the previous call, for pages and reports. Independent of booking.
+  CoreTraffic News();
+
+  // Returns the traffic that has not been booked yet.
   CoreTraffic Unbooked() const;
 
-  // The two are charged in transactions of their own.
-  void BookInbounds(const CoreTraffic& booked);  // and clients
+  // Marks the traffic of the inbounds and clients in `booked` as charged.
+  void BookInbounds(const CoreTraffic& booked);
+
+  // Marks the traffic of the outbounds in `booked` as charged, which happens in a separate transaction.
   void BookOutbounds(const CoreTraffic& booked);
 
  private:
   struct Amount {
-    std::int64_t Counted = 0;  // the core's value
+    std::int64_t Counted = 0;  // the core's counter at the last reading
     std::int64_t News = 0;
     std::int64_t Unbooked = 0;
   };

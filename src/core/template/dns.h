@@ -1,12 +1,12 @@
-// A core's DNS section that somebody typed on its own, as for the JSON subscriptions.
+// Parses a "dns" section that is entered separately from the template, as for the JSON subscriptions.
 #pragma once
 
 #include "base/json.h"
 
 namespace core {
 
-// An object, or the list of its servers alone. A blank text is no section. Fails on what the core would not
-// take, and on servers without an address.
+// Accepts the section as an object, or just the array of its servers. Returns nullopt for a blank text. Fails
+// for values that the core would refuse, and if there is no server or one has no address.
 Result<std::optional<json::object>> ParseDNS(std::string_view text);
 
 }  // namespace core

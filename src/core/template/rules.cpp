@@ -12,7 +12,8 @@ namespace {
 
 constexpr const char* managedTag = "tolvi-dns-allow";
 
-// The routing rules, when there are only objects among them. A missing list counts as an empty one.
+// Returns the routing rules, or nullopt unless all of them are objects. A missing list counts as an empty
+// one.
 std::optional<json::array> rulesOf(const json::object& routing) {
   const json::value* rules = routing.if_contains("rules");
   if (!rules || rules->is_null()) return json::array();
@@ -57,7 +58,7 @@ std::int64_t explicitPort(const json::value& server) {
   return number > 0 && number < 65536 ? static_cast<std::int64_t>(number) : 0;
 }
 
-// Nothing for names and public addresses.
+// Returns nullopt for host names and public addresses.
 std::optional<Endpoint> privateDnsServerEndpoint(const json::value& server) {
   const std::string address(server.is_string() ? std::string_view(server.get_string())
                                                : FindText(server, "address"));
@@ -97,7 +98,7 @@ std::vector<std::string> ipsOf(const json::value& rule) {
   return ips;
 }
 
-// Written by hand, but saying just what a managed rule says.
+// Whether a rule without the managed tag is equivalent to a managed rule.
 bool isSameByHand(const json::value& rule, const ServersByPort& servers) {
   for (const auto& member : rule.get_object()) {
     const bool isEnabled = member.key() == "enabled" && member.value() == true;

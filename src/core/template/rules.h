@@ -1,19 +1,19 @@
-// Routing rules that the panel keeps in order in the operator's template. Each answers whether it changed the
-// template, and leaves alone what is not of the expected shape.
+// Maintains the rules in the template that the panel depends on. Each function returns whether it changed the
+// template, and leaves one of an unexpected shape unchanged.
 #pragma once
 
 #include "base/json.h"
 
 namespace core {
 
-// The rule that leads to the core's API stands first.
+// Moves the rule that leads to the core's API to the front, creating it if it is missing.
 bool EnsureStatsRouting(json::value& config);
 
-// DNS servers on private addresses stay reachable although a rule blocks those addresses: managed rules stand
-// before it, for exactly the servers of the "dns" section.
+// Keeps DNS servers with private addresses reachable when a rule blocks "geoip:private", by maintaining rules
+// ahead of it that allow exactly the servers of the "dns" section.
 bool EnsureDnsServerRouting(json::value& config);
 
-// The core refuses the number 0 as "qType" of a DNS outbound's rule, but takes the text "0".
+// Rewrites "qType": 0 in the rules of DNS outbounds as the string "0", because the core refuses the number.
 bool RewriteDNSOutboundQTypeZero(json::value& config);
 
 }  // namespace core

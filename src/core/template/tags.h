@@ -1,5 +1,5 @@
-// Where the operator's template names inbounds by their tags: routing rules and loopback outbounds. Each
-// answers whether it changed the template.
+// Updates the template's references to inbound tags, which are in routing rules and loopback outbounds. Each
+// function returns whether it changed the template.
 #pragma once
 
 #include "base/json.h"
@@ -8,8 +8,8 @@ namespace core {
 
 bool RenameInboundTag(json::value& config, std::string_view from, std::string_view to);
 
-// A rule that was about this inbound alone goes. One that also asks for something else stays, and then counts
-// for every inbound.
+// A rule that is left without an inbound tag is deleted if it has no other condition. If it has one, the rule
+// stays and then applies to every inbound.
 bool RemoveInboundTag(json::value& config, std::string_view tag);
 
 }  // namespace core

@@ -28,7 +28,7 @@ void applyAddresses(json::object& settings, const json::object& registered) {
   settings["address"] = std::move(list);
 }
 
-// What stands before a fault still counts.
+// Decodes Base64 up to the first invalid group.
 std::string decodeAsFarAsPossible(std::string_view text) {
   std::string bytes;
   for (std::size_t at = 0; at + 4 <= text.size(); at += 4) {

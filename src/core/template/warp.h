@@ -1,4 +1,4 @@
-// The outbound "warp" of the template.
+// Updates the outbound "warp" of the template.
 #pragma once
 
 #include <map>
@@ -7,8 +7,8 @@
 
 namespace core {
 
-// Takes the private key from the data, and addresses, client id and server from the answer of the
-// registration. Answers false when there is no such outbound.
+// Sets the private key from `data`, and the addresses, client id and peer from `registration`, the response
+// of the WARP service. Returns false if there is no such outbound.
 bool ApplyWarp(json::value& config, const std::map<std::string, std::string>& data,
                const json::value& registration);
 

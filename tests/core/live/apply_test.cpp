@@ -15,7 +15,7 @@ class HotApplyTest : public test::CoreTest {
     Edit([](Config& config) { config.InboundConfigs.push_back(test::Vless("in-1", {"a"})); });
   }
 
-  // As after an attempt that broke off: the core has what its configuration doesn't tell.
+  // As after an interrupted attempt, the core has more than its recorded configuration shows.
   void AddBehindItsBack(const core::InboundConfig& inbound) {
     const auto built = loader->Build({.Inbounds = {ToJson(inbound)}});
     ASSERT_TRUE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->AddInbound(built->Inbounds.front()));
@@ -59,7 +59,7 @@ TEST_F(HotApplyTest, RestartsWhenTheCoreFails) {
   EXPECT_TRUE(core::Equals(*xray.CurrentProcess()->GetConfig(), Stored()));
 }
 
-// Tells what it was asked, and exchanges only what it may.
+// Records its calls, which fail while `fails` is set.
 class Relays final : public core::TuicRelays {
  public:
   struct Staged final : core::StagedTuicRelays {
