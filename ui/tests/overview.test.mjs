@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { startPanel, until } from './panel.mjs'
+import { addClients, addInbound, DAY } from './samples.mjs'
 
 const button = (page, name) => page.getByRole('button', { name, exact: true })
 const core = (page) => page.getByRole('region', { name: 'Xray core' })
@@ -23,6 +24,20 @@ test('a missing core is explained; once there it is restarted from here', async 
   assert.deepEqual(page.faults, [])
 })
 
+test('"Ending soon" leads to its settings while they are off, and counts once they are set', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna', expiryTime: Date.now() + DAY }])
+  const page = await visit('panel/clients', { panel })
+  await page.getByRole('link', { name: 'Ending soon Set up' }).waitFor()
+  await page.getByRole('link', { name: 'Overview' }).click()
+  await page.getByRole('link', { name: 'Set up Ending soon' }).click()
+  await page.getByLabel('“Ending soon” before expiry').fill('3')
+  await button(page, 'Save').click()
+  await button(page, 'Save').waitFor({ state: 'detached' })
+  await page.getByRole('link', { name: 'Overview' }).click()
+  await page.getByRole('link', { name: '1 Ending soon' }).waitFor()
+})
+
 test('the charts go on by themselves, and reach back over a week', async () => {
   const panel = await startPanel()
   const page = await visit('panel/', { panel })
@@ -41,7 +56,7 @@ test("the core's state is followed where no live data comes through", async () =
   await page.goto(`${panel.site}panel/`)
   await core(page).getByText('Running').waitFor()
   await panel.post('server/stopXrayService')
-  await core(page).getByText('Stopped').waitFor()
+  await core(page).getByText('Stopped', { exact: true }).waitFor()
 })
 
 test("the panel's log follows what happens, by level and by search", async () => {

@@ -83,7 +83,7 @@ function standinCore(folder) {
   return { folder, lines, starts, users, install }
 }
 
-/** It runs until `stop`. */
+/** It runs until `stop`. After `kill` its data stay, and `start` brings it back. */
 export async function launchPanel({ withCore = true, basePath = '/demo/' } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'panel-'))
   const port = await freePort()
@@ -104,16 +104,23 @@ export async function launchPanel({ withCore = true, basePath = '/demo/' } = {})
   const { stdout } = await promisify(execFile)(program, ['setting', ...flags.split(' ')], options)
   const [token] = stdout.match(/^\S+$/m) // the one line that is no sentence
 
-  // It dies with this process, however that ends, and the core dies with it.
-  const child = spawn('setpriv', ['--pdeathsig', 'KILL', program], { ...options, stdio: 'ignore' })
-  const ended = once(child, 'exit')
-  async function stop() {
+  const site = `http://127.0.0.1:${port}${basePath}`
+  let child, ended
+  async function start() {
+    // It dies with this process, however that ends, and the core dies with it.
+    child = spawn('setpriv', ['--pdeathsig', 'KILL', program], { ...options, stdio: 'ignore' })
+    ended = once(child, 'exit')
+    await until(() => fetch(site))
+  }
+  async function kill() {
     child.kill('SIGKILL')
     await ended
+  }
+  async function stop() {
+    await kill()
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
 
-  const site = `http://127.0.0.1:${port}${basePath}`
   async function call(method, path, body) {
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
     const response = await fetch(`${site}panel/api/${path}`, { method, headers, body: JSON.stringify(body) })
@@ -124,13 +131,15 @@ export async function launchPanel({ withCore = true, basePath = '/demo/' } = {})
   const panel = {
     site,
     folder,
+    start,
+    kill,
     stop,
     core: standinCore(join(folder, 'bin')),
     get: (path) => call('GET', path),
     post: (path, body = {}) => call('POST', path, body),
   }
   try {
-    await until(() => fetch(site))
+    await start()
     await freeCorePorts(panel)
     if (withCore) await panel.core.install()
   } catch (error) {

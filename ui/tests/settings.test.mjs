@@ -11,10 +11,10 @@ const saved = (page) => save(page).waitFor({ state: 'detached' })
 
 test('every setting of the panel has its place, and only one', async () => {
   const choices = { subProfileMode: 'custom', subHappPerAppMode: 'on' }
-  const { tabs } = await load('src/pages/settings/tabs.ts')
+  const { addressOf, tabs } = await load('src/pages/settings/tabs.ts')
   const shown = ['twoFactorEnable', 'twoFactorToken'] // these two belong to the account
-  for (const { path } of tabs) {
-    const page = await visit(`panel/settings/${path}`, { panel })
+  for (const tab of tabs) {
+    const page = await visit(`panel/${addressOf(tab)}`, { panel })
     await page.locator('.setting').first().waitFor()
     const closed = page.locator('details:not([open]) > summary, .setting [type=checkbox]:not(:checked):visible')
     while (await closed.count()) await closed.first().click()
@@ -57,7 +57,7 @@ test('values are checked as the panel checks them', async () => {
 })
 
 test('a faulty value is not sent, what the panel refuses is told, and what was typed stays', async () => {
-  const page = await visit('panel/settings/subscriptions', { panel })
+  const page = await visit('panel/subscriptions', { panel })
   const port = page.getByLabel('Port')
   const old = await port.inputValue()
   await port.fill('70000')
@@ -65,9 +65,10 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
   await page.getByText('A whole number from 1 to 65535').waitFor({ state: 'attached' })
   assert.ok(await port.evaluate((input) => input === document.activeElement))
 
-  await page.getByRole('link', { name: 'Panel', exact: true }).click()
+  await page.getByRole('link', { name: 'Settings' }).click()
   await page.getByText('Time and lists').waitFor()
-  await page.getByRole('link', { name: 'Subscriptions' }).click()
+  await save(page).click() // leads back to the fault
+  await page.getByText('Subscription server').waitFor()
   assert.equal(await port.inputValue(), '70000')
   await page.getByRole('button', { name: 'Undo' }).click()
   assert.equal(await port.inputValue(), old)

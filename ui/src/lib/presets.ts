@@ -1,5 +1,6 @@
 import { api } from './api'
 import { setCalendar } from './format.svelte'
+import { t } from './i18n.svelte'
 
 /** What the operator's settings say about lists and forms. */
 export interface Presets {
@@ -17,6 +18,12 @@ export interface Presets {
 
 let loaded: Partial<Presets> = {}
 export const presets = () => loaded
+
+/** The page that sets when clients count as "ending soon", for as long as none ever does. */
+export function expiringSetUp() {
+  if (loaded.expireDiff !== 0 || loaded.trafficDiff !== 0) return undefined
+  return `settings?search=${encodeURIComponent(t('state.expiring'))}`
+}
 
 /** Pages wait for it; without an answer they go by their own defaults. */
 export async function loadPresets() {

@@ -33,13 +33,15 @@ interface Place {
   webKeyFile: string
 }
 
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+export const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const answers = (address: string) =>
   fetch(`${address}csrf-token`, { cache: 'no-store' }).then(
     (response) => response.ok,
     () => false,
   )
+
+export const panelAnswers = () => answers(base)
 
 /** The security policy lets a page reach another port by websocket only. */
 const greets = (address: string) =>

@@ -1,9 +1,11 @@
 import { api } from '../../lib/api'
+import { loadPresets } from '../../lib/presets'
 import { oweRestart } from '../../lib/restart.svelte'
+import { watchDraft } from '../../lib/unsaved.svelte'
 import { faultOf } from '../../parts/form'
 import type { Settings } from './fields/setting'
 import { readSettings, saveSettings } from './store'
-import { allSettings } from './tabs'
+import { allSettings, tabOf } from './tabs'
 
 /** What the operator typed and did not save yet; it outlives the page, so that nothing is lost by looking elsewhere. */
 class Draft {
@@ -33,6 +35,7 @@ class Draft {
     const changed = this.changed
     await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, this.values[key]])))
     if (changed.some((setting) => setting.restart)) oweRestart(true)
+    await loadPresets()
     this.saved = await readSettings()
     this.values = { ...this.saved }
   }
@@ -40,6 +43,4 @@ class Draft {
 
 export const draft = new Draft()
 
-addEventListener('beforeunload', (event) => {
-  if (draft.changed.length) event.preventDefault()
-})
+watchDraft(() => draft.changed.map((setting) => tabOf(setting).page))

@@ -8,7 +8,8 @@ import type { Section, Setting } from './fields/setting'
 import { subscription } from './fields/subscription'
 
 export interface Tab {
-  /** Below "panel/settings/". */
+  page: 'settings' | 'subscriptions'
+  /** Below the page's own. */
   path: string
   title: TextKey
   sections: Section[]
@@ -16,13 +17,15 @@ export interface Tab {
 
 /** All settings but those of the two-factor login, which is set up with the account. */
 export const tabs: Tab[] = [
-  { path: '', title: 'settings.panel', sections: panel },
-  { path: 'subscriptions', title: 'settings.subscriptions', sections: subscription },
-  { path: 'formats', title: 'settings.formats', sections: formats },
-  { path: 'apps', title: 'settings.apps', sections: apps },
-  { path: 'notifications', title: 'settings.notifications', sections: notifications },
-  { path: 'directory', title: 'settings.directory', sections: directory },
+  { page: 'settings', path: '', title: 'settings.panel', sections: panel },
+  { page: 'settings', path: 'notifications', title: 'settings.notifications', sections: notifications },
+  { page: 'settings', path: 'directory', title: 'settings.directory', sections: directory },
+  { page: 'subscriptions', path: '', title: 'settings.general', sections: subscription },
+  { page: 'subscriptions', path: 'formats', title: 'settings.formats', sections: formats },
+  { page: 'subscriptions', path: 'apps', title: 'settings.apps', sections: apps },
 ]
 
+export const addressOf = ({ page, path }: Tab) => (path ? `${page}/${path}` : page)
 export const settingsOf = ({ settings, rare }: Section): Setting[] => [...settings, ...rare]
 export const allSettings = tabs.flatMap((tab) => tab.sections.flatMap(settingsOf))
+export const tabOf = (setting: Setting) => tabs.find((tab) => tab.sections.flatMap(settingsOf).includes(setting))!

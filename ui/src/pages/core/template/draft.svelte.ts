@@ -1,6 +1,7 @@
 import { api, ApiError } from '../../../lib/api'
 import { t } from '../../../lib/i18n.svelte'
 import { live } from '../../../lib/live.svelte'
+import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
 import { itemsOf, misshapen, needsRestart, pretty, same, tagsOf, type Config } from './config'
 import { findProblems, placeRefusal, type Problem } from './problems'
@@ -51,6 +52,16 @@ class Draft {
     this.stored !== undefined &&
       (this.unreadable || !same(this.config, this.stored.xraySetting) || this.testUrl !== this.stored.outboundTestUrl),
   )
+  /** The pages that show what was changed. */
+  changedOn = $derived.by(() => {
+    if (!this.changed) return []
+    if (!this.fitsForms) return ['xray']
+    const { xraySetting, outboundTestUrl } = this.stored!
+    const pages = Object.keys({ ...xraySetting, ...this.config })
+      .filter((section) => !same(this.config[section], xraySetting[section]))
+      .map((section) => ({ outbounds: 'outbound', routing: 'routing' })[section] ?? 'xray')
+    return this.testUrl === outboundTestUrl ? pages : [...pages, 'outbound']
+  })
   testUrlFits = $derived(/^(https?:\/\/\S+)?$/i.test(this.testUrl.trim()))
   ready = $derived(this.changed && !this.busy && !this.unreadable && this.testUrlFits)
   restarts = $derived(this.fitsForms && needsRestart(this.stored?.xraySetting ?? {}, this.config))
@@ -151,6 +162,4 @@ class Draft {
 
 export const draft = new Draft()
 
-addEventListener('beforeunload', (event) => {
-  if (draft.changed) event.preventDefault()
-})
+watchDraft(() => draft.changedOn)

@@ -1,0 +1,89 @@
+// What is wrong with the core, in the operator's words.
+import { api } from './api'
+import { t } from './i18n.svelte'
+import { nameOf } from './inbounds'
+import { live } from './live.svelte'
+import { Polled } from './polled.svelte'
+import type { InboundOption, Status } from './types'
+
+/** Only a core that is "outdated" serves clients: it runs on with the configuration that it had. */
+type Trouble = 'missing' | 'error' | 'stop' | 'outdated'
+
+interface Complaint {
+  /** Those that it is about; maybe none. */
+  inbounds: InboundOption[]
+  cause: string
+}
+
+const overUdp = ({ protocol, network }: InboundOption) =>
+  ['hysteria', 'wireguard', 'amneziawg', 'tuic'].includes(protocol) || network === 'kcp'
+const overBoth = ({ protocol }: InboundOption) => ['shadowsocks', 'mixed', 'tunnel'].includes(protocol)
+
+/** The panel puts a tag in quotes, the core behind the word "tag". */
+const byTag = (message: string) => (inbound: InboundOption) =>
+  [`inbound "${inbound.tag}" `, `inbounds "${inbound.tag}" `, `and "${inbound.tag}" both`].some((words) =>
+    message.includes(words),
+  ) ||
+  [`inbound config with tag ${inbound.tag} `, `inbound: existing tag found: ${inbound.tag} `].some((words) =>
+    `${message} `.includes(words),
+  )
+
+/** Of a socket that it can't have, the core tells the address alone. */
+function bySocket(message: string, inbounds: InboundOption[]) {
+  const [, transport, host, port] = /listen (tcp|udp)\d? \[?(\S*?)\]?:(\d+): /.exec(message) ?? []
+  const there = inbounds.filter(
+    (inbound) => inbound.port === Number(port) && (overBoth(inbound) || overUdp(inbound) === (transport === 'udp')),
+  )
+  return there.some(({ listen }) => listen === host) ? there.filter(({ listen }) => listen === host) : there
+}
+
+/** The core puts one in front of each step that it tells. */
+const packageNames = /(?<=^|> )\w+(\/\w+)+: /g
+
+function causeOf(message: string) {
+  const port = /:(\d+)(?: \(\w+\)|: bind): address already in use/.exec(message)?.[1]
+  if (port) return t('core.portTaken', { port })
+  return message.replace(/^[^]*inbound config with tag .*? > |^config refused: /, '').replace(packageNames, '')
+}
+
+/** A message of the core, or of the panel about it. */
+export function complaintOf(message: string, all: InboundOption[]): Complaint {
+  const served = all.filter(({ enable, nodeId }) => enable && !nodeId)
+  const tagged = served.filter(byTag(message))
+  const inbounds = tagged.length ? tagged : bySocket(message, served)
+  const named = (text: string, one: InboundOption) => text.replaceAll(`"${one.tag}"`, () => `"${nameOf(one)}"`)
+  return { inbounds, cause: inbounds.length ? tagged.reduce(named, causeOf(message)) : message }
+}
+
+class Core {
+  #inbounds = $state.raw<InboundOption[]>([])
+  #xray = $derived(live.status?.xray)
+  #message = $derived(this.#xray?.errorMsg ?? '')
+
+  /** Where the program belongs, while it is not there. */
+  missingFile = $derived(/executable is missing; it belongs at (.+)/.exec(this.#message)?.[1])
+  trouble = $derived.by((): Trouble | undefined => {
+    if (this.missingFile) return 'missing'
+    if (this.#xray?.state !== 'running') return this.#xray?.state
+    return this.#message ? 'outdated' : undefined
+  })
+  #complains = $derived(this.#message !== '' && !this.missingFile)
+  complaint = $derived(this.#complains ? complaintOf(this.#message, this.#inbounds) : undefined)
+
+  /** Keeps all this up to date for as long as the calling component lives. */
+  follow() {
+    // Asked for once, and again and again where a proxy lets no live data through.
+    const asked = new Polled(async () => live.takeStatus(await api.get<Status>('server/status')))
+    $effect(() => void (asked.repeats = !live.connected))
+
+    const loadInbounds = async () =>
+      (this.#inbounds = (await api.get<InboundOption[] | null>('inbounds/options')) ?? [])
+    $effect(() => {
+      if (!this.#complains) return
+      void loadInbounds()
+      return live.onChange('inbounds', loadInbounds)
+    })
+  }
+}
+
+export const core = new Core()

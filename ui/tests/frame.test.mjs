@@ -1,0 +1,135 @@
+// What surrounds every page: the menu, the banner about the core, and the way from one page to the next.
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { after, test } from 'node:test'
+import { visit } from './browser.mjs'
+import { load } from './load.mjs'
+import { operate } from './operator.mjs'
+import { freePort, startPanel } from './panel.mjs'
+import { addInbound } from './samples.mjs'
+
+const menu = (page) => page.getByRole('navigation', { name: 'Menu' })
+const open = (page, name) => menu(page).getByRole('link', { name, exact: true }).click()
+const banner = (page) => page.getByRole('status', { name: 'Xray core' })
+const marked = (page) => menu(page).getByTitle('Unsaved changes').allInnerTexts()
+
+test('a core that is missing, outdated, failed or stopped is told on every page, with the inbound at fault', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addInbound(panel, 'Home')
+  const page = await visit('panel/clients', { panel })
+  await banner(page).getByText('The core is not installed').waitFor()
+  await panel.core.install()
+  await banner(page).getByRole('link').waitFor({ state: 'detached' })
+
+  const port = await freePort()
+  const squatter = createServer().listen(port)
+  after(() => squatter.close())
+  await once(squatter, 'listening')
+  await addInbound(panel, 'Office', 'vless', { port })
+  const { row } = operate(page)
+  async function blamesOffice(words) {
+    await banner(page).getByText(words).waitFor()
+    await open(page, 'Inbounds')
+    await banner(page).getByRole('link', { name: 'Inbound Office' }).waitFor()
+    await row('Office').getByText(`Another program is using port ${port}`).waitFor()
+    assert.doesNotMatch(await row('Home').innerText(), /Refused/)
+    assert.doesNotMatch(await page.locator('main').innerText(), /Active|in-\d+/)
+  }
+  await assert.rejects(panel.post('server/restartXrayService'))
+  await blamesOffice('The latest changes are not in effect')
+
+  await open(page, 'Settings')
+  await panel.kill()
+  await panel.start()
+  await blamesOffice('The core has failed')
+
+  squatter.close()
+  await banner(page).getByRole('link', { name: 'Details' }).waitFor({ state: 'detached' })
+  assert.doesNotMatch(await row('Office').innerText(), /Refused/)
+  await panel.post('server/stopXrayService')
+  await banner(page).getByText('The core is stopped').waitFor()
+})
+
+test("the core's messages are traced to their inbounds", async () => {
+  const { complaintOf } = await load('src/lib/core.svelte.ts')
+  const inbounds = [
+    { remark: 'Web', tag: 'in-443', protocol: 'vless', port: 443 },
+    { remark: 'Quick', tag: 'in-443-udp', protocol: 'hysteria', port: 443 },
+    { remark: 'Off', tag: 'off', protocol: 'vless', port: 443, enable: false },
+    { remark: 'Abroad', tag: 'far', protocol: 'vless', port: 443, nodeId: 1 },
+    { remark: 'Four', tag: 'four', protocol: 'vless', port: 80, listen: '10.0.0.1' },
+    { remark: 'Six', tag: 'six', protocol: 'vless', port: 80, listen: 'fd00::1' },
+  ].map((inbound) => ({ enable: true, ...inbound }))
+  const cases = [
+    [
+      'failed to listen TCP on 443 > transport/internet/tcp: listen tcp 0.0.0.0:443: bind: address already in use',
+      'Web',
+    ],
+    ['Failed to start: listen udp 0.0.0.0:443: bind: address already in use', 'Quick'],
+    ['Failed to start: listen tcp [fd00::1]:80: bind: cannot assign requested address', 'Six'],
+    ['Failed to start: listen tcp 127.0.0.1:4430: bind: address already in use', ''],
+    [
+      'config refused: inbounds "four" and "six" both bind *:80 (tcp)',
+      'Four,Six',
+      'inbounds "Four" and "Six" both bind *:80 (tcp)',
+    ],
+    ['Failed to start: failed to build inbound config with tag in-443-udp > infra/conf: bad key', 'Quick', 'bad key'],
+    ['Failed to start: app/proxyman/inbound: existing tag found: four', 'Four'],
+    ['Failed to start: failed to build outbound config with tag four > bad key', ''],
+  ]
+  for (const [message, names, cause] of cases) {
+    const complaint = complaintOf(message, inbounds)
+    assert.equal(String(complaint.inbounds.map(({ remark }) => remark)), names, message)
+    if (cause) assert.equal(complaint.cause, cause)
+  }
+})
+
+test('a page that is opened while the panel is away comes when that is back, and no draft is lost', async () => {
+  const panel = await startPanel({ withCore: false })
+  const page = await visit('panel/settings', { panel })
+  await page.getByLabel('Rows per page').fill('77')
+  await panel.kill()
+  await page.getByText('No live connection').waitFor()
+  await open(page, 'Routing')
+  await page.getByText('This page opens as soon as it is back').waitFor()
+
+  await panel.start()
+  await page.getByRole('button', { name: 'Add rule' }).waitFor()
+  await open(page, 'Settings')
+  assert.equal(await page.getByLabel('Rows per page').inputValue(), '77')
+})
+
+test('a page whose styles did not come is loaded anew, but not at the cost of a draft', async () => {
+  const page = await visit('panel/settings', { panel: await startPanel({ withCore: false }) })
+  await page.getByLabel('Rows per page').fill('77')
+  await page.route('**/*.css', (route) => route.abort())
+  await open(page, 'Routing')
+  await page.getByRole('alert').getByText('Save your changes first').waitFor()
+
+  await page.unroute('**/*.css')
+  await open(page, 'Settings')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await Promise.all([page.waitForEvent('load'), open(page, 'Routing')])
+  await page.getByRole('button', { name: 'Add rule' }).waitFor()
+})
+
+test('the menu marks where unsaved changes are, and the entry of a page that is a tab', async () => {
+  const page = await visit('panel/subscriptions', { panel: await startPanel({ withCore: false }) })
+  await page.getByLabel('Title').fill('Mine')
+  await open(page, 'Routing')
+  await page.getByLabel('Resolving domains').selectOption('IPOnDemand')
+  assert.deepEqual(await marked(page), ['Subscriptions', 'Routing'])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  assert.deepEqual(await marked(page), ['Subscriptions'])
+
+  for (const [entry, tab, address] of [
+    ['Clients', 'Groups', 'groups'],
+    ['Account', 'API', 'api-docs'],
+  ]) {
+    await open(page, entry)
+    await page.getByRole('navigation', { name: entry }).getByRole('link', { name: tab }).click()
+    await page.waitForURL(`**/panel/${address}`)
+    assert.equal(await menu(page).locator('[aria-current]').innerText(), entry)
+  }
+})
