@@ -1,7 +1,7 @@
 import { confirmed } from '../parts/confirm.svelte'
 import { ApiError } from './api'
 import { change } from './change.svelte'
-import { count } from './format.svelte'
+import { count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
 import { toast } from './toast.svelte'
 
@@ -15,7 +15,7 @@ const firstOf = (texts: string[], between: string) =>
   texts.slice(0, mostNamed).join(between) + (texts.length > mostNamed ? ` … +${count(texts.length - mostNamed)}` : '')
 
 /** "anna, ben, carla … +22" */
-export const listOf = (names: string[]) => firstOf(names, ', ')
+export const listOf = (names: string[]) => firstOf(names.map(isolated), ', ')
 
 /** What is about to be done, and to whom: "Delete: anna, ben, carla … +22". */
 export const heading = (action: TextKey, names: string[]) => `${t(action)}: ${listOf(names)}`
