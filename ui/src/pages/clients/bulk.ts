@@ -25,13 +25,19 @@ export interface Outcome {
   errors?: string[] | null
 }
 
+/** The usual reasons for leaving a client out, which the panel gives in English. */
+const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
+const translated = (reason: string) => (reasons[reason] ? t(reasons[reason]) : reason)
+
 /** Posts to a route that changes many clients, and tells what became of it. */
 export async function run(action: TextKey, path: string, body: object = {}) {
   const outcome = await change(api.post<Outcome>(path, body))
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
   const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
   const left = [...new Set(skipped)].map((one) =>
-    typeof one === 'string' ? { name: one, reason: t('bulk.unchanged') } : { name: one.email, reason: one.reason },
+    typeof one === 'string'
+      ? { name: one, reason: t('bulk.unchanged') }
+      : { name: one.email, reason: translated(one.reason) },
   )
   tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))])
 }

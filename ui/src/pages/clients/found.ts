@@ -1,6 +1,6 @@
 // The actions of the menu above the list. They reach what its search and its filters find, and nobody else.
 import { api } from '../../lib/api'
-import { change } from '../../lib/change.svelte'
+import { busyWith, change } from '../../lib/change.svelte'
 import { download } from '../../lib/download'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { confirmedFor, heading, tell } from '../../lib/outcome'
@@ -13,7 +13,7 @@ import { deletion, resetTraffic, run } from './bulk'
 export const loadClients = (query: Partial<TableQuery>) => api.get<ClientPage>('clients/list/paged', query)
 
 const emailsOf = (clients: ClientRow[]) => clients.map(({ email }) => email)
-const find = async (query: TableQuery) => emailsOf(await allRows(loadClients, query))
+const find = async (query: TableQuery) => emailsOf(await busyWith(allRows(loadClients, query)))
 
 export async function exportFound({ query, narrowed }: TableView) {
   const all = await api.get<{ client: { email: string } }[]>('clients/export')
@@ -35,10 +35,10 @@ export async function resetFound({ query, narrowed, found }: TableView) {
 
 /** Looks again after the question: who was extended or given an inbound meanwhile stays. */
 async function deleteSome(title: TextKey, question: TextKey, look: () => Promise<string[]>) {
-  const named = await look()
+  const named = await busyWith(look())
   if (!named.length) return toast(`${t(title)} · ${t('bulk.nobody')}`)
   if (!(await confirmedFor({ ...deletion, title, question }, named))) return
-  const still = new Set(await look())
+  const still = new Set(await busyWith(look()))
   await run(title, 'clients/bulkDel', { emails: named.filter((email) => still.has(email)) })
 }
 
