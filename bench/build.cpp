@@ -90,10 +90,9 @@ int main() {
   const core::Builder builder(
       {.Database = database,
        .Settings = settings,
-       .SettleTraffic = [] {},
-       .Subscriptions = [] { return core::SubscriptionOutbounds(); }},
-      {.CoreLoader = loader,
-       .Servers = {.TuicInbounds = [](auto) { return std::vector<core::ProtocolServers::TuicInbound>(); }}});
+       .CoreLoader = loader,
+       .Servers = {.TuicInbounds = [](auto) { return std::vector<core::ProtocolServers::TuicInbound>(); }}},
+      {});
   const core::Config config = builder.GetXrayConfig().value();
   std::vector<json::value> written;
   for (const core::InboundConfig& inbound : config.InboundConfigs)

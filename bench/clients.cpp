@@ -1,6 +1,5 @@
 // Changes of clients beside the least work that they need, and pages of clients beside their search alone.
 #include "base/random.h"
-#include "changes/clients/bulk.h"
 #include "db/record.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
@@ -8,6 +7,8 @@
 #include "support/recording_runtime.h"
 #include "support/temporary_folder.h"
 #include "table.h"
+#include "wiring/changes.h"
+#include "wiring/wiring_fixture.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ Client named(const std::string& email) {
 class Panel {
  public:
   explicit Panel(int clients) {
-    check(store::PrepareSchema(database_));
+    check(store::PrepareSchema(storage_.Database));
     std::vector<Client> all;
     for (int i = 0; i < clients; ++i) all.push_back(named(fmt::format("client{}@example.org", i)));
     json::object settings{{"decryption", "none"}, {"clients", ParseJson(ToJson(all).Text).value()}};
@@ -40,10 +41,10 @@ class Panel {
                             .Settings = {WrittenJson(settings)},
                             .StreamSettings = {R"({"network":"tcp","security":"reality"})"},
                             .Tag = "web"};
-    check(writer_.Run([&](store::Write& write) -> Result<void> {
+    check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
       Inbound = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, Inbound, all));
-      return tables_.SyncInbound(write, Inbound, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
+      return changes_.Tables.SyncInbound(write, Inbound, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
     }));
   }
 
@@ -55,23 +56,17 @@ class Panel {
   }
 
   std::int64_t Inbound = 0;
-  db::Database& Database() { return database_; }
-  changes::InboundClients& Clients() { return clients_; }
-  changes::BulkClients& Bulk() { return bulk_; }
+  db::Database& Database() { return storage_.Database; }
+  changes::InboundClients& Clients() { return changes_.InboundClients; }
+  changes::BulkClients& Bulk() { return changes_.BulkClients; }
 
  private:
   test::TemporaryFolder folder_;
-  db::Database database_{db::Sqlite(folder_.Path() + "/panel.db")};
-  store::Writer writer_{database_, SystemClock};
-  const Codec plain_;
-  const Environment environment_;
-  store::Settings settings_{database_, writer_, plain_, environment_};
-  store::ClientTombstones tombstones_{SystemClock};
-  store::ClientTables tables_{tombstones_};
+  const Environment environment_ = test::EnvironmentIn(folder_.Path());
+  wiring::Storage storage_{environment_, Codec(), db::Sqlite(folder_.Path() + "/panel.db"), SystemClock};
   test::RecordingRouter router_;
-  changes::InboundLocks locks_;
-  changes::InboundClients clients_{database_, writer_, settings_, tables_, router_, locks_, {}, SystemClock};
-  changes::BulkClients bulk_{database_, writer_, clients_, tombstones_, SystemClock};
+  wiring::Core core_{storage_, {}};
+  wiring::Changes changes_{storage_, core_, router_, {}};
 };
 
 std::vector<std::string> emails(int from, int count) {

@@ -10,7 +10,6 @@
 #include "base/hash.h"
 #include "base/random.h"
 #include "db/record.h"
-#include "store/schema/tables.h"
 #include "table.h"
 #include "web/server.h"
 
@@ -87,21 +86,16 @@ std::string logIn(const api::Services& panel) {
 
 int main() {
   const PrivateFolder folder = PrivateFolder::Create().value();
-  db::Database database(db::Sqlite(folder.Path() + "/panel.db"));
-  must(store::PrepareSchema(database));
-  db::Insert(database, User{.Username = "ann"}).value();
-  store::Writer writer(database, SystemClock);
-  test::ApiParts parts(database, writer, SystemClock, folder.Path());
+  const Environment environment = test::EnvironmentIn(folder.Path());
+  const auto storage = wiring::Storage::Open(environment).value();
+  db::Insert(storage->Database, User{.Username = "ann"}).value();
+  test::WiredApi wired(*storage);
 
   const std::string script = RandomBytes(10'000);
   const web::Files frontEnd{{"assets/a/panel.js", {script}}};
   api::LoginLimiter limiter(SystemClock);
   EventBus events(SystemClock);
-  net::HttpClient client;
-  host::RemoteDocuments documents(
-      client, [] { return ""; }, SystemClock);
-  host::Sponsors sponsors("", documents, SystemClock);
-  const api::Site site(parts.Services, {limiter, events, sponsors, SystemClock}, {frontEnd, 0}, {});
+  const api::Site site(wired.Services, {limiter, events}, {frontEnd, 0}, {});
   WorkerPool workers(4);
   const auto listener = web::Listener::Open("127.0.0.1", 0).value();
   const auto server = web::Server::Start(
@@ -116,7 +110,7 @@ int main() {
 
   Case cases[] = {{"route behind the login", 0.3, "/panel/csrf-token", "/route.json"},
                   {"file of the front end", 0.8, "/assets/a/panel.js", "/panel.js"}};
-  const std::string cookie = logIn(parts.Services);
+  const std::string cookie = logIn(wired.Services);
   for (int round = 0; round < rounds; ++round)
     for (Case& one : cases) {
       const std::string panel = fmt::format("http://127.0.0.1:{}{}", listener->Port(), one.Path);

@@ -5,12 +5,17 @@
 #include "base/text.h"
 #include "db/record.h"
 #include "net/url.h"
-#include "store/panel/users.h"
+#include "store/views/inbound_lists.h"
 #include "web/hub.h"
 #include "web/websocket_frames.h"
+#include "wiring/access.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
+
+// Pages fetch longer lists by themselves.
+constexpr std::int64_t mostPushedRows = 5000;
 
 // A page of another site must not use the visitor's login. Ports don't count.
 bool isFromHere(const web::Request& request) {
@@ -24,7 +29,7 @@ bool isFromHere(const web::Request& request) {
 }
 
 bool isStillLoggedIn(const Services& panel, const User& user) {
-  const auto stored = panel.Users.GetUser(user.Id);
+  const auto stored = panel.Access.Users.GetUser(user.Id);
   if (!stored) return !stored.error().Is(db::NotFound);
   return stored->LoginEpoch == user.LoginEpoch;
 }
@@ -47,10 +52,27 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
   }};
 }
 
+// Fails if the list is too long to push or can't be read.
+Result<void> pushInbounds(const Services& panel) {
+  wiring::Storage& storage = panel.Storage;
+  const std::int64_t userId = TRY(panel.Access.Users.GetFirstUser()).Id;
+  if (TRY(store::CountClientStats(storage.Database, userId)) > mostPushedRows) return Fail("too many rows");
+  const store::InboundLists lists(storage.Database, storage.Settings);
+  panel.Hub.Broadcast("inbounds", ToJson(TRY(lists.GetInbounds(userId))));
+  return {};
+}
+
 }  // namespace
 
 void MountLive(web::Router& router, const Services& panel) {
   router.Add("GET", "/ws", [&](web::Request& request) { return openWebSocket(panel, request); });
+}
+
+void NotifyPages(const Services& panel, changes::Stale stale) {
+  if (!panel.Hub.HasClients()) return;
+  if (stale == changes::Stale::InboundFields) return panel.Hub.BroadcastInvalidate("inbounds");
+  if (stale == changes::Stale::Inbounds && !pushInbounds(panel)) panel.Hub.BroadcastInvalidate("inbounds");
+  panel.Hub.BroadcastInvalidate("clients");
 }
 
 }  // namespace api

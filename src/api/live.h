@@ -2,10 +2,14 @@
 #pragma once
 
 #include "api/frame/services.h"
+#include "changes/hooks.h"
 #include "web/router.h"
 
 namespace api {
 
 void MountLive(web::Router& router, const Services& panel);  // at "/ws"
+
+// Sends the open pages fresh data, or a hint to fetch it. It may read all inbounds, so call it without locks.
+void NotifyPages(const Services& panel, changes::Stale stale);
 
 }  // namespace api

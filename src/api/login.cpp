@@ -7,9 +7,10 @@
 #include "base/text.h"
 #include "base/time_zone.h"
 #include "model/events.h"
-#include "store/panel/settings.h"
-#include "store/panel/users.h"
 #include "web/sessions.h"
+#include "wiring/access.h"
+#include "wiring/host.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -31,9 +32,9 @@ struct LoginForm {
 
 class Attempt {
  public:
-  Attempt(const Services& panel, const LoginParts& parts, web::Request& request, LoginForm form)
+  Attempt(const Services& panel, const LoginSources& sources, web::Request& request, LoginForm form)
       : panel_(panel),
-        parts_(parts),
+        sources_(sources),
         request_(request),
         form_(std::move(form)),
         address_(GetRemoteIp(panel, request)) {}
@@ -41,17 +42,17 @@ class Attempt {
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
     if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
-    if (const UnixMs end = parts_.Limiter.BlockedUntil(address_, form_.Username))
+    if (const UnixMs end = sources_.Limiter.BlockedUntil(address_, form_.Username))
       return fail("too many failed attempts", end);
 
     const auto user =
-        panel_.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
+        panel_.Access.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
     if (!user) {
       const bool badCode = user.error().Is(store::InvalidTwoFactorCode);
       return fail(badCode ? "invalid 2FA code" : "invalid credentials",
-                  parts_.Limiter.RegisterFailure(address_, form_.Username));
+                  sources_.Limiter.RegisterFailure(address_, form_.Username));
     }
-    parts_.Limiter.RegisterSuccess(address_, form_.Username);
+    sources_.Limiter.RegisterSuccess(address_, form_.Username);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
@@ -72,28 +73,28 @@ class Attempt {
   }
 
   void notify(const char* status, const char* reason) const {
-    parts_.Events.Publish({
+    sources_.Events.Publish({
         .Type = "login.attempt",
         .Source = address_,
         .Data = LoginEventData{.Username = EscapeHtml(form_.Username),
                                .IP = address_,
-                               .Time = FormatTime(parts_.Now(), TimeZone()),
+                               .Time = FormatTime(panel_.Now(), TimeZone()),
                                .Status = status,
                                .Reason = reason},
     });
   }
 
   const Services& panel_;
-  const LoginParts& parts_;
+  const LoginSources& sources_;
   web::Request& request_;
   const LoginForm form_;
   const std::string address_;
 };
 
-web::Response login(const Services& panel, const LoginParts& parts, web::Request& request) {
+web::Response login(const Services& panel, const LoginSources& sources, web::Request& request) {
   auto form = ReadBody<LoginForm>(request);
   if (!form) return Envelope(false, Translate(panel, request, "pages.login.toasts.invalidFormData"));
-  return Attempt(panel, parts, request, *std::move(form)).Answer();
+  return Attempt(panel, sources, request, *std::move(form)).Answer();
 }
 
 web::Response logout(const Services& panel, web::Request& request) {
@@ -104,7 +105,7 @@ web::Response logout(const Services& panel, web::Request& request) {
 }
 
 web::Response getTwoFactorEnable(const Services& panel, web::Request& request) {
-  const auto enabled = panel.Settings.Get<&AllSetting::TwoFactorEnable>();
+  const auto enabled = panel.Storage.Settings.Get<&AllSetting::TwoFactorEnable>();
   if (!enabled) return ToResponse(panel, Route(), request, enabled.error());
   return ToResponse(panel, Route(), request, json::value(*enabled));
 }
@@ -128,13 +129,13 @@ web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
 
 }  // namespace
 
-void MountLogin(web::Router& router, const Services& panel, const LoginParts& parts) {
+void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources) {
   const auto post = [&](const char* pattern, auto handler) {
     router.Add("POST", pattern, [&panel, handler](web::Request& request) {
       return IsForged(panel, request) ? web::Bare(403) : handler(request);
     });
   };
-  post("/login", [&](web::Request& request) { return login(panel, parts, request); });
+  post("/login", [&](web::Request& request) { return login(panel, sources, request); });
   post("/logout", [&](web::Request& request) { return logout(panel, request); });
   post("/getTwoFactorEnable", [&](web::Request& request) { return getTwoFactorEnable(panel, request); });
 
@@ -142,9 +143,9 @@ void MountLogin(web::Router& router, const Services& panel, const LoginParts& pa
     return web::Response{.Body = CompactJson(json::object{{"success", true},
                                                           {"obj", panel.Sessions.EnsureCsrfToken(request)}})};
   });
-  router.Add("GET", "/sponsors", [&](web::Request&) { return sponsors(parts.Sponsors); });
+  router.Add("GET", "/sponsors", [&](web::Request&) { return sponsors(panel.Host.Sponsors); });
   router.Add("GET", "/sponsors/logo/:name",
-             [&](web::Request& request) { return sponsorLogo(parts.Sponsors, request); });
+             [&](web::Request& request) { return sponsorLogo(panel.Host.Sponsors, request); });
 }
 
 }  // namespace api

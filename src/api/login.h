@@ -4,19 +4,16 @@
 #include "api/frame/services.h"
 #include "api/login_limiter.h"
 #include "base/event_bus.h"
-#include "host/sponsors.h"
 #include "web/router.h"
 
 namespace api {
 
-struct LoginParts {
+struct LoginSources {
   LoginLimiter& Limiter;
   EventBus& Events;  // hears of every attempt
-  host::Sponsors& Sponsors;
-  Clock Now;
 };
 
 // All of it must outlive the router.
-void MountLogin(web::Router& router, const Services& panel, const LoginParts& parts);
+void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources);
 
 }  // namespace api

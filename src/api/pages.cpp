@@ -3,13 +3,12 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding.h"
-#include "base/environment.h"
 #include "base/text.h"
-#include "db/database.h"
 #include "web/base_path.h"
 #include "web/response_head.h"
 #include "web/sessions.h"
 #include "web/shell.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -31,7 +30,7 @@ std::string tagsFor(const Services& panel, Request& request, bool isPanel) {
   std::string script = assign("TOLVI_BASE_PATH", request.BasePath);
   if (isPanel)
     script += assign("TOLVI_CUR_VER", GetPanelVersion()) +
-              assign("TOLVI_DB_TYPE", panel.Database.IsPostgres() ? "postgres" : "sqlite");
+              assign("TOLVI_DB_TYPE", panel.Storage.Database.IsPostgres() ? "postgres" : "sqlite");
   const std::string base = EscapeHtml(request.BasePath);
   const std::string token = EscapeHtml(panel.Sessions.EnsureCsrfToken(request));
   return fmt::format(R"(<script data-cfasync="false" nonce="{}">{}</script>)", request.Nonce, script) +
@@ -41,9 +40,10 @@ std::string tagsFor(const Services& panel, Request& request, bool isPanel) {
          fmt::format(R"(<script data-cfasync="false" defer src="{}pwa-register.js"></script>)", base);
 }
 
-Response sendShell(const Services& panel, const PageParts& parts, Request& request, const std::string& name) {
-  const auto file = parts.FrontEnd.find(name);
-  if (file == parts.FrontEnd.end())
+Response sendShell(const Services& panel, const PageSources& sources, Request& request,
+                   const std::string& name) {
+  const auto file = sources.FrontEnd.find(name);
+  if (file == sources.FrontEnd.end())
     return {.Status = 500,
             .ContentType = "text/plain; charset=utf-8",
             .Body = fmt::format("missing embedded page: {}", name)};
@@ -51,7 +51,7 @@ Response sendShell(const Services& panel, const PageParts& parts, Request& reque
   Response response{.ContentType = "text/html; charset=utf-8",
                     .Body = web::FillShell(file->second.Bytes, request.BasePath, tags)};
   keepUncached(response);
-  response.Headers.push_back({"Last-Modified", web::HttpDate(parts.ProcessStart / 1000)});
+  response.Headers.push_back({"Last-Modified", web::HttpDate(sources.ProcessStart / 1000)});
   return response;
 }
 
@@ -65,17 +65,17 @@ Response forUser(const Services& panel, Request& request, Answer answer) {
   return response;
 }
 
-Response sendPanel(const Services& panel, const PageParts& parts, Request& request) {
-  return forUser(panel, request, [&] { return sendShell(panel, parts, request, "index.html"); });
+Response sendPanel(const Services& panel, const PageSources& sources, Request& request) {
+  return forUser(panel, request, [&] { return sendShell(panel, sources, request, "index.html"); });
 }
 
-Response sendLogin(const Services& panel, const PageParts& parts, Request& request) {
+Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
   if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
-  return sendShell(panel, parts, request, "login.html");
+  return sendShell(panel, sources, request, "login.html");
 }
 
-Response sendUncached(const PageParts& parts, Request& request, const std::string& path) {
-  Response response = web::SendFile(parts.FrontEnd, path, request);
+Response sendUncached(const PageSources& sources, Request& request, const std::string& path) {
+  Response response = web::SendFile(sources.FrontEnd, path, request);
   if (response.Status == 200) keepUncached(response);
   return response;
 }
@@ -110,7 +110,7 @@ bool isDeepLink(std::string_view path) {
   return isBelow("panel") && !isBelow("panel/api") && !isBelow("panel/csrf-token") && !looksLikeFile(path);
 }
 
-Response answerUnknown(const Services& panel, const PageParts& parts, Request& request) {
+Response answerUnknown(const Services& panel, const PageSources& sources, Request& request) {
   const bool gets = request.Method == "GET";
   const auto path = web::PathBelow(request.BasePath, request.Path());
   if (!path) {
@@ -118,30 +118,30 @@ Response answerUnknown(const Services& panel, const PageParts& parts, Request& r
     return gets && lacksSlash ? web::Redirect(request.BasePath) : web::Bare(404);
   }
   if ((gets || request.Method == "HEAD") && path->starts_with("assets/"))
-    return web::SendAsset(parts.FrontEnd, *path, request);
-  if (gets && acceptsHtml(request) && isDeepLink(*path)) return sendPanel(panel, parts, request);
+    return web::SendAsset(sources.FrontEnd, *path, request);
+  if (gets && acceptsHtml(request) && isDeepLink(*path)) return sendPanel(panel, sources, request);
   return web::Bare(404);
 }
 
 }  // namespace
 
-void MountPages(web::Router& router, const Services& panel, const PageParts& parts) {
+void MountPages(web::Router& router, const Services& panel, const PageSources& sources) {
   for (const std::string file : {"manifest.webmanifest", "pwa-register.js", "service-worker.js"})
     router.Add("GET", "/" + file,
-               [&parts, file](Request& request) { return sendUncached(parts, request, file); });
-  router.Add("GET", "/icons/:name", [&parts](Request& request) {
-    return sendUncached(parts, request, "icons/" + request.Parameters.at("name"));
+               [&sources, file](Request& request) { return sendUncached(sources, request, file); });
+  router.Add("GET", "/icons/:name", [&sources](Request& request) {
+    return sendUncached(sources, request, "icons/" + request.Parameters.at("name"));
   });
 
-  router.Add("GET", "/", [&](Request& request) { return sendLogin(panel, parts, request); });
+  router.Add("GET", "/", [&](Request& request) { return sendLogin(panel, sources, request); });
   for (const char* page :
        {"", "inbounds", "clients", "groups", "nodes", "settings", "xray", "outbound", "routing", "api-docs"})
     router.Add("GET", fmt::format("/panel/{}", page),
-               [&](Request& request) { return sendPanel(panel, parts, request); });
+               [&](Request& request) { return sendPanel(panel, sources, request); });
   router.Add("GET", "/panel/csrf-token", [&](Request& request) {
     return forUser(panel, request, [&] { return sendCsrfToken(panel, request); });
   });
-  router.Otherwise([&](Request& request) { return answerUnknown(panel, parts, request); });
+  router.Otherwise([&](Request& request) { return answerUnknown(panel, sources, request); });
 }
 
 bool IsPlainFile(std::string_view path) { return path.starts_with("assets/") || path.starts_with("icons/"); }

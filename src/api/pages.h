@@ -9,13 +9,13 @@
 
 namespace api {
 
-struct PageParts {
+struct PageSources {
   const web::Files& FrontEnd;
   UnixMs ProcessStart;  // when the pages changed last
 };
 
 // Takes the requests without a route, too. All of it must outlive the router.
-void MountPages(web::Router& router, const Services& panel, const PageParts& parts);
+void MountPages(web::Router& router, const Services& panel, const PageSources& sources);
 
 // Whether this path below the base path is that of a file, which needs neither the database nor time.
 bool IsPlainFile(std::string_view path);

@@ -8,7 +8,7 @@
 
 namespace api {
 
-Site::Site(const Services& panel, LoginParts login, PageParts pages, SiteOptions options)
+Site::Site(const Services& panel, LoginSources login, PageSources pages, SiteOptions options)
     : login_(std::move(login)), pages_(std::move(pages)), options_(std::move(options)) {
   MountPages(router_, panel, pages_);
   MountLogin(router_, panel, login_);

@@ -20,7 +20,7 @@ struct SiteOptions {
 // Everything that is handed over must outlive the site, and the site every request.
 class Site {
  public:
-  Site(const Services& panel, LoginParts login, PageParts pages, SiteOptions options);
+  Site(const Services& panel, LoginSources login, PageSources pages, SiteOptions options);
 
   web::Response Answer(web::Request& request) const { return answer_(request); }
 
@@ -28,8 +28,8 @@ class Site {
   web::ServerOptions ServerOptions() const;
 
  private:
-  const LoginParts login_;
-  const PageParts pages_;
+  const LoginSources login_;
+  const PageSources pages_;
   const SiteOptions options_;
   web::Router router_;
   web::Handler answer_;

@@ -86,7 +86,7 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
 
 Result<void> migrateCopy(Environment& environment) {
   environment.Set("TOLVI_DB_TYPE", "postgres");
-  return MigrateDB(*TRY(Storage::Open(environment)));
+  return MigrateDB(*TRY(wiring::Storage::Open(environment)));
 }
 
 Result<void> copyToPostgres(Environment& environment, const Flags& flags) {

@@ -32,23 +32,24 @@ std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const store::
 
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
   using Job = PeriodicJob;
-  const auto releaseMemory = [&panel](const Context&) {
-    panel.Http.CloseIdle(60s);
+  wiring::Wings& wings = panel.Wings;
+  const auto releaseMemory = [&wings](const Context&) {
+    wings.Outside.Http.CloseIdle(60s);
     malloc_trim(0);
   };
-  const auto watchCore = [&panel,
-                          job = std::make_shared<core::CheckXrayRunningJob>(panel.Xray)](const Context&) {
-    if (panel.HasCore()) job->Run();  // a new panel has none yet
-  };
-  const auto pushStatus = [&panel, &hub](const Context& context) {
-    hub.Broadcast("status", ToJson(panel.Monitor.RefreshStatus()));
-    panel.Monitor.CoreMetrics.Sample(panel.Now(), context);  // last, as it may take 1.5 s
+  const auto watchCore =
+      [&panel, job = std::make_shared<core::CheckXrayRunningJob>(wings.Core.Xray)](const Context&) {
+        if (panel.HasCore()) job->Run();  // a new panel has none yet
+      };
+  const auto pushStatus = [&wings, &hub](const Context& context) {
+    hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
+    wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
   };
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart",
        .Schedule = "@every 30s",
-       .Run = [&panel](const Context&) { panel.Xray.ApplyPendingRestart(); }},
+       .Run = [&wings](const Context&) { wings.Core.Xray.ApplyPendingRestart(); }},
       {.Name = "core traffic", .Schedule = "@every 5s", .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
@@ -69,7 +70,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       {.Name = "CPU check", .Schedule = "@every 1m"},
       {.Name = "memory check", .Schedule = "@every 1m"},
       {.Name = "memory release",
-       .Schedule = releaseSchedule(panel.Stored->Environment),
+       .Schedule = releaseSchedule(wings.Storage.Environment),
        .Run = releaseMemory,
        .FirstRun = Job::AfterAMinuteToo},
       {.Name = "hourly traffic reset", .Schedule = "@hourly"},
@@ -79,7 +80,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus},
       {.Name = "history of the machine's figures",
        .Schedule = "@every 1m",
-       .Run = [&panel](const Context&) { panel.Monitor.PersistSystemMetrics(); }},
+       .Run = [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); }},
   };
 }
 

@@ -17,12 +17,12 @@ Result<void> LoadEnvironmentFile(Environment& environment) {
   return {};
 }
 
-Result<std::unique_ptr<Storage>> OpenStorage(Environment& environment) {
+Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
   TRY(LoadEnvironmentFile(environment));
-  return Storage::Open(environment);
+  return wiring::Storage::Open(environment);
 }
 
-Result<void> MigrateDB(Storage& storage) {
+Result<void> MigrateDB(wiring::Storage& storage) {
   store::ClientTombstones tombstones(SystemClock);
   store::ClientTables tables(tombstones);
   return changes::MigrateDB(storage.Database, storage.Writer, tables);

@@ -1,7 +1,7 @@
 // What the commands have in common.
 #pragma once
 
-#include "app/storage.h"
+#include "wiring/storage.h"
 
 namespace app {
 
@@ -10,9 +10,9 @@ namespace app {
 Result<void> LoadEnvironmentFile(Environment& environment);
 
 // Loads the file and opens the database.
-Result<std::unique_ptr<Storage>> OpenStorage(Environment& environment);
+Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment);
 
 // Brings stored inbounds and clients of older versions into today's form.
-Result<void> MigrateDB(Storage& storage);
+Result<void> MigrateDB(wiring::Storage& storage);
 
 }  // namespace app

@@ -1,126 +1,91 @@
-// One whole panel. What it consists of stands here in the order in which it is built, and ends in the
-// opposite order; nothing of it is global, so one process may hold several.
+// One whole panel: the wings, which live as long as the process, and the server, which each restart makes
+// anew. Nothing of it is global, so one process may hold several.
 //
 //   const auto panel = TRY(app::Panel::Open(environment, {.Restart = ...}));
 //   TRY(panel->Start());
 //
-// One thread starts, restarts and stops it.
+// Start, Restart and Stop must all be called on the same thread.
 #pragma once
 
 #include "api/login_limiter.h"
-#include "app/storage.h"
-#include "base/event_bus.h"
-#include "changes/clients/bulk.h"
-#include "changes/clients/directory.h"
-#include "changes/clients/resets.h"
-#include "changes/clients/transfer.h"
-#include "changes/inbounds/inbounds.h"
-#include "core/assembly/builder.h"
-#include "core/geodata/store.h"
-#include "core/service.h"
-#include "core/template/template.h"
-#include "host/monitor.h"
-#include "host/panel_restart.h"
-#include "host/panel_update.h"
-#include "host/sponsors.h"
-#include "host/tunnel_monitor.h"
-#include "net/http_client.h"
-#include "runtime/panel_router.h"
-#include "store/clients/devices.h"
-#include "store/panel/api_tokens.h"
-#include "store/panel/egress.h"
-#include "store/panel/settings_page.h"
+#include "base/worker_pool.h"
 #include "store/panel/users.h"
 #include "web/files.h"
 #include "web/languages.h"
 #include "web/server.h"
+#include "wiring/wings.h"
 
 namespace app {
 
 class PanelServer;
+struct Front;
 
 class Panel {
  public:
-  // Wishes that only the process can fulfil. None may wait for it.
+  // Requests to the process that owns the panel. Neither may block.
   struct Hooks {
-    std::function<void()> Restart;  // a call of Restart below
-    std::function<void()> Replace;  // the end of this process and the start of the new executable
+    std::function<void()> Restart;  // asks it to call Panel::Restart
+    std::function<void()> Replace;  // asks it to end and start the updated executable
   };
 
-  // Opens the database and makes the first user, whose password NewUser tells this once.
+  // Opens the database and creates the first user if there is none; see NewUser.
   static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks,
                                              Clock clock = SystemClock);
-  static Result<std::unique_ptr<Panel>> Open(std::unique_ptr<Storage> storage, Hooks hooks,
-                                             Clock clock = SystemClock);
-  ~Panel();  // stops
+  static Result<std::unique_ptr<Panel>> Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks);
+  ~Panel();  // calls Stop
 
-  // Begins to answer. When that fails after a restart, try again later: all else goes on meanwhile.
+  // Starts to serve requests, and the core on the first call. If it fails after a restart, call it again
+  // later: everything but the server keeps running meanwhile.
   Result<void> Start();
-  Result<void> Restart();  // new settings count afterwards
-  void Stop();  // for good
+
+  // Replaces the server with one that reads the settings again. The core keeps running.
+  Result<void> Restart();
+
+  // Ends everything in order. The panel can't be started again.
+  void Stop();
 
   bool IsServing() const { return server_ != nullptr; }
-  std::string Address() const;  // to open in a browser
 
-  bool HasCore() const;  // whether its program is in its place
+  // The URL to open in a browser.
+  std::string Address() const;
+
+  // Whether the core's executable exists.
+  bool HasCore() const;
+
+  // Restarts the core by force and logs a failure.
   void RestartCore();
 
-  // Hands the event to the server that runs; without one nobody hears of it.
-  void Publish(Event event);
+ private:
+  // These outlive the wings, whose hooks may run until they are destroyed.
+  const std::unique_ptr<wiring::Storage> storage_;
+  std::mutex frontMutex_;
+  std::shared_ptr<Front> front_;  // of the running server
 
-  const Clock Now;
-  const std::unique_ptr<Storage> Stored;
-  const std::optional<store::FirstUser> NewUser;
+ public:
+  const std::optional<store::FirstUser> NewUser;  // with its password, if Open has just created it
   const UnixMs ProcessStart;
+  wiring::Wings Wings;
 
-  const net::HttpClient Http;
-  store::Egress Egress;
-  host::RemoteDocuments Documents;
-  host::Sponsors Sponsors;
-  host::PanelRestart PanelRestart;
-  host::PanelUpdate PanelUpdate;
-
-  store::Users Users;
-  store::ApiTokens ApiTokens;
-  store::SettingsPage SettingsPage;
+  // What the site keeps over a restart.
   const web::Languages Languages;
   const web::Files FrontEnd;
   api::LoginLimiter LoginLimiter;
-
-  const std::unique_ptr<core::Loader> CoreLoader;
-  core::TuicRelays TuicRelays;
-  const core::Builder CoreConfig;
-  core::XrayService Xray;
-  core::Template Template;
-  core::GeodataStore Geodata;
-  host::TunnelMonitor TunnelMonitor;
-  host::Monitor Monitor;
-
-  runtime::PanelRouter Runtime;
-  store::ClientTombstones ClientTombstones;
-  store::ClientTables ClientTables;
-  changes::InboundLocks InboundLocks;
-  const changes::Hooks ChangeHooks;
-  changes::InboundClients InboundClients;
-  changes::Directory Directory;
-  changes::BulkClients BulkClients;
-  changes::ClientResets ClientResets;
-  changes::ClientTransfer ClientTransfer;
-  store::Devices Devices;
-  changes::Inbounds Inbounds;
-
   WorkerPool Workers;
 
  private:
-  Panel(std::unique_ptr<Storage> storage, std::optional<store::FirstUser> newUser, web::Languages languages,
-        Hooks hooks, Clock clock);
+  Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser,
+        web::Languages languages, Hooks hooks);
 
   enum class Reason { Restart, End };
   void stop(Reason reason);
 
   Result<void> listen();
   void startCore();
-  std::optional<std::int64_t> portInCore(const std::string& inboundTag) const;
+
+  // The hooks of the wings that end at the running server. Without one they do nothing.
+  void publish(Event event);
+  void notifyPages(changes::Stale stale);
+  void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;
@@ -129,9 +94,6 @@ class Panel {
 
   bool begun_ = false;
   bool ended_ = false;
-
-  std::mutex eventsMutex_;
-  std::shared_ptr<EventBus> events_;  // of that server
 
   Tasks tunnelWatch_;
 };

@@ -37,56 +37,30 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
 
 }  // namespace
 
-PanelServer::Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
-    : Events(panel.Now),
-      Hub(panel.Now),
+Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
+    : Events(panel.Wings.Storage.Now),
+      Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Services{
-          .Environment = panel.Stored->Environment,
-          .Database = panel.Stored->Database,
-          .Writer = panel.Stored->Writer,
-          .Settings = panel.Stored->Settings,
-          .SettingsPage = panel.SettingsPage,
-          .Users = panel.Users,
-          .ApiTokens = panel.ApiTokens,
-          .CoreConfig = panel.CoreConfig,
-          .Xray = panel.Xray,
-          .Template = panel.Template,
-          .Geodata = panel.Geodata,
-          .Monitor = panel.Monitor,
-          .PanelUpdate = panel.PanelUpdate,
-          .Runtime = panel.Runtime,
-          .Inbounds = panel.Inbounds,
-          .Clients = panel.Directory,
-          .BulkClients = panel.BulkClients,
-          .ClientResets = panel.ClientResets,
-          .ClientTransfer = panel.ClientTransfer,
-          .Devices = panel.Devices,
-          .Languages = panel.Languages,
-          .Sessions = Sessions,
-          .Hub = Hub,
-          .Now = panel.Now,
-          .RestartPanel =
-              [&panel](std::chrono::milliseconds delay) { panel.PanelRestart.RestartPanel(delay); },
-      },
-      Site(Services, {panel.LoginLimiter, Events, panel.Sponsors, panel.Now},
-           {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {}
+      Services(panel.Wings, panel.Languages, Sessions, Hub),
+      Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
+}
 
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
-    : panel_(panel), front_(std::move(front)), scheduler_(zone, panel.Now) {}
+    : panel_(panel), front_(std::move(front)), scheduler_(zone, panel.Wings.Storage.Now) {}
 
 Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                                                         std::shared_ptr<const web::Listener> listener) {
-  store::Settings& stored = panel.Stored->Settings;
+  store::Settings& stored = panel.Wings.Storage.Settings;
   const AllSetting settings = TRY(stored.GetAllSetting());
   const TimeZone zone = TRY(stored.GetTimeLocation());
-  const auto tls = TRY(loadTls(settings, stored, panel.Now));
-  web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge), panel.Now);
+  const auto tls = TRY(loadTls(settings, stored, panel.Wings.Storage.Now));
+  web::Sessions sessions(TRY(stored.GetSecret()), std::chrono::minutes(settings.SessionMaxAge),
+                         panel.Wings.Storage.Now);
   const auto front = std::make_shared<Front>(
       panel, std::move(sessions),
       api::SiteOptions{.BasePath = web::EscapeBasePath(TRY(stored.GetBasePath())),
                        .Domain = settings.WebDomain,
-                       .OnlyTls = panel.Stored->Environment.Get("TOLVI_HSTS") == "true"});
+                       .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
 
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
   web::ServerOptions options = front->Site.ServerOptions();
@@ -99,7 +73,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 }
 
 void PanelServer::StartJobs() {
-  ScheduleJobs(PeriodicJobs(panel_, front_->Hub), panel_.Stored->Settings, scheduler_, tasks_);
+  ScheduleJobs(PeriodicJobs(panel_, front_->Hub), panel_.Wings.Storage.Settings, scheduler_, tasks_);
 }
 
 void PanelServer::StopJobs() {

@@ -10,6 +10,17 @@
 
 namespace app {
 
+// What requests use. Those that outlast a stop of the server keep it alive.
+struct Front {
+  Front(Panel& panel, web::Sessions sessions, api::SiteOptions options);
+
+  EventBus Events;
+  web::Hub Hub;
+  const web::Sessions Sessions;
+  const api::Services Services;
+  const api::Site Site;
+};
+
 class PanelServer {
  public:
   // Answers requests from now on.
@@ -17,7 +28,7 @@ class PanelServer {
                                                     std::shared_ptr<const web::Listener> listener);
   void StartJobs();
 
-  std::shared_ptr<EventBus> Events() const { return {front_, &front_->Events}; }
+  std::shared_ptr<Front> SharedFront() const { return front_; }
 
   // Its parts end one after the other, as the panel says. Requests that run get ten seconds.
   void StopRequests() { server_->Stop(); }
@@ -26,17 +37,6 @@ class PanelServer {
   void StopLiveData() { front_->Hub.Stop(); }
 
  private:
-  // What requests use. Those that outlast a stop keep it alive.
-  struct Front {
-    Front(Panel& panel, web::Sessions sessions, api::SiteOptions options);
-
-    EventBus Events;
-    web::Hub Hub;
-    const web::Sessions Sessions;
-    const api::Services Services;
-    const api::Site Site;
-  };
-
   PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone);
 
   Panel& panel_;

@@ -30,9 +30,9 @@ Result<void> setLogLevel(const Environment& environment) {
 }
 
 // A database server that doesn't answer is waited for, but not against the operator's will.
-Result<std::unique_ptr<Storage>> openStorage(const Environment& environment) {
+Result<std::unique_ptr<wiring::Storage>> openStorage(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
-  return Storage::Open(environment);
+  return wiring::Storage::Open(environment);
 }
 
 // Idle connections of strangers soon use up the usual 1024.

@@ -6,10 +6,8 @@
 #include "db/record.h"
 #include "net/certificates.h"
 #include "net/listen_trial.h"
-#include "store/panel/api_tokens.h"
 #include "store/panel/setting_keys.h"
-#include "store/panel/settings_page.h"
-#include "store/panel/users.h"
+#include "wiring/access.h"
 
 namespace app {
 namespace {
@@ -43,16 +41,8 @@ constexpr const char* settingKeys[] = {"webListen",   "webPort",      "webBasePa
                                        "tgBotChatId", "tgRunTime"};
 
 struct Services {
-  explicit Services(app::Storage& storage)
-      : Storage(storage),
-        Users(storage.Database, storage.Writer, storage.Settings, SystemClock, net::CheckLogin),
-        Tokens(storage.Database, storage.Writer, SystemClock),
-        SettingsPage(storage.Database, storage.Writer, storage.Settings, {}) {}
-
-  app::Storage& Storage;
-  store::Users Users;
-  store::ApiTokens Tokens;
-  store::SettingsPage SettingsPage;
+  wiring::Storage& Storage;
+  wiring::Access Access{Storage};
 
   // Shown once everything is stored. Scripts find a new token in the first line.
   std::string Told;
@@ -60,7 +50,7 @@ struct Services {
 };
 
 Result<void> show(Services& panel) {
-  const auto user = panel.Users.GetFirstUser();
+  const auto user = panel.Access.Users.GetFirstUser();
   if (!user && !user.error().Is(db::NotFound)) return tl::unexpected(user.error());
   panel.Told += fmt::format("username: {}\n", user ? user->Username : "(none)");
   for (const char* key : settingKeys) {
@@ -74,27 +64,29 @@ Result<void> show(Services& panel) {
 
 Result<void> changeUser(Services& panel, const Flags& flags) {
   TRY(panel.Storage.Writer.Run(store::EnsureFirstUser));
-  const User user = TRY(panel.Users.GetFirstUser());
+  const User user = TRY(panel.Access.Users.GetFirstUser());
   const std::string name = flags.Has("username") ? flags.Text("username") : user.Username;
-  TRY(panel.Users.UpdateUser(user.Id, name, flags.Text("password")));
+  TRY(panel.Access.Users.UpdateUser(user.Id, name, flags.Text("password")));
   panel.Remarks += fmt::format("The user {} has the new password.\n", name);
   return {};
 }
 
 Result<void> deleteToken(Services& panel, const std::string& id) {
-  for (const ApiTokenView& token : TRY(panel.Tokens.List()))
-    if (std::to_string(token.Id) == id) return panel.Tokens.DeleteExpectedScope(token.Id, token.Scope);
+  for (const ApiTokenView& token : TRY(panel.Access.ApiTokens.List()))
+    if (std::to_string(token.Id) == id)
+      return panel.Access.ApiTokens.DeleteExpectedScope(token.Id, token.Scope);
   return Fail("no API token has the id {}", id);
 }
 
 Result<void> useTokens(Services& panel, const Flags& flags) {
   if (flags.Has("deleteToken")) TRY(deleteToken(panel, flags.Text("deleteToken")));
   if (flags.Has("createToken")) {
-    const auto token = TRY(panel.Tokens.Create(flags.Text("createToken"), flags.Text("tokenScope"), 0));
+    const auto token =
+        TRY(panel.Access.ApiTokens.Create(flags.Text("createToken"), flags.Text("tokenScope"), 0));
     panel.Told += token.Token + "\n";
   }
   if (!flags.IsOn("listTokens")) return {};
-  for (const ApiTokenView& token : TRY(panel.Tokens.List()))
+  for (const ApiTokenView& token : TRY(panel.Access.ApiTokens.List()))
     panel.Told += fmt::format("{}\t{}\t{}\t{}\n", token.Id, token.Name, token.Scope,
                               token.Enabled ? "enabled" : "disabled");
   return {};
@@ -118,7 +110,7 @@ Result<void> apply(Services& panel, const Flags& flags) {
   for (const char* key : settingKeys)
     if (flags.Has(key)) changed[key] = flags.Text(key);
   if (flags.IsOn("reset")) TRY(settings.ResetSettings());
-  if (!changed.empty()) TRY(panel.SettingsPage.ChangeSettings(changed));
+  if (!changed.empty()) TRY(panel.Access.SettingsPage.ChangeSettings(changed));
   if (flags.Has("webListen")) TRY(net::TryListen(TRY(settings.GetString("webListen")), 0));
   if (flags.Has("password")) TRY(changeUser(panel, flags));
   if (flags.IsOn("resetTwoFactor")) {
@@ -135,8 +127,8 @@ Result<void> setting(Environment& environment, const Flags& flags) {
   TRY(checkCombination(flags));
   const auto storage = TRY(OpenStorage(environment));
   std::string told;
-  TRY(storage->AllOrNothing([&](Storage& part) -> Result<void> {
-    Services panel(part);
+  TRY(storage->AllOrNothing([&](wiring::Storage& part) -> Result<void> {
+    Services panel{part};
     TRY(apply(panel, flags));
     told = panel.Told + panel.Remarks;
     return {};

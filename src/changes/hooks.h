@@ -1,4 +1,4 @@
-// What changes ask of the rooms above, on any thread. The first two may only set a flag or clear a cache.
+// The calls that changes make to the rooms above, after their commit and on any thread.
 #pragma once
 
 #include <cstdint>
@@ -6,16 +6,54 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
+
 namespace changes {
 
-struct Hooks {
-  std::function<void()> NeedRestart = [] {};  // the core could not take a stored change live
-  std::function<void()> InvalidateSubData = [] {};  // subscriptions read their clients anew
+// What open pages show, as far as an operation made it stale.
+enum class Stale {
+  Clients,
+  InboundFields,  // fields of an inbound that no client depends on
+  Inbounds,  // the list of inbounds, and with it the clients
+};
 
-  // After counters were set to zero. They log what fails; the last may take seconds.
+struct Hooks {
+  // The core could not take a stored change live. May run under an inbound's lock, so it only sets a flag.
+  std::function<void()> NeedRestart = [] {};
+
+  // Subscriptions must read their data again. May run under an inbound's lock, so it only clears a cache.
+  std::function<void()> InvalidateSubData = [] {};
+
+  // Open pages must load their data again. May run under an inbound's lock, so it must not block.
+  std::function<void(Stale)> NotifyPages = [](Stale) {};
+
+  // Resets what the MTProto servers have counted for these clients. Logs its own failures.
   std::function<void(const std::vector<std::string>& emails)> ResetMtprotoQuotas = [](const auto&) {};
+
+  // Resets what the MTProto servers have counted for all clients. Logs its own failures.
   std::function<void()> ResetAllMtprotoQuotas = [] {};
+
+  // Sends the queued traffic resets to these nodes, which may take seconds. Logs its own failures.
   std::function<void(const std::vector<std::int64_t>& nodeIds)> DeliverNodeResets = [](const auto&) {};
 };
+
+// An operation failed after it had committed some of its writes.
+inline constexpr ErrorKind PartlyDone;
+
+// Marks a failure as PartlyDone. For the steps of an operation that follow its first commit.
+template <class T>
+Result<T> Partly(Result<T> done) {
+  if (!done) done.error().Kinds.push_back(&PartlyDone);
+  return done;
+}
+
+// Runs an operation on clients and returns its result. Notifies the pages unless the operation failed without
+// changing anything.
+template <class Operation>
+auto ChangingClients(const Hooks& hooks, const Operation& operation) {
+  auto done = operation();
+  if (done || done.error().Is(PartlyDone)) hooks.NotifyPages(Stale::Clients);
+  return done;
+}
 
 }  // namespace changes

@@ -30,8 +30,8 @@ class Raised {
 
 }  // namespace
 
-XrayService::XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Sources sources)
-    : environment_(environment), loader_(loader), relays_(relays), sources_(std::move(sources)) {}
+XrayService::XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks)
+    : environment_(environment), loader_(loader), relays_(relays), hooks_(std::move(hooks)) {}
 
 XrayService::~XrayService() = default;
 
@@ -61,7 +61,7 @@ Result<void> XrayService::RestartXray(Force force) {
   const std::shared_ptr<Run> run = current();
   if (run) run->Silent = false;
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
-  const Config next = TRY(sources_.GetXrayConfig());
+  const Config next = TRY(hooks_.GetXrayConfig());
 
   if (!IsXrayRunning()) {
     if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
@@ -126,7 +126,7 @@ Result<void> XrayService::holdBack(const std::vector<std::string>& reasons) {
 
 bool XrayService::restartToDropClients(bool dropsClients) const {
   if (!dropsClients) return false;
-  const Result<bool> wanted = sources_.RestartXrayOnClientDisable();
+  const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
   if (!wanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
   return wanted.value_or(false);
 }
@@ -164,7 +164,7 @@ Result<void> XrayService::stop(const Run& run) {
 
 std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
   const auto crashed = [this](const Error& error) {
-    if (!starting_ && sources_.Crashed) sources_.Crashed(error);
+    if (!starting_ && hooks_.Crashed) hooks_.Crashed(error);
   };
   auto run = std::make_shared<Run>(std::make_shared<Process>(environment_, next, crashed));
   if (auto api = CoreApi::Connect(run->Process->GetAPIPort())) run->Api = *std::move(api);
@@ -196,7 +196,7 @@ Result<void> XrayService::start(const Config& next) {
       std::this_thread::sleep_for(pauseBetweenAttempts);
       continue;
     }
-    if (!error.Text.contains(refusedConfig) && sources_.Crashed) sources_.Crashed(error);
+    if (!error.Text.contains(refusedConfig) && hooks_.Crashed) hooks_.Crashed(error);
     return Fail("Xray process exited: {}", run->Process->GetResult());
   }
 }

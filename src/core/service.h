@@ -36,12 +36,12 @@ struct BalancerStatus {
 class XrayService {
  public:
   // What it asks of the rooms above.
-  struct Sources {
+  struct Hooks {
     std::function<Result<Config>()> GetXrayConfig;  // what is stored, made into a configuration
     std::function<Result<bool>()> RestartXrayOnClientDisable;
     std::function<void(const Error&)> Crashed;  // must not wait
   };
-  XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Sources sources);
+  XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks);
   ~XrayService();
 
   // Brings the core in step with the stored configuration: does nothing, changes it live, or restarts it.
@@ -151,7 +151,7 @@ class XrayService {
   const Environment& environment_;
   Loader& loader_;
   TuicRelays& relays_;
-  const Sources sources_;
+  const Hooks hooks_;
 
   // In this order. The loader runs under the first alone.
   std::mutex planning_;  // one at a time works out what the core shall run

@@ -29,15 +29,15 @@ XrayStatus statusOf(const core::XrayService& xray, const Environment& environmen
   return {xray.GetXrayErr() ? "error" : "stop", xray.GetXrayResult(), version};
 }
 
-core::XrayMetricsService::Surroundings surroundingsOf(const Monitor::Sources& sources,
-                                                      MetricHistory& history) {
+core::XrayMetricsService::Hooks metricsHooks(const Monitor::Sources& sources, const Monitor::Hooks& hooks,
+                                             MetricHistory& history) {
   store::Settings& settings = sources.Settings;
   return {
       .GetXrayConfigTemplate = [&settings] { return settings.GetXrayConfigTemplate(); },
       .GetOutboundDownThreshold = [&settings] { return settings.Get<&AllSetting::OutboundDownThreshold>(); },
       .Append = std::bind_front(&MetricHistory::Append, &history),
       .Drop = std::bind_front(&MetricHistory::Drop, &history),
-      .Publish = sources.Publish,
+      .Publish = hooks.Publish,
   };
 }
 
@@ -46,11 +46,12 @@ core::XrayMetricsService::Surroundings surroundingsOf(const Monitor::Sources& so
 bool IsSystemMetric(std::string_view name) { return std::ranges::count(systemMetrics, name) > 0; }
 bool IsXrayMetric(std::string_view name) { return std::ranges::count(xrayMetrics, name) > 0; }
 
-Monitor::Monitor(Sources sources, Clock clock)
-    : CoreMetrics(sources.Http, surroundingsOf(sources, CoreHistory)),
+Monitor::Monitor(Sources sources, Hooks hooks, Clock clock)
+    : CoreMetrics(sources.Http, metricsHooks(sources, hooks, CoreHistory)),
       PublicAddress(sources.Http, sources.Echoes, clock),
       Fail2ban(sources.Environment, clock),
       sources_(std::move(sources)),
+      hooks_(std::move(hooks)),
       clock_(std::move(clock)),
       machine_(sources_.Machine) {
   restoreSystemMetrics();
@@ -97,7 +98,7 @@ void Monitor::addPanel(Status& status) {
   status.PublicIP = PublicAddress.Known();
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
   if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
-  status.AmneziaWG = {.Configured = configured.value_or(false), .Running = sources_.AmneziaWGRuns()};
+  status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
   status.PanelVersion = GetPanelVersion();
   status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");
 }

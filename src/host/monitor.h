@@ -28,10 +28,12 @@ class Monitor {
     const net::HttpClient& Http;
     EchoServices Echoes = {};
     host::Machine Machine = host::Machine();
+  };
+  struct Hooks {
     std::function<void(Event)> Publish = {};  // of outbounds that fail and recover
     std::function<bool()> AmneziaWGRuns = [] { return false; };
   };
-  Monitor(Sources sources, Clock clock);
+  Monitor(Sources sources, Hooks hooks, Clock clock);
 
   // Takes a sample, and adds it to the history.
   Status RefreshStatus();
@@ -58,6 +60,7 @@ class Monitor {
   void restoreSystemMetrics();
 
   const Sources sources_;
+  const Hooks hooks_;
   const Clock clock_;
 
   std::mutex sampling_;

@@ -101,7 +101,7 @@ void PanelUpdate::run(const Context& context, const std::string& runId, const st
   auto written = MakeFolder(std::filesystem::absolute(options_.StatusFile).parent_path());
   if (written) written = WriteFile(options_.StatusFile, ToJson(status).Text);
   if (!written) logger::Error("panel update: {}", written.error().Text);
-  if (updated && options_.Updated) options_.Updated();
+  if (updated && hooks_.Updated) hooks_.Updated();
 }
 
 }  // namespace host

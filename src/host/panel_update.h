@@ -37,11 +37,18 @@ class PanelUpdate {
     std::string Releases;  // address of the release source; "" for none
     std::string Updater;  // a program that replaces the panel's executable; "" for none
     std::string StatusFile;
+  };
+  struct Hooks {
     std::function<void()> Updated;  // the new executable waits to be started; must not wait for that
   };
 
-  PanelUpdate(const store::Settings& settings, RemoteDocuments& documents, Clock clock, Options options)
-      : settings_(settings), documents_(documents), clock_(std::move(clock)), options_(std::move(options)) {}
+  PanelUpdate(const store::Settings& settings, RemoteDocuments& documents, Clock clock, Options options,
+              Hooks hooks)
+      : settings_(settings),
+        documents_(documents),
+        clock_(std::move(clock)),
+        options_(std::move(options)),
+        hooks_(std::move(hooks)) {}
 
   Result<UpdateInfo> GetUpdateInfo();
   UpdateStatus GetUpdateStatus() const;  // of the last run
@@ -57,6 +64,7 @@ class PanelUpdate {
   RemoteDocuments& documents_;
   const Clock clock_;
   const Options options_;
+  const Hooks hooks_;
   std::atomic<bool> updating_ = false;
   Tasks tasks_;  // ends first
 };

@@ -20,8 +20,8 @@ void TunnelMonitor::Run(const Context& context) {
 }
 
 std::chrono::seconds TunnelMonitor::Check(const Context& context) {
-  if (!tunnel_.CoreRuns()) return betweenChecks;  // a restart would start what the operator stopped
-  const std::string proxy = tunnel_.Proxy();
+  if (!hooks_.CoreRuns()) return betweenChecks;  // a restart would start what the operator stopped
+  const std::string proxy = hooks_.Proxy();
   if (proxy.empty()) {
     if (!std::exchange(toldOfNoTunnel_, true))
       logger::Warning(
@@ -37,7 +37,7 @@ std::chrono::seconds TunnelMonitor::Check(const Context& context) {
 }
 
 bool TunnelMonitor::answers(const Context& context, const std::string& proxy) {
-  const auto answer = client_.Send(context, {.Url = tunnel_.Page(),
+  const auto answer = client_.Send(context, {.Url = hooks_.Page(),
                                              .Proxy = proxy,
                                              .Redirects = 0,
                                              .Time = 10s,
@@ -50,7 +50,7 @@ bool TunnelMonitor::answers(const Context& context, const std::string& proxy) {
 std::chrono::seconds TunnelMonitor::restart() {
   failures_ = 0;
   logger::Warning("tunnel monitor: no answer {} times in a row, restarting the core", enoughFailures);
-  if (const auto done = tunnel_.RestartCore(); !done) logger::Error("tunnel monitor: {}", done.error().Text);
+  if (const auto done = hooks_.RestartCore(); !done) logger::Error("tunnel monitor: {}", done.error().Text);
   return std::min(firstPause * (1 << std::min(restarts_++, 8)), longestPause);
 }
 

@@ -10,14 +10,14 @@ namespace host {
 
 class TunnelMonitor {
  public:
-  struct Tunnel {
+  struct Hooks {
     std::function<std::string()> Page;  // address of the page
     std::function<std::string()> Proxy;  // "" when the panel's requests go out directly
     std::function<bool()> CoreRuns;
     std::function<Result<void>()> RestartCore;
   };
 
-  TunnelMonitor(const net::HttpClient& client, Tunnel tunnel) : client_(client), tunnel_(std::move(tunnel)) {}
+  TunnelMonitor(const net::HttpClient& client, Hooks hooks) : client_(client), hooks_(std::move(hooks)) {}
 
   void Run(const Context& context);  // until the context ends
 
@@ -28,7 +28,7 @@ class TunnelMonitor {
   std::chrono::seconds restart();
 
   const net::HttpClient& client_;
-  const Tunnel tunnel_;
+  const Hooks hooks_;
   int failures_ = 0;
   int restarts_ = 0;  // since the last answer
   bool toldOfNoTunnel_ = false;

@@ -1,13 +1,12 @@
 #include "api/api_fixture.h"
 
+#include "api/live.h"
 #include "api/mount.h"
 #include "base/hash.h"
 #include "db/record.h"
 
 namespace test {
 namespace {
-
-const Codec plain;
 
 const web::Languages& languages() {
   static const web::Languages loaded = web::Languages::Load().value();
@@ -16,81 +15,29 @@ const web::Languages& languages() {
 
 }  // namespace
 
-ApiParts::ApiParts(db::Database& database, store::Writer& writer, const Clock& clock,
-                   const std::string& folder)
-    : Settings(database, writer, plain, Environment()),
-      SettingsPage(database, writer, Settings, {}),
-      Users(database, writer, Settings, clock, nullptr),
-      ApiTokens(database, writer, clock),
-      Variables({{"TOLVI_DB_FOLDER", folder}, {"TOLVI_BIN_FOLDER", folder}, {"TOLVI_LOG_FOLDER", folder}}),
-      Loader(core::Loader::Create(Variables)),
-      CoreConfig({database, Settings}, {.CoreLoader = *Loader, .LogFolder = folder}),
-      Xray(Variables, *Loader, Relays,
-           {.GetXrayConfig = [this]() -> Result<core::Config> {
-              ++CoreBuilds;
-              return Fail("no configuration");
-            },
-            .RestartXrayOnClientDisable = [] { return true; },
-            .Crashed = [](const Error&) {}}),
-      Template(Settings, {.CoreLoader = *Loader, .CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
-      Geodata(folder),
-      Monitor({Variables, database, Settings, Xray, Http}, clock),
-      Documents(
-          Http, [] { return ""; }, clock),
-      PanelUpdate(Settings, Documents, clock,
-                  {.Version = "1.0.0", .StatusFile = folder + "update-status.json"}),
-      Tombstones(clock),
-      Tables(Tombstones),
-      InboundClients(database, writer, Settings, Tables, Runtime, Locks, {}, clock),
-      Directory(database, writer, InboundClients, Tombstones, clock),
-      BulkClients(database, writer, InboundClients, Tombstones, clock),
-      ClientResets(database, writer, InboundClients, BulkClients, {}),
-      ClientTransfer(database, writer, BulkClients, Tombstones),
-      Devices(database, clock),
-      Inbounds({database, writer, Settings, Tables, Template, Runtime, Locks}, {}, clock),
-      Sessions("secret", std::chrono::hours(1), clock),
-      Hub(clock),
-      Services{.Environment = Variables,
-               .Database = database,
-               .Writer = writer,
-               .Settings = Settings,
-               .SettingsPage = SettingsPage,
-               .Users = Users,
-               .ApiTokens = ApiTokens,
-               .CoreConfig = CoreConfig,
-               .Xray = Xray,
-               .Template = Template,
-               .Geodata = Geodata,
-               .Monitor = Monitor,
-               .PanelUpdate = PanelUpdate,
-               .Runtime = Runtime,
-               .Inbounds = Inbounds,
-               .Clients = Directory,
-               .BulkClients = BulkClients,
-               .ClientResets = ClientResets,
-               .ClientTransfer = ClientTransfer,
-               .Devices = Devices,
-               .Languages = languages(),
-               .Sessions = Sessions,
-               .Hub = Hub,
-               .Now = clock} {
+WiredApi::WiredApi(wiring::Storage& storage)
+    : Wings(storage, {.NotifyPages = [this](changes::Stale stale) { api::NotifyPages(Services, stale); }},
+            &Runtime),
+      Sessions("secret", std::chrono::hours(1), storage.Now),
+      Hub(storage.Now),
+      Services(Wings, languages(), Sessions, Hub) {
   api::Mount(Router, Services);
 }
 
 void ApiTest::SetUp() {
-  StoreTest::SetUp();
+  WiringTest::SetUp();
   if (IsSkipped()) return;
-  parts_.emplace(Database(), Writer(), TestClock(), folder_ / "");
+  api_.emplace(Storage());
   ASSERT_TRUE(db::Insert(Database(), User{.Username = "ann", .Password = HashPassword("right").value()}));
-  token_ = parts_->ApiTokens.Create("test", "admin", 0)->Token;
+  token_ = Panel().Access.ApiTokens.Create("test", "admin", 0)->Token;
 }
 
 void ApiTest::TearDown() {
-  parts_.reset();
-  StoreTest::TearDown();
+  api_.reset();
+  WiringTest::TearDown();
 }
 
-web::Response ApiTest::Send(web::Request request) { return parts_->Router.Handle(request); }
+web::Response ApiTest::Send(web::Request request) { return api_->Router.Handle(request); }
 
 json::object ApiTest::Post(const std::string& path, const json::value& body) {
   return call("POST", path, CompactJson(body));

@@ -7,7 +7,8 @@ namespace {
 class FrameTest : public test::ApiTest {
  protected:
   std::string Token(const std::string& scope, UnixMs expiresAt = 0) {
-    return "Bearer " + Panel().ApiTokens.Create(scope + std::to_string(++made_), scope, expiresAt)->Token;
+    return "Bearer " +
+           Panel().Access.ApiTokens.Create(scope + std::to_string(++made_), scope, expiresAt)->Token;
   }
 
  private:
@@ -18,8 +19,8 @@ TEST_P(FrameTest, KnowsItsCallers) {
   const std::string expired = Token("admin", Now + 1);
   Now += 1;
   const std::string disabled = Token("monitor");
-  ASSERT_TRUE(
-      Panel().ApiTokens.SetEnabledExpectedScope(Panel().ApiTokens.List()->back().Id, "monitor", false));
+  ASSERT_TRUE(Panel().Access.ApiTokens.SetEnabledExpectedScope(Panel().Access.ApiTokens.List()->back().Id,
+                                                               "monitor", false));
   const struct {
     std::string authorization;
     bool verified;

@@ -32,8 +32,8 @@ class SiteTest : public test::ApiTest {
   void Open(api::SiteOptions options) {
     server.reset();
     base = options.BasePath;
-    site.emplace(Panel(), api::LoginParts{limiter, events, sponsors, TestClock()},
-                 api::PageParts{frontEnd, 784'111'777'000}, options);
+    site.emplace(Panel(), api::LoginSources{limiter, events}, api::PageSources{frontEnd, 784'111'777'000},
+                 options);
     server = web::Server::Start(
                  listener, site->ServerOptions(),
                  [this](web::Request& request) { return site->Answer(request); }, workers)
@@ -60,11 +60,8 @@ class SiteTest : public test::ApiTest {
         .Body;
   }
 
-  api::LoginLimiter limiter{TestClock()};
-  EventBus events{TestClock()};
-  net::HttpClient client;
-  host::RemoteDocuments documents{client, [] { return ""; }, TestClock()};
-  host::Sponsors sponsors{"", documents, TestClock()};
+  api::LoginLimiter limiter{[this] { return Now; }};
+  EventBus events{[this] { return Now; }};
   std::shared_ptr<const web::Listener> listener = web::Listener::Open("127.0.0.1", 0).value();
   WorkerPool workers{2};
   std::optional<api::Site> site;
@@ -98,7 +95,7 @@ TEST_P(SiteTest, NewCredentialsEndTheSession) {
   Login("ann", "right");
   test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");
   EXPECT_EQ(page.Handshake.Status, 101);
-  ASSERT_TRUE(Panel().Users.BumpLoginEpoch());
+  ASSERT_TRUE(Panel().Access.Users.BumpLoginEpoch());
   EXPECT_EQ(Ask("GET /panel/", "X-Requested-With: XMLHttpRequest\r\n").Body,
             R"({"success":false,"msg":"Your session has expired, please log in again","obj":null})");
   EXPECT_EQ(cookie, "");

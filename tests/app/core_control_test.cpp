@@ -23,7 +23,7 @@ class CoreControlTest : public test::PanelTest {
     const auto variables = FreshVariables();
     standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
     panel = &StartPanel(variables);
-    original_ = test::Json(panel->Panel->Template.GetXraySetting().value());
+    original_ = test::Json(panel->Panel->Wings.Core.Template.GetXraySetting().value());
   }
 
   json::object Succeed(const std::string& path, const json::object& body) const {
@@ -46,7 +46,7 @@ class CoreControlTest : public test::PanelTest {
     return panel->Post("/xray/update", {{"xraySetting", CompactJson(config)}});
   }
 
-  core::XrayService& Xray() const { return panel->Panel->Xray; }
+  core::XrayService& Xray() const { return panel->Panel->Wings.Core.Xray; }
 
   std::optional<test::StandinCore> standin;
   test::RunningPanel* panel = nullptr;
@@ -130,7 +130,7 @@ TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
 
   EXPECT_THAT(standin->Running(), SizeIs(1));
   EXPECT_EQ(ReadFile(core::GetConfigPath(panel->Environment)).value(),
-            core::WriteConfig(panel->Panel->CoreConfig.GetXrayConfig().value()).value());
+            core::WriteConfig(panel->Panel->Wings.Core.Builder.GetXrayConfig().value()).value());
   const auto api = core::CoreApi::Connect(Xray().GetXrayAPIPort()).value();
   for (int i = 0; i < rounds; ++i)
     EXPECT_EQ(api->RemoveUser(std::string(FindText(inbound, "tag")), std::to_string(i)).has_value(),

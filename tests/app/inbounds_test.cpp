@@ -63,7 +63,7 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
 
     if (!protocol.HasClients) continue;
     const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = name};
-    const auto added = panel.Panel->Directory.Create(
+    const auto added = panel.Panel->Wings.Changes.Directory.Create(
         {.Client = ann, .InboundIds = {answer.at("obj").at("id").to_number<std::int64_t>()}});
     EXPECT_TRUE(added) << name << ": " << added.error().Text;
     if (protocol.UsersChangeLive) {

@@ -12,7 +12,7 @@
 namespace test {
 
 // Gives the core's API and metrics ports that no other core on this machine has.
-void FreeCorePorts(app::Storage& storage);
+void FreeCorePorts(wiring::Storage& storage);
 
 struct RunningPanel {
   explicit RunningPanel(std::map<std::string, std::string> variables);

@@ -6,37 +6,6 @@
 #include "support/small_server.h"
 #include "support/standin_core.h"
 
-namespace test {
-
-void FreeCorePorts(app::Storage& storage) {
-  json::value config = Json(storage.Settings.GetXrayConfigTemplate().value());
-  for (json::value& inbound : Elements(config, "inbounds"))
-    if (FindText(inbound, "tag") == "api") inbound.get_object()["port"] = FreePort();
-  config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", FreePort());
-  EXPECT_TRUE(storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
-}
-
-RunningPanel::RunningPanel(std::map<std::string, std::string> variables)
-    : Environment(std::move(variables)),
-      Panel(app::Panel::Open(Environment, {}).value()),
-      Port(static_cast<std::uint16_t>(FreePort())) {
-  EXPECT_TRUE(Panel->Stored->Settings.SetInt("webPort", Port));
-  FreeCorePorts(*Panel->Stored);
-  Authorization = "Authorization: Bearer " + Panel->ApiTokens.Create("test", "admin", 0)->Token + "\r\n";
-  EXPECT_TRUE(Panel->Start());
-}
-
-json::object RunningPanel::Get(const std::string& path) const {
-  return Json(Ask(Port, "GET /panel/api" + path, Authorization).Body).as_object();
-}
-
-json::object RunningPanel::Post(const std::string& path, const json::object& body) const {
-  const std::string headers = Authorization + "Content-Type: application/json\r\n";
-  return Json(Ask(Port, "POST /panel/api" + path, headers, CompactJson(body)).Body).as_object();
-}
-
-}  // namespace test
-
 namespace {
 
 class PanelTest : public test::PanelTest {};
@@ -64,7 +33,7 @@ TEST_P(PanelTest, ARestartAnswersWhatRunsAndReadsTheSettingsAfresh) {
                   panel.Authorization, body.size()));
   ASSERT_THAT(running.ReadUntil("\r\n\r\n"), testing::HasSubstr("100"));
 
-  ASSERT_TRUE(panel.Panel->Stored->Settings.SetString("webBasePath", "/new/"));
+  ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webBasePath", "/new/"));
   std::thread restart([&] { EXPECT_TRUE(panel.Panel->Restart()); });
   std::thread others([&] {
     int status = 404;  // 0 would be a refused connection
@@ -82,7 +51,7 @@ TEST_P(PanelTest, ARestartThatCannotListenMayBeTriedAgain) {
   test::RunningPanel& panel = StartPanel();
   {
     const test::SmallServer other([](test::Peer&) {});
-    ASSERT_TRUE(panel.Panel->Stored->Settings.SetInt("webPort", other.Port()));
+    ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetInt("webPort", other.Port()));
     EXPECT_FALSE(panel.Panel->Restart());
     EXPECT_FALSE(panel.Panel->IsServing());
     panel.Port = other.Port();

@@ -338,7 +338,7 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   test::StandinCore core(variables["TOLVI_BIN_FOLDER"]);
   core.Give("AddInbound", {.Hang = true});
   const Environment environment(variables);
-  test::FreeCorePorts(*app::Storage::Open(environment).value());
+  test::FreeCorePorts(*wiring::Storage::Open(environment).value());
   auto panel = Start();
   ASSERT_NE(core.WaitFor("started"), "");
   // The first ones may come before the panel knows that its core has started.

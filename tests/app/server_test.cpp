@@ -124,8 +124,8 @@ TEST_P(ServerTest, TheJobGathersTheCoresFigures) {
 TEST_P(ServerTest, TheMachinesHistoryOutlivesThePanel) {
   const auto variables = FreshVariables();
   app::Panel& first = *StartPanel(variables).Panel;
-  first.Monitor.SystemHistory.Append("online", SystemClock() - 600'000, 7);
-  first.Monitor.SystemHistory.Append("online", SystemClock() - 300'000, 7);
+  first.Wings.Host.Monitor.SystemHistory.Append("online", SystemClock() - 600'000, 7);
+  first.Wings.Host.Monitor.SystemHistory.Append("online", SystemClock() - 300'000, 7);
   first.Stop();
 
   const Environment environment(variables);

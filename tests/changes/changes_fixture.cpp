@@ -6,28 +6,18 @@
 #include "store/traffic/rows.h"
 
 namespace test {
-namespace {
-
-const Codec plain;
-const Environment environment;
-
-}  // namespace
-
-ChangesTest::Parts::Parts(ChangesTest& test)
-    : Settings(test.Database(), test.Writer(), plain, environment),
-      Tombstones(test.TestClock()),
-      Tables(Tombstones),
-      Clients(test.Database(), test.Writer(), Settings, Tables, test.Router, Locks, test.Hooks(),
-              test.TestClock()) {}
 
 void ChangesTest::SetUp() {
-  StoreTest::SetUp();
-  if (!IsSkipped()) parts_.emplace(*this);
+  WiringTest::SetUp();
+  if (IsSkipped()) return;
+  core_.emplace(Storage(), wiring::Core::Hooks());
+  changes_.emplace(Storage(), *core_, Router, Hooks());
 }
 
 void ChangesTest::TearDown() {
-  parts_.reset();
-  StoreTest::TearDown();
+  changes_.reset();
+  core_.reset();
+  WiringTest::TearDown();
 }
 
 changes::Hooks ChangesTest::Hooks() {

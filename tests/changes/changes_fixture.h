@@ -8,14 +8,13 @@
 //   }
 #pragma once
 
-#include "base/sealing.h"
-#include "changes/clients/inbound_clients.h"
 #include "support/recording_runtime.h"
-#include "support/store_fixture.h"
+#include "wiring/changes.h"
+#include "wiring/wiring_fixture.h"
 
 namespace test {
 
-class ChangesTest : public StoreTest {
+class ChangesTest : public WiringTest {
  protected:
   void SetUp() override;
   void TearDown() override;
@@ -36,28 +35,21 @@ class ChangesTest : public StoreTest {
   std::vector<std::string> Calls() { return Router.Calls(); }
   int Restarts() { return restarts_.exchange(0); }  // how often the core's restart was asked for
 
-  changes::InboundClients& Clients() { return parts_->Clients; }
-  store::Settings& Settings() { return parts_->Settings; }
-  store::ClientTables& Tables() { return parts_->Tables; }
-  store::ClientTombstones& Tombstones() { return parts_->Tombstones; }
-  changes::InboundLocks& Locks() { return parts_->Locks; }
-  changes::Hooks Hooks();
+  wiring::Changes& Changes() { return *changes_; }
+  changes::InboundClients& Clients() { return changes_->InboundClients; }
+  store::ClientTables& Tables() { return changes_->Tables; }
+  store::ClientTombstones& Tombstones() { return changes_->Tombstones; }
+
+  // The hooks that the changes are built with. Override it to listen to more of them.
+  virtual changes::Hooks Hooks();
 
   RecordingRouter Router;
 
  private:
   std::vector<Client> stored(std::int64_t inboundId);
 
-  struct Parts {
-    explicit Parts(ChangesTest& test);
-
-    store::Settings Settings;
-    store::ClientTombstones Tombstones;
-    store::ClientTables Tables;
-    changes::InboundLocks Locks;
-    changes::InboundClients Clients;
-  };
-  std::optional<Parts> parts_;
+  std::optional<wiring::Core> core_;
+  std::optional<wiring::Changes> changes_;
   std::atomic<int> restarts_ = 0;
 };
 

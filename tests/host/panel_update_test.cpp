@@ -20,10 +20,12 @@ class PanelUpdateTest : public test::StoreTest {
     if (!IsSkipped()) settings_.emplace(Database(), Writer(), plain, Environment());
   }
 
-  std::unique_ptr<host::PanelUpdate> Open(host::PanelUpdate::Options options) {
+  std::unique_ptr<host::PanelUpdate> Open(host::PanelUpdate::Options options,
+                                          host::PanelUpdate::Hooks hooks = {}) {
     if (options.Version.empty()) options.Version = "3.9.1";
     options.StatusFile = folder_ / "not-yet/update-status.json";
-    return std::make_unique<host::PanelUpdate>(*settings_, documents_, TestClock(), std::move(options));
+    return std::make_unique<host::PanelUpdate>(*settings_, documents_, TestClock(), std::move(options),
+                                               std::move(hooks));
   }
 
   // A program that notes its argument, waits for the file "go", and ends with the status.
@@ -76,7 +78,7 @@ TEST_P(PanelUpdateTest, RunsOneUpdaterAtATime) {
   EXPECT_EQ(Open({})->StartUpdate().error().Text, "no updater installed");
 
   std::promise<void> updated;
-  const auto update = Open({.Updater = Updater(0), .Updated = [&] { updated.set_value(); }});
+  const auto update = Open({.Updater = Updater(0)}, {.Updated = [&] { updated.set_value(); }});
   const std::string run = update->StartUpdateChannel(true).value();
   EXPECT_EQ(run, std::to_string(Now));
   EXPECT_EQ(update->StartUpdate().error().Text, "a panel update is already in progress");
@@ -90,7 +92,7 @@ TEST_P(PanelUpdateTest, RunsOneUpdaterAtATime) {
 }
 
 TEST_P(PanelUpdateTest, TellsOfAFailureAndTriesAgain) {
-  const auto update = Open({.Updater = Updater(3), .Updated = [] { FAIL() << "must not restart"; }});
+  const auto update = Open({.Updater = Updater(3)}, {.Updated = [] { FAIL() << "must not restart"; }});
   ASSERT_TRUE(MakeFolder(folder_ / "not-yet"));
   ASSERT_TRUE(WriteFile(folder_ / "not-yet/update-status.json", R"({"state":"half"})"));
   EXPECT_EQ(update->GetUpdateStatus().State, "pending");

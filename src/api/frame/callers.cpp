@@ -4,11 +4,10 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
-#include "store/panel/api_tokens.h"
-#include "store/panel/settings.h"
-#include "store/panel/users.h"
 #include "web/client_address.h"
 #include "web/sessions.h"
+#include "wiring/access.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -26,14 +25,14 @@ std::optional<Scope> scopeNamed(std::string_view name) {
 std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& request) {
   const std::string_view header = request.GetHeader("Authorization");
   if (!header.starts_with(bearer) || header.size() == bearer.size()) return {};
-  const auto token = panel.ApiTokens.MatchToken(std::string(header.substr(bearer.size())));
+  const auto token = panel.Access.ApiTokens.MatchToken(std::string(header.substr(bearer.size())));
   if (!token) logger::Warning("API token: {}", token.error().Text);
   if (!token || !*token) return {};
   return scopeNamed((*token)->Scope);
 }
 
 std::string trustedProxies(const Services& panel) {
-  const auto list = panel.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
+  const auto list = panel.Storage.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
   return list && !Trim(*list).empty() ? *list : AllSetting().TrustedProxyCIDRs;
 }
 
@@ -68,12 +67,12 @@ bool MayCall(Scope caller, const Route& route, std::string_view method) {
 
 std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
   if (request.ByToken) {
-    auto user = panel.Users.GetFirstUser();
+    auto user = panel.Access.Users.GetFirstUser();
     return user ? std::optional(*std::move(user)) : std::nullopt;
   }
   const web::Session& session = panel.Sessions.Read(request);
   if (session.UserId == 0) return {};
-  auto user = panel.Users.GetUser(session.UserId);
+  auto user = panel.Access.Users.GetUser(session.UserId);
   if (user && user->LoginEpoch == session.LoginEpoch) return *std::move(user);
   if (!user && !user.error().Is(db::NotFound)) {
     logger::Warning("session user {}: {}", session.UserId, user.error().Text);

@@ -2,7 +2,7 @@
 //
 //   Answer createGroup(const Services& panel, web::Request& request) {
 //     const auto body = TRY(ReadBody<GroupName>(request));
-//     TRY(panel.Groups.CreateGroup(body.Name));
+//     TRY(panel.Changes.Groups.CreateGroup(body.Name));
 //     return body;
 //   }
 //

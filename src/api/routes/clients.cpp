@@ -1,22 +1,19 @@
 // One client at a time, and what a master asks its nodes about theirs.
-#include "api/routes/clients.h"
-
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
 #include "base/text.h"
-#include "changes/clients/directory.h"
-#include "core/service.h"
 #include "model/clients/renewal_preview.h"
-#include "store/clients/devices.h"
 #include "store/clients/external_links.h"
 #include "store/directory/rows.h"
 #include "store/nodes/marks.h"
-#include "store/panel/settings.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 #include "store/views/client_lists.h"
+#include "wiring/changes.h"
+#include "wiring/core.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -56,7 +53,7 @@ struct ClientDetails {
 };
 
 Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
-  db::Handle& database = panel.Database;
+  db::Handle& database = panel.Storage.Database;
   ClientDetails details;
   details.InboundIds = TRY(store::GetInboundIdsForRecord(database, client.Id));
   details.ExternalLinks = TRY(store::GetExternalLinksForRecord(database, client.Id));
@@ -80,7 +77,7 @@ Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<
 }
 
 Answer list(const Services& panel, web::Request&) {
-  return TRY(store::ListClients(panel.Database, panel.Now()));
+  return TRY(store::ListClients(panel.Storage.Database, panel.Now()));
 }
 
 // A parameter without a value is not given.
@@ -96,37 +93,39 @@ Result<store::ClientPageParams> pageParamsOf(const web::Request& request) {
 
 Answer listPaged(const Services& panel, web::Request& request) {
   const store::ClientPageParams params = TRY(pageParamsOf(request));
-  return TRY(store::ListPaged(panel.Database, params,
-                              {.Now = panel.Now(),
-                               .ExpireDiff = panel.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
-                               .TrafficDiff = panel.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
-                               .Online = panel.Xray.Online().GetOnlineClients()}));
+  return TRY(
+      store::ListPaged(panel.Storage.Database, params,
+                       {.Now = panel.Now(),
+                        .ExpireDiff = panel.Storage.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
+                        .TrafficDiff = panel.Storage.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
+                        .Online = panel.Core.Xray.Online().GetOnlineClients()}));
 }
 
 Answer get(const Services& panel, web::Request& request) {
-  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Database, emailOf(request)))));
+  return TRY(detailsOf(panel, TRY(store::GetRecordByEmail(panel.Storage.Database, emailOf(request)))));
 }
 
 Answer getBySubId(const Services& panel, web::Request& request) {
-  auto clients = TRY(store::GetRecordsBySubID(panel.Database, request.Parameters.at("subId")));
+  auto clients = TRY(store::GetRecordsBySubID(panel.Storage.Database, request.Parameters.at("subId")));
   if (clients.empty()) return Fail("record not found");
   return TRY(detailsOf(panel, std::move(clients)));
 }
 
 Answer getByTgId(const Services& panel, web::Request& request) {
   const std::int64_t tgId = TRY(PathId(request, "tgId"));
-  return TRY(detailsOf(panel, TRY(store::GetRecordsByTgID(panel.Database, tgId))));
+  return TRY(detailsOf(panel, TRY(store::GetRecordsByTgID(panel.Storage.Database, tgId))));
 }
 
 Answer getTraffic(const Services& panel, web::Request& request) {
-  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, emailOf(request), panel.Now()));
+  const auto traffic =
+      TRY(store::GetClientTrafficByEmail(panel.Storage.Database, emailOf(request), panel.Now()));
   if (!traffic) return Nothing();
   return *traffic;
 }
 
 Answer previewRenewal(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientRenewalPreviewRequest>(request));
-  return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Settings.GetTimeLocation())));
+  return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Storage.Settings.GetTimeLocation())));
 }
 
 // Links, which the subscription server makes
@@ -164,11 +163,8 @@ struct ExternalLinksForm {
 
 Answer setExternalLinks(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ExternalLinksForm>(request));
-  TRY(panel.Writer.Run([&](store::Write& write) {
-    return store::SetExternalLinksByEmail(write, emailOf(request), form.ExternalLinks,
-                                          panel.Links.IsShareLink);
-  }));
-  panel.Hub.BroadcastInvalidate("clients");
+  TRY(panel.Changes.Directory.SetExternalLinksByEmail(emailOf(request), form.ExternalLinks,
+                                                      panel.Links.IsShareLink));
   return Nothing();
 }
 
@@ -179,12 +175,12 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 Answer nodePending() { return json::value{{"nodePending", true}}; }
 
 Answer orPending(const Services& panel, const Ids& inboundIds) {
-  return store::AnyNodePending(panel.Database, inboundIds) ? nodePending() : Nothing();
+  return store::AnyNodePending(panel.Storage.Database, inboundIds) ? nodePending() : Nothing();
 }
 
 Answer add(const Services& panel, web::Request& request) {
   const auto payload = TRY(ReadJsonBody<ClientCreatePayload>(request));
-  TRY(TellPages(panel, panel.Clients.Create(payload)));
+  TRY(panel.Changes.Directory.Create(payload));
   return orPending(panel, payload.InboundIds);
 }
 
@@ -210,15 +206,14 @@ Ids inboundIdsOf(const web::Request& request) {
 
 Answer update(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<UpdateForm>(request));
-  TRY(TellPages(panel, panel.Clients.UpdateByEmail(emailOf(request), {.Client = form,
-                                                                      .LimitHwid = form.LimitHwid,
-                                                                      .InboundIds = inboundIdsOf(request)})));
-  return store::HasPendingNode(panel.Database, form.Email) ? nodePending() : Nothing();
+  TRY(panel.Changes.Directory.UpdateByEmail(
+      emailOf(request), {.Client = form, .LimitHwid = form.LimitHwid, .InboundIds = inboundIdsOf(request)}));
+  return store::HasPendingNode(panel.Storage.Database, form.Email) ? nodePending() : Nothing();
 }
 
 Answer remove(const Services& panel, web::Request& request) {
   const bool keepsTraffic = request.Query("keepTraffic") == "1";
-  TRY(TellPages(panel, panel.Clients.DeleteByEmail(emailOf(request), keepsTraffic)));
+  TRY(panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic));
   return Nothing();
 }
 
@@ -233,13 +228,13 @@ struct InboundIdsForm {
 
 Answer attach(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
-  TRY(TellPages(panel, panel.Clients.AttachByEmail(emailOf(request), form.InboundIds)));
+  TRY(panel.Changes.Directory.AttachByEmail(emailOf(request), form.InboundIds));
   return orPending(panel, form.InboundIds);
 }
 
 Answer detach(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
-  TRY(TellPages(panel, panel.Clients.DetachByEmailMany(emailOf(request), form.InboundIds)));
+  TRY(panel.Changes.Directory.DetachByEmailMany(emailOf(request), form.InboundIds));
   return orPending(panel, form.InboundIds);
 }
 
@@ -247,26 +242,27 @@ Answer detach(const Services& panel, web::Request& request) {
 // -----------------------------------------------------------------------------------------------------------
 
 Answer getIps(const Services& panel, web::Request& request) {
-  return store::GetClientIpsWithNodes(panel.Database, emailOf(request),
-                                      panel.Settings.GetPanelGuid().value_or(""), panel.Now(), TimeZone());
+  return store::GetClientIpsWithNodes(panel.Storage.Database, emailOf(request),
+                                      panel.Storage.Settings.GetPanelGuid().value_or(""), panel.Now(),
+                                      TimeZone());
 }
 
 Answer clearIps(const Services& panel, web::Request& request) {
-  TRY(store::ClearClientIps(panel.Database, emailOf(request)));
+  TRY(store::ClearClientIps(panel.Storage.Database, emailOf(request)));
   return Nothing();
 }
 
 Answer getHwids(const Services& panel, web::Request& request) {
-  return TRY(panel.Devices.ListClientHwids(emailOf(request)));
+  return TRY(panel.Changes.Devices.ListClientHwids(emailOf(request)));
 }
 
 Answer clearHwids(const Services& panel, web::Request& request) {
-  TRY(panel.Devices.ClearClientHwids(emailOf(request)));
+  TRY(panel.Changes.Devices.ClearClientHwids(emailOf(request)));
   return Nothing();
 }
 
 Answer deleteHwid(const Services& panel, web::Request& request) {
-  TRY(panel.Devices.DeleteClientHwid(emailOf(request), TRY(PathId(request))));
+  TRY(panel.Changes.Devices.DeleteClientHwid(emailOf(request), TRY(PathId(request))));
   return Nothing();
 }
 
@@ -274,22 +270,22 @@ Answer deleteHwid(const Services& panel, web::Request& request) {
 // -----------------------------------------------------------------------------------------------------------
 
 Answer getOnlines(const Services& panel, web::Request&) {
-  return json::value_from(panel.Xray.Online().GetOnlineClients());
+  return json::value_from(panel.Core.Xray.Online().GetOnlineClients());
 }
 
 Answer getOnlinesByGuid(const Services& panel, web::Request&) {
   return json::value_from(
-      panel.Xray.Online().GetOnlineClientsByGuid(panel.Settings.GetPanelGuid().value_or("")));
+      panel.Core.Xray.Online().GetOnlineClientsByGuid(panel.Storage.Settings.GetPanelGuid().value_or("")));
 }
 
 Answer getActiveInbounds(const Services& panel, web::Request&) {
   return json::value_from(
-      panel.Xray.Online().GetActiveInboundsByGuid(panel.Settings.GetPanelGuid().value_or("")));
+      panel.Core.Xray.Online().GetActiveInboundsByGuid(panel.Storage.Settings.GetPanelGuid().value_or("")));
 }
 
 Answer getClientIpsByGuid(const Services& panel, web::Request&) {
   json::object panels;
-  for (const auto& [guid, clients] : TRY(store::GetClientIpsByGuid(panel.Database, panel.Now()))) {
+  for (const auto& [guid, clients] : TRY(store::GetClientIpsByGuid(panel.Storage.Database, panel.Now()))) {
     json::object& seen = panels[guid].emplace_object();
     for (const auto& [email, entries] : clients) seen[email] = TRY(ParseJson(ToJson(entries).Text));
   }
@@ -297,7 +293,7 @@ Answer getClientIpsByGuid(const Services& panel, web::Request&) {
 }
 
 Answer getLastOnline(const Services& panel, web::Request&) {
-  return json::value_from(TRY(store::GetClientsLastOnline(panel.Database)));
+  return json::value_from(TRY(store::GetClientsLastOnline(panel.Storage.Database)));
 }
 
 constexpr const char* clientExample =

@@ -1,10 +1,6 @@
 // Many clients at once, and their traffic.
-#include "api/routes/clients.h"
 #include "api/routes/tables.h"
-#include "changes/clients/resets.h"
-#include "changes/clients/transfer.h"
-#include "core/service.h"
-#include "store/traffic/rows.h"
+#include "wiring/changes.h"
 
 namespace api {
 namespace {
@@ -42,17 +38,17 @@ struct AdjustForm : changes::BulkAdjustment {
 
 Answer adjust(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AdjustForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkAdjust(form.Emails, form)));
+  return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
 
 Answer enable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkSetEnable(form.Emails, true)));
+  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, true));
 }
 
 Answer disable(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkSetEnable(form.Emails, false)));
+  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, false));
 }
 
 struct DeleteForm {
@@ -68,13 +64,13 @@ struct DeleteForm {
 
 Answer remove(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<DeleteForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkDelete(form.Emails, form.KeepTraffic)));
+  return TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
 }
 
 Answer create(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
   auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
-  return TRY(TellPages(panel, panel.BulkClients.BulkCreate(std::move(payloads))));
+  return TRY(panel.Changes.BulkClients.BulkCreate(std::move(payloads)));
 }
 
 struct AttachForm {
@@ -90,26 +86,28 @@ struct AttachForm {
 
 Answer attach(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkAttach(form.Emails, form.InboundIds)));
+  return TRY(panel.Changes.BulkClients.BulkAttach(form.Emails, form.InboundIds));
 }
 
 Answer detach(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<AttachForm>(request));
-  return TRY(TellPages(panel, panel.BulkClients.BulkDetach(form.Emails, form.InboundIds)));
+  return TRY(panel.Changes.BulkClients.BulkDetach(form.Emails, form.InboundIds));
 }
 
 Answer deleteDepleted(const Services& panel, web::Request&) {
-  return counted("deleted", TRY(TellPages(panel, panel.BulkClients.DelDepleted())));
+  return counted("deleted", TRY(panel.Changes.BulkClients.DelDepleted()));
 }
 
 Answer deleteOrphans(const Services& panel, web::Request&) {
-  return counted("deleted", TRY(TellPages(panel, panel.ClientTransfer.DeleteOrphans())));
+  return counted("deleted", TRY(panel.Changes.ClientTransfer.DeleteOrphans()));
 }
 
 // To and from other panels
 // -----------------------------------------------------------------------------------------------------------
 
-Answer exportAll(const Services& panel, web::Request&) { return TRY(panel.ClientTransfer.ExportAll()); }
+Answer exportAll(const Services& panel, web::Request&) {
+  return TRY(panel.Changes.ClientTransfer.ExportAll());
+}
 
 struct ImportForm {
   std::string Data;
@@ -123,7 +121,7 @@ struct ImportForm {
 Answer import(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ImportForm>(request));
   const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
-  return TRY(TellPages(panel, panel.ClientTransfer.ImportClients(payloads)));
+  return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
 }
 
 // Traffic
@@ -131,18 +129,16 @@ Answer import(const Services& panel, web::Request& request) {
 
 Answer resetTraffics(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));
-  const std::int64_t affected = TRY(TellPages(panel, panel.ClientResets.BulkResetTraffic(form.Emails)));
-  panel.Xray.SetToNeedRestart();
-  return counted("affected", affected);
+  return counted("affected", TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails)));
 }
 
 Answer resetAllTraffics(const Services& panel, web::Request&) {
-  TRY(TellPages(panel, panel.ClientResets.ResetAllTraffics()));
+  TRY(panel.Changes.ClientResets.ResetAllTraffics());
   return Nothing();
 }
 
 Answer resetTraffic(const Services& panel, web::Request& request) {
-  TRY(TellPages(panel, panel.ClientResets.ResetTrafficByEmail(request.Parameters.at("email"))));
+  TRY(panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email")));
   return Nothing();
 }
 
@@ -159,10 +155,8 @@ struct TrafficForm {
 
 Answer setTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<TrafficForm>(request));
-  TRY(TellPages(panel, panel.Writer.Run([&](store::Write& write) {
-    return store::UpdateClientTrafficByEmail(write, request.Parameters.at("email"), form.Upload,
-                                             form.Download);
-  })));
+  TRY(panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
+                                                            form.Download));
   return Nothing();
 }
 

@@ -2,11 +2,11 @@
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "core/geodata/reference.h"
-#include "core/service.h"
-#include "core/template/template.h"
 #include "model/panel/xray_template.h"
 #include "store/inbounds/tags.h"
 #include "store/traffic/outbounds.h"
+#include "wiring/core.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -54,14 +54,15 @@ void addSubscriptions(const Services& panel, XraySettingView& view) {
 }
 
 Answer getXraySetting(const Services& panel, web::Request&) {
-  const std::string setting = TRY(panel.Template.GetXraySetting());
-  const auto inboundTags = TRY(store::GetInboundTags(panel.Database));
-  XraySettingView view{.XraySetting = {setting},
-                       .InboundTags = asJson(inboundTags),
-                       .ClientReverseTags = asJson(
-                           store::GetClientReverseTags(panel.Database).value_or(std::vector<std::string>())),
-                       .OutboundTestUrl = panel.Settings.GetXrayOutboundTestUrl().value_or(""),
-                       .GeodataSources = {panel.GeodataSources ? panel.GeodataSources().Text : "[]"}};
+  const std::string setting = TRY(panel.Core.Template.GetXraySetting());
+  const auto inboundTags = TRY(store::GetInboundTags(panel.Storage.Database));
+  XraySettingView view{
+      .XraySetting = {setting},
+      .InboundTags = asJson(inboundTags),
+      .ClientReverseTags =
+          asJson(store::GetClientReverseTags(panel.Storage.Database).value_or(std::vector<std::string>())),
+      .OutboundTestUrl = panel.Storage.Settings.GetXrayOutboundTestUrl().value_or(""),
+      .GeodataSources = {panel.GeodataSources ? panel.GeodataSources().Text : "[]"}};
   TRY(CheckJson(view.XraySetting.Text));
   addSubscriptions(panel, view);
   return json::value(ToJson(view).Text);  // the page parses it by itself
@@ -80,15 +81,17 @@ struct XraySettingForm {
 
 Answer updateSetting(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<XraySettingForm>(request));
-  TRY(panel.Template.SaveXraySetting(form.XraySetting.Text));
-  TRY(panel.Settings.SetXrayOutboundTestUrl(form.OutboundTestUrl));
-  if (panel.Xray.IsXrayRunning()) TRY(panel.Xray.RestartXray(core::Force::No));
+  TRY(panel.Core.Template.SaveXraySetting(form.XraySetting.Text));
+  TRY(panel.Storage.Settings.SetXrayOutboundTestUrl(form.OutboundTestUrl));
+  if (panel.Core.Xray.IsXrayRunning()) TRY(panel.Core.Xray.RestartXray(core::Force::No));
   return Nothing();
 }
 
 Answer getDefaultXrayConfig(const Services&, web::Request&) { return TRY(GetDefaultXrayConfig()); }
 
-Answer getXrayResult(const Services& panel, web::Request&) { return json::value(panel.Xray.GetXrayResult()); }
+Answer getXrayResult(const Services& panel, web::Request&) {
+  return json::value(panel.Core.Xray.GetXrayResult());
+}
 
 // Outbound counters ---------------------------------------------------------------------------------------
 
@@ -102,12 +105,13 @@ struct TagForm {
 };
 
 Answer getOutboundsTraffic(const Services& panel, web::Request&) {
-  return TRY(store::GetOutboundsTraffic(panel.Database));
+  return TRY(store::GetOutboundsTraffic(panel.Storage.Database));
 }
 
 Answer resetOutboundsTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<TagForm>(request));
-  TRY(panel.Writer.Run([&](store::Write& write) { return store::ResetOutboundTraffic(write, form.Tag); }));
+  TRY(panel.Storage.Writer.Run(
+      [&](store::Write& write) { return store::ResetOutboundTraffic(write, form.Tag); }));
   return json::value("");
 }
 
@@ -125,7 +129,7 @@ struct BalancersForm {
 Answer balancerStatus(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<BalancersForm>(request));
   json::object byTag;
-  for (const core::BalancerStatus& status : TRY(panel.Xray.GetBalancersStatus(CommaList(form.Tags))))
+  for (const core::BalancerStatus& status : TRY(panel.Core.Xray.GetBalancersStatus(CommaList(form.Tags))))
     byTag[status.Tag] = TRY(ParseJson(ToJson(status).Text));
   return json::value(std::move(byTag));
 }
@@ -143,7 +147,7 @@ struct OverrideForm {
 Answer balancerOverride(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OverrideForm>(request));
   if (form.Tag.empty()) return Fail("tag is required\n");
-  TRY(panel.Xray.OverrideBalancer(form.Tag, form.Target));
+  TRY(panel.Core.Xray.OverrideBalancer(form.Tag, form.Target));
   return json::value("");
 }
 
@@ -167,7 +171,7 @@ Answer routeTest(const Services& panel, web::Request& request) {
   if (!port.empty() && (!ReadText(port, form.Port) || form.Port < 0 || form.Port > 65535))
     return Fail("invalid port\n");
   if (form.Domain.empty() && form.IP.empty()) return Fail("domain or ip is required\n");
-  return TRY(panel.Xray.TestRoute(form));
+  return TRY(panel.Core.Xray.TestRoute(form));
 }
 
 // Data files ----------------------------------------------------------------------------------------------
@@ -177,18 +181,19 @@ std::int64_t numberInQuery(const web::Request& request, std::string_view name) {
   return ReadText(request.Query(name), number) ? number : 0;
 }
 
-Answer geodataFiles(const Services& panel, web::Request&) { return TRY(panel.Geodata.ListFiles()); }
+Answer geodataFiles(const Services& panel, web::Request&) { return TRY(panel.Core.Geodata.ListFiles()); }
 
 Answer geodataCategories(const Services& panel, web::Request& request) {
-  return TRY(panel.Geodata.Categories(request.Query("file"), request.Query("q"),
-                                      numberInQuery(request, "offset"), numberInQuery(request, "limit")));
+  return TRY(panel.Core.Geodata.Categories(request.Query("file"), request.Query("q"),
+                                           numberInQuery(request, "offset"),
+                                           numberInQuery(request, "limit")));
 }
 
 Answer geodataEntries(const Services& panel, web::Request& request) {
   const std::string code = request.Query("code");
   if (code.empty()) return Fail("code is required\n");
-  return TRY(panel.Geodata.Entries(request.Query("file"), code, request.Query("q"),
-                                   numberInQuery(request, "offset"), numberInQuery(request, "limit")));
+  return TRY(panel.Core.Geodata.Entries(request.Query("file"), code, request.Query("q"),
+                                        numberInQuery(request, "offset"), numberInQuery(request, "limit")));
 }
 
 struct TokensForm {
@@ -205,7 +210,8 @@ Answer geodataValidate(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<TokensForm>(request));
   // Counted before they are made: a body of commas would take many times its size.
   if (std::ranges::count(form.Tokens, ',') >= mostTokens) return Fail("too many tokens: over {}", mostTokens);
-  return core::ValidateTokens(panel.Geodata, form.Kind == "ip" ? core::RuleKind::Ip : core::RuleKind::Site,
+  return core::ValidateTokens(panel.Core.Geodata,
+                              form.Kind == "ip" ? core::RuleKind::Ip : core::RuleKind::Site,
                               Split(form.Tokens, ','));
 }
 

@@ -1,11 +1,10 @@
 // Groups of clients.
 #include "store/clients/groups.h"
 
-#include "api/routes/clients.h"
 #include "api/routes/tables.h"
-#include "base/text.h"
-#include "core/service.h"
 #include "store/traffic/group_totals.h"
+#include "wiring/changes.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -21,23 +20,17 @@ struct NameForm {
   }
 };
 
-// One write, after which the pages fetch the clients again.
-template <class Body>
-auto change(const Services& panel, const Body& body) {
-  return TellPages(panel, panel.Writer.Run(body));
-}
-
 json::value affected(std::int64_t clients) { return {{"affected", clients}}; }
 
-Answer list(const Services& panel, web::Request&) { return TRY(store::ListGroups(panel.Database)); }
+Answer list(const Services& panel, web::Request&) { return TRY(store::ListGroups(panel.Storage.Database)); }
 
 Answer getEmails(const Services& panel, web::Request& request) {
-  return json::value_from(TRY(store::EmailsByGroup(panel.Database, request.Parameters.at("name"))));
+  return json::value_from(TRY(store::EmailsByGroup(panel.Storage.Database, request.Parameters.at("name"))));
 }
 
 Answer create(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
-  TRY(change(panel, [&](store::Write& write) { return store::CreateGroup(write, form.Name); }));
+  TRY(panel.Changes.Groups.CreateGroup(form.Name));
   return form;
 }
 
@@ -54,23 +47,17 @@ struct RenameForm {
 
 Answer rename(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<RenameForm>(request));
-  const std::int64_t clients = TRY(change(
-      panel, [&](store::Write& write) { return store::RenameGroup(write, form.OldName, form.NewName); }));
-  panel.Xray.SetToNeedRestart();
-  return affected(clients);
+  return affected(TRY(panel.Changes.Groups.RenameGroup(form.OldName, form.NewName)));
 }
 
 Answer remove(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
-  const std::int64_t clients =
-      TRY(change(panel, [&](store::Write& write) { return store::DeleteGroup(write, form.Name); }));
-  panel.Xray.SetToNeedRestart();
-  return affected(clients);
+  return affected(TRY(panel.Changes.Groups.DeleteGroup(form.Name)));
 }
 
 Answer resetTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<NameForm>(request));
-  TRY(change(panel, [&](store::Write& write) { return store::ResetGroupTraffic(write, form.Name); }));
+  TRY(panel.Changes.Groups.ResetGroupTraffic(form.Name));
   return form;
 }
 
@@ -87,17 +74,12 @@ struct MembersForm {
 
 Answer addMembers(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MembersForm>(request));
-  if (Trim(form.Group).empty()) return Fail("group name is required\n");
-  return affected(TRY(
-      change(panel, [&](store::Write& write) { return store::AddToGroup(write, form.Emails, form.Group); })));
+  return affected(TRY(panel.Changes.Groups.AddToGroup(form.Emails, form.Group)));
 }
 
 Answer removeMembers(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<MembersForm>(request));
-  const std::int64_t clients =
-      TRY(change(panel, [&](store::Write& write) { return store::RemoveFromGroup(write, form.Emails); }));
-  panel.Xray.SetToNeedRestart();
-  return affected(clients);
+  return affected(TRY(panel.Changes.Groups.RemoveFromGroup(form.Emails)));
 }
 
 constexpr JsonShape affectedShape = {.Example = R"({"affected":2})"};

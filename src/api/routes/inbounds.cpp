@@ -1,17 +1,14 @@
 // Inbounds: lists, changes, resets, fallbacks and links. Masters manage the inbounds of their nodes here.
-#include "changes/inbounds/inbounds.h"
+#include "store/nodes/inbounds.h"
 
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
-#include "changes/clients/bulk.h"
-#include "core/service.h"
-#include "store/directory/entries.h"
 #include "store/inbounds/fallbacks.h"
-#include "store/nodes/inbounds.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
-#include "web/hub.h"
+#include "wiring/changes.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -22,15 +19,14 @@ constexpr const char* created = "pages.inbounds.toasts.inboundCreateSuccess";
 constexpr const char* updated = "pages.inbounds.toasts.inboundUpdateSuccess";
 constexpr const char* deleted = "pages.inbounds.toasts.inboundDeleteSuccess";
 
-// Pages fetch longer lists by themselves.
-constexpr std::int64_t mostPushedRows = 5000;
-
 std::int64_t userOf(const Services& panel, web::Request& request) {
   const auto user = GetLoginUser(panel, request);
   return user ? user->Id : 0;
 }
 
-store::InboundLists listsOf(const Services& panel) { return {panel.Database, panel.Settings}; }
+store::InboundLists listsOf(const Services& panel) {
+  return {panel.Storage.Database, panel.Storage.Settings};
+}
 
 // The pages have no use for an inbound's clients, which may fill megabytes.
 bool wantsBare(const web::Request& request) { return request.Query("bare") == "1"; }
@@ -48,7 +44,7 @@ Answer listSlim(const Services& panel, web::Request& request) {
 }
 
 Answer listOptions(const Services& panel, web::Request& request) {
-  return TRY(store::GetInboundOptions(panel.Database, userOf(panel, request)));
+  return TRY(store::GetInboundOptions(panel.Storage.Database, userOf(panel, request)));
 }
 
 Answer getAllLinks(const Services& panel, web::Request& request) {
@@ -63,7 +59,7 @@ Answer get(const Services& panel, web::Request& request) {
 }
 
 Answer getFallbacks(const Services& panel, web::Request& request) {
-  return TRY(store::GetFallbacksByMaster(panel.Database, TRY(PathId(request))));
+  return TRY(store::GetFallbacksByMaster(panel.Storage.Database, TRY(PathId(request))));
 }
 
 Answer getKernelReadiness(const Services& panel, web::Request&) {
@@ -73,29 +69,6 @@ Answer getKernelReadiness(const Services& panel, web::Request&) {
 
 // Changes
 // ----------------------------------------------------------------------------------------------------
-
-void pushInbounds(const Services& panel, std::int64_t userId) {
-  if (!panel.Hub.HasClients()) return;
-  const auto rows = store::CountClientStats(panel.Database, userId);
-  if (!rows) return;
-  if (*rows > mostPushedRows) return panel.Hub.BroadcastInvalidate("inbounds");
-  if (const auto inbounds = listsOf(panel).GetInbounds(userId))
-    panel.Hub.Broadcast("inbounds", ToJson(*inbounds));
-}
-
-Answer andTellPages(const Services& panel, web::Request& request, Answer answer) {
-  answer.Afterwards = [&panel, user = userOf(panel, request)] {
-    pushInbounds(panel, user);
-    panel.Hub.BroadcastInvalidate("clients");
-  };
-  return answer;
-}
-
-Answer andInvalidateInbounds(const Services& panel) {
-  Answer answer = Nothing();
-  answer.Afterwards = [&panel] { panel.Hub.BroadcastInvalidate("inbounds"); };
-  return answer;
-}
 
 changes::Sender senderOf(const Services& panel, web::Request& request) {
   const auto caller = Authenticate(panel, request);
@@ -112,8 +85,7 @@ Answer add(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
   inbound.UserId = userOf(panel, request);
   dropZeroNode(inbound);
-  return andTellPages(panel, request,
-                      TRY(panel.Inbounds.AddInbound(std::move(inbound), senderOf(panel, request))));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), senderOf(panel, request)));
 }
 
 Answer update(const Services& panel, web::Request& request) {
@@ -121,9 +93,9 @@ Answer update(const Services& panel, web::Request& request) {
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // who names none keeps the share address
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
-  Inbound stored = TRY(panel.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
-  if (wantsBare(request)) return andTellPages(panel, request, store::WithoutClients(std::move(stored)));
-  return andTellPages(panel, request, stored);
+  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
+  if (wantsBare(request)) return store::WithoutClients(std::move(stored));
+  return stored;
 }
 
 struct ImportForm {
@@ -136,7 +108,7 @@ struct ImportForm {
 };
 
 bool isMissing(const Services& panel, std::int64_t nodeId) {
-  const auto nodeIds = store::GetNodeIds(panel.Database);
+  const auto nodeIds = store::GetNodeIds(panel.Storage.Database);
   return nodeIds && !std::ranges::binary_search(*nodeIds, nodeId);
 }
 
@@ -150,14 +122,13 @@ Answer import(const Services& panel, web::Request& request) {
   dropZeroNode(inbound);
   if (inbound.NodeID && isMissing(panel, *inbound.NodeID)) inbound.NodeID.reset();
   for (ClientTraffic& row : inbound.ClientStats) row.Enable = true;
-  return andTellPages(panel, request,
-                      TRY(panel.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel)));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel));
 }
 
 Answer remove(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Inbounds.DelInbound(id));
-  return andTellPages(panel, request, json::value(id));
+  TRY(panel.Changes.Inbounds.DelInbound(id));
+  return json::value(id);
 }
 
 struct IdsForm {
@@ -171,13 +142,11 @@ struct IdsForm {
 
 Answer removeMany(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<IdsForm>(request));
-  return andTellPages(panel, request, panel.Inbounds.DelInbounds(form.Ids));
+  return panel.Changes.Inbounds.DelInbounds(form.Ids);
 }
 
 Answer removeAllClients(const Services& panel, web::Request& request) {
-  const auto emails = TRY(store::EmailsByInbound(panel.Database, TRY(PathId(request))));
-  if (emails.empty()) return changes::BulkDeleteResult();
-  return andTellPages(panel, request, TRY(panel.BulkClients.BulkDelete(emails, false)));
+  return TRY(panel.Changes.BulkClients.DelAllClients(TRY(PathId(request))));
 }
 
 struct EnableForm {
@@ -191,8 +160,8 @@ struct EnableForm {
 
 Answer setEnable(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
-  return andInvalidateInbounds(panel);
+  TRY(panel.Changes.Inbounds.SetInboundEnable(id, TRY(ReadBody<EnableForm>(request)).Enable));
+  return Nothing();
 }
 
 struct SortForm {
@@ -207,8 +176,8 @@ struct SortForm {
 Answer setSubSortIndex(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<SortForm>(request));
-  TRY(panel.Inbounds.SetInboundSubSortIndex(id, form.SubSortIndex.value_or(0)));
-  return andInvalidateInbounds(panel);
+  TRY(panel.Changes.Inbounds.SetInboundSubSortIndex(id, form.SubSortIndex.value_or(0)));
+  return Nothing();
 }
 
 struct FallbacksForm {
@@ -222,7 +191,7 @@ struct FallbacksForm {
 
 Answer setFallbacks(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Inbounds.SetFallbacks(id, TRY(ReadJsonBody<FallbacksForm>(request)).Fallbacks));
+  TRY(panel.Changes.Inbounds.SetFallbacks(id, TRY(ReadJsonBody<FallbacksForm>(request)).Fallbacks));
   return Nothing();
 }
 
@@ -230,14 +199,12 @@ Answer setFallbacks(const Services& panel, web::Request& request) {
 // ----------------------------------------------------------------------------------------------------
 
 Answer resetTraffic(const Services& panel, web::Request& request) {
-  TRY(panel.Inbounds.ResetInboundTraffic(TRY(PathId(request))));
-  panel.Xray.SetToNeedRestart();
+  TRY(panel.Changes.Inbounds.ResetInboundTraffic(TRY(PathId(request))));
   return Nothing();
 }
 
 Answer resetAllTraffics(const Services& panel, web::Request&) {
-  TRY(panel.Inbounds.ResetAllTraffics());
-  panel.Xray.SetToNeedRestart();
+  TRY(panel.Changes.Inbounds.ResetAllTraffics());
   return Nothing();
 }
 
@@ -254,7 +221,7 @@ struct TrafficPush {
 
 Answer pushClientTraffics(const Services& panel, web::Request& request) {
   const auto push = TRY(ReadJsonBody<TrafficPush>(request));
-  TRY(panel.Writer.Run([&](store::Write& write) {
+  TRY(panel.Storage.Writer.Run([&](store::Write& write) {
     return store::AcceptGlobalTraffic(write, push.MasterGuid, push.Traffics);
   }));
   return Answer(Nothing()).Saying("success");

@@ -3,13 +3,13 @@
 #include "api/routes/tables.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "core/assembly/builder.h"
 #include "core/program/executable.h"
-#include "core/service.h"
 #include "host/log_views.h"
-#include "host/panel_update.h"
 #include "store/traffic/ips.h"
 #include "web/hub.h"
+#include "wiring/core.h"
+#include "wiring/host.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -28,7 +28,7 @@ Error tellFailure(const Services& panel, std::string_view action, const Error& e
 }
 
 Answer stopXrayService(const Services& panel, web::Request& request) {
-  if (const auto done = panel.Xray.StopXray(); !done) return tellFailure(panel, "stop", done.error());
+  if (const auto done = panel.Core.Xray.StopXray(); !done) return tellFailure(panel, "stop", done.error());
   panel.Hub.BroadcastXrayState("stop", "");
   panel.Hub.BroadcastNotification(Translate(panel, request, stopped), "Xray service has been stopped",
                                   "warning");
@@ -36,7 +36,7 @@ Answer stopXrayService(const Services& panel, web::Request& request) {
 }
 
 Answer restartXrayService(const Services& panel, web::Request& request) {
-  if (const auto done = panel.Xray.RestartXray(core::Force::Yes); !done)
+  if (const auto done = panel.Core.Xray.RestartXray(core::Force::Yes); !done)
     return tellFailure(panel, "start", done.error());
   panel.Hub.BroadcastXrayState("running", "");
   panel.Hub.BroadcastNotification(Translate(panel, request, restarted),
@@ -44,7 +44,7 @@ Answer restartXrayService(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-Answer getConfigJson(const Services& panel, web::Request&) { return TRY(panel.CoreConfig.GetXrayConfig()); }
+Answer getConfigJson(const Services& panel, web::Request&) { return TRY(panel.Core.Builder.GetXrayConfig()); }
 
 // Logs
 
@@ -90,7 +90,7 @@ Answer getLogs(const Services&, web::Request& request) {
 
 Answer getXrayLogs(const Services& panel, web::Request& request) {
   const auto form = ReadBody<AccessLogForm>(request).value_or(AccessLogForm());
-  return host::GetXrayLogs(core::GetAccessLogPath(panel.Environment).value_or(""),
+  return host::GetXrayLogs(core::GetAccessLogPath(panel.Storage.Environment).value_or(""),
                            {.Count = countOf(request),
                             .Filter = form.Filter,
                             .ShowDirect = form.ShowDirect.Text != "false",
@@ -119,19 +119,21 @@ Result<std::optional<bool>> readChannel(web::Request& request) {
 }
 
 Answer getPanelUpdateInfo(const Services& panel, web::Request&) {
-  const auto info = panel.PanelUpdate.GetUpdateInfo();
+  const auto info = panel.Host.PanelUpdate.GetUpdateInfo();
   if (info) return *info;
   logger::Debug("panel update check failed: {}", info.error().Text);
   return Envelope(false, "", RawJson());  // pages ask by themselves, and nobody is to be bothered
 }
 
-Answer getUpdateStatus(const Services& panel, web::Request&) { return panel.PanelUpdate.GetUpdateStatus(); }
+Answer getUpdateStatus(const Services& panel, web::Request&) {
+  return panel.Host.PanelUpdate.GetUpdateStatus();
+}
 
 Answer updatePanel(const Services& panel, web::Request& request) {
   const auto development = readChannel(request);
   if (!development) return Answer(development.error()).Saying("invalid data");
-  const std::string runId = TRY(*development ? panel.PanelUpdate.StartUpdateChannel(**development)
-                                             : panel.PanelUpdate.StartUpdate());
+  const std::string runId = TRY(*development ? panel.Host.PanelUpdate.StartUpdateChannel(**development)
+                                             : panel.Host.PanelUpdate.StartUpdate());
   return json::object{{"runId", runId}};
 }
 
@@ -139,20 +141,20 @@ Answer setUpdateChannel(const Services& panel, web::Request& request) {
   const auto development = readChannel(request);
   if (!development) return Answer(development.error()).Saying("invalid data");
   if (!*development) return Answer(Fail("dev is required")).Saying("invalid data");
-  TRY(panel.Settings.SetBool("devChannelEnable", **development));
+  TRY(panel.Storage.Settings.SetBool("devChannelEnable", **development));
   return Nothing();
 }
 
 // For a master
 
 Answer getWebCertFiles(const Services& panel, web::Request&) {
-  const std::string certificate = TRY(panel.Settings.Get<&AllSetting::WebCertFile>());
-  const std::string key = TRY(panel.Settings.Get<&AllSetting::WebKeyFile>());
+  const std::string certificate = TRY(panel.Storage.Settings.Get<&AllSetting::WebCertFile>());
+  const std::string key = TRY(panel.Storage.Settings.Get<&AllSetting::WebKeyFile>());
   return json::object{{"webCertFile", certificate}, {"webKeyFile", key}};
 }
 
 Answer getClientIps(const Services& panel, web::Request&) {
-  return TRY(store::GetAllInboundClientIps(panel.Database));
+  return TRY(store::GetAllInboundClientIps(panel.Storage.Database));
 }
 
 Result<std::vector<InboundClientIps>> readClientIps(web::Request& request) {
@@ -164,7 +166,7 @@ Result<std::vector<InboundClientIps>> readClientIps(web::Request& request) {
 Answer setClientIps(const Services& panel, web::Request& request) {
   auto records = readClientIps(request);
   if (!records) return Answer(records.error()).Saying("invalid data");
-  const auto merged = store::MergeInboundClientIps(panel.Database, *std::move(records), panel.Now());
+  const auto merged = store::MergeInboundClientIps(panel.Storage.Database, *std::move(records), panel.Now());
   return (merged ? Answer(Nothing()) : Answer(merged.error())).Saying("Client IPs merged");
 }
 

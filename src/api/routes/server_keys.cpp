@@ -3,6 +3,7 @@
 #include "base/random.h"
 #include "host/cert_pins.h"
 #include "host/keys.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -11,7 +12,7 @@ constexpr JsonShape pins = {.Example =
                                 R"(["9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08"])"};
 
 host::KeyGenerator keysFor(const Services& panel, const web::Request& request) {
-  return {panel.Environment, request.Caller};
+  return {panel.Storage.Environment, request.Caller};
 }
 
 // For failures whose message is in no catalogue.
@@ -68,8 +69,9 @@ struct CertForm {
 
 Answer getCertHash(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<CertForm>(request));
-  return orSaying(host::GetCertHash(panel.Database, panel.Settings, form.CertFile, form.CertContent),
-                  "get cert hash");
+  return orSaying(
+      host::GetCertHash(panel.Storage.Database, panel.Storage.Settings, form.CertFile, form.CertContent),
+      "get cert hash");
 }
 
 struct RemoteCertForm {

@@ -1,23 +1,25 @@
 // How the machine and the core are, and how they were.
 #include "api/routes/tables.h"
 #include "base/text.h"
-#include "host/monitor.h"
+#include "wiring/host.h"
 
 namespace api {
 namespace {
 
 constexpr std::int64_t mostPoints = 60;
 
-Answer status(const Services& panel, web::Request&) { return panel.Monitor.CurrentStatus(); }
+Answer status(const Services& panel, web::Request&) { return panel.Host.Monitor.CurrentStatus(); }
 
 Answer getFail2banStatus(const Services& panel, web::Request&) {
-  return panel.Monitor.Fail2ban.GetFail2banStatus();
+  return panel.Host.Monitor.Fail2ban.GetFail2banStatus();
 }
 
-Answer getXrayMetricsState(const Services& panel, web::Request&) { return panel.Monitor.CoreMetrics.State(); }
+Answer getXrayMetricsState(const Services& panel, web::Request&) {
+  return panel.Host.Monitor.CoreMetrics.State();
+}
 
 Answer getXrayObservatory(const Services& panel, web::Request&) {
-  return panel.Monitor.CoreMetrics.ObservatorySnapshot();
+  return panel.Host.Monitor.CoreMetrics.ObservatorySnapshot();
 }
 
 struct CpuPoint {
@@ -43,26 +45,26 @@ Answer pointsOf(const host::MetricHistory& history, const std::string& series, c
 }
 
 Answer getCpuHistoryBucket(const Services& panel, web::Request& request) {
-  return pointsOf<CpuPoint>(panel.Monitor.SystemHistory, "cpu", request, panel.Now());
+  return pointsOf<CpuPoint>(panel.Host.Monitor.SystemHistory, "cpu", request, panel.Now());
 }
 
 Answer getMetricHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& metric = request.Parameters.at("metric");
   if (!host::IsSystemMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
-  return pointsOf(panel.Monitor.SystemHistory, metric, request, panel.Now());
+  return pointsOf(panel.Host.Monitor.SystemHistory, metric, request, panel.Now());
 }
 
 Answer getXrayMetricsHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& metric = request.Parameters.at("metric");
   if (!host::IsXrayMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
-  return pointsOf(panel.Monitor.CoreHistory, metric, request, panel.Now());
+  return pointsOf(panel.Host.Monitor.CoreHistory, metric, request, panel.Now());
 }
 
 Answer getXrayObservatoryHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& tag = request.Parameters.at("tag");
-  if (!panel.Monitor.CoreMetrics.HasObservatoryTag(tag))
+  if (!panel.Host.Monitor.CoreMetrics.HasObservatoryTag(tag))
     return Answer(Fail("unknown observatory tag")).Saying("invalid tag");
-  return pointsOf(panel.Monitor.CoreHistory, *core::XrayMetricsService::ObsHistoryKey(tag), request,
+  return pointsOf(panel.Host.Monitor.CoreHistory, *core::XrayMetricsService::ObsHistoryKey(tag), request,
                   panel.Now());
 }
 

@@ -5,11 +5,10 @@
 #include "base/logger.h"
 #include "base/pattern.h"
 #include "base/text.h"
-#include "core/service.h"
 #include "model/panel/xray_template.h"
-#include "store/panel/api_tokens.h"
-#include "store/panel/settings_page.h"
-#include "store/panel/users.h"
+#include "wiring/access.h"
+#include "wiring/core.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -23,16 +22,16 @@ constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and 
 // ------------------------------------------------------------------------------------------
 
 Answer getAllSetting(const Services& panel, web::Request&) {
-  return TRY(panel.SettingsPage.GetAllSettingView());
+  return TRY(panel.Access.SettingsPage.GetAllSettingView());
 }
 
 Answer getDefaultSettings(const Services& panel, web::Request& request) {
-  return json::value(TRY(panel.Settings.GetDefaultSettings(std::string(request.GetHeader("Host")))));
+  return json::value(TRY(panel.Storage.Settings.GetDefaultSettings(std::string(request.GetHeader("Host")))));
 }
 
 Answer getFactoryDefaults(const Services& panel, web::Request&) {
   json::object defaults;
-  for (const auto& [key, text] : panel.Settings.GetFactoryDefaults()) defaults[key] = text;
+  for (const auto& [key, text] : panel.Storage.Settings.GetFactoryDefaults()) defaults[key] = text;
   return json::value(std::move(defaults));
 }
 
@@ -80,24 +79,24 @@ bool discordChanged(const AllSetting& before, const AllSetting& form) {
 
 void applyChanges(const Services& panel, const AllSetting& before, const AllSetting& form) {
   if (form.PanelOutbound != before.PanelOutbound)
-    if (const auto restarted = panel.Xray.RestartXray(core::Force::No); !restarted)
+    if (const auto restarted = panel.Core.Xray.RestartXray(core::Force::No); !restarted)
       logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
   if (panel.Notifiers.ReloadTelegram && telegramChanged(before, form)) panel.Notifiers.ReloadTelegram();
   if (panel.Notifiers.ReloadDiscord && discordChanged(before, form)) panel.Notifiers.ReloadDiscord();
 }
 
 Answer updateSetting(const Services& panel, web::Request& request) {
-  const AllSetting before = TRY(panel.Settings.GetAllSetting());
+  const AllSetting before = TRY(panel.Storage.Settings.GetAllSetting());
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(ReadBodyInto(request, UpdateSettingForm::Fields(), &form));
-  if (needsCode(before, form)) TRY(panel.Users.VerifyTwoFactorCode(form.TwoFactorCode));
-  TRY(panel.SettingsPage.UpdateAllSetting(before, form,
-                                          {.TgBotToken = form.ClearTgBotToken,
-                                           .LdapPassword = form.ClearLdapPassword,
-                                           .SmtpPassword = form.ClearSmtpPassword,
-                                           .DiscordBotToken = form.ClearDiscordBotToken}));
-  if (form.TwoFactorEnable && !before.TwoFactorEnable) TRY(panel.Users.BumpLoginEpoch());
+  if (needsCode(before, form)) TRY(panel.Access.Users.VerifyTwoFactorCode(form.TwoFactorCode));
+  TRY(panel.Access.SettingsPage.UpdateAllSetting(before, form,
+                                                 {.TgBotToken = form.ClearTgBotToken,
+                                                  .LdapPassword = form.ClearLdapPassword,
+                                                  .SmtpPassword = form.ClearSmtpPassword,
+                                                  .DiscordBotToken = form.ClearDiscordBotToken}));
+  if (form.TwoFactorEnable && !before.TwoFactorEnable) TRY(panel.Access.Users.BumpLoginEpoch());
   applyChanges(panel, before, form);
   return Nothing();
 }
@@ -121,7 +120,7 @@ Answer validateRegex(const Services&, web::Request& request) {
 }
 
 Answer restartPanel(const Services& panel, web::Request&) {
-  if (panel.RestartPanel) panel.RestartPanel(3s);
+  panel.RestartPanel(3s);
   return Nothing();
 }
 
@@ -153,7 +152,7 @@ Result<void> checkUserForm(const Services& panel, const web::Request& request,
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.originalUserPassIncorrect"));
   if (form.NewUsername.empty() || form.NewPassword.empty())
     return Fail("{}", Translate(panel, request, "pages.settings.toasts.userPassMustBeNotEmpty"));
-  return panel.Users.VerifyTwoFactorCode(form.TwoFactorCode);
+  return panel.Access.Users.VerifyTwoFactorCode(form.TwoFactorCode);
 }
 
 Answer updateUser(const Services& panel, web::Request& request) {
@@ -163,7 +162,7 @@ Answer updateUser(const Services& panel, web::Request& request) {
   if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
   // The session keeps the old login epoch, so it ends at the next request.
-  TRY(panel.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
+  TRY(panel.Access.Users.UpdateUser(user->Id, form->NewUsername, form->NewPassword));
   return Nothing();
 }
 
@@ -203,24 +202,24 @@ struct ApiTokenEnabledForm {
   }
 };
 
-Answer listApiTokens(const Services& panel, web::Request&) { return TRY(panel.ApiTokens.List()); }
+Answer listApiTokens(const Services& panel, web::Request&) { return TRY(panel.Access.ApiTokens.List()); }
 
 Answer createApiToken(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<ApiTokenCreateForm>(request));
-  return TRY(panel.ApiTokens.Create(form.Name, form.Scope, form.ExpiresAt));
+  return TRY(panel.Access.ApiTokens.Create(form.Name, form.Scope, form.ExpiresAt));
 }
 
 Answer deleteApiToken(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<ApiTokenScopeForm>(request));
-  TRY(panel.ApiTokens.DeleteExpectedScope(id, form.ExpectedScope));
+  TRY(panel.Access.ApiTokens.DeleteExpectedScope(id, form.ExpectedScope));
   return Nothing();
 }
 
 Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<ApiTokenEnabledForm>(request));
-  TRY(panel.ApiTokens.SetEnabledExpectedScope(id, form.ExpectedScope, form.Enabled));
+  TRY(panel.Access.ApiTokens.SetEnabledExpectedScope(id, form.ExpectedScope, form.Enabled));
   return Nothing();
 }
 
@@ -244,7 +243,7 @@ Answer failedTest(const Services& panel, const web::Request& request, const char
 
 // Nothing when the bot can be asked.
 std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
-  if (!panel.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
+  if (!panel.Storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
     return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");
   if (!running) return Answer(Fail("bot not started")).Saying("pages.settings.tgBotNotRunning");
   return std::nullopt;
@@ -270,7 +269,7 @@ Answer testDiscord(const Services& panel, web::Request& request) {
   const auto& test = panel.Notifiers.TestDiscord;
   if (!test)
     return Answer(Fail("discord service not available")).Saying("pages.settings.discordNotInitialized");
-  if (!panel.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
+  if (!panel.Storage.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
     return Answer(Fail("discord bot disabled")).Saying("pages.settings.discordBotNotEnabled");
   const auto tested = test(request.Caller);
   if (!tested) return failedTest(panel, request, "pages.settings.discordTestFailed", tested.error());

@@ -3,61 +3,76 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
 #include "store/clients/deletion.h"
+#include "store/directory/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/limits.h"
 
 namespace changes {
 
 BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                         store::ClientTombstones& tombstones, Clock clock)
+                         store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
       tombstones_(tombstones),
+      hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 
 Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, bool enable) {
-  Selection selection = TRY(Selection::Of(database_, emails));
-  const auto onInbound = [&](ClientsEdit& edit) -> Selection::Change {
-    // The core takes new peers of a tunnel only when it starts.
-    if (enable && edit.Inbound.Protocol == "wireguard" && !edit.Inbound.NodeID)
-      edit.Applied = Applied::ByRestart;
-    return [enable, now = clock_()](const std::string&, json::object& client) {
-      if (IsEnabled(client) == enable) return false;
-      client["enable"] = enable;
-      client["updated_at"] = now;
-      return true;
+  return ChangingClients(hooks_, [&]() -> Result<BulkSetEnableResult> {
+    Selection selection = TRY(Selection::Of(database_, emails));
+    const auto onInbound = [&](ClientsEdit& edit) -> Selection::Change {
+      // The core takes new peers of a tunnel only when it starts.
+      if (enable && edit.Inbound.Protocol == "wireguard" && !edit.Inbound.NodeID)
+        edit.Applied = Applied::ByRestart;
+      return [enable, now = clock_()](const std::string&, json::object& client) {
+        if (IsEnabled(client) == enable) return false;
+        client["enable"] = enable;
+        client["updated_at"] = now;
+        return true;
+      };
     };
-  };
-  TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound));
-  const Emails remaining = EmailsOf(selection.Remaining());
-  if (!remaining.empty())
-    TRY(Partly(writer_.Run(
-        [&](store::Write& write) { return store::SetClientsEnabled(write, remaining, enable); })));
-  return BulkSetEnableResult{.Changed = std::ssize(remaining), .Skipped = selection.Skipped()};
+    TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound));
+    const Emails remaining = EmailsOf(selection.Remaining());
+    if (!remaining.empty())
+      TRY(Partly(writer_.Run(
+          [&](store::Write& write) { return store::SetClientsEnabled(write, remaining, enable); })));
+    return BulkSetEnableResult{.Changed = std::ssize(remaining), .Skipped = selection.Skipped()};
+  });
 }
 
 Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
-  Selection selection = TRY(Selection::Of(database_, emails));
-  const Emails found = EmailsOf(selection.Clients());
-  tombstones_.Add(found);
-  const auto leave = [&](std::int64_t id, const Emails& named) {
-    return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = keepsTraffic, .DeletesClients = true});
-  };
-  const auto deleted = [&]() -> Result<std::int64_t> {
-    TRY(selection.OnTheirInbounds(database_, selection.Clients(), leave));
-    const std::vector<ClientRecord> leaving = selection.Remaining();
-    if (!leaving.empty())
-      TRY(Partly(writer_.Run([&](store::Write& write) {
-        return store::DeleteClientRecords(
-            write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
-      })));
-    return std::ssize(leaving);
-  }();
-  Emails staying = found;
-  if (deleted) std::erase_if(staying, [&](const std::string& email) { return !selection.IsLeftOut(email); });
-  tombstones_.Withdraw(staying);
-  return BulkDeleteResult{.Deleted = TRY(deleted), .Skipped = selection.Skipped()};
+  return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
+    Selection selection = TRY(Selection::Of(database_, emails));
+    const Emails found = EmailsOf(selection.Clients());
+    tombstones_.Add(found);
+    const auto leave = [&](std::int64_t id, const Emails& named) {
+      return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = keepsTraffic, .DeletesClients = true});
+    };
+    const auto deleted = [&]() -> Result<std::int64_t> {
+      TRY(selection.OnTheirInbounds(database_, selection.Clients(), leave));
+      const std::vector<ClientRecord> leaving = selection.Remaining();
+      if (!leaving.empty())
+        TRY(Partly(writer_.Run([&](store::Write& write) {
+          return store::DeleteClientRecords(
+              write, leaving, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
+        })));
+      return std::ssize(leaving);
+    }();
+    Emails staying = found;
+    if (deleted)
+      std::erase_if(staying, [&](const std::string& email) { return !selection.IsLeftOut(email); });
+    tombstones_.Withdraw(staying);
+    return BulkDeleteResult{.Deleted = TRY(deleted), .Skipped = selection.Skipped()};
+  });
+}
+
+Result<BulkDeleteResult> BulkClients::DelAllClients(std::int64_t inboundId) {
+  const Emails emails = TRY(store::EmailsByInbound(database_, inboundId));
+  if (emails.empty()) return BulkDeleteResult();
+  BulkDeleteResult result = TRY(BulkDelete(emails, false));
+  hooks_.NotifyPages(Stale::Inbounds);
+  return result;
 }
 
 Result<std::int64_t> BulkClients::DelDepleted() {

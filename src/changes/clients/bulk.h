@@ -76,7 +76,7 @@ struct BulkAdjustment {
 class BulkClients {
  public:
   BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-              store::ClientTombstones& tombstones, Clock clock);
+              store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
   using Emails = std::vector<std::string>;
 
@@ -89,6 +89,10 @@ class BulkClients {
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);
+
+  // Deletes the clients of an inbound, also from their other inbounds.
+  Result<BulkDeleteResult> DelAllClients(std::int64_t inboundId);
+
   Result<std::int64_t> DelDepleted();  // but for those that renew themselves
 
   // Tells which payloads made a client that did not exist, by their places in the list.
@@ -100,6 +104,7 @@ class BulkClients {
   store::Writer& writer_;
   InboundClients& inbounds_;
   store::ClientTombstones& tombstones_;
+  const Hooks hooks_;
   const Clock clock_;
   std::mutex adjusting_;  // taken before the lock of an inbound
 };

@@ -208,21 +208,24 @@ Result<Emails> notDepleted(db::Handle& handle, Emails emails, UnixMs now) {
 }  // namespace
 
 Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const BulkAdjustment& wanted) {
-  if (emails.empty()) return BulkAdjustResult();
-  const Wishes wishes = TRY(wishesOf(wanted));
-  const std::lock_guard turn(adjusting_);
-  Selection selection = TRY(Selection::Of(database_, emails));
-  Adjustment adjustment(wishes, selection);
-  TRY(selection.ChangeOnInbounds(
-      database_, inbounds_, adjustment.ClientsOnInbounds(),
-      [&](ClientsEdit& edit) { return adjustment.OnInbound(edit, clock_() / 1000 * 1000); }));
+  return ChangingClients(hooks_, [&]() -> Result<BulkAdjustResult> {
+    if (emails.empty()) return BulkAdjustResult();
+    const Wishes wishes = TRY(wishesOf(wanted));
+    const std::lock_guard turn(adjusting_);
+    Selection selection = TRY(Selection::Of(database_, emails));
+    Adjustment adjustment(wishes, selection);
+    TRY(selection.ChangeOnInbounds(
+        database_, inbounds_, adjustment.ClientsOnInbounds(),
+        [&](ClientsEdit& edit) { return adjustment.OnInbound(edit, clock_() / 1000 * 1000); }));
 
-  const Emails switchedOff = TRY(Partly(emailsSwitchedOff(database_, adjustment.WithNewLimits(), clock_())));
-  const std::int64_t adjusted =
-      TRY(Partly(writer_.Run([&](store::Write& write) { return adjustment.Store(write); })));
-  const Emails relieved = TRY(Partly(notDepleted(database_, switchedOff, clock_())));
-  TRY(Partly(BulkSetEnable(relieved, true)));
-  return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
+    const Emails switchedOff =
+        TRY(Partly(emailsSwitchedOff(database_, adjustment.WithNewLimits(), clock_())));
+    const std::int64_t adjusted =
+        TRY(Partly(writer_.Run([&](store::Write& write) { return adjustment.Store(write); })));
+    const Emails relieved = TRY(Partly(notDepleted(database_, switchedOff, clock_())));
+    TRY(Partly(BulkSetEnable(relieved, true)));
+    return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
+  });
 }
 
 }  // namespace changes

@@ -119,6 +119,7 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
     for (const Client& client : join.Clients)
       (joined.contains(client.Email) ? result.Attached : result.Skipped).push_back(client.Email);
   }
+  hooks_.NotifyPages(Stale::Clients);
   return result;
 }
 
@@ -148,6 +149,7 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
     if (Among(member.InboundIds, ids).empty()) result.Skipped.push_back(member.Record.Email);
     else if (Among(member.InboundIds, failed).empty()) result.Detached.push_back(member.Record.Email);
   }
+  hooks_.NotifyPages(Stale::Clients);
   return result;
 }
 

@@ -146,6 +146,7 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload
     ++result.Created;
     if (created && !entry.IsReused) created->push_back(entry.Place);
   }
+  hooks_.NotifyPages(Stale::Clients);
   return result;
 }
 

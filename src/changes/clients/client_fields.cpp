@@ -18,18 +18,20 @@ Result<std::vector<std::int64_t>> inboundsOf(db::Handle& handle, const std::stri
 
 Result<void> Directory::applyClientFieldByEmail(const std::string& email,
                                                 const std::function<void(Client&)>& change) {
-  std::atomic<bool> isKnown = false;
-  TRY(OnAllInbounds(TRY(inboundsOf(database_, email)), [&](std::int64_t id) -> Result<void> {
-    const auto updated = inbounds_.UpdateInboundClient(id, email, [&](Client client) {
-      change(client);
-      return client;
-    });
-    if (!updated && updated.error().Is(UnknownClient)) return {};
-    isKnown = true;
-    return updated;
-  }));
-  if (!isKnown) return Fail("Client Not Found For Email: {}\n", email);
-  return {};
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    std::atomic<bool> isKnown = false;
+    TRY(OnAllInbounds(TRY(inboundsOf(database_, email)), [&](std::int64_t id) -> Result<void> {
+      const auto updated = inbounds_.UpdateInboundClient(id, email, [&](Client client) {
+        change(client);
+        return client;
+      });
+      if (!updated && updated.error().Is(UnknownClient)) return {};
+      isKnown = true;
+      return updated;
+    }));
+    if (!isKnown) return Fail("Client Not Found For Email: {}\n", email);
+    return {};
+  });
 }
 
 Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {

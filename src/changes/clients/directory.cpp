@@ -33,11 +33,12 @@ Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payloa
 }  // namespace
 
 Directory::Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                     store::ClientTombstones& tombstones, Clock clock)
+                     store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
       tombstones_(tombstones),
+      hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 
 Result<ClientRecord> Directory::getRecord(const std::string& email) {
@@ -46,14 +47,16 @@ Result<ClientRecord> Directory::getRecord(const std::string& email) {
 }
 
 Result<void> Directory::Create(ClientCreatePayload payload) {
-  Client& client = payload.Client;
-  TRY(PrepareNewcomer(client, clock_()));
-  if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
-  const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
-  if (const auto checked = CheckNames(names, client); !checked) return asLine(checked.error());
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    Client& client = payload.Client;
+    TRY(PrepareNewcomer(client, clock_()));
+    if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
+    const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
+    if (const auto checked = CheckNames(names, client); !checked) return asLine(checked.error());
 
-  TRY(join(EachOnce(payload.InboundIds), client));
-  return Partly(writer_.Run([&](store::Write& write) { return finishRecord(write, payload); }));
+    TRY(join(EachOnce(payload.InboundIds), client));
+    return Partly(writer_.Run([&](store::Write& write) { return finishRecord(write, payload); }));
+  });
 }
 
 Result<void> Directory::join(const InboundIds& inboundIds, Client& client) {
@@ -67,40 +70,55 @@ Result<void> Directory::join(const InboundIds& inboundIds, Client& client) {
 }
 
 Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds& inboundIds) {
-  const ClientRecord record = TRY(getRecord(email));
-  const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
-  Client client = ToClient(record);
-  client.Flow = TRY(store::EffectiveFlow(database_, record.Id));
-  // Addresses of a client without a tunnel are left over from an earlier one.
-  if (TRY(Targets::Find(database_, attached)).CountTunnels(attached) == 0) client.AllowedIPs.clear();
-  return join(Without(EachOnce(inboundIds), attached), client);
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    const ClientRecord record = TRY(getRecord(email));
+    const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
+    Client client = ToClient(record);
+    client.Flow = TRY(store::EffectiveFlow(database_, record.Id));
+    // Addresses of a client without a tunnel are left over from an earlier one.
+    if (TRY(Targets::Find(database_, attached)).CountTunnels(attached) == 0) client.AllowedIPs.clear();
+    return join(Without(EachOnce(inboundIds), attached), client);
+  });
 }
 
 Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds) {
-  const ClientRecord record = TRY(getRecord(email));
-  const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
-  const InboundIds leaving = EachOnce(Among(inboundIds, attached));
-  if (TRY(Targets::Find(database_, leaving)).Existing(leaving) != leaving)
-    return FailAs(db::NotFound, "record not found");
-  return OnAllInbounds(leaving, [&](std::int64_t id) {
-    return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .CutsConnections = true});
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    const ClientRecord record = TRY(getRecord(email));
+    const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
+    const InboundIds leaving = EachOnce(Among(inboundIds, attached));
+    if (TRY(Targets::Find(database_, leaving)).Existing(leaving) != leaving)
+      return FailAs(db::NotFound, "record not found");
+    return OnAllInbounds(leaving, [&](std::int64_t id) {
+      return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .CutsConnections = true});
+    });
   });
 }
 
 Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffic) {
-  const auto record = getRecord(email);
-  if (!record && record.error().Is(db::NotFound)) return deleteUnlisted(email, keepsTraffic);
-  if (!record) return tl::unexpected(record.error());
-  tombstones_.Add({email});
-  const auto deleted = [&]() -> Result<void> {
-    TRY(leave(TRY(store::GetInboundIdsForRecord(database_, record->Id)), email, keepsTraffic));
-    return Partly(writer_.Run([&](store::Write& write) {
-      return store::DeleteClientRecords(
-          write, {*record}, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
-    }));
-  }();
-  if (!deleted) tombstones_.Withdraw({email});
-  return deleted;
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    const auto record = getRecord(email);
+    if (!record && record.error().Is(db::NotFound)) return deleteUnlisted(email, keepsTraffic);
+    if (!record) return tl::unexpected(record.error());
+    tombstones_.Add({email});
+    const auto deleted = [&]() -> Result<void> {
+      TRY(leave(TRY(store::GetInboundIdsForRecord(database_, record->Id)), email, keepsTraffic));
+      return Partly(writer_.Run([&](store::Write& write) {
+        return store::DeleteClientRecords(
+            write, {*record}, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
+      }));
+    }();
+    if (!deleted) tombstones_.Withdraw({email});
+    return deleted;
+  });
+}
+
+Result<void> Directory::SetExternalLinksByEmail(const std::string& email,
+                                                const std::vector<store::ExternalLinkInput>& links,
+                                                const IsShareLink& isShareLink) {
+  TRY(writer_.Run(
+      [&](store::Write& write) { return store::SetExternalLinksByEmail(write, email, links, isShareLink); }));
+  hooks_.NotifyPages(Stale::Clients);
+  return {};
 }
 
 // A client that only the settings of inbounds know.

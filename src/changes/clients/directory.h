@@ -10,13 +10,14 @@
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/payload.h"
+#include "store/clients/external_links.h"
 
 namespace changes {
 
 class Directory {
  public:
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-            store::ClientTombstones& tombstones, Clock clock);
+            store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
   // An email that exists with the same subscription id joins more inbounds.
   Result<void> Create(ClientCreatePayload payload);
@@ -33,6 +34,12 @@ class Directory {
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
   Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
   Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds);
+
+  // Replaces the links of other servers that the client's subscription lists.
+  using IsShareLink = std::function<bool(const std::string& text)>;
+  Result<void> SetExternalLinksByEmail(const std::string& email,
+                                       const std::vector<store::ExternalLinkInput>& links,
+                                       const IsShareLink& isShareLink);
 
   // One member of a client on all its inbounds.
   Result<bool> CheckIsEnabledByEmail(const std::string& email);
@@ -54,6 +61,7 @@ class Directory {
   store::Writer& writer_;
   InboundClients& inbounds_;
   store::ClientTombstones& tombstones_;
+  const Hooks hooks_;
   const Clock clock_;
 };
 

@@ -140,24 +140,26 @@ Result<void> saveRecord(store::Write& write, const Plan& plan) {
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
-  const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
+  return ChangingClients(hooks_, [&]() -> Result<void> {
+    const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
 
-  // From here on no node's report may bring the old form back.
-  if (!plan.NodeIds.empty())
-    TRY(writer_.Run([&](store::Write& write) -> Result<void> {
-      for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
-      return {};
+    // From here on no node's report may bring the old form back.
+    if (!plan.NodeIds.empty())
+      TRY(writer_.Run([&](store::Write& write) -> Result<void> {
+        for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
+        return {};
+      }));
+    if (plan.IsRenamed()) tombstones_.Withdraw({plan.Form.Email});
+    if (const auto changed = changeInbounds(inbounds_, plan); !changed)
+      return plan.IsRenamed() ? finishRenaming(database_, inbounds_, plan, changed.error()) : changed;
+
+    return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
+      for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
+      TRY(saveRecord(write, plan));
+      if (!update.LimitHwid) return {};
+      return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
     }));
-  if (plan.IsRenamed()) tombstones_.Withdraw({plan.Form.Email});
-  if (const auto changed = changeInbounds(inbounds_, plan); !changed)
-    return plan.IsRenamed() ? finishRenaming(database_, inbounds_, plan, changed.error()) : changed;
-
-  return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
-    for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
-    TRY(saveRecord(write, plan));
-    if (!update.LimitHwid) return {};
-    return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
-  }));
+  });
 }
 
 }  // namespace changes

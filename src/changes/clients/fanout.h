@@ -3,8 +3,8 @@
 
 #include <functional>
 
-#include "base/result.h"
 #include "changes/clients/inbound_ids.h"
+#include "changes/hooks.h"
 
 namespace changes {
 
@@ -19,15 +19,6 @@ std::vector<Result<void>> OnInbounds(const InboundIds& inboundIds, const Inbound
 // The same with one answer. Its error has a line for each inbound that failed: "inbound 7: ...".
 Result<void> OnAllInbounds(const InboundIds& inboundIds, const InboundStep& step,
                            int atOnce = UsualInboundsAtOnce);
-
-inline constexpr ErrorKind PartlyDone;  // a failure that left something changed
-
-// For what follows on inbounds that have changed: its failure is PartlyDone.
-template <class T>
-Result<T> Partly(Result<T> done) {
-  if (!done) done.error().Kinds.push_back(&PartlyDone);
-  return done;
-}
 
 // For a step that has nothing to do when it meets this failure, such as an inbound that is gone.
 inline Result<void> Forgiving(const ErrorKind& kind, const Result<void>& done) {

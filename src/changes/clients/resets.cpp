@@ -44,6 +44,7 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
   if (wasOff)
     for (const std::int64_t id : inboundIds) inbounds_.Readmit(id, email);
   if (!client.Enable) enableAgain({email}, "auto-enable client during traffic reset");
+  hooks_.NotifyPages(Stale::Clients);
   return {};
 }
 
@@ -64,6 +65,8 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
     return record == records.end() || record->second.Enable;
   });
   enableAgain(disabled, "auto-enable client during bulk traffic reset");
+  hooks_.NeedRestart();
+  hooks_.NotifyPages(Stale::Clients);
   return rows;
 }
 
@@ -85,6 +88,7 @@ Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> in
   hooks_.ResetMtprotoQuotas(emails);
   hooks_.DeliverNodeResets(nodeIds);
   enableAgain(outOfQuota, "re-enable depleted clients after resetting inbound traffic");
+  hooks_.NotifyPages(Stale::Clients);
   return {};
 }
 
@@ -100,12 +104,21 @@ Result<void> ClientResets::ResetAllTraffics() {
   hooks_.DeliverNodeResets(nodeIds);
   enableAgain(outOfQuota, "re-enable depleted clients after resetting all traffic");
   if (rows > 0) hooks_.NeedRestart();
+  hooks_.NotifyPages(Stale::Clients);
   return {};
 }
 
 Result<void> ClientResets::ResetClientTrafficByEmail(const std::string& email) {
   TRY(writer_.Run([&](store::Write& write) { return store::ResetClientTraffics(write, {email}); }));
   hooks_.ResetMtprotoQuotas({email});
+  return {};
+}
+
+Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, std::int64_t up,
+                                                      std::int64_t down) {
+  TRY(writer_.Run(
+      [&](store::Write& write) { return store::UpdateClientTrafficByEmail(write, email, up, down); }));
+  hooks_.NotifyPages(Stale::Clients);
   return {};
 }
 

@@ -26,6 +26,9 @@ class ClientResets {
   // The counters alone: no inbound, core or node hears of it.
   Result<void> ResetClientTrafficByEmail(const std::string& email);
 
+  // Sets a client's counters to the given bytes. It neither enables nor disables the client.
+  Result<void> UpdateClientTrafficByEmail(const std::string& email, std::int64_t up, std::int64_t down);
+
  private:
   using Emails = std::vector<std::string>;
   void enableAgain(const Emails& emails, const char* action);

@@ -74,41 +74,45 @@ Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads 
 }  // namespace
 
 ClientTransfer::ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk,
-                               store::ClientTombstones& tombstones)
-    : database_(database), writer_(writer), bulk_(bulk), tombstones_(tombstones) {}
+                               store::ClientTombstones& tombstones, Hooks hooks)
+    : database_(database), writer_(writer), bulk_(bulk), tombstones_(tombstones), hooks_(std::move(hooks)) {}
 
 Result<Payloads> ClientTransfer::ExportAll() { return store::ExportClients(database_); }
 
 Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads) {
-  Payloads attached;
-  Payloads unattached;
-  for (const ClientCreatePayload& payload : payloads)
-    (payload.InboundIds.empty() ? unattached : attached).push_back(payload);
+  return ChangingClients(hooks_, [&]() -> Result<BulkCreateResult> {
+    Payloads attached;
+    Payloads unattached;
+    for (const ClientCreatePayload& payload : payloads)
+      (payload.InboundIds.empty() ? unattached : attached).push_back(payload);
 
-  std::vector<std::size_t> places;
-  BulkCreateResult result = TRY(bulk_.BulkCreate(attached, &places));
-  Payloads created;
-  for (const std::size_t place : places) {
-    created.push_back(std::move(attached[place]));
-    created.back().Client.Email = Trim(created.back().Client.Email);
-  }
-  TRY(Partly(inParts(writer_, created, store::RestoreTraffic)));
-  TRY(Partly(inParts(writer_, unattached, [&](store::Write& write, Payloads part) -> Result<void> {
-    const auto emails = TRY(createUnattached(write, std::move(part), result.Skipped));
-    result.Created += std::ssize(emails);
-    write.OnCommit([this, emails] { tombstones_.Withdraw(emails); });
-    return {};
-  })));
-  return result;
+    std::vector<std::size_t> places;
+    BulkCreateResult result = TRY(bulk_.BulkCreate(attached, &places));
+    Payloads created;
+    for (const std::size_t place : places) {
+      created.push_back(std::move(attached[place]));
+      created.back().Client.Email = Trim(created.back().Client.Email);
+    }
+    TRY(Partly(inParts(writer_, created, store::RestoreTraffic)));
+    TRY(Partly(inParts(writer_, unattached, [&](store::Write& write, Payloads part) -> Result<void> {
+      const auto emails = TRY(createUnattached(write, std::move(part), result.Skipped));
+      result.Created += std::ssize(emails);
+      write.OnCommit([this, emails] { tombstones_.Withdraw(emails); });
+      return {};
+    })));
+    return result;
+  });
 }
 
 Result<std::int64_t> ClientTransfer::DeleteOrphans() {
-  return writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
+  const std::int64_t deleted = TRY(writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
     const auto orphans = TRY(store::ClientsWithoutInbound(write));
     tombstones_.Add(EmailsOf(orphans));
     TRY(store::DeleteClientRecords(write, orphans, store::TrafficData::Deleted));
     return std::ssize(orphans);
-  });
+  }));
+  hooks_.NotifyPages(Stale::Clients);
+  return deleted;
 }
 
 }  // namespace changes

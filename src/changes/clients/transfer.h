@@ -8,7 +8,7 @@ namespace changes {
 class ClientTransfer {
  public:
   ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk,
-                 store::ClientTombstones& tombstones);
+                 store::ClientTombstones& tombstones, Hooks hooks);
 
   Result<std::vector<ClientCreatePayload>> ExportAll();
 
@@ -23,6 +23,7 @@ class ClientTransfer {
   store::Writer& writer_;
   BulkClients& bulk_;
   store::ClientTombstones& tombstones_;
+  const Hooks hooks_;
 };
 
 }  // namespace changes

@@ -35,16 +35,16 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   inbound.Down = store::ClampCounter(inbound.Down);
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
   if (sender == Sender::Panel) TRY(ValidateInboundTLSCertificates(inbound.StreamSettings.Text));
-  TRY(draft.Complete(parts_.Database, nullptr));
+  TRY(draft.Complete(sources_.Database, nullptr));
   if (inbound.NodeID)
-    TRY(store::CheckNodeCanHostProtocol(parts_.Database, *inbound.NodeID, inbound.Protocol));
+    TRY(store::CheckNodeCanHostProtocol(sources_.Database, *inbound.NodeID, inbound.Protocol));
   TRY(NormalizeInboundShareAddressStrict(inbound));
   TRY(checkTrafficRows(inbound.ClientStats));
   std::vector<Client> clients = TRY(PrepareNewClients(draft, clock_()));
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings());
-  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(insert(write, draft, std::move(clients), surroundings));
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));
@@ -56,6 +56,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     if (inbound.Protocol != "mtproto" && inbound.Protocol != "tuic") hooks_.NeedRestart();
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root())) hooks_.NeedRestart();
+  hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }
 
@@ -70,7 +71,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));
-  TRY(parts_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
+  TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::CreateHostsFromExternalProxy(write, inbound.Id, inbound.StreamSettings.Text));
   if (!inbound.NodeID) return {};
   TRY(store::EnsureInboundTagAllowed(write, *inbound.NodeID, inbound.Tag));
@@ -79,11 +80,11 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
 
 // Reads the inbound again: since the write somebody may have changed it.
 Result<void> Inbounds::start(std::int64_t id) {
-  const auto lock = parts_.Locks.LockInbound(id);
-  const Inbound inbound = TRY(store::GetInbound(parts_.Database, id));
+  const auto lock = sources_.Locks.LockInbound(id);
+  const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
   if (!inbound.Enable) return {};
-  const auto local = TRY(parts_.Router.RuntimeFor(std::nullopt));
-  TRY(local->AddInbound(Context(), TRY(runtime::BuildInboundForLocalRuntime(parts_.Database, inbound))));
+  const auto local = TRY(sources_.Router.RuntimeFor(std::nullopt));
+  TRY(local->AddInbound(Context(), TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, inbound))));
   logger::Debug("New inbound added on {}: {}", local->Name(), inbound.Tag);
   return {};
 }

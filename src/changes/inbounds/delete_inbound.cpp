@@ -41,6 +41,7 @@ std::span<const Field> BulkDelInboundResult::Fields() {
 
 Result<void> Inbounds::DelInbound(std::int64_t id) {
   if (const NodeAction action = TRY(remove(id))) action();
+  hooks_.NotifyPages(Stale::Inbounds);
   return {};
 }
 
@@ -57,25 +58,26 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
     if (*removed) actions.push_back(*std::move(removed));
   }
   Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
+  hooks_.NotifyPages(Stale::Inbounds);
   return result;
 }
 
 Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id) {
-  const auto lock = parts_.Locks.LockInbound(id);
-  auto found = store::GetInbound(parts_.Database, id);
+  const auto lock = sources_.Locks.LockInbound(id);
+  auto found = store::GetInbound(sources_.Database, id);
   if (!found && found.error().Is(db::NotFound)) {
     logger::Debug("DelInbound: inbound not found, id: {}", id);
-    TRY(parts_.Writer.Run([&](store::Write& write) { return store::DeleteInbound(write, id); }));
+    TRY(sources_.Writer.Run([&](store::Write& write) { return store::DeleteInbound(write, id); }));
     hooks_.InvalidateSubData();
     return NodeAction();
   }
   Inbound inbound = TRY(std::move(found));
-  const auto plan = parts_.Router.NodePushPlan(inbound);
+  const auto plan = sources_.Router.NodePushPlan(inbound);
   if (!plan)
     logger::Warning("DelInbound: {}runtime lookup failed, deleting central row anyway: {}",
                     inbound.NodeID ? "node " : "", plan.error().Text);
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
-  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::DeleteInbound(write, id));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
@@ -95,7 +97,7 @@ void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {
 
 void Inbounds::forgetTag(const std::string& tag) {
   if (tag.empty()) return;
-  const auto changed = parts_.Template.RemoveInboundTagReferences(tag);
+  const auto changed = sources_.Template.RemoveInboundTagReferences(tag);
   if (!changed)
     logger::Warning("DelInbound: sync routing on inbound delete failed: {}", changed.error().Text);
   else if (*changed) hooks_.NeedRestart();

@@ -51,47 +51,49 @@ Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
 
 Result<Inbounds::Surroundings> Inbounds::readSurroundings() const {
   Surroundings surroundings;
-  surroundings.WebPort = TRY(parts_.Settings.GetWebPort());
-  surroundings.Ports = TRY(store::GetBuiltInPorts(parts_.Settings));
-  surroundings.Tags = TRY(store::GetReservedTags(parts_.Settings));
+  surroundings.WebPort = TRY(sources_.Settings.GetWebPort());
+  surroundings.Ports = TRY(store::GetBuiltInPorts(sources_.Settings));
+  surroundings.Tags = TRY(store::GetReservedTags(sources_.Settings));
   return surroundings;
 }
 
 Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
-  const auto lock = parts_.Locks.LockInbound(id);
-  Inbound inbound = TRY(store::GetInbound(parts_.Database, id));
+  const auto lock = sources_.Locks.LockInbound(id);
+  Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
   if (inbound.Enable == enable) return {};
   const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
-  const auto ports = TRY(store::GetBuiltInPorts(parts_.Settings));
-  const runtime::PushPlan plan = TRY(parts_.Router.NodePushPlan(inbound));
-  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+  const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings));
+  const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (enable && !inbound.NodeID) TRY(store::CheckPortConflict(write, inbound, settings, ports));
     TRY(store::SetInboundEnable(write, id, enable));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
   hooks_.InvalidateSubData();
+  hooks_.NotifyPages(Stale::InboundFields);
 
   inbound.Enable = enable;
   if (inbound.NodeID) {
     if (plan.Target) switchOnNode(*plan.Target, inbound);
     return {};
   }
-  const bool isTaken = plan.Target && switchHere(parts_.Database, *plan.Target, inbound);
+  const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
   if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings)) hooks_.NeedRestart();
   return {};
 }
 
 Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t index) {
-  const auto lock = parts_.Locks.LockInbound(id);
-  const Inbound inbound = TRY(store::GetInbound(parts_.Database, id));
+  const auto lock = sources_.Locks.LockInbound(id);
+  const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
   if (index == 0) index = 1;
   if (inbound.SubSortIndex == index) return {};
-  const runtime::PushPlan plan = TRY(parts_.Router.NodePushPlan(inbound));
-  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+  const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetInboundSubSortIndex(write, id, index));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
   hooks_.InvalidateSubData();
+  hooks_.NotifyPages(Stale::InboundFields);
 
   if (!inbound.NodeID || !plan.Target) return {};
   if (const auto told = plan.Target->SetInboundSubSortIndex(Context(), inbound, index); !told)
@@ -101,8 +103,8 @@ Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t inde
 }
 
 Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks) {
-  const auto lock = parts_.Locks.LockInbound(id);
-  TRY(parts_.Writer.Run([&](store::Write& write) -> Result<void> {
+  const auto lock = sources_.Locks.LockInbound(id);
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetFallbacksByMaster(write, id, std::move(fallbacks)));
     return dropFallbacksOfNode(write, id);
   }));

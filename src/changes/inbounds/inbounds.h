@@ -36,7 +36,7 @@ struct BulkDelInboundResult {
 
 class Inbounds {
  public:
-  struct Parts {
+  struct Sources {
     db::Database& Database;
     store::Writer& Writer;
     const store::Settings& Settings;
@@ -45,8 +45,8 @@ class Inbounds {
     runtime::Router& Router;
     InboundLocks& Locks;
   };
-  Inbounds(Parts parts, Hooks hooks, Clock clock)
-      : parts_(parts), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
+  Inbounds(Sources sources, Hooks hooks, Clock clock)
+      : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
   // Answer the inbound as it is stored. A new one may bring traffic rows of its clients along. A change never
   // moves an inbound to another panel, and leaves its clients and whether it is on to the calls for those,
@@ -93,7 +93,7 @@ class Inbounds {
 
   static constexpr int nodesAtOnce = 32;
 
-  const Parts parts_;
+  const Sources sources_;
   const Hooks hooks_;
   const Clock clock_;
 };

@@ -7,12 +7,13 @@
 namespace changes {
 
 Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
-  const Inbound inbound = TRY(parts_.Writer.Run([&](store::Write& write) -> Result<Inbound> {
+  const Inbound inbound = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<Inbound> {
     TRY(store::ResetInboundTraffic(write, id));
     return store::GetInbound(write, id);
   }));
+  hooks_.NeedRestart();
   if (!inbound.NodeID) return {};
-  const auto node = parts_.Router.RuntimeFor(inbound.NodeID);
+  const auto node = sources_.Router.RuntimeFor(inbound.NodeID);
   if (!node) {
     logger::Warning("ResetInboundTraffic: runtime lookup failed: {}", node.error().Text);
     return {};
@@ -24,10 +25,11 @@ Result<void> Inbounds::ResetInboundTraffic(std::int64_t id) {
 }
 
 Result<void> Inbounds::ResetAllTraffics() {
-  TRY(parts_.Writer.Run(store::ResetTrafficOfAllInbounds));
-  const auto nodeIds = store::GetNodeIds(parts_.Database).value_or(std::vector<std::int64_t>());
+  TRY(sources_.Writer.Run(store::ResetTrafficOfAllInbounds));
+  hooks_.NeedRestart();
+  const auto nodeIds = store::GetNodeIds(sources_.Database).value_or(std::vector<std::int64_t>());
   Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
-    const auto node = parts_.Router.RuntimeFor(nodeIds[i]);
+    const auto node = sources_.Router.RuntimeFor(nodeIds[i]);
     if (!node) return;
     if (const auto told = (*node)->ResetAllTraffics(Context()); !told)
       logger::Warning("ResetAllTraffics: remote propagation to {} failed: {}", (*node)->Name(),

@@ -87,20 +87,20 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 }  // namespace
 
 Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
-  const auto lock = parts_.Locks.LockInbound(wanted.Id);
-  Inbound old = TRY(store::GetInbound(parts_.Database, wanted.Id));
+  const auto lock = sources_.Locks.LockInbound(wanted.Id);
+  Inbound old = TRY(store::GetInbound(sources_.Database, wanted.Id));
   SettingsDocument oldSettings = TRY(SettingsDocument::Parse(old.Settings.Text));
   Draft draft = TRY(Draft::Of(std::move(wanted)));
   Inbound& inbound = draft.Inbound;
   inbound.NodeID = old.NodeID;
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
-  TRY(draft.Complete(parts_.Database, oldSettings.Root()));
+  TRY(draft.Complete(sources_.Database, oldSettings.Root()));
   if (sender == Sender::Panel) TRY(checkCertificates(old, inbound));
   if (old.NodeID && inbound.Protocol != old.Protocol)
-    TRY(store::CheckNodeCanHostProtocol(parts_.Database, *old.NodeID, inbound.Protocol));
+    TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 
   const Surroundings surroundings = TRY(readSurroundings());
-  const bool hasMovedFallbacks = TRY(parts_.Writer.Run([&](store::Write& write) -> Result<bool> {
+  const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
     // Traffic is charged without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
     TRY(oldSettings.Rebase(old.Settings.Text));
@@ -119,6 +119,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.NeedRestart();
   if (inbound.Tag != old.Tag) renameTag(old.Tag, inbound.Tag);
+  hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }
 
@@ -138,7 +139,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 
   TRY(db::Save(write, inbound));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
-  TRY(parts_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
+  TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,
                                         inbound.StreamSettings.Text));
   if (inbound.NodeID) TRY(store::EnsureInboundTagAllowed(write, *inbound.NodeID, inbound.Tag));
@@ -146,11 +147,11 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 }
 
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
-  const auto local = parts_.Router.RuntimeFor(std::nullopt);
+  const auto local = sources_.Router.RuntimeFor(std::nullopt);
   if (!local) return hooks_.NeedRestart();
   const Result<void> applied = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
-                                   ? ReplaceInCore(parts_.Database, **local, old, inbound)
-                                   : updateAsAWhole(parts_.Database, **local, old, inbound);
+                                   ? ReplaceInCore(sources_.Database, **local, old, inbound)
+                                   : updateAsAWhole(sources_.Database, **local, old, inbound);
   if (applied) return;
   logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), applied.error().Text);
   if (IsServedByCore(inbound.Protocol))
@@ -158,7 +159,7 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
 }
 
 void Inbounds::renameTag(const std::string& from, const std::string& to) {
-  const auto renamed = parts_.Template.PropagateInboundTagRename(from, to);
+  const auto renamed = sources_.Template.PropagateInboundTagRename(from, to);
   if (!renamed) logger::Warning("UpdateInbound: sync routing on tag rename failed: {}", renamed.error().Text);
   else if (*renamed) hooks_.NeedRestart();
 }

@@ -7,18 +7,17 @@
 
 namespace core {
 
-Result<Config> BuildConfig(const store::CoreData& data, const SubscriptionOutbounds& subscriptions,
-                           const Surroundings& surroundings) {
-  const ProtocolServers& servers = surroundings.Servers;
+Result<Config> Builder::build(const store::CoreData& data, const SubscriptionOutbounds& subscriptions) const {
+  const ProtocolServers& servers = sources_.Servers;
   Draft draft = TRY(Draft::Open(data.Template));
 
-  ResolveXrayLogPaths(draft.Log, surroundings.LogFolder);
+  ResolveXrayLogPaths(draft.Log, sources_.LogFolder);
   EnsureAPIServices(draft.API);
   EnsureStatsPolicy(draft.Policy);
   StripDisabledRules(draft.Routing);
 
   HealOutboundStreams(draft.Outbounds);
-  DropXDriveOutboundsRefusedByCore(draft.Outbounds, surroundings.CoreLoader);
+  DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
   TRY(TransformAmneziaWGOutbounds(draft.Outbounds, servers));
   MergeSubscriptionOutbounds(draft.Outbounds, subscriptions);
 
@@ -40,11 +39,11 @@ Result<Config> BuildConfig(const store::CoreData& data, const SubscriptionOutbou
 }
 
 Result<Config> Builder::GetXrayConfig() const {
-  sources_.SettleTraffic();
+  hooks_.SettleTraffic();
   const store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
-  const Result<SubscriptionOutbounds> subscriptions = sources_.Subscriptions();
+  const Result<SubscriptionOutbounds> subscriptions = hooks_.Subscriptions();
   if (!subscriptions) logger::Warning("read outbound subscriptions failed: {}", subscriptions.error().Text);
-  return BuildConfig(data, subscriptions.value_or(SubscriptionOutbounds()), surroundings_);
+  return build(data, subscriptions.value_or(SubscriptionOutbounds()));
 }
 
 }  // namespace core

@@ -10,36 +10,32 @@
 
 namespace core {
 
-// What the configuration depends on beside stored data.
-struct Surroundings {
-  Loader& CoreLoader;
-  std::string LogFolder;
-  ProtocolServers Servers;
-};
-
-Result<Config> BuildConfig(const store::CoreData& data, const SubscriptionOutbounds& subscriptions,
-                           const Surroundings& surroundings);
-
-// The same from what is stored now. Any thread may use it.
+// Any thread may use it.
 class Builder {
  public:
   struct Sources {
     db::Database& Database;
     const store::Settings& Settings;
-
+    Loader& CoreLoader;
+    std::string LogFolder;
+    ProtocolServers Servers;
+  };
+  struct Hooks {
     // Renews clients that are due and switches off those that ran out, so that the configuration shows it.
     std::function<void()> SettleTraffic = [] {};
     std::function<Result<SubscriptionOutbounds>()> Subscriptions = [] { return SubscriptionOutbounds(); };
   };
 
-  Builder(Sources sources, Surroundings surroundings)
-      : sources_(std::move(sources)), surroundings_(std::move(surroundings)) {}
+  Builder(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 
+  // Builds the configuration from what is stored now.
   Result<Config> GetXrayConfig() const;
 
  private:
+  Result<Config> build(const store::CoreData& data, const SubscriptionOutbounds& subscriptions) const;
+
   const Sources sources_;
-  const Surroundings surroundings_;
+  const Hooks hooks_;
 };
 
 }  // namespace core

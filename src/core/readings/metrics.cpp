@@ -136,42 +136,41 @@ Result<void> XrayMetricsService::sample(const Context& context, UnixMs now, std:
                                                           .BodyLimit = pageLimit}));
   if (answer.Status != 200) return Fail("HTTP {}", answer.Status);
   Page page = TRY(readPage(answer.Body, now));
-  surroundings_.Append("xrAlloc", now, page.Memory.HeapAlloc);
-  surroundings_.Append("xrSys", now, page.Memory.Sys);
-  surroundings_.Append("xrHeapObjects", now, page.Memory.HeapObjects);
-  surroundings_.Append("xrNumGC", now, static_cast<double>(page.Memory.NumGC));
-  surroundings_.Append("xrPauseNs", now, page.Memory.LastPause());
+  hooks_.Append("xrAlloc", now, page.Memory.HeapAlloc);
+  hooks_.Append("xrSys", now, page.Memory.Sys);
+  hooks_.Append("xrHeapObjects", now, page.Memory.HeapObjects);
+  hooks_.Append("xrNumGC", now, static_cast<double>(page.Memory.NumGC));
+  hooks_.Append("xrPauseNs", now, page.Memory.LastPause());
   applyObservatory(now, std::move(page.Observatory));
   return {};
 }
 
 // From the template: the page belongs to the operator's part of the configuration.
 Result<std::string> XrayMetricsService::discoverListen() const {
-  const json::object config = TRY(ParseJsonObject(TRY(surroundings_.GetXrayConfigTemplate())));
+  const json::object config = TRY(ParseJsonObject(TRY(hooks_.GetXrayConfigTemplate())));
   const json::object* metrics = FindObject(config, "metrics");
   return Trim(metrics ? FindText(*metrics, "listen") : "");
 }
 
 void XrayMetricsService::applyObservatory(UnixMs now, Snapshots snapshots) {
   for (const auto& [tag, snapshot] : snapshots)
-    surroundings_.Append(*ObsHistoryKey(tag), now, static_cast<double>(snapshot.Delay));
+    hooks_.Append(*ObsHistoryKey(tag), now, static_cast<double>(snapshot.Delay));
   const std::int64_t failures = threshold();
   std::lock_guard lock(mutex_);
-  if (surroundings_.Publish) watchHealth(snapshots, failures);
+  if (hooks_.Publish) watchHealth(snapshots, failures);
   for (const auto& [tag, old] : snapshots_)
-    if (!snapshots.contains(tag)) surroundings_.Drop(*ObsHistoryKey(tag));
+    if (!snapshots.contains(tag)) hooks_.Drop(*ObsHistoryKey(tag));
   snapshots_ = std::move(snapshots);
 }
 
 std::int64_t XrayMetricsService::threshold() const {
-  const std::int64_t stored = surroundings_.GetOutboundDownThreshold().value_or(usualThreshold);
+  const std::int64_t stored = hooks_.GetOutboundDownThreshold().value_or(usualThreshold);
   return stored > 0 ? stored : usualThreshold;
 }
 
 void XrayMetricsService::watchHealth(const Snapshots& snapshots, std::int64_t threshold) {
   const auto publish = [&](const char* type, const ObsTagSnapshot& snapshot, const std::string& error) {
-    surroundings_.Publish(
-        {.Type = type, .Source = snapshot.Tag, .Data = OutboundHealthData{snapshot.Delay, error}});
+    hooks_.Publish({.Type = type, .Source = snapshot.Tag, .Data = OutboundHealthData{snapshot.Delay, error}});
   };
   for (const auto& [tag, snapshot] : snapshots) {
     OutboundHealth& health = health_[tag];

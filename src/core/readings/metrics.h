@@ -36,15 +36,15 @@ struct ObsTagSnapshot {
 
 class XrayMetricsService {
  public:
-  struct Surroundings {
+  struct Hooks {
     std::function<Result<std::string>()> GetXrayConfigTemplate;
     std::function<Result<std::int64_t>()> GetOutboundDownThreshold;
     std::function<void(const std::string& series, UnixMs now, double value)> Append;
     std::function<void(const std::string& series)> Drop;
     std::function<void(Event)> Publish;
   };
-  XrayMetricsService(const net::HttpClient& client, Surroundings surroundings)
-      : client_(client), surroundings_(std::move(surroundings)) {}
+  XrayMetricsService(const net::HttpClient& client, Hooks hooks)
+      : client_(client), hooks_(std::move(hooks)) {}
 
   void Sample(UnixMs now, const Context& context = {});  // one that fails changes nothing but the state
 
@@ -70,7 +70,7 @@ class XrayMetricsService {
   std::int64_t threshold() const;
 
   const net::HttpClient& client_;
-  const Surroundings surroundings_;
+  const Hooks hooks_;
 
   mutable std::mutex mutex_;
   XrayMetricsState state_;

@@ -62,14 +62,14 @@ Result<void> checkInbounds(const std::vector<InboundConfig>& inbounds) {
   return {};
 }
 
-Result<void> checkAmneziaWG(const json::value& outbound, const TemplateChecks& checks) {
+Result<void> checkAmneziaWG(const json::value& outbound, const TemplateHooks& hooks) {
   const json::value* tag = FindMember(outbound, "tag");
   if (tag && !tag->is_null() && !tag->is_string())
     return Fail("xray template config invalid: amneziawg outbound tag unreadable: not a text\n");
-  return checks.ValidateAmneziaWGOutbound(std::string(FindText(outbound, "tag")), outbound);
+  return hooks.ValidateAmneziaWGOutbound(std::string(FindText(outbound, "tag")), outbound);
 }
 
-Result<void> checkOutbounds(const RawJson& section, const TemplateChecks& checks) {
+Result<void> checkOutbounds(const RawJson& section, Loader& loader, const TemplateHooks& hooks) {
   if (section.Text.empty()) return {};
   const json::value outbounds = valueOf(section);
   if (!outbounds.is_array())
@@ -79,13 +79,13 @@ Result<void> checkOutbounds(const RawJson& section, const TemplateChecks& checks
   std::vector<RawJson> questions;
   for (const json::value& outbound : outbounds.get_array())
     if (!IsAmneziaWGOutbound(outbound)) questions.push_back({CompactJson(outbound)});
-  const std::vector<Result<void>> verdicts = checks.CoreLoader.ValidateOutbounds(questions);
+  const std::vector<Result<void>> verdicts = loader.ValidateOutbounds(questions);
 
   auto verdict = verdicts.begin();
   for (std::size_t i = 0; i < outbounds.get_array().size(); ++i) {
     const json::value& outbound = outbounds.get_array()[i];
     if (IsAmneziaWGOutbound(outbound)) {
-      TRY(checkAmneziaWG(outbound, checks));
+      TRY(checkAmneziaWG(outbound, hooks));
       continue;
     }
     const std::string_view tag = FindText(outbound, "tag");
@@ -94,7 +94,7 @@ Result<void> checkOutbounds(const RawJson& section, const TemplateChecks& checks
       return Fail("xray template outbound \"{}\": outbounds[{}].streamSettings: {}\n", tag, i,
                   Trim(checked.error().Text));
     const Result<void>& accepted = *verdict++;
-    if (!accepted && !ShouldSkipLegacyUnencryptedOutboundRejection(checks.CoreVersion(), accepted.error()))
+    if (!accepted && !ShouldSkipLegacyUnencryptedOutboundRejection(hooks.CoreVersion(), accepted.error()))
       return Fail("xray core rejects outbound \"{}\": outbounds[{}]: {}\n", tag, i, accepted.error().Text);
   }
   return {};
@@ -102,12 +102,12 @@ Result<void> checkOutbounds(const RawJson& section, const TemplateChecks& checks
 
 }  // namespace
 
-Result<void> CheckXrayConfig(const std::string& text, const TemplateChecks& checks) {
+Result<void> CheckXrayConfig(const std::string& text, Loader& loader, const TemplateHooks& hooks) {
   const Result<Config> config = readConfig(text);
   if (!config) return Fail("xray template config invalid: {}\n", config.error().Text);
   TRY(checkTemplateLuaScripts(*config));
   TRY(checkInbounds(config->InboundConfigs));
-  return checkOutbounds(config->OutboundConfigs, checks);
+  return checkOutbounds(config->OutboundConfigs, loader, hooks);
 }
 
 bool ShouldSkipLegacyUnencryptedOutboundRejection(const std::string& coreVersion, const Error& error) {

@@ -68,7 +68,7 @@ Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::v
 // What is stored in place of a text that somebody gave: the same bytes unless the panel's rules need a
 // change.
 Result<std::string> Template::prepare(const std::string& text) const {
-  TRY(CheckXrayConfig(text, checks_));
+  TRY(CheckXrayConfig(text, loader_, hooks_));
   json::value config = TRY(ParseJson(text));
   bool changed = false;
   for (const auto upkeep : {EnsureStatsRouting, EnsureDnsServerRouting, RewriteDNSOutboundQTypeZero})

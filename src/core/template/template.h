@@ -14,8 +14,8 @@ namespace core {
 
 class Template {
  public:
-  Template(store::Settings& settings, TemplateChecks checks)
-      : settings_(settings), checks_(std::move(checks)) {}
+  Template(store::Settings& settings, Loader& loader, TemplateHooks hooks)
+      : settings_(settings), loader_(loader), hooks_(std::move(hooks)) {}
 
   // What is stored, or the panel's own one. One that is stored in a wrapper is taken out of it for good.
   Result<std::string> GetXraySetting();
@@ -36,7 +36,8 @@ class Template {
   Result<bool> edit(const std::function<bool(json::value&)>& change);
 
   store::Settings& settings_;
-  const TemplateChecks checks_;
+  Loader& loader_;
+  const TemplateHooks hooks_;
 };
 
 // Templates came wrapped into {"xraySetting": ...}, also several times over.

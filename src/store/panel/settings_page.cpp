@@ -145,8 +145,8 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
 }
 
 Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
-  if (Trim(dns).empty() || !checks_.JsonDns) return {};
-  const auto checked = checks_.JsonDns(dns);
+  if (Trim(dns).empty() || !hooks_.JsonDns) return {};
+  const auto checked = hooks_.JsonDns(dns);
   if (!checked) return Fail("JSON subscription DNS is invalid: {}", checked.error().Text);
   return {};
 }
@@ -181,7 +181,7 @@ Result<void> SettingsPage::checkListener(const char* name, const std::string& li
     if (ListenOverlaps({listen}, {inbound.Listen, StreamV6Only(stream)}))
       return Fail("the {} can't listen on port {}: inbound {} holds it", name, port, inbound.Tag);
   }
-  const bool held = checks_.HoldsPort && checks_.HoldsPort(port);
+  const bool held = hooks_.HoldsPort && hooks_.HoldsPort(port);
   const auto tried = net::TryListen(listen, held ? 0 : port);
   if (!tried) return Fail("the {} can't listen there: {}", name, tried.error().Text);
   return {};

@@ -22,15 +22,15 @@ AllSetting WithoutSecrets(AllSetting settings);
 class SettingsPage {
  public:
   // What only the running panel knows.
-  struct Checks {
+  struct Hooks {
     // Whether the core takes this DNS section. It may start a process.
     std::function<Result<void>(const std::string& dns)> JsonDns;
     // Whether one of the panel's own HTTP servers listens on this port now.
     std::function<bool(std::int64_t port)> HoldsPort;
   };
 
-  SettingsPage(db::Database& database, Writer& writer, const Settings& settings, Checks checks)
-      : database_(database), writer_(writer), settings_(settings), checks_(std::move(checks)) {}
+  SettingsPage(db::Database& database, Writer& writer, const Settings& settings, Hooks hooks)
+      : database_(database), writer_(writer), settings_(settings), hooks_(std::move(hooks)) {}
 
   Result<AllSettingView> GetAllSettingView();
 
@@ -50,7 +50,7 @@ class SettingsPage {
   db::Database& database_;
   Writer& writer_;
   const Settings& settings_;
-  const Checks checks_;
+  const Hooks hooks_;
 };
 
 }  // namespace store

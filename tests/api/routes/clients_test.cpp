@@ -120,9 +120,9 @@ TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 6);
   EXPECT_EQ(post("resetTraffic/ann"), said("Traffic has been reset."));
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 0);
-  Parts().Xray.IsNeedRestartAndSetFalse();
+  Panel().Core.Xray.IsNeedRestartAndSetFalse();
   EXPECT_EQ(post("bulkResetTraffic", R"({"emails":["bob"]})"), gave(R"({"affected":0})"));
-  EXPECT_TRUE(Parts().Xray.IsNeedRestartAndSetFalse());
+  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
   EXPECT_EQ(post("resetAllTraffics"), said("Traffic for all clients has been reset."));
 }
 
@@ -137,9 +137,9 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(get("groups/nobody/emails"), gave("[]"));
   EXPECT_EQ(get("groups"), gave(R"([{"name":"a/b","clientCount":1,"trafficUsed":0,"up":0,"down":0}])"));
   EXPECT_EQ(post("groups/resetTraffic", R"({"name":"a/b"})"), gave(R"({"name":"a/b"})"));
-  Parts().Xray.IsNeedRestartAndSetFalse();
+  Panel().Core.Xray.IsNeedRestartAndSetFalse();
   EXPECT_EQ(post("groups/bulkRemove", R"({"emails":[]})"), gave(R"({"affected":0})"));
-  EXPECT_TRUE(Parts().Xray.IsNeedRestartAndSetFalse());
+  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
   EXPECT_EQ(post("groups/delete", R"({"name":"a/b"})"), gave(R"({"affected":1})"));
 }
 
@@ -163,7 +163,7 @@ TEST_P(ClientsApiTest, LinksComeFromTheSubscriptionServer) {
 
 TEST_P(ClientsApiTest, MastersAskWhoIsOnline) {
   create("ann");
-  Parts().Xray.Online().RefreshLocalOnline({"ann"}, {"vless"}, 0, 1);
+  Panel().Core.Xray.Online().RefreshLocalOnline({"ann"}, {"vless"}, 0, 1);
   const std::string guid = Settings().GetPanelGuid().value();
   EXPECT_EQ(post("onlines"), gave(R"(["ann"])"));
   EXPECT_EQ(post("onlinesByGuid"), gave("{\"" + guid + "\":[\"ann\"]}"));

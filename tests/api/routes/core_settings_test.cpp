@@ -40,7 +40,7 @@ TEST_P(CoreSettingsApiTest, ReadsAndStoresTheTemplate) {
       R"({"routing": {"rules": [{"outboundTag": "api", "inboundTag": "api"}]}, "x": 1.0})";
   EXPECT_EQ(Post("/xray/update", {{"xraySetting", text}})["msg"], changed);
   EXPECT_EQ(Settings().GetString("xrayTemplateConfig").value(), text);
-  EXPECT_EQ(Parts().CoreBuilds, 0);  // a stopped core stays so
+  EXPECT_EQ(Panel().Core.Xray.CurrentProcess(), nullptr);  // a stopped core stays so
 
   json::value view = Json(Object("/xray/").as_string());
   EXPECT_THAT(view.at("outboundTestUrl").as_string().c_str(), testing::StartsWith("https://"));
@@ -88,7 +88,7 @@ TEST_P(CoreSettingsApiTest, AsksTheCoreOnlyWhatItCanAnswer) {
 
 TEST_P(CoreSettingsApiTest, BrowsesDataFiles) {
   using namespace test::geo;
-  ASSERT_TRUE(WriteFile(Parts().Variables.GetBinFolderPath() + "/geosite.dat",
+  ASSERT_TRUE(WriteFile(Storage().Environment.GetBinFolderPath() + "/geosite.dat",
                         List({Category("cn", {Domain("a.cn", 2), Domain("b.cn", 3)})})));
   EXPECT_EQ(Get("/xray/geodata/files")["obj"].at(0).at("name"), "geosite.dat");
   EXPECT_EQ(Get("/xray/geodata/categories?file=geosite.dat&q=C")["obj"].at("items").at(0).at("entries"), 2);

@@ -36,7 +36,7 @@ TEST_P(InboundsApiTest, CreateChangeAndDelete) {
   EXPECT_EQ(answer["msg"], created);
   EXPECT_EQ(answer["obj"].at("tag"), "in-443-tcp");
   EXPECT_FALSE(answer["obj"].as_object().contains("nodeId"));
-  EXPECT_THAT(Parts().Runtime.Calls(), ElementsAre("local: AddInbound in-443-tcp"));
+  EXPECT_THAT(Runtime().Calls(), ElementsAre("local: AddInbound in-443-tcp"));
   EXPECT_EQ(Get("/inbounds/list")["obj"].as_array().size(), 1);
   EXPECT_EQ(Get("/inbounds/list/slim")["obj"].as_array().size(), 1);
   EXPECT_EQ(Get("/inbounds/options")["obj"].at(0).at("port"), 443);
@@ -182,7 +182,7 @@ TEST_P(InboundsApiTest, OpenPagesHearOfChanges) {
   std::binary_semaphore joined{0};
   const auto join = [&](web::Request&) {
     return web::Response{.Upgraded = [&](std::shared_ptr<web::WebSocket> connection) {
-      Parts().Hub.Join(std::move(connection), [] { return true; });
+      Panel().Hub.Join(std::move(connection), [] { return true; });
       joined.release();
     }};
   };

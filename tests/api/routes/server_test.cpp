@@ -28,7 +28,7 @@ TEST_P(ServerApiTest, TheStatusHasEveryMemberAndIsSampledOnce) {
   EXPECT_GT(status.at("mem").at("total").as_int64(), status.at("appStats").at("mem").as_int64());
   EXPECT_EQ(FindText(status, "panelGuid"), Settings().GetPanelGuid().value());
 
-  Parts().Monitor.PublicAddress.WaitForLookup();  // which reads the clock
+  Panel().Host.Monitor.PublicAddress.WaitForLookup();  // which reads the clock
   Now += 10'000;
   Get("/server/status");
   const std::int64_t sampled = Now / 1000 - 10;
@@ -47,7 +47,7 @@ TEST_P(ServerApiTest, AmneziaWGIsConfiguredByAnEnabledInboundOfThisPanel) {
     inbound.Enable = enable;
     inbound.NodeID = node;
     EXPECT_TRUE(db::Insert(Database(), inbound));
-    return Parts().Monitor.RefreshStatus().AmneziaWG.Configured;
+    return Panel().Host.Monitor.RefreshStatus().AmneziaWG.Configured;
   };
   EXPECT_FALSE(configuredWith("off", false, {}));
   EXPECT_FALSE(configuredWith("far", true, 1));

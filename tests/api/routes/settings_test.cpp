@@ -1,4 +1,5 @@
 #include "api/api_fixture.h"
+#include "base/logger.h"
 #include "db/record.h"
 
 namespace {
@@ -63,6 +64,13 @@ TEST_P(SettingsApiTest, GuardsTheSecondFactor) {
   EXPECT_EQ(Epoch(), 1);
 }
 
+// There is no core, so every attempt to restart it leaves this warning.
+std::ptrdiff_t failedRestarts() {
+  return std::ranges::count_if(logger::GetLogs(1000, "warning"), [](const std::string& line) {
+    return line.contains("apply panel outbound change failed");
+  });
+}
+
 TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
   std::string done;
   Panel().Notifiers.ReloadTelegram = [&] { done += "telegram "; };
@@ -84,9 +92,9 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
   };
   for (const auto& [changes, expected] : cases) {
     done.clear();
-    Parts().CoreBuilds = 0;
+    const auto restartsBefore = failedRestarts();
     Update(changes);
-    if (Parts().CoreBuilds) done += "core ";  // that there is none doesn't fail the save
+    if (failedRestarts() > restartsBefore) done += "core ";  // that there is none doesn't fail the save
     EXPECT_EQ(done, expected) << CompactJson(changes);
   }
 }
@@ -117,7 +125,7 @@ TEST_P(SettingsApiTest, ChangesTheUser) {
   form["newPassword"] = "new";
   EXPECT_EQ(update(form), "You have successfully changed the credentials of the administrator.");
   EXPECT_EQ(Epoch(), 1);
-  EXPECT_TRUE(Panel().Users.CheckUser(Context(), "eve", "new", ""));
+  EXPECT_TRUE(Panel().Access.Users.CheckUser(Context(), "eve", "new", ""));
 }
 
 TEST_P(SettingsApiTest, ManagesApiTokens) {

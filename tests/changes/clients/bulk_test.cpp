@@ -17,7 +17,7 @@ constexpr UnixMs day = 86'400'000;
 
 class BulkTest : public test::ChangesTest {
  protected:
-  changes::BulkClients bulk() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
+  changes::BulkClients& bulk() { return Changes().BulkClients; }
 
   ClientTraffic traffic(const std::string& email) {
     return db::First<ClientTraffic>(Database(), "WHERE email = ?", email).value_or(ClientTraffic());

@@ -17,7 +17,7 @@ using testing::UnorderedElementsAre;
 
 class DirectoryTest : public test::ChangesTest {
  protected:
-  changes::Directory directory() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
+  changes::Directory& directory() { return Changes().Directory; }
 
   std::string create(Client client, std::vector<std::int64_t> inbounds, std::int64_t limitHwid = 0) {
     return textOf(directory().Create(

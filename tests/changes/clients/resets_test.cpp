@@ -16,22 +16,14 @@ using testing::IsEmpty;
 
 class ResetsTest : public test::ChangesTest {
  protected:
-  void SetUp() override {
-    ChangesTest::SetUp();
-    if (IsSkipped()) return;
-    bulk_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
-    changes::Hooks hooks = Hooks();
+  changes::Hooks Hooks() override {
+    changes::Hooks hooks = ChangesTest::Hooks();
     hooks.ResetMtprotoQuotas = [this](const auto& emails) {
       quotas_.insert(quotas_.end(), emails.begin(), emails.end());
     };
     hooks.ResetAllMtprotoQuotas = [this] { quotas_.push_back("*"); };
     hooks.DeliverNodeResets = [this](const auto& ids) { nodes_ = ids; };
-    resets_.emplace(Database(), Writer(), Clients(), *bulk_, std::move(hooks));
-  }
-  void TearDown() override {
-    resets_.reset();
-    bulk_.reset();
-    ChangesTest::TearDown();
+    return hooks;
   }
 
   Client limited(const std::string& email) {
@@ -54,8 +46,6 @@ class ResetsTest : public test::ChangesTest {
     return Database().Query<int>("SELECT COUNT(*) FROM node_client_traffics")->at(0);
   }
 
-  std::optional<changes::BulkClients> bulk_;
-  std::optional<changes::ClientResets> resets_;
   std::vector<std::string> quotas_;
   std::vector<std::int64_t> nodes_;
 };
@@ -65,11 +55,11 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   const auto web = AddInbound({.Protocol = "vless"}, {limited("ann")});
   const auto far = AddInbound({.Protocol = "vless", .NodeID = node}, {limited("ann")});
   use("ann", 150);
-  ASSERT_TRUE(bulk_->BulkSetEnable({"ann"}, false));
+  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann"}, false));
   Calls();
   Restarts();
 
-  ASSERT_TRUE(resets_->ResetTrafficByEmail("ann"));
+  ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("ann"));
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_TRUE(StoredClient(web, "ann").Enable);
   EXPECT_EQ(groupTraffic(), 150);
@@ -85,23 +75,23 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
 TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", false));
-  ASSERT_TRUE(resets_->ResetTrafficByEmail("ann"));
+  ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("ann"));
   EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann"));
   EXPECT_EQ(Restarts(), 0);
 
   ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics"));
-  EXPECT_EQ(resets_->ResetTrafficByEmail("ann").error().Text, "client \"ann\" has no traffic");
-  EXPECT_EQ(resets_->ResetTrafficByEmail("").error().Text, "client email is required\n");
+  EXPECT_EQ(Changes().ClientResets.ResetTrafficByEmail("ann").error().Text, "client \"ann\" has no traffic");
+  EXPECT_EQ(Changes().ClientResets.ResetTrafficByEmail("").error().Text, "client email is required\n");
 }
 
 TEST_P(ResetsTest, AListCountsThoseWithTraffic) {
   const auto web = AddInbound({.Protocol = "vless"}, {limited("ann"), limited("bob")});
   use("ann", 150);
-  ASSERT_TRUE(bulk_->BulkSetEnable({"ann"}, false));
-  EXPECT_EQ(resets_->BulkResetTraffic({"ann", " ann", "", "eve"}).value(), 1);
+  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann"}, false));
+  EXPECT_EQ(Changes().ClientResets.BulkResetTraffic({"ann", " ann", "", "eve"}).value(), 1);
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_TRUE(StoredClient(web, "ann").Enable);
-  EXPECT_EQ(resets_->BulkResetTraffic({" "}).value(), 0);
+  EXPECT_EQ(Changes().ClientResets.BulkResetTraffic({" "}).value(), 0);
 }
 
 TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
@@ -109,26 +99,26 @@ TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
   const auto mail = AddInbound({.Protocol = "vmess"}, {limited("eve")});
   const auto empty = AddInbound({.Protocol = "vmess"});
   for (const char* email : {"ann", "eve"}) use(email, 150);
-  ASSERT_TRUE(bulk_->BulkSetEnable({"ann", "bob"}, false));
-  ASSERT_TRUE(resets_->ResetAllClientTraffics(web));
+  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "bob"}, false));
+  ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics(web));
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_EQ(state("bob"), "0 on off");
   EXPECT_EQ(state("eve"), "150 on on");
   EXPECT_EQ(groupTraffic(), 300);
   EXPECT_EQ(StoredInbound(web).LastTrafficResetTime, Now / 1000 * 1000);
-  ASSERT_TRUE(resets_->ResetAllClientTraffics(empty));
+  ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics(empty));
   EXPECT_EQ(StoredInbound(empty).LastTrafficResetTime, 0);
-  ASSERT_TRUE(resets_->ResetAllClientTraffics({}));
+  ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics({}));
   EXPECT_EQ(state("eve"), "0 on on");
   EXPECT_EQ(StoredInbound(mail).LastTrafficResetTime, Now / 1000 * 1000);
 }
 
 TEST_P(ResetsTest, EverybodyBeginsAnewWithTheGroups) {
-  ASSERT_TRUE(resets_->ResetAllTraffics());
+  ASSERT_TRUE(Changes().ClientResets.ResetAllTraffics());
   EXPECT_EQ(Restarts(), 0);
   AddInbound({.Protocol = "vless"}, {limited("ann")});
   use("ann", 150);
-  ASSERT_TRUE(resets_->ResetAllTraffics());
+  ASSERT_TRUE(Changes().ClientResets.ResetAllTraffics());
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_EQ(groupTraffic(), 0);
   EXPECT_EQ(nodeRows(), 0);

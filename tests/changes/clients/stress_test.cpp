@@ -44,10 +44,6 @@ class ClientsStressTest : public test::ChangesTest {
   void SetUp() override {
     ChangesTest::SetUp();
     if (IsSkipped()) return;
-    directory_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
-    bulk_.emplace(Database(), Writer(), Clients(), Tombstones(), TestClock());
-    resets_.emplace(Database(), Writer(), Clients(), *bulk_, Hooks());
-    transfer_.emplace(Database(), Writer(), *bulk_, Tombstones());
     ids_ = {AddInbound({.Protocol = "vless"}), AddInbound({.Protocol = "trojan", .NodeID = AddNode()})};
   }
 
@@ -58,12 +54,12 @@ class ClientsStressTest : public test::ChangesTest {
     return client;
   }
   std::string create(const std::string& email) {
-    return trouble(directory_->Create({.Client = member(email), .InboundIds = ids_, .LimitHwid = 2}));
+    return trouble(Changes().Directory.Create({.Client = member(email), .InboundIds = ids_, .LimitHwid = 2}));
   }
   std::string rename(const std::string& old, const std::string& email) {
     Client form = member(old);
     form.Email = email;
-    return trouble(directory_->UpdateByEmail(old, {.Client = form}));
+    return trouble(Changes().Directory.UpdateByEmail(old, {.Client = form}));
   }
 
   // Every inbound has the clients that the directory says it has, and each of them its traffic row.
@@ -78,14 +74,15 @@ class ClientsStressTest : public test::ChangesTest {
 
   // Two clients on both inbounds, and one client on none.
   void beginAnew() {
-    ASSERT_EQ(trouble(bulk_->BulkDelete(store::AllClientEmails(Database()).value(), false)), "");
+    ASSERT_EQ(trouble(Changes().BulkClients.BulkDelete(store::AllClientEmails(Database()).value(), false)),
+              "");
     for (const char* table : {"client_traffics", "client_groups"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
     const std::vector<ClientCreatePayload> clients{
         {.Client = member("ann"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 10}},
         {.Client = member("bob"), .InboundIds = ids_, .Traffic = ClientPortableTraffic{.Up = 120}},
         {.Client = member("loose"), .Traffic = ClientPortableTraffic{.Up = 5}}};
-    ASSERT_EQ(trouble(transfer_->ImportClients(clients)), "");
+    ASSERT_EQ(trouble(Changes().ClientTransfer.ImportClients(clients)), "");
   }
 
   // Runs the operation with each of its statements failing in turn, and hands over what it said.
@@ -116,24 +113,20 @@ class ClientsStressTest : public test::ChangesTest {
     std::function<std::string()> Run;
   };
 
-  std::optional<changes::Directory> directory_;
-  std::optional<changes::BulkClients> bulk_;
-  std::optional<changes::ClientResets> resets_;
-  std::optional<changes::ClientTransfer> transfer_;
   changes::InboundIds ids_;
 };
 
 TEST_P(ClientsStressTest, OperationsOfOneWriteAreDoneWholeOrNotAtAll) {
   const Operation operations[] = {
-      {"reset one", [&] { return trouble(resets_->ResetTrafficByEmail("ann")); }},
+      {"reset one", [&] { return trouble(Changes().ClientResets.ResetTrafficByEmail("ann")); }},
       {"reset a list",
        [&] {
-         return trouble(resets_->BulkResetTraffic({"ann", "loose"}));
+         return trouble(Changes().ClientResets.BulkResetTraffic({"ann", "loose"}));
        }},
-      {"reset an inbound", [&] { return trouble(resets_->ResetAllClientTraffics(ids_[1])); }},
-      {"reset all", [&] { return trouble(resets_->ResetAllTraffics()); }},
-      {"delete orphans", [&] { return trouble(transfer_->DeleteOrphans()); }},
-      {"delete without inbound", [&] { return trouble(directory_->DeleteByEmail("loose", false)); }},
+      {"reset an inbound", [&] { return trouble(Changes().ClientResets.ResetAllClientTraffics(ids_[1])); }},
+      {"reset all", [&] { return trouble(Changes().ClientResets.ResetAllTraffics()); }},
+      {"delete orphans", [&] { return trouble(Changes().ClientTransfer.DeleteOrphans()); }},
+      {"delete without inbound", [&] { return trouble(Changes().Directory.DeleteByEmail("loose", false)); }},
       {"rename without inbound", [&] { return rename("loose", "lost"); }},
   };
   for (const Operation& operation : operations) {
@@ -166,23 +159,23 @@ TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecon
          return said == "record not found" ? rename("anna", "anna") : said;
        },
        [&] { return isOnBoth("anna") && !isKnown("ann"); }},
-      {"delete", [&] { return trouble(directory_->DeleteByEmail("ann", false)); },
+      {"delete", [&] { return trouble(Changes().Directory.DeleteByEmail("ann", false)); },
        [&] { return !isKnown("ann"); }},
-      {"attach many", [&] { return trouble(bulk_->BulkAttach({"loose"}, ids_)); },
+      {"attach many", [&] { return trouble(Changes().BulkClients.BulkAttach({"loose"}, ids_)); },
        [&] { return isOnBoth("loose"); }},
       {"disable many",
        [&] {
-         return trouble(bulk_->BulkSetEnable({"ann", "bob"}, false));
+         return trouble(Changes().BulkClients.BulkSetEnable({"ann", "bob"}, false));
        },
        [&] { return isOff(ids_[0]) && isOff(ids_[1]); }},
       {"adjust many",
        [&] {
-         return trouble(bulk_->BulkAdjust({"ann", "bob"}, {.AddBytes = 50}));
+         return trouble(Changes().BulkClients.BulkAdjust({"ann", "bob"}, {.AddBytes = 50}));
        },
        [&] { return quotaOfAnn() > 100 && quotaOfAnn() == StoredClient(ids_[1], "ann").TotalGB; }},
       {"delete many",
        [&] {
-         return trouble(bulk_->BulkDelete({"ann", "bob"}, false));
+         return trouble(Changes().BulkClients.BulkDelete({"ann", "bob"}, false));
        },
        [&] { return !isKnown("ann") && !isKnown("bob"); }},
   };
@@ -207,14 +200,14 @@ TEST_P(ClientsStressTest, ManyThreadsOnTheSameInboundsLoseNothing) {
     const std::string first = email + "-first";
     const std::string guest = email + "-guest";
     EXPECT_EQ(create(first), "");
-    EXPECT_EQ(trouble(bulk_->BulkCreate({{.Client = member(guest), .InboundIds = ids_}})), "");
+    EXPECT_EQ(trouble(Changes().BulkClients.BulkCreate({{.Client = member(guest), .InboundIds = ids_}})), "");
     EXPECT_EQ(rename(first, email), "");
     EXPECT_EQ(
         trouble(Writer().Run([&](store::Write& write) { return store::AddToGroup(write, {email}, email); })),
         "");
-    EXPECT_EQ(trouble(bulk_->BulkSetEnable({email, guest}, false)), "");
-    EXPECT_EQ(trouble(bulk_->BulkAdjust({email}, {.AddBytes = thread + 1})), "");
-    EXPECT_EQ(trouble(directory_->DeleteByEmail(guest, false)), "");
+    EXPECT_EQ(trouble(Changes().BulkClients.BulkSetEnable({email, guest}, false)), "");
+    EXPECT_EQ(trouble(Changes().BulkClients.BulkAdjust({email}, {.AddBytes = thread + 1})), "");
+    EXPECT_EQ(trouble(Changes().Directory.DeleteByEmail(guest, false)), "");
   });
 
   expectInStep();
@@ -226,13 +219,13 @@ TEST_P(ClientsStressTest, ManyThreadsOnTheSameInboundsLoseNothing) {
                 std::tuple(client.Email, false, 101 + thread));
     }
   }
-  EXPECT_EQ(transfer_->ExportAll()->size(), std::size_t{threadCount});
+  EXPECT_EQ(Changes().ClientTransfer.ExportAll()->size(), std::size_t{threadCount});
   EXPECT_EQ(db::Find<ClientTraffic>(Database(), "")->size(), std::size_t{threadCount});
 }
 
 TEST_P(ClientsStressTest, AdjustmentsOfOneClientAddUp) {
   ASSERT_EQ(create("ann"), "");
-  atOnce([&](int) { EXPECT_EQ(trouble(bulk_->BulkAdjust({"ann"}, {.AddBytes = 1})), ""); });
+  atOnce([&](int) { EXPECT_EQ(trouble(Changes().BulkClients.BulkAdjust({"ann"}, {.AddBytes = 1})), ""); });
   for (const std::int64_t id : ids_) EXPECT_EQ(StoredClient(id, "ann").TotalGB, 100 + threadCount);
   EXPECT_EQ(db::First<ClientTraffic>(Database(), "")->Total, 100 + threadCount);
 }
@@ -241,8 +234,8 @@ TEST_P(ClientsStressTest, OfManyWhoWantTheSameEmailOneGetsIt) {
   std::atomic<int> winners = 0;
   atOnce([&](int thread) {
     const ClientCreatePayload ann{.Client = {.Email = "ann"}, .InboundIds = {ids_[0]}, .LimitHwid = thread};
-    const std::string said =
-        thread % 2 ? trouble(directory_->Create(ann)) : trouble(bulk_->BulkCreate({ann}));
+    const std::string said = thread % 2 ? trouble(Changes().Directory.Create(ann))
+                                        : trouble(Changes().BulkClients.BulkCreate({ann}));
     winners += said.empty();
   });
   EXPECT_EQ(winners, 1);

@@ -12,26 +12,17 @@ using testing::IsEmpty;
 
 class TransferTest : public test::ChangesTest {
  protected:
-  changes::BulkClients bulk() { return {Database(), Writer(), Clients(), Tombstones(), TestClock()}; }
-  template <class Work>
-  auto transfer(const Work& work) {
-    changes::BulkClients bulk = this->bulk();
-    return work(changes::ClientTransfer(Database(), Writer(), bulk, Tombstones()));
-  }
-  std::vector<ClientCreatePayload> exported() {
-    return transfer([](changes::ClientTransfer transfer) { return transfer.ExportAll(); }).value();
-  }
+  changes::BulkClients& bulk() { return Changes().BulkClients; }
+  changes::ClientTransfer& transfer() { return Changes().ClientTransfer; }
+  std::vector<ClientCreatePayload> exported() { return transfer().ExportAll().value(); }
   std::string imported(const std::vector<ClientCreatePayload>& payloads) {
-    const auto result =
-        transfer([&](changes::ClientTransfer transfer) { return transfer.ImportClients(payloads); });
+    const auto result = transfer().ImportClients(payloads);
     if (!result) return result.error().Text;
     std::string text = std::to_string(result->Created);
     for (const auto& client : result->Skipped) text += fmt::format("; {}: {}", client.Email, client.Reason);
     return text;
   }
-  std::int64_t deleteOrphans() {
-    return transfer([](changes::ClientTransfer transfer) { return transfer.DeleteOrphans(); }).value();
-  }
+  std::int64_t deleteOrphans() { return transfer().DeleteOrphans().value(); }
 };
 
 TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {

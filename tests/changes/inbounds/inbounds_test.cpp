@@ -23,21 +23,6 @@ using testing::StartsWith;
 
 class InboundsTest : public test::ChangesTest {
  protected:
-  void SetUp() override {
-    ChangesTest::SetUp();
-    if (IsSkipped()) return;
-    template_.emplace(Settings(), core::TemplateChecks{.CoreLoader = *loader_,
-                                                       .CoreVersion = [] { return std::string("Unknown"); }});
-    inbounds_.emplace(
-        changes::Inbounds::Parts{Database(), Writer(), Settings(), Tables(), *template_, Router, Locks()},
-        Hooks(), TestClock());
-  }
-  void TearDown() override {
-    inbounds_.reset();
-    template_.reset();
-    ChangesTest::TearDown();
-  }
-
   static Inbound vless(std::int64_t port, const std::string& clients = "[]") {
     return {.Enable = true,
             .Port = port,
@@ -66,13 +51,7 @@ class InboundsTest : public test::ChangesTest {
     return Database().Query<std::string>(sql).value();
   }
 
-  changes::Inbounds& Inbounds() { return *inbounds_; }
-
- private:
-  const Environment environment_;
-  const std::unique_ptr<core::Loader> loader_ = core::Loader::Create(environment_);
-  std::optional<core::Template> template_;
-  std::optional<changes::Inbounds> inbounds_;
+  changes::Inbounds& Inbounds() { return Changes().Inbounds; }
 };
 
 TEST_P(InboundsTest, ComeWithTheirClients) {
@@ -434,7 +413,7 @@ TEST_P(InboundsTest, OfNodesAreSwitchedResetAndDeletedAtOnce) {
   EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateInbound web", "node 1: ResetInboundTraffic web",
                                    "node 1: ResetAllTraffics", "node 1: DelInbound web"));
   EXPECT_TRUE(IsDirty(node));
-  EXPECT_EQ(Restarts(), 0);
+  EXPECT_EQ(Restarts(), 2) << "one for each reset, none for the switch and the deletion";
   EXPECT_TRUE(Inbounds().ResetInboundTraffic(id).error().Is(db::NotFound));
 }
 

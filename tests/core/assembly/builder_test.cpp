@@ -46,9 +46,10 @@ class BuildTest : public test::StoreTest {
     test::Loader loader;
     return core::Builder({.Database = Database(),
                           .Settings = settings,
-                          .SettleTraffic = settle_,
-                          .Subscriptions = [this] { return subscriptions_; }},
-                         {.CoreLoader = loader, .LogFolder = "/logs", .Servers = servers()})
+                          .CoreLoader = loader,
+                          .LogFolder = "/logs",
+                          .Servers = servers()},
+                         {.SettleTraffic = settle_, .Subscriptions = [this] { return subscriptions_; }})
         .GetXrayConfig();
   }
 

@@ -13,13 +13,12 @@ constexpr const char* legacy =
 
 std::string faultOf(const std::string& text, const char* coreVersion = "Unknown") {
   test::Loader loader;
-  const core::TemplateChecks checks{
-      .CoreLoader = loader,
+  const core::TemplateHooks hooks{
       .CoreVersion = [=] { return coreVersion; },
       .ValidateAmneziaWGOutbound = [](const std::string& tag, const json::value&) -> Result<void> {
         return Fail("asked about {}", tag);
       }};
-  const Result<void> checked = core::CheckXrayConfig(text, checks);
+  const Result<void> checked = core::CheckXrayConfig(text, loader, hooks);
   return checked ? "" : checked.error().Text;
 }
 

@@ -43,13 +43,13 @@ class SettingsPageTest : public test::StoreTest {
 
   void Use(const Codec& codec, std::map<std::string, std::string> variables = {}) {
     Settings.emplace(Database(), Writer(), codec, Environment(std::move(variables)));
-    store::SettingsPage::Checks checks;
-    checks.JsonDns = [](const std::string& dns) -> Result<void> {
+    store::SettingsPage::Hooks hooks;
+    hooks.JsonDns = [](const std::string& dns) -> Result<void> {
       if (dns == "bad") return Fail("no servers");
       return {};
     };
-    checks.HoldsPort = [this](std::int64_t port) { return port == OwnPort; };
-    Page.emplace(Database(), Writer(), *Settings, checks);
+    hooks.HoldsPort = [this](std::int64_t port) { return port == OwnPort; };
+    Page.emplace(Database(), Writer(), *Settings, hooks);
   }
 
   // Saves the page with one change; answers the complaint.

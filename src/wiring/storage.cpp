@@ -1,9 +1,9 @@
-#include "app/storage.h"
+#include "wiring/storage.h"
 
 #include "base/files.h"
 #include "store/schema/init.h"
 
-namespace app {
+namespace wiring {
 namespace {
 
 Result<db::Source> sourceOf(const Environment& environment) {
@@ -15,11 +15,12 @@ Result<db::Source> sourceOf(const Environment& environment) {
 
 }  // namespace
 
-Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, const Clock& clock)
+Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock)
     : Environment(environment),
+      Now(std::move(clock)),
       Codec(std::move(codec)),
       Database(std::move(source)),
-      Writer(Database, clock),
+      Writer(Database, Now),
       Settings(Database, Writer, Codec, environment) {}
 
 Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment, Clock clock) {
@@ -27,7 +28,7 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment,
   if (!codec) return Wrap(codec.error(), "Error initializing node-token encryption");
   const auto source = sourceOf(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
-  std::unique_ptr<Storage> storage(new Storage(environment, *std::move(codec), *source, clock));
+  auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, clock);
   if (const auto ready = store::InitDB(storage->Database); !ready)
     return Wrap(ready.error(), "Error initializing database");
   return storage;
@@ -40,4 +41,4 @@ Result<void> Storage::AllOrNothing(const std::function<Result<void>(Storage&)>& 
   });
 }
 
-}  // namespace app
+}  // namespace wiring

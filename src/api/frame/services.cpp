@@ -1,0 +1,21 @@
+#include "api/frame/services.h"
+
+#include "wiring/wings.h"
+
+namespace api {
+
+Services::Services(wiring::Wings& wings, const web::Languages& languages, const web::Sessions& sessions,
+                   web::Hub& hub)
+    : Storage(wings.Storage),
+      Access(wings.Access),
+      Core(wings.Core),
+      Changes(wings.Changes),
+      Host(wings.Host),
+      Languages(languages),
+      Sessions(sessions),
+      Hub(hub),
+      Now(wings.Storage.Now),
+      RestartPanel(
+          [&wings](std::chrono::milliseconds delay) { wings.Host.PanelRestart.RestartPanel(delay); }) {}
+
+}  // namespace api

@@ -1,0 +1,41 @@
+// Changes of groups of clients. Each is one write, so a failure changes nothing.
+//
+// Names are trimmed, and an empty one is refused. Any thread may use it.
+#pragma once
+
+#include "changes/hooks.h"
+#include "store/writer.h"
+
+namespace changes {
+
+class Groups {
+ public:
+  Groups(store::Writer& writer, Hooks hooks) : writer_(writer), hooks_(std::move(hooks)) {}
+
+  Result<void> CreateGroup(const std::string& name);
+
+  // Returns the number of its members.
+  Result<std::int64_t> RenameGroup(const std::string& old, const std::string& name);
+
+  // Its members stay, without a group. Returns their number.
+  Result<std::int64_t> DeleteGroup(const std::string& name);
+
+  // The group's traffic starts at zero; the counters of its members stay.
+  Result<void> ResetGroupTraffic(const std::string& name);
+
+  // Creates the group if needed. Returns how many of the clients were not in it before.
+  Result<std::int64_t> AddToGroup(const std::vector<std::string>& emails, const std::string& group);
+
+  // Returns how many of the clients had a group.
+  Result<std::int64_t> RemoveFromGroup(const std::vector<std::string>& emails);
+
+ private:
+  // Runs the body as one write and notifies the pages.
+  template <class Body>
+  auto change(const Body& body);
+
+  store::Writer& writer_;
+  const Hooks hooks_;
+};
+
+}  // namespace changes

@@ -1,0 +1,20 @@
+// The wing of who may enter the panel, and of the settings that the operator edits.
+#pragma once
+
+#include "store/panel/api_tokens.h"
+#include "store/panel/settings_page.h"
+#include "store/panel/users.h"
+#include "wiring/storage.h"
+
+namespace wiring {
+
+struct Access {
+  // The maintenance commands build it without hooks.
+  explicit Access(Storage& storage, store::SettingsPage::Hooks hooks = {});
+
+  store::Users Users;
+  store::ApiTokens ApiTokens;
+  store::SettingsPage SettingsPage;
+};
+
+}  // namespace wiring

@@ -1,0 +1,25 @@
+#include "wiring/changes.h"
+
+namespace wiring {
+
+Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks)
+    : Tombstones(storage.Now),
+      Tables(Tombstones),
+      InboundClients(storage.Database, storage.Writer, storage.Settings, Tables, router, Locks, hooks,
+                     storage.Now),
+      Directory(storage.Database, storage.Writer, InboundClients, Tombstones, hooks, storage.Now),
+      BulkClients(storage.Database, storage.Writer, InboundClients, Tombstones, hooks, storage.Now),
+      ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, hooks),
+      ClientTransfer(storage.Database, storage.Writer, BulkClients, Tombstones, hooks),
+      Groups(storage.Writer, hooks),
+      Devices(storage.Database, storage.Now),
+      Inbounds({.Database = storage.Database,
+                .Writer = storage.Writer,
+                .Settings = storage.Settings,
+                .Tables = Tables,
+                .Template = core.Template,
+                .Router = router,
+                .Locks = Locks},
+               hooks, storage.Now) {}
+
+}  // namespace wiring

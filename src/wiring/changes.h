@@ -1,0 +1,31 @@
+// The wing of all changes of inbounds and clients.
+#pragma once
+
+#include "changes/clients/bulk.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/groups.h"
+#include "changes/clients/resets.h"
+#include "changes/clients/transfer.h"
+#include "changes/inbounds/inbounds.h"
+#include "store/clients/devices.h"
+#include "wiring/core.h"
+
+namespace wiring {
+
+struct Changes {
+  Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks);
+
+  store::ClientTombstones Tombstones;
+  store::ClientTables Tables;
+  changes::InboundLocks Locks;
+  changes::InboundClients InboundClients;
+  changes::Directory Directory;
+  changes::BulkClients BulkClients;
+  changes::ClientResets ClientResets;
+  changes::ClientTransfer ClientTransfer;
+  changes::Groups Groups;
+  store::Devices Devices;
+  changes::Inbounds Inbounds;
+};
+
+}  // namespace wiring

@@ -1,0 +1,27 @@
+// The wing of the Xray core: its configuration, its process and its data files.
+#pragma once
+
+#include "base/event_bus.h"
+#include "core/assembly/builder.h"
+#include "core/geodata/store.h"
+#include "core/service.h"
+#include "core/template/template.h"
+#include "wiring/storage.h"
+
+namespace wiring {
+
+struct Core {
+  struct Hooks {
+    std::function<void(Event)> Publish = [](Event) {};  // must not block
+  };
+  Core(Storage& storage, Hooks hooks);
+
+  const std::unique_ptr<core::Loader> Loader;
+  core::TuicRelays TuicRelays;
+  const core::Builder Builder;
+  core::XrayService Xray;
+  core::Template Template;
+  core::GeodataStore Geodata;
+};
+
+}  // namespace wiring

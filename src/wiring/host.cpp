@@ -1,0 +1,39 @@
+#include "wiring/host.h"
+
+namespace wiring {
+namespace {
+
+// No addresses are known for these documents.
+constexpr const char* sponsorSource = "";
+constexpr const char* releaseSource = "";
+
+std::string probePage(const Storage& storage) {
+  const std::string page = storage.Environment.Get("TOLVI_TUNNEL_PROBE_URL");
+  return page.empty() ? storage.Settings.GetXrayOutboundTestUrl().value_or("") : page;
+}
+
+}  // namespace
+
+Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
+    : Sponsors(sponsorSource, outside.Documents, storage.Now),
+      PanelRestart(hooks.Restart),
+      PanelUpdate(storage.Settings, outside.Documents, storage.Now,
+                  {.Version = GetPanelVersion(),
+                   .Releases = releaseSource,
+                   .Updater = storage.Environment.Get("TOLVI_UPDATER"),
+                   .StatusFile = storage.Environment.GetDBFolderPath() + "/update-status.json"},
+                  {.Updated = hooks.Replace}),
+      TunnelMonitor(outside.Http,
+                    {.Page = [&storage] { return probePage(storage); },
+                     .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
+                     .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
+      Monitor({.Environment = storage.Environment,
+               .Database = storage.Database,
+               .Settings = storage.Settings,
+               .Xray = core.Xray,
+               .Http = outside.Http,
+               .Echoes = host::EchoServices::Of(storage.Environment)},
+              {.Publish = hooks.Publish}, storage.Now) {}
+
+}  // namespace wiring

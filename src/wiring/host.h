@@ -1,0 +1,29 @@
+// The wing of the machine and the panel's own upkeep.
+#pragma once
+
+#include "host/monitor.h"
+#include "host/panel_restart.h"
+#include "host/panel_update.h"
+#include "host/sponsors.h"
+#include "host/tunnel_monitor.h"
+#include "wiring/outside.h"
+
+namespace wiring {
+
+struct Host {
+  // None of them may block.
+  struct Hooks {
+    std::function<void(Event)> Publish;
+    std::function<void()> Restart;  // asks for a restart of the web server
+    std::function<void()> Replace;  // asks the process to end and start the updated executable
+  };
+  Host(Storage& storage, Core& core, Outside& outside, Hooks hooks);
+
+  host::Sponsors Sponsors;
+  host::PanelRestart PanelRestart;
+  host::PanelUpdate PanelUpdate;
+  host::TunnelMonitor TunnelMonitor;
+  host::Monitor Monitor;
+};
+
+}  // namespace wiring

@@ -1,0 +1,31 @@
+// The lowest wing, on which the panel and its maintenance commands stand: the database, its writer and the
+// settings, with the environment and the clock that all other wings use.
+#pragma once
+
+#include "base/environment.h"
+#include "base/sealing.h"
+#include "store/panel/settings.h"
+
+namespace wiring {
+
+struct Storage {
+  // Opens the database that the environment names, and creates or updates its schema. The environment must
+  // outlive the storage.
+  static Result<std::unique_ptr<Storage>> Open(const ::Environment& environment, Clock clock = SystemClock);
+
+  // Takes the database as it is.
+  Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock);
+
+  // Calls `work` with a storage whose writes all belong to one transaction: they are kept together or not at
+  // all. No other process writes to SQLite meanwhile.
+  Result<void> AllOrNothing(const std::function<Result<void>(Storage&)>& work);
+
+  const ::Environment& Environment;
+  const Clock Now;
+  const ::Codec Codec;
+  db::Database Database;
+  store::Writer Writer;
+  store::Settings Settings;
+};
+
+}  // namespace wiring

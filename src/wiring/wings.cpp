@@ -1,0 +1,26 @@
+#include "wiring/wings.h"
+
+#include "core/template/dns.h"
+
+namespace wiring {
+namespace {
+
+Result<void> checkDns(const std::string& text) {
+  TRY(core::ParseDNS(text));
+  return {};
+}
+
+}  // namespace
+
+Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
+    : Storage(storage),
+      Access(Storage, {.JsonDns = checkDns, .HoldsPort = hooks.HoldsPort}),
+      Core(Storage, {.Publish = hooks.Publish}),
+      Outside(Storage, Core),
+      Host(Storage, Core, Outside,
+           {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
+      Runtime(Storage, Core),
+      Changes(Storage, Core, router ? *router : Runtime.Router,
+              {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); }, .NotifyPages = hooks.NotifyPages}) {}
+
+}  // namespace wiring

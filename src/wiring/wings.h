@@ -1,0 +1,37 @@
+// All services that live as long as the process, built and connected. The panel and the tests use the same.
+//
+// A wing is a struct that owns the services of one concern, in the order in which they are built. It takes
+// the wings below it and, for calls that go up, one `Hooks`. A new service is named in its wing and nowhere
+// else. Building a wing starts nothing and calls no hook.
+#pragma once
+
+#include "wiring/access.h"
+#include "wiring/changes.h"
+#include "wiring/host.h"
+#include "wiring/runtime.h"
+
+namespace wiring {
+
+struct Wings {
+  // Called on any thread; none of them may block.
+  struct Hooks {
+    std::function<void(Event)> Publish = [](Event) {};
+    std::function<void(changes::Stale)> NotifyPages = [](changes::Stale) {};
+    std::function<bool(std::int64_t port)> HoldsPort = {};  // whether the panel itself listens there
+    std::function<void()> Restart = {};  // see Host::Hooks
+    std::function<void()> Replace = {};  // see Host::Hooks
+  };
+
+  // The storage must outlive it. With `router`, committed changes go there and not to Runtime.Router.
+  Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router = nullptr);
+
+  wiring::Storage& Storage;
+  wiring::Access Access;
+  wiring::Core Core;
+  wiring::Outside Outside;
+  wiring::Host Host;
+  wiring::Runtime Runtime;
+  wiring::Changes Changes;
+};
+
+}  // namespace wiring

@@ -1,0 +1,35 @@
+// DatabaseTest with the lowest wing, for tests that build further wings on it:
+//
+//   wiring::Wings wings(Storage(), {}, &router);
+//
+// Its tables are empty, and its folders are temporary ones without a core.
+#pragma once
+
+#include "support/database_fixture.h"
+#include "support/temporary_folder.h"
+#include "wiring/storage.h"
+
+namespace test {
+
+// The variables of a panel that keeps its files in the folder and asks no other machine.
+Environment EnvironmentIn(const std::string& folder);
+
+class WiringTest : public DatabaseTest {
+ protected:
+  void SetUp() override;
+  void TearDown() override;
+
+  wiring::Storage& Storage() { return *storage_; }
+  db::Database& Database() { return storage_->Database; }
+  store::Writer& Writer() { return storage_->Writer; }
+  store::Settings& Settings() { return storage_->Settings; }
+
+  UnixMs Now = 1'767'225'600'000;  // what the storage's clock says
+
+ private:
+  const TemporaryFolder folder_;
+  const Environment environment_ = EnvironmentIn(folder_.Path());
+  std::optional<wiring::Storage> storage_;
+};
+
+}  // namespace test
