@@ -8,13 +8,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto startTime = 5s;  // until the core's API answers
-constexpr auto endTime = 10s;  // beyond the time that a stop takes at most
+constexpr auto startTime = 5s;  // timeout for the core's API to come up
+constexpr auto endTime = 10s;  // extra wait after Process::Stop has timed out
 constexpr auto lastReadTime = 2s;
 constexpr int startAttempts = 8;
 constexpr auto pauseBetweenAttempts = 300ms;
 
-// A port that the core's predecessor has not let go of yet, for example.
+// Worth a retry: the previous core may not have released a port yet.
 constexpr std::string_view couldNotStart = "exit status 255";
 constexpr std::string_view refusedConfig = "exit status 1";
 
@@ -110,13 +110,13 @@ Result<void> XrayService::checkBinds(const Update& update) {
   return reasons.empty() ? Result<void>() : holdBack(reasons);
 }
 
-// What the core would refuse must not cost the one that runs.
+// Tests a configuration first, so that a bad one never replaces a running core.
 Result<void> XrayService::testConfig(const Config& next) {
   const Result<void> tested = loader_.TestConfig(TRY(WriteConfig(next)));
   return tested ? tested : holdBack({tested.error().Text});
 }
 
-// The core runs on as it is, and the status page says why.
+// Leaves the core as it is, and records the reason for the status page.
 Result<void> XrayService::holdBack(const std::vector<std::string>& reasons) {
   for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
   const std::lock_guard lock(state_);
@@ -141,11 +141,12 @@ Result<void> XrayService::keepRelays(Run& run, const Config& config) {
 
 Result<void> XrayService::replace(const Config& next) {
   const std::lock_guard turn(restart_);
-  if (manuallyStopped_) return {};  // while the configuration was built and checked
+  if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
   const std::shared_ptr<Run> run = running();
   if (run) relays_.Invalidate(*run->Process->GetConfig());
   relays_.Invalidate(next);
-  // Its successor shares the inbounds' ports, and one that lives on would take connections away.
+  // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
+  // connections.
   if (run)
     if (const auto stopped = stop(*run); !stopped && !run->Process->WaitForEnd(endTime))
       logger::Warning("stopping xray: {}", stopped.error().Text);
@@ -174,7 +175,7 @@ std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
   }
   online_.Clear();
   overrides_.Clear();
-  const std::shared_ptr<Run> last = current();  // may take time to end, so not under the lock
+  const std::shared_ptr<Run> last = current();  // its destructor may block, so it must run after the unlock
   std::lock_guard lock(state_);
   run_ = run;
   heldBack_.clear();

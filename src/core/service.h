@@ -1,11 +1,11 @@
-// The panel's one entry to its core: starts, restarts and stops it, keeps it in step with what is stored, and
-// passes on what it counts and knows.
+// The panel's only interface to its core: starts, restarts and stops it, keeps it in sync with the stored
+// configuration, and reads its counters and state.
 //
 //   if (const auto done = xray.RestartXray(Force::No); !done) xray.SetToNeedRestart();
 //
-// Any thread may call it. Restarts and bridges take turns and run the core's loader, which may take seconds;
-// stopping and forcing a balancer wait only while the core itself is being changed. Never call those inside a
-// write. The core ends with this object.
+// Thread-safe. RestartXray and the opening and closing of bridges are serialized and run the loader, which
+// may take seconds. StopXray and OverrideBalancer wait only while the core itself is being changed. Never
+// call any of these, or a live change, inside a write. The destructor stops the core.
 #pragma once
 
 #include <atomic>
@@ -35,77 +35,117 @@ struct BalancerStatus {
 
 class XrayService {
  public:
-  // What it asks of the rooms above.
   struct Hooks {
-    std::function<Result<Config>()> GetXrayConfig;  // what is stored, made into a configuration
+    // Builds the configuration from what is stored.
+    std::function<Result<Config>()> GetXrayConfig;
+
+    // Whether to restart the core when clients are removed, which closes their open connections.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
-    std::function<void(const Error&)> Crashed;  // must not wait
+
+    // Called when the core exits unexpectedly. Must not block.
+    std::function<void(const Error&)> Crashed;
   };
   XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks);
   ~XrayService();
 
-  // Brings the core in step with the stored configuration: does nothing, changes it live, or restarts it.
-  // With force it restarts, unless the core would refuse the configuration; then the old one runs on. After
-  // StopXray only force starts it again.
+  // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it.
+  // Force::Yes always restarts it, and is the only way to start it after StopXray. If a core is running and
+  // the new configuration wouldn't start, the call fails and the configuration is held back: the old core
+  // keeps running.
   Result<void> RestartXray(Force force);
+
+  // Stops the core until a forced restart. Fails with XrayNotRunning if it isn't running.
   Result<void> StopXray();
 
-  // What couldn't be applied live is made up for within 30 s. These never wait.
+  // Schedules RestartXray(Force::No) for the next ApplyPendingRestart. Until then, a direct call of
+  // RestartXray restarts the core if the configuration is unchanged. Never blocks.
   void SetToNeedRestart() { restartPending_ = true; }
+
+  // Like SetToNeedRestart, but has no effect on direct calls of RestartXray.
   void SetToNeedReconcile() { reconcilePending_ = true; }
+
+  // Clears the flag of SetToNeedRestart, and returns whether it was set.
   bool IsNeedRestartAndSetFalse() { return restartPending_.exchange(false); }
-  void ApplyPendingRestart();  // every 30 s
+
+  // Calls RestartXray(Force::No) if it was scheduled, and schedules it again if it fails. A job runs this
+  // every 30 s.
+  void ApplyPendingRestart();
 
   bool IsXrayRunning() const;
-  bool DidXrayCrash() const;  // it doesn't run, and nobody stopped it
-  std::optional<Error> GetXrayErr() const;
-  std::string GetXrayResult() const;
-  std::string GetHeldBackConfig() const;  // why the stored configuration doesn't run, "" when it does
-  std::string GetXrayVersion() const;
-  std::int64_t GetXrayAPIPort() const;  // 0 while it doesn't run
-  std::shared_ptr<Process> CurrentProcess() const;  // the running or last one; null before the first
 
-  // Changes of the running core right after they were stored. They go one by one; each fails with
-  // "local xray is not running" when there is nothing to change. Once the core has left one unanswered, the
-  // others fail at once and are left to the next restart.
+  // Whether the core is down although StopXray wasn't called.
+  bool DidXrayCrash() const;
+
+  // Returns why the latest core couldn't be started or crashed, or nullopt.
+  std::optional<Error> GetXrayErr() const;
+
+  // Returns the output that explains why the core is down, or "" while it runs.
+  std::string GetXrayResult() const;
+
+  // Returns why the stored configuration is held back, or "" if it isn't.
+  std::string GetHeldBackConfig() const;
+
+  // Returns "Unknown" until a core has been started.
+  std::string GetXrayVersion() const;
+
+  // Returns 0 while the core isn't running.
+  std::int64_t GetXrayAPIPort() const;
+
+  // Returns the running or most recent process, or null before the first start.
+  std::shared_ptr<Process> CurrentProcess() const;
+
+  // Live changes, to be made right after they were stored. They are serialized, and fail with "local xray is
+  // not running" if the core is down. After one has timed out or lost the connection, the following ones fail
+  // immediately until the next RestartXray, which is scheduled and makes up for them.
   Result<void> AddInbound(const InboundConfig& inbound);
   Result<void> DelInbound(const std::string& tag);
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
-  // Reads the core's counters and answers what is new; what to charge stands in Counters().
+  // Reads the core's counters and returns the traffic since the previous call. The traffic to charge is in
+  // Counters().Unbooked().
   Result<CoreTraffic> GetXrayTraffic();
+
   TrafficCounters& Counters() { return counters_; }
 
   OnlineClients& Online() { return online_; }
-  // Absent when the core can't tell, and while it doesn't run.
+
+  // Returns nullopt if the core isn't running, or is too old to report who is online.
   Result<std::optional<std::vector<OnlineUser>>> GetOnlineUsers();
 
+  // Returns one row for each tag. Running is false if the core is down or can't report on that balancer.
   Result<std::vector<BalancerStatus>> GetBalancersStatus(const std::vector<std::string>& tags);
-  Result<void> OverrideBalancer(const std::string& tag, const std::string& target);  // "" clears
+
+  // Forces a balancer to use one outbound or balancer until the core restarts. An empty `target` clears the
+  // override.
+  Result<void> OverrideBalancer(const std::string& tag, const std::string& target);
+
   Result<RouteTestResult> TestRoute(const RouteTestRequest& request);
 
-  // Lets the work reach the net through one outbound or balancer of the running core. It gets the address of
-  // a proxy that is gone afterwards, or "" when there can be none.
+  // Opens a temporary bridge to an outbound or balancer of the running core, and calls `work` with its SOCKS
+  // URL, or with "" if it can't be opened. The bridge is closed when `work` returns.
   void WithOutboundBridge(std::int64_t nodeId, const std::string& outboundTag,
                           const std::function<void(const std::string& proxyUrl)>& work);
 
  private:
-  // One run of the core with what belongs to it.
+  // One run of the core, and the state that ends with it.
   struct Run {
     explicit Run(std::shared_ptr<core::Process> process) : Process(std::move(process)) {}
 
     const std::shared_ptr<core::Process> Process;
     std::shared_ptr<CoreApi> Api;  // null without an API port
     LiveNotes Notes;
-    std::atomic<bool> TellsOnline = false;
-    std::atomic<bool> LacksOnline = false;  // this core can't tell who is online
-    std::atomic<bool> Silent = false;  // since a live change got no answer
+    std::atomic<bool> TellsOnline = false;  // this core has reported online users
+    std::atomic<bool> LacksOnline = false;  // this core can't report online users
+    std::atomic<bool> Silent = false;  // a live change timed out or lost the connection
     std::map<std::string, json::object> BridgeRules;  // by inbound tag; under planning_
   };
 
   std::shared_ptr<Run> current() const;
-  std::shared_ptr<Run> running() const;  // null while the core doesn't run
+
+  // Returns null while the core isn't running.
+  std::shared_ptr<Run> running() const;
+
   Result<std::shared_ptr<Run>> reachable() const;
 
   // Parts of RestartXray, under planning_.
@@ -123,7 +163,7 @@ class XrayService {
   Result<void> holdBack(const std::vector<std::string>& reasons);
   bool restartToDropClients(bool dropsClients) const;
 
-  // These take restart_ too.
+  // Parts of RestartXray that also lock restart_.
   Result<void> keepRelays(Run& run, const Config& config);
   Result<Outcome> apply(const Update& update, HotDiff plan, BuiltPieces built);
   Result<void> replace(const Config& next);
@@ -153,12 +193,12 @@ class XrayService {
   TuicRelays& relays_;
   const Hooks hooks_;
 
-  // In this order. The loader runs under the first alone.
-  std::mutex planning_;  // one at a time works out what the core shall run
-  std::mutex restart_;  // one at a time starts, stops or changes it as a whole
+  // Lock planning_ before restart_. The loader may run under planning_, but never under restart_.
+  std::mutex planning_;  // serializes deciding what the core should run
+  std::mutex restart_;  // serializes starts, stops and reconfigurations
 
   std::atomic<bool> restarting_ = false;
-  std::atomic<bool> starting_ = false;  // an end is no crash yet
+  std::atomic<bool> starting_ = false;  // an exit is not reported as a crash while this is set
   std::atomic<bool> restartPending_ = false;
   std::atomic<bool> reconcilePending_ = false;
   std::atomic<bool> manuallyStopped_ = false;
@@ -168,7 +208,7 @@ class XrayService {
   std::shared_ptr<Run> run_;
   std::string heldBack_;
 
-  std::mutex change_;  // live changes go one by one
+  std::mutex change_;  // serializes live changes
   std::timed_mutex read_;  // held from asking for the counters until they are taken in
   TrafficCounters counters_;
   OnlineClients online_;

@@ -1,5 +1,5 @@
-// Ways out through one outbound of the running core, for a moment: an inbound and the rule that leads from
-// it.
+// XrayService's temporary bridges: an inbound, and a rule that leads from it to one outbound of the running
+// core.
 #include "base/logger.h"
 #include "core/config/egress_bridge.h"
 #include "core/service.h"
@@ -41,7 +41,7 @@ Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const s
   return tl::unexpected(loaded.error());
 }
 
-// A core that refuses rules has dropped the old ones by then.
+// Also needed after a failed load, because the core drops its old rules before it refuses new ones.
 void XrayService::restoreRouting(Run& run) {
   const Result<void> restored = loadBridges(run);
   if (restored) return;
@@ -59,7 +59,7 @@ void XrayService::closeBridge(const Bridge& bridge) {
     logger::Warning("remove temp node bridge inbound failed: {}", removed.error().Text);
 }
 
-// The running routing behind the rules of all bridges that are open.
+// Loads the recorded routing, with the rules of all open bridges in front of it.
 Result<void> XrayService::loadBridges(Run& run) {
   const auto config = run.Process->GetConfig();
   json::object routing = routingOf(*config);

@@ -13,7 +13,8 @@ tl::unexpected<Error> notRunning() { return Fail("local xray is not running"); }
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
 
-// What a call tells about its subject. Nothing when somebody else has added it, who has kept track of it too.
+// Returns the subject's state after a call, or nullopt if it existed already: whatever added it has recorded
+// that.
 std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted) {
   if (done) return wanted;
   if (wanted == Presence::Added && isThereAlready(done.error())) return std::nullopt;
@@ -27,7 +28,7 @@ void persist(Process& process, Config config) {
     logger::Warning("hot apply: failed to update config.json: {}", written.error().Text);
 }
 
-// What runs once the relays were exchanged.
+// Returns the running configuration with the relays of `effective`.
 Config withRelaysOf(const Config& effective, const Config& running) {
   Config merged = running;
   std::erase_if(merged.InboundConfigs, [](const InboundConfig& inbound) { return inbound.TuicRelay; });
@@ -36,7 +37,8 @@ Config withRelaysOf(const Config& effective, const Config& running) {
   return merged;
 }
 
-// The loader's answers in the order of a second plan, which must add nothing that the first didn't.
+// Selects from `built`, which belongs to `first`, the inbounds that `second` adds. Returns false if one is
+// missing.
 bool keepInbounds(BuiltPieces& built, const HotDiff& first, const HotDiff& second) {
   std::vector<Built> kept;
   for (const Handler& inbound : second.AddedInbounds) {
@@ -81,7 +83,7 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
     SetToNeedReconcile();
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
-  // Rules and inbounds go before their successors are refused, so that is found out first.
+  // Test first: the old rules and inbounds are already gone by the time the core refuses their replacements.
   if (!plan->ChangesUsersOnly()) TRY(testConfig(update.Next));
   std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
   if (!built) return Outcome::NeedsRestart;
@@ -93,7 +95,7 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
   return applied;
 }
 
-// The relays first, then all else.
+// Replaces the TUIC relays first, then applies the rest of the plan.
 Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
   const std::lock_guard turn(restart_);
   Run& run = update.Of;
@@ -140,7 +142,8 @@ Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wan
     SetToNeedReconcile();
   }
   if (!wasRestarting && !restarting_) return done;
-  // A configuration that is being put in force now was read before this change was stored, or has made it.
+  // A concurrent RestartXray either read its configuration before this change was stored, or has applied the
+  // change already.
   SetToNeedReconcile();
   return !done && isThereAlready(done.error()) ? Result<void>() : done;
 }

@@ -1,7 +1,6 @@
-// From stored data to the core's configuration.
+// Assembles the core's configuration from the template and the stored inbounds, clients and nodes.
 //
-// Nothing is written: what the steps repair stays as it is in the database. The same data always gives the
-// same bytes.
+// Repairs are made only in the result, never in the database. The same data always gives the same bytes.
 #pragma once
 
 #include "core/assembly/outbounds.h"
@@ -10,7 +9,7 @@
 
 namespace core {
 
-// Any thread may use it.
+// Thread-safe.
 class Builder {
  public:
   struct Sources {
@@ -21,14 +20,19 @@ class Builder {
     ProtocolServers Servers;
   };
   struct Hooks {
-    // Renews clients that are due and switches off those that ran out, so that the configuration shows it.
+    // Called before the data is read. Renews the clients that are due and disables the depleted and expired
+    // ones, so that the configuration reflects that.
     std::function<void()> SettleTraffic = [] {};
+
+    // Returns the outbounds of the outbound subscriptions. A failure is logged, and the configuration is
+    // built without them.
     std::function<Result<SubscriptionOutbounds>()> Subscriptions = [] { return SubscriptionOutbounds(); };
   };
 
   Builder(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 
-  // Builds the configuration from what is stored now.
+  // Builds the configuration from what is stored now. May write (through SettleTraffic) and run the loader,
+  // so never call it inside a write.
   Result<Config> GetXrayConfig() const;
 
  private:

@@ -13,7 +13,7 @@ constexpr std::size_t pageLimit = 64 << 20;  // it also holds the counters of ev
 constexpr std::size_t longestTag = 128;
 constexpr std::int64_t usualThreshold = 3;
 
-// Of one observed outbound, as the page writes it.
+// One observed outbound, as it appears on the page.
 struct Observation {
   bool Alive = false;
   std::int64_t Delay = 0;
@@ -85,7 +85,7 @@ Result<std::map<std::string, ObsTagSnapshot>> readObservatory(std::string_view t
   return snapshots;
 }
 
-// The counters, which are most of it, are passed over.
+// Skips the counters, which are most of the page.
 Result<Page> readPage(std::string_view text, UnixMs now) {
   Page page;
   for (const RawMember& member : TRY(SplitJsonObject(text))) {
@@ -145,7 +145,7 @@ Result<void> XrayMetricsService::sample(const Context& context, UnixMs now, std:
   return {};
 }
 
-// From the template: the page belongs to the operator's part of the configuration.
+// Reads the address from the template, where the operator configures the metrics page.
 Result<std::string> XrayMetricsService::discoverListen() const {
   const json::object config = TRY(ParseJsonObject(TRY(hooks_.GetXrayConfigTemplate())));
   const json::object* metrics = FindObject(config, "metrics");

@@ -1,6 +1,7 @@
-// The core's own figures, read from its metrics page every 2 s: memory, and how its outbounds answer probes.
+// Samples the core's metrics page: its memory use, and the results of its observatory's probes of outbounds.
 //
-// The series and the events go to whoever is handed in. One thread samples; any may read.
+// Samples go to time series, and changes of an outbound's health become events, both through the hooks. Call
+// Sample from one thread at a time; the other methods are thread-safe.
 #pragma once
 
 #include <functional>
@@ -17,7 +18,7 @@ namespace core {
 struct XrayMetricsState {
   bool Enabled = false;  // the last sample succeeded
   std::string Listen;
-  std::string Reason;  // why it didn't
+  std::string Reason;  // why the last sample failed
 
   static std::span<const Field> Fields();
 };
@@ -29,7 +30,7 @@ struct ObsTagSnapshot {
   std::int64_t Delay = 0;  // ms; negative after a failed probe
   std::int64_t LastSeenTime = 0;
   std::int64_t LastTryTime = 0;
-  std::int64_t UpdatedAt = 0;  // second of the sample
+  std::int64_t UpdatedAt = 0;  // time of the sample, in Unix seconds
 
   static std::span<const Field> Fields();
 };
@@ -38,21 +39,33 @@ class XrayMetricsService {
  public:
   struct Hooks {
     std::function<Result<std::string>()> GetXrayConfigTemplate;
+
+    // Returns how many probes in a row must fail before "outbound.down" is published.
     std::function<Result<std::int64_t>()> GetOutboundDownThreshold;
+
+    // Adds a point to a time series.
     std::function<void(const std::string& series, UnixMs now, double value)> Append;
+
+    // Deletes the series of an outbound that is no longer observed. Runs under this object's mutex.
     std::function<void(const std::string& series)> Drop;
+
+    // Publishes an event; may be empty. Runs under this object's mutex.
     std::function<void(Event)> Publish;
   };
   XrayMetricsService(const net::HttpClient& client, Hooks hooks)
       : client_(client), hooks_(std::move(hooks)) {}
 
-  void Sample(UnixMs now, const Context& context = {});  // one that fails changes nothing but the state
+  // Fetches the page once, with a timeout of 1.5 s. A failure changes nothing but State().
+  void Sample(UnixMs now, const Context& context = {});
 
   XrayMetricsState State() const;
-  std::vector<ObsTagSnapshot> ObservatorySnapshot() const;  // sorted by tag
+
+  // Returns the observed outbounds of the last successful sample, sorted by tag.
+  std::vector<ObsTagSnapshot> ObservatorySnapshot() const;
+
   bool HasObservatoryTag(const std::string& tag) const;
 
-  // The series with an outbound's delays; absent for what can be no tag.
+  // Returns the name of the series with an outbound's delays, or nullopt if the tag is invalid.
   static std::optional<std::string> ObsHistoryKey(std::string_view tag);
 
  private:

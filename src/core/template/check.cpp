@@ -13,7 +13,7 @@ namespace {
 
 json::value valueOf(const RawJson& section) { return ParseJson(section.Text).value_or(json::value()); }
 
-// Tells which inbound does not read.
+// Parses the inbounds one by one, so that the error names the malformed one.
 Result<void> checkInboundTypes(std::string_view text) {
   for (const RawMember& member : TRY(SplitJsonObject(text))) {
     if (!EqualIgnoringCase(member.Key, "inbounds") || member.Value == "null") continue;

@@ -1,5 +1,5 @@
-// Whether the core would start with a template. Faults name their place, as "line 3, column 7" or
-// "outbounds[2].streamSettings", so that the editor can show them there.
+// Validates a template before it is stored. Errors name their location, such as "line 3, column 7" or
+// "outbounds[2].streamSettings", so that the editor can highlight it.
 #pragma once
 
 #include "core/program/loader.h"
@@ -7,15 +7,20 @@
 namespace core {
 
 struct TemplateHooks {
-  std::function<std::string()> CoreVersion;  // of the core that runs; "Unknown" when none does
+  // Returns the version of the core, or "Unknown".
+  std::function<std::string()> CoreVersion;
+
+  // Validates an AmneziaWG outbound, which the panel serves and the loader can't check.
   std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound =
       [](const std::string&, const json::value&) { return Result<void>(); };
 };
 
-// May start a process.
+// Checks the syntax, the scripts and the stream settings, and has the loader validate the outbounds. Returns
+// the first error. May start a process.
 Result<void> CheckXrayConfig(const std::string& text, Loader& loader, const TemplateHooks& hooks);
 
-// A core of before 26.7.11 still takes unencrypted outbounds that the loader refuses by now.
+// Whether the error rejects an unencrypted outbound although the core is older than 26.7.11, and so still
+// accepts it.
 bool ShouldSkipLegacyUnencryptedOutboundRejection(const std::string& coreVersion, const Error& error);
 
 }  // namespace core

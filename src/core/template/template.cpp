@@ -11,7 +11,8 @@ namespace {
 constexpr const char* settingKey = "xrayTemplateConfig";
 constexpr int mostWrappers = 8;
 
-// The content of a wrapper. A configuration that merely has such a member too is none.
+// Returns the content of a wrapper. A real configuration that also has a field "xraySetting" is not a
+// wrapper.
 std::optional<std::string> contentOf(const std::string& text) {
   constexpr std::string_view sections[] = {"inbounds", "outbounds", "routing", "api",
                                            "dns",      "log",       "policy",  "stats"};
@@ -65,8 +66,7 @@ Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::v
   return {};
 }
 
-// What is stored in place of a text that somebody gave: the same bytes unless the panel's rules need a
-// change.
+// Validates a template and returns the text to store: the same bytes, unless the panel's rules need a change.
 Result<std::string> Template::prepare(const std::string& text) const {
   TRY(CheckXrayConfig(text, loader_, hooks_));
   json::value config = TRY(ParseJson(text));

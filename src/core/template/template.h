@@ -1,8 +1,8 @@
-// The operator's template of the core's configuration, the setting "xrayTemplateConfig".
+// Reads and changes the operator's template of the core's configuration, the setting "xrayTemplateConfig".
 //
-// What is stored was checked before, and the panel's own routing rules in it are kept in order. Changes of a
-// part of it begin again when somebody else stored a template meanwhile. They may start a process: never call
-// them inside a write. Any thread may use it.
+// Every change is validated, and the rules that the panel depends on are restored (core/template/rules.h). A
+// partial change is retried if the template was stored by somebody else in the meantime. Any method may write
+// and start a process, so never call one inside a write. Thread-safe.
 #pragma once
 
 #include <map>
@@ -17,18 +17,24 @@ class Template {
   Template(store::Settings& settings, Loader& loader, TemplateHooks hooks)
       : settings_(settings), loader_(loader), hooks_(std::move(hooks)) {}
 
-  // What is stored, or the panel's own one. One that is stored in a wrapper is taken out of it for good.
+  // Returns the stored template, or the default one. A wrapped template (see UnwrapXrayTemplateConfig) is
+  // unwrapped and stored again.
   Result<std::string> GetXraySetting();
 
+  // Validates and stores a whole template. Doesn't apply it to the core.
   Result<void> SaveXraySetting(const std::string& text);
 
-  // Keep the routing rules in step with the inbounds. They answer whether the template changed, for the core
-  // needs a restart then.
+  // Updates the references to a renamed inbound. Returns whether the template changed, in which case the core
+  // must be updated.
   Result<bool> PropagateInboundTagRename(const std::string& from, const std::string& to);
+
+  // Removes the references to a deleted inbound (see RemoveInboundTag). Returns whether the template changed,
+  // in which case the core must be updated.
   Result<bool> RemoveInboundTagReferences(const std::string& tag);
 
-  // New WARP credentials, and what the registration answered, go into the outbound "warp", if there is one.
   using WarpData = std::map<std::string, std::string>;
+
+  // Writes new WARP credentials and the registration response into the outbound "warp", if there is one.
   Result<void> UpdateWarpXraySetting(const WarpData& data, const json::value& registration);
 
  private:
@@ -40,7 +46,7 @@ class Template {
   const TemplateHooks hooks_;
 };
 
-// Templates came wrapped into {"xraySetting": ...}, also several times over.
+// Removes the wrappers {"xraySetting": ...} in which a template may have been saved, up to eight levels deep.
 std::string UnwrapXrayTemplateConfig(std::string text);
 
 }  // namespace core
