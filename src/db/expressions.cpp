@@ -1,6 +1,7 @@
 #include "db/expressions.h"
 
 #include "base/json.h"
+#include "base/unicode.h"
 
 namespace db {
 namespace {
@@ -25,6 +26,19 @@ std::string ClampedAddExpr(const Handle& handle, const std::string& column) {
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b) {
   if (handle.IsPostgres()) return fmt::format("GREATEST({}::bigint, {}::bigint)", a, b);
   return fmt::format("MAX({}, {})", a, b);
+}
+
+std::string WideSumExpr(const Handle& handle, const std::string& a, const std::string& b) {
+  // SQLite turns a sum that overflows into a floating-point number; PostgreSQL would fail the query.
+  return fmt::format("({1}{0} + {2}{0})", handle.IsPostgres() ? "::float8" : "", a, b);
+}
+
+std::string Contains(const Handle& handle, const std::string& column) {
+  return fmt::format("{}({}, ?) > 0", handle.IsPostgres() ? "STRPOS" : "INSTR", column);
+}
+
+std::string LikeIgnoringCase(const Handle& handle, const std::string& column) {
+  return (handle.IsPostgres() ? "LOWER(" + column + ")" : column) + " LIKE ? ESCAPE '\\'";
 }
 
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member) {
@@ -55,6 +69,12 @@ std::string InNumbers(const Handle& handle, const std::string& column) {
                                        : " IN (SELECT value FROM json_each(?))");
 }
 
+std::string InIgnoringCase(const Handle& handle, const std::string& column) {
+  return fmt::format(
+      "LOWER({}) IN (SELECT LOWER(value) FROM {})", column,
+      handle.IsPostgres() ? "json_array_elements_text(?::json) AS given(value)" : "json_each(?)");
+}
+
 std::string List(const std::vector<std::string>& values) { return listOf(values); }
 std::string List(const std::vector<std::int64_t>& values) { return listOf(values); }
 
@@ -67,6 +87,24 @@ std::string Given(const Handle& handle, const std::string& text, const std::vect
 }
 
 std::string ForUpdate(const Handle& handle) { return handle.IsPostgres() ? " FOR UPDATE" : ""; }
+
+Result<void> AdvisoryLock(Handle& transaction, const std::string& name) {
+  if (transaction.IsPostgres()) TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext(?))", name));
+  return {};
+}
+
+Result<void> AdvisoryLock(Handle& transaction, const std::string& name, const std::string& key) {
+  if (transaction.IsPostgres())
+    TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext(?), hashtext(?))", name, key));
+  return {};
+}
+
+bool CanStoreText(const Handle& handle, std::string_view text) {
+  if (!handle.IsPostgres()) return true;
+  for (std::size_t size; !text.empty(); text.remove_prefix(size))
+    if (size = CharacterSize(text); !size || text[0] == '\0') return false;
+  return true;
+}
 
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work) {
   TRY(transaction.Execute("SAVEPOINT tolerated"));

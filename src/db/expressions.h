@@ -13,6 +13,16 @@ inline constexpr std::int64_t LargestCounter = 9'000'000'000'000'000'000;
 std::string ClampedAddExpr(const Handle& handle, const std::string& column);
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b);
 
+// The sum of two counters, for comparing and sorting. It can't overflow, but may be a floating-point number.
+std::string WideSumExpr(const Handle& handle, const std::string& a, const std::string& b);
+
+// A condition: the column contains one bound string, byte for byte.
+std::string Contains(const Handle& handle, const std::string& column);
+
+// A condition: the column matches one bound LIKE pattern, whatever the column's letter case. The pattern must
+// be in lower case; its escape character is the backslash. SQLite folds only ASCII letters.
+std::string LikeIgnoringCase(const Handle& handle, const std::string& column);
+
 // A member of a JSON expression as text.
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member);
 
@@ -25,6 +35,7 @@ std::string JSONClientsFromInbound(const Handle& handle);
 //   handle.Execute("DELETE FROM clients WHERE " + db::In(handle, "email"), db::List(emails))
 std::string In(const Handle& handle, const std::string& column);
 std::string InNumbers(const Handle& handle, const std::string& column);
+std::string InIgnoringCase(const Handle& handle, const std::string& column);
 std::string List(const std::vector<std::string>& values);
 std::string List(const std::vector<std::int64_t>& values);
 
@@ -37,6 +48,16 @@ std::string Given(const Handle& handle, const std::string& text, const std::vect
 // Ends a query whose rows nobody else may change until the transaction ends. SQLite's transactions give that
 // for all rows.
 std::string ForUpdate(const Handle& handle);
+
+// Takes the advisory lock of this name until the transaction ends, waiting for any other transaction or
+// process that holds it. Does nothing on SQLite, whose write transactions exclude each other anyway.
+Result<void> AdvisoryLock(Handle& transaction, const std::string& name);
+
+// Like AdvisoryLock without a key, but with a separate lock for each key.
+Result<void> AdvisoryLock(Handle& transaction, const std::string& name, const std::string& key);
+
+// Whether a text column accepts these bytes. PostgreSQL refuses zero bytes and invalid UTF-8.
+bool CanStoreText(const Handle& handle, std::string_view text);
 
 // A part of a transaction that may fail without ending the whole of it. Every failure that is only logged
 // goes through it: on PostgreSQL nothing after a failed statement would be stored.

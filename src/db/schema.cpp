@@ -160,4 +160,24 @@ Result<void> DropColumn(Handle& handle, const std::string& table, const std::str
   return {};
 }
 
+Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int64_t last) {
+  if (!handle.IsPostgres()) {
+    TRY(RestartIds(handle, table));
+    TRY(handle.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table, last));
+    return {};
+  }
+  // A sequence that only ever rises does no harm if the transaction is rolled back.
+  TRY(
+      handle.Execute("SELECT setval(s, GREATEST(nextval(s), ? + 1), false) "
+                     "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
+                     last, table));
+  return {};
+}
+
+Result<bool> RestartIds(Handle& handle, const std::string& table) {
+  if (handle.IsPostgres()) return false;
+  TRY(handle.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table));
+  return true;
+}
+
 }  // namespace db

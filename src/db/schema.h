@@ -32,4 +32,12 @@ Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::str
 
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);  // if it exists
 
+// Makes the ids that the table generates from now on greater than `last`. On PostgreSQL a rollback doesn't
+// undo it.
+Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int64_t last);
+
+// Makes an empty table generate ids from 1 again, and returns true. On PostgreSQL, where a rollback couldn't
+// undo it, does nothing and returns false.
+Result<bool> RestartIds(Handle& handle, const std::string& table);
+
 }  // namespace db

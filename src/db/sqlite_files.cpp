@@ -68,6 +68,19 @@ Result<void> ValidateSQLiteDB(const std::string& path) {
   return {};
 }
 
+Result<void> CheckNotDamaged(Database& database) {
+  if (database.IsPostgres()) return {};
+  std::string verdict = TRY(database.Query<std::string>("PRAGMA quick_check(1)")).at(0);
+  if (verdict == "ok") return {};
+  std::ranges::replace(verdict, '\n', ' ');
+  return Fail("{} is damaged ({}); put a backup in its place", database.Path(), verdict);
+}
+
+Result<void> Vacuum(Database& database) {
+  if (!database.IsPostgres()) TRY(database.Execute("VACUUM main"));
+  return {};
+}
+
 Result<void> BackupSQLite(Database& database, const std::string& destination) {
   if (database.IsPostgres()) return Fail("sqlite backup is unavailable for PostgreSQL");
   // Holding a connection keeps the database from being closed meanwhile.

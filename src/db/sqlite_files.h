@@ -11,6 +11,12 @@ namespace db {
 // Reads the whole file, which may come from anybody.
 Result<void> ValidateSQLiteDB(const std::string& path);
 
+// Fails if a quick check finds the file of the open database damaged. Does nothing on PostgreSQL.
+Result<void> CheckNotDamaged(Database& database);
+
+// Rebuilds the file of the open database, which frees its unused space. Does nothing on PostgreSQL.
+Result<void> Vacuum(Database& database);
+
 // Copies the open database into a new file, as it is at one moment, while others go on writing.
 Result<void> BackupSQLite(Database& database, const std::string& destination);
 

@@ -1,11 +1,11 @@
 #include "runtime/panel_router.h"
 
 #include "base/logger.h"
-#include "db/record.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
 #include "store/directory/entries.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
 
 namespace runtime {
 
@@ -16,7 +16,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
   if (!nodeId) return local_;
   const std::lock_guard lock(mutex_);
   if (const auto known = nodes_.find(*nodeId); known != nodes_.end()) return known->second;
-  const Node node = TRY(db::First<Node>(database_, "WHERE id = ?", *nodeId));
+  const Node node = TRY(store::GetNode(database_, *nodeId));
   if (!node.Enable) return Fail("node {} is disabled", node.Name);
   if (!makeNode_) return Fail("node {} can't be reached from here", node.Name);
   return nodes_[*nodeId] = TRY(makeNode_(node));

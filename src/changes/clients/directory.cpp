@@ -25,7 +25,7 @@ Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payloa
   if (record.SubID != client.SubID) return asLine(EmailInUse(client).value());
   if (client.ClientHostRuleIds) {
     record.ClientHostRuleIds = client.ClientHostRuleIds;
-    TRY(db::Save(write, record));
+    TRY(store::SaveClientRecord(write, record));
   }
   return store::SetClientLimitHwids(write, {{client.Email, payload.LimitHwid}});
 }

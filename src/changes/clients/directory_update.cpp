@@ -133,7 +133,7 @@ Result<void> saveRecord(store::Write& write, const Plan& plan) {
   record.Enable = form.Enable;
   if (form.ClientHostRuleIds) record.ClientHostRuleIds = form.ClientHostRuleIds;
   record.UpdatedAt = write.Now;
-  TRY(db::Save(write, record));
+  TRY(store::SaveClientRecord(write, record));
   return {};
 }
 

@@ -5,7 +5,6 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
 #include "db/expressions.h"
-#include "db/record.h"
 #include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
 #include "store/directory/rows.h"
@@ -34,10 +33,7 @@ Result<void> insert(store::Write& write, store::ClientNames& names, const Client
   if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
   ClientRecord record = ToRecord(client);
   record.LimitHwid = payload.LimitHwid;
-  TRY(db::Savepoint(write, [&]() -> Result<void> {
-    TRY(db::Insert(write, record));
-    return {};
-  }));
+  TRY(db::Savepoint(write, [&] { return store::InsertClientRecord(write, record); }));
   names.Add(std::move(record));
   return {};
 }

@@ -2,7 +2,6 @@
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/share_address.h"
-#include "db/record.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
 #include "model/stream/checks.h"
@@ -66,7 +65,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   TRY(store::CheckEmailsExistForClients(write, clients));
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
-  inbound.Id = TRY(db::Insert(write, inbound));
+  inbound.Id = TRY(store::InsertInbound(write, inbound));
   TRY(store::CheckRelayConflict(write, inbound, draft.Settings.Root()));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
 

@@ -4,30 +4,30 @@
 #include "base/text.h"
 #include "changes/inbounds/share_address.h"
 #include "db/expressions.h"
-#include "db/record.h"
-#include "db/schema.h"
+#include "db/sqlite_files.h"
 #include "model/inbounds/repairs.h"
 #include "store/directory/commit.h"
+#include "store/directory/rows.h"
+#include "store/inbounds/legacy.h"
 #include "store/inbounds/rows.h"
+#include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
 
 // Their clients had a directory before those of the others.
-constexpr std::string_view oldestProtocols = "('vmess', 'vless', 'trojan', 'shadowsocks', 'hysteria')";
+const std::vector<std::string> oldestProtocols{"vmess", "vless", "trojan", "shadowsocks", "hysteria"};
 
 Result<void> repairShareAddresses(store::Write& write) {
-  for (const auto& [id, strategy, address] : TRY((write.Query<std::int64_t, std::string, std::string>(
-           "SELECT id, share_addr_strategy, share_addr FROM inbounds")))) {
+  for (const auto& [id, strategy, address] : TRY(store::GetInboundShareAddresses(write))) {
     Inbound inbound{.ShareAddrStrategy = strategy, .ShareAddr = address};
     if (!NormalizeInboundShareAddressStrict(inbound)) {
       inbound.ShareAddrStrategy = "node";
       inbound.ShareAddr.clear();
     }
     if (inbound.ShareAddrStrategy != strategy || inbound.ShareAddr != address)
-      TRY(write.Execute("UPDATE inbounds SET share_addr_strategy = ?, share_addr = ? WHERE id = ?",
-                        inbound.ShareAddrStrategy, inbound.ShareAddr, id));
+      TRY(store::SetInboundShareAddress(write, {id, inbound.ShareAddrStrategy, inbound.ShareAddr}));
   }
   return {};
 }
@@ -55,9 +55,7 @@ Result<void> enterClients(store::Write& write, store::ClientTables& tables, std:
   std::vector<Client> clients = TRY(settings.Clients());
   std::vector<std::string> emails;
   for (const Client& client : clients) emails.push_back(client.Email);
-  const auto counted = TRY(write.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE " + db::In(write, "email"), db::List(emails)));
-  const std::unordered_set<std::string> known(counted.begin(), counted.end());
+  const auto known = TRY(store::EmailsWithTrafficRow(write, emails));
   std::erase_if(clients, [&](const Client& client) { return known.contains(client.Email); });
   TRY(store::AddClientStats(write, inboundId, clients));
   return tables.SyncInbound(write, inboundId, settings);
@@ -74,8 +72,7 @@ Result<void> repairClients(store::Write& write, store::ClientTables& tables, con
 }
 
 Result<void> enterClientsOfOtherProtocols(store::Write& write, store::ClientTables& tables) {
-  for (const Inbound& inbound :
-       TRY(db::Find<Inbound>(write, fmt::format("WHERE protocol NOT IN {} ORDER BY id", oldestProtocols)))) {
+  for (const Inbound& inbound : TRY(store::GetInboundsExceptProtocols(write, oldestProtocols))) {
     const auto settings = SettingsDocument::Parse(inbound.Settings.Text);
     if (!settings || !settings->HasClients()) continue;
     const auto entered =
@@ -88,9 +85,8 @@ Result<void> enterClientsOfOtherProtocols(store::Write& write, store::ClientTabl
 }
 
 Result<void> repairAllClients(store::Write& write, store::ClientTables& tables) {
-  const bool hadDirectory = !TRY(write.Query<std::int64_t>("SELECT id FROM clients LIMIT 1")).empty();
-  for (const Inbound& inbound :
-       TRY(db::Find<Inbound>(write, fmt::format("WHERE protocol IN {} ORDER BY id", oldestProtocols))))
+  const bool hadDirectory = TRY(store::HasClientRecords(write));
+  for (const Inbound& inbound : TRY(store::GetInboundsOfProtocols(write, oldestProtocols)))
     if (auto repaired = repairClients(write, tables, inbound); !repaired)
       return Wrap(std::move(repaired).error(), "inbound {} ({})", inbound.Id, inbound.Tag);
   return hadDirectory ? Result<void>() : enterClientsOfOtherProtocols(write, tables);
@@ -118,47 +114,39 @@ bool moveDomains(json::object& stream, std::int64_t port) {
 
 Result<bool> moveAllDomains(store::Write& write) {
   bool found = false;
-  for (const auto& [id, port, text] : TRY((write.Query<std::int64_t, std::int64_t, std::string>(
-           "SELECT id, port, stream_settings FROM inbounds WHERE protocol IN ('vmess', 'vless', 'trojan') "
-           "AND stream_settings LIKE '%\"domains\"%'")))) {
+  for (const auto& [id, port, text] : TRY(store::GetStreamsWithDomains(write))) {
     auto stream = ParseJsonObject(text);
     if (!stream || !moveDomains(*stream, port)) continue;
     found = true;
-    TRY(write.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", WrittenJson(*stream), id));
+    TRY(store::SetInboundStreamSettings(write, id, WrittenJson(*stream)));
   }
   return found;
 }
 
 Result<void> shortenTags(store::Write& write) {
   constexpr std::string_view prefix = "0.0.0.0:";
-  const auto rows = TRY((write.Query<std::int64_t, std::string>("SELECT id, tag FROM inbounds ORDER BY id")));
+  const auto rows = TRY(store::GetInboundTagsById(write));
   std::unordered_set<std::string> taken;
   for (const auto& [id, tag] : rows) taken.insert(tag);
   for (auto [id, tag] : rows) {
     const std::size_t place = tag.find(prefix);
     if (place == std::string::npos) continue;
     tag.erase(place, prefix.size());
-    if (taken.insert(tag).second) TRY(write.Execute("UPDATE inbounds SET tag = ? WHERE id = ?", tag, id));
+    if (taken.insert(tag).second) TRY(store::SetInboundTag(write, id, tag));
   }
   return {};
 }
 
 Result<void> migrationRequirements(store::Write& write, store::ClientTables& tables) {
-  for (const char* table : {"inbounds", "client_traffics"}) TRY(db::DropColumn(write, table, "all_time"));
+  TRY(store::DropRetiredColumns(write));
   TRY(repairShareAddresses(write));
   TRY(repairAllClients(write, tables));
-  // Clients without an inbound have such rows by right.
-  TRY(write.Execute(
-      "DELETE FROM client_traffics WHERE inbound_id = 0 AND email NOT IN (SELECT email FROM clients)"));
+  TRY(store::DelUnassignedClientStats(write));
   return TRY(moveAllDomains(write)) ? shortenTags(write) : Result<void>();
 }
 
 Result<void> removeOrphanedTraffics(store::Write& write) {
-  const std::string email = db::JSONFieldText(write, "client.value", "email");
-  const std::int64_t removed = TRY(write.Execute(fmt::format(
-      "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND email NOT IN "
-      "(SELECT {0} {1} WHERE {0} IS NOT NULL)",
-      email, db::JSONClientsFromInbound(write))));
+  const std::int64_t removed = TRY(store::DelOrphanedClientStats(write));
   if (removed > 0)
     logger::Info("MigrationRemoveOrphanedTraffics: removed {} orphaned client_traffics row(s)", removed);
   return {};
@@ -173,8 +161,7 @@ Result<bool> restoreVisionFlow(store::Write& write, store::ClientTables& tables,
 }
 
 void restoreVisionFlows(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
-  auto inbounds =
-      db::Find<Inbound>(database, "WHERE protocol = 'vless' AND disable_flow = ? ORDER BY id", false);
+  auto inbounds = store::GetInboundsAllowingFlow(database);
   if (!inbounds)
     return logger::Warning("MigrationRestoreVisionFlow: load inbounds failed: {}", inbounds.error().Text);
   for (Inbound& inbound : *inbounds) {
@@ -193,9 +180,8 @@ void restoreVisionFlows(db::Database& database, store::Writer& writer, store::Cl
 Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables) {
   const auto migrated = writer.Run([&](store::Write& write) { return migrationRequirements(write, tables); });
   if (!migrated) logger::Error("MigrationRequirements failed: {}", migrated.error().Text);
-  else if (!database.IsPostgres())
-    if (const auto vacuumed = database.Execute("VACUUM main"); !vacuumed)
-      logger::Warning("VACUUM failed: {}", vacuumed.error().Text);
+  else if (const auto vacuumed = db::Vacuum(database); !vacuumed)
+    logger::Warning("VACUUM failed: {}", vacuumed.error().Text);
   if (const auto removed = writer.Run(removeOrphanedTraffics); !removed)
     logger::Warning("MigrationRemoveOrphanedTraffics failed: {}", removed.error().Text);
   restoreVisionFlows(database, writer, tables);

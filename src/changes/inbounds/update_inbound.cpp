@@ -4,7 +4,6 @@
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
 #include "changes/inbounds/share_address.h"
-#include "db/record.h"
 #include "model/inbounds/repairs.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -137,7 +136,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   draft.Finish();
 
-  TRY(db::Save(write, inbound));
+  TRY(store::SaveInbound(write, inbound));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,

@@ -48,13 +48,6 @@ Result<std::int64_t> countDevices(db::Handle& handle, const std::string& subId) 
   return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM client_hwids WHERE sub_id = ?", subId)).at(0);
 }
 
-// Two new devices at once must not both take the last place. SQLite's transactions take turns anyway.
-Result<void> lockDevices(db::Handle& transaction, const std::string& subId) {
-  if (transaction.IsPostgres())
-    TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext('devices'), hashtext(?))", subId));
-  return {};
-}
-
 Result<bool> refresh(db::Handle& transaction, const ClientHwid& device) {
   return TRY(transaction.Execute(
              "UPDATE client_hwids SET last_seen = ?, user_agent = ?, device_os = ?, os_version = ?, "
@@ -64,7 +57,8 @@ Result<bool> refresh(db::Handle& transaction, const ClientHwid& device) {
 }
 
 Result<HwidGateResult> admit(db::Handle& transaction, const ClientHwid& device) {
-  TRY(lockDevices(transaction, device.SubID));
+  // Two new devices at once must not both take the last slot.
+  TRY(db::AdvisoryLock(transaction, "devices", device.SubID));
   HwidGateResult result{.Allowed = true, .Limit = TRY(effectiveLimit(transaction, device.SubID))};
   if (result.Limit <= 0) return HwidGateResult{.Allowed = true};
   result.Active = true;

@@ -39,9 +39,7 @@ std::string labelOf(std::int64_t id, const std::string& remark, const std::strin
 }  // namespace
 
 std::string FoldedEmailIn(const db::Handle& handle, const std::string& column) {
-  return "LOWER(" + column + ") IN (SELECT LOWER(" +
-         (handle.IsPostgres() ? "given) FROM json_array_elements_text(?::json) AS given)"
-                              : "value) FROM json_each(?))");
+  return db::InIgnoringCase(handle, column);
 }
 
 std::string FoldedEmailList(const std::vector<std::string>& emails) {

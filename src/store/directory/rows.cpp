@@ -53,6 +53,20 @@ Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
   return records;
 }
 
+Result<bool> HasClientRecords(db::Handle& handle) {
+  return !TRY(handle.Query<std::int64_t>("SELECT id FROM clients LIMIT 1")).empty();
+}
+
+Result<void> InsertClientRecord(Write& write, const ClientRecord& record) {
+  TRY(db::Insert(write, record));
+  return {};
+}
+
+Result<void> SaveClientRecord(Write& write, const ClientRecord& record) {
+  TRY(db::Save(write, record));
+  return {};
+}
+
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId) {
   return handle.Query<std::int64_t>(
       "SELECT inbound_id FROM client_inbounds WHERE client_id = ? ORDER BY inbound_id", clientId);
@@ -91,8 +105,7 @@ Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t
 Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email) {
   std::vector<std::int64_t> ids;
   for (auto& [id, text] : TRY((handle.Query<std::int64_t, std::string>(
-           fmt::format("SELECT id, settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id",
-                       handle.IsPostgres() ? "STRPOS" : "INSTR"),
+           "SELECT id, settings FROM inbounds WHERE " + db::Contains(handle, "settings") + " ORDER BY id",
            longestPlainPart(email))))) {
     const auto settings = SettingsDocument::Parse(std::move(text));
     if (settings && settings->FindClient(email)) ids.push_back(id);

@@ -17,6 +17,15 @@ Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int6
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 
+// Whether the directory has any row.
+Result<bool> HasClientRecords(db::Handle& handle);
+
+// Adds a client that is attached to no inbound. Fails with db::UniqueViolation if its email is taken.
+Result<void> InsertClientRecord(Write& write, const ClientRecord& record);
+
+// Overwrites every column of the row with the record's id. The client's entries are left alone.
+Result<void> SaveClientRecord(Write& write, const ClientRecord& record);
+
 // The ids of the inbounds that a client is attached to, ascending.
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
 Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email);

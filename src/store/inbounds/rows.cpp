@@ -2,6 +2,7 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/schema.h"
 #include "model/inbounds/hosts.h"
 #include "store/inbounds/hosts.h"
 
@@ -16,12 +17,11 @@ Result<void> leaveBalancers(Write& write, std::int64_t id) {
 
 // New inbounds must not inherit what still names the numbers of the old ones.
 Result<void> restartIds(Write& write) {
-  if (write.IsPostgres() || !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds LIMIT 1")).empty())
-    return {};
+  const bool isEmpty = TRY(write.Query<std::int64_t>("SELECT id FROM inbounds LIMIT 1")).empty();
+  if (!isEmpty || !TRY(db::RestartIds(write, "inbounds"))) return {};
   TRY(write.Execute("DELETE FROM inbound_fallbacks"));
   TRY(write.Execute("UPDATE host_tombstones SET inbound_id = 0"));
   TRY(write.Execute("UPDATE client_traffics SET inbound_id = 0"));
-  TRY(write.Execute("DELETE FROM sqlite_sequence WHERE name = 'inbounds'"));
   return {};
 }
 
@@ -35,6 +35,15 @@ Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
   auto rows = TRY(db::Find<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id));
   if (rows.empty()) return FailAs(db::NotFound, "record not found");
   return std::move(rows.front());
+}
+
+Result<std::int64_t> InsertInbound(Write& write, const Inbound& inbound) {
+  return db::Insert(write, inbound);
+}
+
+Result<void> SaveInbound(Write& write, const Inbound& inbound) {
+  TRY(db::Save(write, inbound));
+  return {};
 }
 
 Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string& settings) {

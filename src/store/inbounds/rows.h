@@ -14,6 +14,12 @@ namespace store {
 Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id);
 Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id);
 
+// Returns the id of the new row. The inbound's clients get no rows here.
+Result<std::int64_t> InsertInbound(Write& write, const Inbound& inbound);
+
+// Overwrites every column of the row with the inbound's id.
+Result<void> SaveInbound(Write& write, const Inbound& inbound);
+
 // An inbound that isn't there is no failure of these.
 Result<void> SetInboundSettings(Write& write, std::int64_t id, const std::string& settings);
 Result<void> SetInboundEnable(Write& write, std::int64_t id, bool enable);

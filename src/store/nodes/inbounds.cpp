@@ -2,9 +2,8 @@
 
 #include "base/text.h"
 #include "base/version.h"
-#include "db/record.h"
-#include "model/node.h"
 #include "model/protocols/table.h"
+#include "store/nodes/rows.h"
 
 namespace store {
 
@@ -16,7 +15,7 @@ Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, c
   const ProtocolInfo* info = FindProtocol(protocol);
   if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);
   if (info->NodeVersion.empty()) return {};
-  const Node node = TRY(db::First<Node>(handle, "WHERE id = ?", nodeId));
+  const Node node = TRY(GetNode(handle, nodeId));
   if (Trim(node.PanelVersion).empty())
     return Fail("node {} has not reported its panel version yet; {} inbounds need {} or newer",
                 Quoted(node.Name), protocol, info->NodeVersion);
@@ -27,7 +26,7 @@ Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, c
 
 Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag) {
   if (nodeId <= 0 || Trim(tag).empty()) return {};
-  Node node = TRY(db::First<Node>(write, "WHERE id = ?", nodeId));
+  Node node = TRY(GetNode(write, nodeId));
   if (node.InboundSyncMode != "selected" ||
       std::ranges::find(node.InboundTags, tag) != node.InboundTags.end())
     return {};

@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
-#include "base/unicode.h"
+#include "db/expressions.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "store/schema/tables.h"
@@ -37,12 +37,6 @@ std::optional<db::Value> toBoolean(const std::string& text) {
   for (const char* no : {"0", "f", "false", "no", ""})
     if (EqualIgnoringCase(text, no)) return std::int64_t{0};
   return {};
-}
-
-bool fitsPostgres(std::string_view text) {
-  for (std::size_t size; !text.empty(); text.remove_prefix(size))
-    if (size = CharacterSize(text); !size || text[0] == '\0') return false;
-  return true;
 }
 
 // Old files hold what their engine let in: numbers as texts, texts as numbers, flags as either.
@@ -86,7 +80,7 @@ class TableCopy {
     for (int column = 0; const Field& field : columns_) {
       auto value = convert(field, table_.Blank, row, column++);
       const std::string* text = value ? db::TextOf(*value) : nullptr;
-      if (!value || (text && target_.IsPostgres() && !fitsPostgres(*text)))
+      if (!value || (text && !db::CanStoreText(target_, *text)))
         return Fail("table {}, row {}, column {}: unusable value", table_.Name, row.Text(0), field.Column);
       if (text) bytes_ += text->size();
       values_.push_back(*std::move(value));
@@ -121,17 +115,7 @@ Result<void> raiseSequence(db::Handle& target, const db::Table& table) {
   if (table.Name == "hosts") highest += " UNION ALL SELECT MAX(host_id) FROM host_tombstones";
   const auto found =
       TRY(target.Query<std::int64_t>(fmt::format("SELECT COALESCE(MAX(id), 0) FROM ({}) AS ids", highest)));
-  if (!target.IsPostgres()) {
-    TRY(target.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table.Name));
-    TRY(target.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table.Name, found.at(0)));
-    return {};
-  }
-  // Sequences stand outside of transactions: one that only rises does no harm when this one fails.
-  TRY(
-      target.Execute("SELECT setval(s, GREATEST(nextval(s), ? + 1), false) "
-                     "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
-                     found.at(0), table.Name));
-  return {};
+  return db::ContinueIdsAfter(target, table.Name, found.at(0));
 }
 
 using Progress = std::function<void(const std::string& table, std::int64_t rows)>;

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "db/schema.h"
+#include "db/sqlite_files.h"
 #include "store/schema/migrations.h"
 #include "store/schema/tables.h"
 
@@ -21,21 +22,13 @@ Result<void> connect(db::Database& database, const Context& context, std::chrono
   }
 }
 
-// Writing into such a file would spoil what could still be saved.
-Result<void> checkIsWhole(db::Database& database) {
-  if (database.IsPostgres()) return {};
-  std::string verdict = TRY(database.Query<std::string>("PRAGMA quick_check(1)")).at(0);
-  if (verdict == "ok") return {};
-  std::ranges::replace(verdict, '\n', ' ');
-  return Fail("{} is damaged ({}); put a backup in its place", database.Path(), verdict);
-}
-
 }  // namespace
 
 Result<void> InitDB(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
   database.Reopen();
   TRY(connect(database, context, pause));
-  TRY(checkIsWhole(database));
+  // Writing to a damaged file would destroy what could still be recovered.
+  TRY(db::CheckNotDamaged(database));
   const bool isNew = !TRY(db::HasTable(database, "settings"));
   TRY(PrepareSchema(database));
   return isNew ? RecordMigrations(database, Migrations()) : RunMigrations(database, Migrations());

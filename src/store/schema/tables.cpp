@@ -1,5 +1,6 @@
 #include "store/schema/tables.h"
 
+#include "db/expressions.h"
 #include "db/schema.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
@@ -45,11 +46,15 @@ std::span<const db::Table* const> Tables() {
 
 Result<void> PrepareSchema(db::Database& database) {
   return database.Transaction([](db::Handle& transaction) -> Result<void> {
-    // Panels that start at the same time take turns; SQLite's transactions do that by themselves.
-    if (transaction.IsPostgres())
-      TRY(transaction.Execute("SELECT pg_advisory_xact_lock(hashtext('panel schema'))"));
+    // Panels that start at the same time take turns.
+    TRY(db::AdvisoryLock(transaction, "panel schema"));
     return db::PrepareTables(transaction, Tables(), indexes);
   });
+}
+
+Result<void> DropRetiredColumns(Write& write) {
+  for (const char* table : {"inbounds", "client_traffics"}) TRY(db::DropColumn(write, table, "all_time"));
+  return {};
 }
 
 }  // namespace store

@@ -100,6 +100,19 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
   return DelClientIPs(write, emails);
 }
 
+Result<void> DelUnassignedClientStats(Write& write) {
+  TRY(write.Execute(
+      "DELETE FROM client_traffics WHERE inbound_id = 0 AND email NOT IN (SELECT email FROM clients)"));
+  return {};
+}
+
+Result<std::int64_t> DelOrphanedClientStats(Write& write) {
+  return write.Execute(fmt::format(
+      "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND email NOT IN "
+      "(SELECT {0} {1} WHERE {0} IS NOT NULL)",
+      db::JSONFieldText(write, "client.value", "email"), db::JSONClientsFromInbound(write)));
+}
+
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings) {
   std::vector<std::string> removed;
@@ -201,8 +214,7 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
 
 Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
   const auto texts = TRY(handle.Query<std::string>(
-      fmt::format("SELECT settings FROM inbounds WHERE {}(settings, ?) > 0 ORDER BY id LIMIT 1",
-                  handle.IsPostgres() ? "STRPOS" : "INSTR"),
+      "SELECT settings FROM inbounds WHERE " + db::Contains(handle, "settings") + " ORDER BY id LIMIT 1",
       "\"" + query + "\""));
   if (texts.empty()) return FailAs(db::NotFound, "record not found");
   for (const Client& client : TRY(ParseInboundSettingsClients(texts[0])))
@@ -232,6 +244,13 @@ Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle
   const auto disabled = TRY(handle.Query<std::string>(
       "SELECT email FROM client_traffics WHERE NOT enable AND " + db::In(handle, "email"), db::List(emails)));
   return std::unordered_set(disabled.begin(), disabled.end());
+}
+
+Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
+                                                             const std::vector<std::string>& emails) {
+  const auto found = TRY(handle.Query<std::string>(
+      "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)));
+  return std::unordered_set(found.begin(), found.end());
 }
 
 }  // namespace store

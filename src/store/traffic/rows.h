@@ -28,6 +28,12 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
 // Of clients that leave an inbound: those that no other inbound has, and their addresses.
 Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails);
 
+// Deletes the rows that belong to no inbound and whose email isn't in the directory.
+Result<void> DelUnassignedClientStats(Write& write);
+
+// Deletes the rows whose email is neither in the directory nor in any entry. Returns how many it deleted.
+Result<std::int64_t> DelOrphanedClientStats(Write& write);
+
 // Brings the rows in step with settings that took the place of others: adds, changes, and deletes those that
 // no other inbound uses, with their addresses.
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
@@ -69,5 +75,9 @@ Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle&
 // Those of the emails whose rows are switched off.
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails);
+
+// Returns those of the emails that have a traffic row.
+Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
+                                                             const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -120,17 +120,14 @@ Result<ClientQuery> ClientQuery::On(db::Handle& handle, const ClientStates& stat
   const UnixMs oldest = states.Now - GlobalTrafficLifetime;
   const auto told =
       TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
-  // The sum of two counters may be larger than either can get, at which PostgreSQL fails the whole query.
-  const char* wide = handle.IsPostgres() ? "::float8" : "";
-  query.used_ = fmt::format("COALESCE(ct.up{0} + ct.down{0}, 0)", wide);
+  query.used_ = fmt::format("COALESCE({}, 0)", db::WideSumExpr(handle, "ct.up", "ct.down"));
   if (told.empty()) return query;
   query.from_.Add(
       " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
       "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
       oldest);
-  query.used_ = fmt::format("({1}{0} + {2}{0})", wide,
-                            db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
-                            db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
+  query.used_ = db::WideSumExpr(handle, db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
+                                db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
   return query;
 }
 
@@ -223,11 +220,9 @@ void ClientQuery::whereText(const std::string& text) {
   const std::string lower = pattern(LowerUnicode(text));
   const auto variants = isAscii(text) ? std::vector<std::string>() : caseVariants(text);
   Sql any;
-  // SQLite's LIKE takes both letter cases of ASCII by itself.
-  const char* anyCase = handle_.IsPostgres() ? "LOWER({}) LIKE ? ESCAPE '\\'" : "{} LIKE ? ESCAPE '\\'";
   for (const char* column : {"c.email", "c.sub_id", "c.comment", "c.uuid", "c.password", "c.auth"}) {
     any.Add(any.Text.empty() ? "(" : " OR ");
-    any.Add(fmt::format(fmt::runtime(anyCase), column), lower);
+    any.Add(db::LikeIgnoringCase(handle_, column), lower);
     for (const std::string& variant : variants)
       any.Add(fmt::format(" OR {} LIKE ? ESCAPE '\\'", column), pattern(variant));
   }
