@@ -1,4 +1,7 @@
 // Deleting clients from all tables, at once or after a grace period.
+//
+// The grace period is for sync orphans: clients that lost their last inbound because a node stopped reporting
+// them. They are deleted after 15 minutes, unless they are attached again.
 #pragma once
 
 #include "model/clients/record.h"
@@ -6,17 +9,21 @@
 
 namespace store {
 
-// Deletes clients with all that hangs off them, in one write. Their inbounds' settings must not name them any
-// more. The traffic of their groups stays what it was.
+// What happens to the traffic row and the IP addresses of a deleted client.
 enum class TrafficData { Kept, Deleted };
+
+// Deletes the clients from the directory, with their attachments, devices, external links and pending node
+// resets. Their entries must already be gone from the inbounds. The totals of their groups don't change.
 Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients, TrafficData traffic);
 
-// An orphan is a client that lost its last inbound because a node stopped reporting it. It is deleted after
-// 15 minutes, unless it is attached again.
-Result<void> MarkSyncOrphan(Write& write, const std::string& email);  // a first mark stays
-Result<void> ClearSyncOrphanMarks(Write& write);  // of clients that have an inbound again
+// Starts the client's grace period, unless it has started already.
+Result<void> MarkSyncOrphan(Write& write, const std::string& email);
 
-// Answers how many clients it deleted. The failure of a later part leaves earlier ones deleted.
+// Cancels the grace period of every client that is attached to an inbound again.
+Result<void> ClearSyncOrphanMarks(Write& write);
+
+// Deletes the orphans whose grace period is over, and returns their number. Works in batches of one write
+// each, so a failure leaves the earlier batches deleted.
 Result<std::int64_t> ReapSyncOrphans(db::Database& database, Writer& writer, UnixMs now);
 
 }  // namespace store

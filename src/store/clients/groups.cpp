@@ -1,11 +1,13 @@
 #include "store/clients/groups.h"
 
+#include <unordered_set>
+
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "store/directory/commit.h"
-#include "store/directory/entries.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 
 namespace store {

@@ -3,7 +3,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
-#include "store/clients/groups.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/rows.h"

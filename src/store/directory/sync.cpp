@@ -15,6 +15,8 @@
 namespace store {
 namespace {
 
+using Ids = std::unordered_set<std::int64_t>;
+
 constexpr const char* sharedUuid = "TUIC: duplicate client UUID within inbound";
 
 Result<void> validateTuicIdentities(const SettingsDocument& settings) {
@@ -29,8 +31,6 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
   }
   return {};
 }
-
-using Ids = std::unordered_set<std::int64_t>;
 
 // One inbound whose clients are brought in step.
 class Sync {
@@ -234,32 +234,6 @@ Result<std::vector<std::string>> Sync::Run(std::vector<Client> clients,
 
 }  // namespace
 
-Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDocument& settings,
-                                     const std::vector<Client>& changed) {
-  if (protocol == "tuic") return validateTuicIdentities(settings);
-  if (protocol != "masque") return {};
-  for (const Client& client : changed)
-    if (client.Email.contains(':'))
-      return Fail("MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
-  return {};
-}
-
-Result<void> CheckTuicIdentities(db::Handle& handle, std::int64_t inboundId,
-                                 const std::vector<std::string>& emails) {
-  const auto tuic = TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE protocol = 'tuic'"));
-  if (tuic.empty()) return {};
-  const auto shared = TRY(handle.Query<std::int64_t>(
-      "SELECT link.inbound_id FROM client_inbounds link JOIN clients ON clients.id = link.client_id WHERE " +
-          db::InNumbers(handle, "link.inbound_id") +
-          " AND clients.uuid <> '' AND (link.inbound_id = ? OR link.inbound_id IN "
-          "(SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE " +
-          db::In(handle, "clients.email") +
-          ")) GROUP BY link.inbound_id, LOWER(clients.uuid) HAVING COUNT(*) > 1",
-      db::List(tuic), inboundId, db::List(emails)));
-  if (!shared.empty()) return Fail("{}", sharedUuid);
-  return {};
-}
-
 Result<void> ClientTables::SyncInbound(Write& write, std::int64_t inboundId,
                                        const SettingsDocument& settings) {
   return sync(write, inboundId, settings, TRY(settings.Clients()), nullptr);
@@ -306,6 +280,32 @@ void ApplyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) 
   if (incoming.CreatedAt > 0 && (stored.CreatedAt == 0 || stored.CreatedAt > incoming.CreatedAt))
     take(&C::CreatedAt);
   stored.UpdatedAt = std::max(stored.UpdatedAt, incoming.UpdatedAt);
+}
+
+Result<void> ValidateProtocolClients(std::string_view protocol, const SettingsDocument& settings,
+                                     const std::vector<Client>& changed) {
+  if (protocol == "tuic") return validateTuicIdentities(settings);
+  if (protocol != "masque") return {};
+  for (const Client& client : changed)
+    if (client.Email.contains(':'))
+      return Fail("MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+  return {};
+}
+
+Result<void> CheckTuicIdentities(db::Handle& handle, std::int64_t inboundId,
+                                 const std::vector<std::string>& emails) {
+  const auto tuic = TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE protocol = 'tuic'"));
+  if (tuic.empty()) return {};
+  const auto shared = TRY(handle.Query<std::int64_t>(
+      "SELECT link.inbound_id FROM client_inbounds link JOIN clients ON clients.id = link.client_id WHERE " +
+          db::InNumbers(handle, "link.inbound_id") +
+          " AND clients.uuid <> '' AND (link.inbound_id = ? OR link.inbound_id IN "
+          "(SELECT inbound_id FROM client_inbounds JOIN clients ON clients.id = client_id WHERE " +
+          db::In(handle, "clients.email") +
+          ")) GROUP BY link.inbound_id, LOWER(clients.uuid) HAVING COUNT(*) > 1",
+      db::List(tuic), inboundId, db::List(emails)));
+  if (!shared.empty()) return Fail("{}", sharedUuid);
+  return {};
 }
 
 }  // namespace store

@@ -1,17 +1,18 @@
-// What listens on the ports that an inbound wants: other inbounds of the same host, the panel itself, the
-// loopback ports behind TUIC and AmneziaWG inbounds, and ports that AmneziaWG clients forward.
+// Port conflicts. A port that an inbound listens on, or that an AmneziaWG client wants forwarded, may be
+// taken by another inbound, by the panel itself, by the relay of a TUIC or AmneziaWG inbound, or by a
+// forwarded port.
 //
-// An inbound holds its port also while it is switched off. Those of two hosts never meet.
+// Only inbounds on the same machine, this panel's or one node's, can conflict.
 #pragma once
 
+#include "db/handle.h"
 #include "model/inbounds/inbound.h"
 #include "model/ports.h"
 #include "store/panel/settings.h"
-#include "store/writer.h"
 
 namespace store {
 
-// What listens on this host beside inbounds, all of it on TCP.
+// A TCP port of this machine that the panel or the core uses for itself.
 struct BuiltInPort {
   std::string Tag;
   std::int64_t Port = 0;
@@ -19,19 +20,22 @@ struct BuiltInPort {
 };
 using BuiltInPorts = std::vector<BuiltInPort>;
 
-// Reads the settings, so call it before a write begins.
+// Reads the panel's settings, so call it before a write begins.
 Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings);
 
-// Their error says what is in the way. An inbound that has no row yet has the id 0; after its insertion the
-// second looks at the ports that follow from the id. `settings` are the inbound's, with or without clients.
+// Fails, naming the holder, if the inbound's port or its relay port is taken. Disabled inbounds keep their
+// ports. `settings` are the inbound's, with or without its entries. An inbound that has no row yet has the id
+// 0, and no relay port.
 Result<void> CheckPortConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings,
                                const BuiltInPorts& ports);
+
+// Checks only the relay port, which is derived from the inbound's id. Call it after inserting a new inbound.
 Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings);
 
-// Whether another inbound of this panel has the port, itself or for the way of MTProto into the core.
+// Whether another inbound of this panel listens on the port or has it as its MTProto relay port.
 Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port);
 
-// Which ports of a host can't be forwarded to clients of AmneziaWG inbounds, since something listens there.
+// The ports of one machine that are in use, and so can't be forwarded to AmneziaWG clients.
 struct PortConflictContext {
   struct Holder {
     std::int64_t Id = 0;
@@ -39,15 +43,16 @@ struct PortConflictContext {
     std::int64_t Port = 0;
     std::int64_t RelayPort = 0;  // 0 for none
   };
-  std::int64_t WebPort = 0;
-  std::vector<Holder> Inbounds;
+  std::int64_t WebPort = 0;  // 0 on a node
+  std::vector<Holder> Inbounds;  // only enabled ones
 };
 
-// Of a node, or of this panel, which listens on the web port itself.
+// Loads the ports in use on a node or, if `nodeId` is nullopt, on this machine, where the panel listens on
+// `webPort`.
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
                                                     std::int64_t webPort);
 
-// Says what the first conflict is, "" when there is none.
+// Returns a description of the first conflict of a list such as "80, 2000-2050", or "" if there is none.
 std::string CheckForwardedPortsConflict(const PortConflictContext& context, std::string_view forwardedPorts);
 
 }  // namespace store

@@ -37,6 +37,27 @@ Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
   return std::move(rows.front());
 }
 
+Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
+  InboundPlaces places;
+  for (auto& [id, protocol, nodeId] :
+       TRY((handle.Query<std::int64_t, std::string, std::optional<std::int64_t>>(
+           "SELECT id, protocol, node_id FROM inbounds WHERE " + db::InNumbers(handle, "id"),
+           db::List(inboundIds)))))
+    places[id] = {std::move(protocol), nodeId};
+  return places;
+}
+
+Result<bool> ServesProtocol(db::Handle& handle, const std::string& protocol) {
+  return !TRY(handle.Query<std::int64_t>(
+                  "SELECT id FROM inbounds WHERE protocol = ? AND enable AND node_id IS NULL LIMIT 1",
+                  protocol))
+              .empty();
+}
+
+Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT stream_settings FROM inbounds ORDER BY id");
+}
+
 Result<std::int64_t> InsertInbound(Write& write, const Inbound& inbound) {
   return db::Insert(write, inbound);
 }
@@ -83,27 +104,6 @@ Result<void> DeleteInbound(Write& write, std::int64_t id) {
   TRY(DeleteHosts(write, "inbound_id = ?", id));
   TRY(leaveBalancers(write, id));
   return restartIds(write);
-}
-
-Result<bool> ServesProtocol(db::Handle& handle, const std::string& protocol) {
-  return !TRY(handle.Query<std::int64_t>(
-                  "SELECT id FROM inbounds WHERE protocol = ? AND enable AND node_id IS NULL LIMIT 1",
-                  protocol))
-              .empty();
-}
-
-Result<std::vector<std::string>> GetAllStreamSettings(db::Handle& handle) {
-  return handle.Query<std::string>("SELECT stream_settings FROM inbounds ORDER BY id");
-}
-
-Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {
-  InboundPlaces places;
-  for (auto& [id, protocol, nodeId] :
-       TRY((handle.Query<std::int64_t, std::string, std::optional<std::int64_t>>(
-           "SELECT id, protocol, node_id FROM inbounds WHERE " + db::InNumbers(handle, "id"),
-           db::List(inboundIds)))))
-    places[id] = {std::move(protocol), nodeId};
-  return places;
 }
 
 }  // namespace store

@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "base/totp.h"
 #include "db/record.h"
-#include "model/panel/users.h"
 
 namespace store {
 namespace {

@@ -1,4 +1,5 @@
-// The people who may log in, and how they prove who they are. Any thread may use it.
+// The users who may log in to the panel: the first one of a new panel, their credentials, and the checks of a
+// login. Thread-safe.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,5 @@
-// The traffic of groups: the sum of their members' counters, less a baseline that the last reset stored.
+// The traffic totals of groups. A total is the sum of the members' counters minus the group's baseline, which
+// a reset sets to that sum.
 #pragma once
 
 #include "base/fields.h"
@@ -9,19 +10,25 @@ namespace store {
 struct GroupSummary {
   std::string Name;
   std::int64_t ClientCount = 0;
-  std::int64_t TrafficUsed = 0;  // bytes
+  std::int64_t TrafficUsed = 0;  // bytes, Up + Down
   std::int64_t Up = 0;
   std::int64_t Down = 0;
 
   static std::span<const Field> Fields();
 };
-Result<std::vector<GroupSummary>> ListGroups(db::Handle& handle);  // by name, whatever the letter case
 
+// Returns all groups, sorted by their case-folded names.
+Result<std::vector<GroupSummary>> ListGroups(db::Handle& handle);
+
+// Sets the group's total to zero. The counters of its members don't change.
 Result<void> ResetGroupTraffic(Write& write, const std::string& name);
 
-// Keeps the figures of groups as they are while traffic of members goes or comes. Call the first before rows
-// are deleted or zeroed, the second after traffic was added.
+// Lowers the baselines of the clients' groups by the clients' counters, so that the totals survive. Call it
+// before their traffic rows are deleted or zeroed.
 Result<void> AdjustGroupBaselinesForRemovedTraffic(Write& write, const std::vector<std::string>& emails);
+
+// Raises the baselines of the clients' groups by the clients' counters, so that imported traffic doesn't
+// count. Call it after their traffic rows are written.
 Result<void> AdjustGroupBaselinesForRestoredTraffic(Write& write, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -18,6 +18,10 @@ std::int64_t oldestAt(UnixMs now) { return now / 1000 - ClientIpLifetime; }
 
 Entries parse(const std::string& ips) { return ListFromJson<ClientIpEntry>(ips).value_or(Entries()); }
 
+Entries freshEntries(const RawJson& ips, UnixMs now) {
+  return MergeClientIpEntries({}, parse(ips.Text), oldestAt(now));
+}
+
 // Writes only while nobody else did, and merges again otherwise.
 Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
                                     const Entries& incoming, std::int64_t oldest) {
@@ -67,12 +71,6 @@ Result<void> prune(db::Handle& handle, std::int64_t oldest) {
       TRY(handle.Execute(shorten, MarshalClientIpEntries(kept), record.Id, ips));
   }
   return {};
-}
-
-std::vector<ClientIpEntry> freshEntries(const RawJson& ips, UnixMs now) {
-  const auto entries = ListFromJson<ClientIpEntry>(ips.Text);
-  if (!entries) return {};
-  return MergeClientIpEntries({}, *entries, now / 1000 - ClientIpLifetime);
 }
 
 // Which panel saw an address last.
@@ -140,9 +138,47 @@ Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& e
   const json::array* old = list ? list->if_array() : nullptr;
   const bool isPlain = old && !old->empty() && std::ranges::all_of(*old, &json::value::is_string);
   if (!isPlain) return ips;
-  std::vector<ClientIpEntry> entries;
+  Entries entries;
   for (const json::value& ip : *old) entries.push_back({std::string(ip.get_string()), now / 1000});
   return ToJson(entries).Text;
+}
+
+std::span<const Field> ClientIpInfo::Fields() {
+  static constexpr Field fields[] = {Key<&ClientIpInfo::IP>("ip"), Key<&ClientIpInfo::Time>("time"),
+                                     Key<&ClientIpInfo::Node>("node")};
+  return fields;
+}
+
+std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
+                                                const std::string& ownGuid, UnixMs now,
+                                                const TimeZone& zone) {
+  const std::string list = GetInboundClientIps(handle, email, now).value_or("");
+  const auto entries = ListFromJson<ClientIpEntry>(list);
+  if (!entries) return {};
+  const auto guids = attribution(handle, email, now);
+  const auto names = nodeNames(handle, ownGuid);
+  std::vector<ClientIpInfo> infos;
+  for (const ClientIpEntry& entry : *entries) {
+    if (entry.IP.empty()) continue;
+    ClientIpInfo& info = infos.emplace_back(ClientIpInfo{.IP = entry.IP});
+    if (entry.Timestamp > 0) info.Time = FormatTime(entry.Timestamp * 1000, zone);
+    const auto guid = guids.find(entry.IP);
+    if (guid == guids.end() || guid->second == ownGuid) continue;
+    if (const auto name = names.find(guid->second); name != names.end()) info.Node = name->second;
+  }
+  return infos;
+}
+
+Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now) {
+  ClientIpsByGuid byGuid;
+  for (const NodeClientIp& row :
+       TRY(db::Find<NodeClientIp>(handle, "WHERE node_guid <> '' AND email <> ''"))) {
+    auto entries = freshEntries(row.Ips, now);
+    if (entries.empty()) continue;
+    SortClientIpEntries(entries);
+    byGuid[row.NodeGuid][row.Email] = std::move(entries);
+  }
+  return byGuid;
 }
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
@@ -190,44 +226,6 @@ Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) 
   TRY(write.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(write, "client_email"),
                     db::List(emails)));
   return {};
-}
-
-std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
-                                                const std::string& ownGuid, UnixMs now,
-                                                const TimeZone& zone) {
-  const std::string list = GetInboundClientIps(handle, email, now).value_or("");
-  const auto entries = ListFromJson<ClientIpEntry>(list);
-  if (!entries) return {};
-  const auto guids = attribution(handle, email, now);
-  const auto names = nodeNames(handle, ownGuid);
-  std::vector<ClientIpInfo> infos;
-  for (const ClientIpEntry& entry : *entries) {
-    if (entry.IP.empty()) continue;
-    ClientIpInfo& info = infos.emplace_back(ClientIpInfo{.IP = entry.IP});
-    if (entry.Timestamp > 0) info.Time = FormatTime(entry.Timestamp * 1000, zone);
-    const auto guid = guids.find(entry.IP);
-    if (guid == guids.end() || guid->second == ownGuid) continue;
-    if (const auto name = names.find(guid->second); name != names.end()) info.Node = name->second;
-  }
-  return infos;
-}
-
-Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now) {
-  ClientIpsByGuid byGuid;
-  for (const NodeClientIp& row :
-       TRY(db::Find<NodeClientIp>(handle, "WHERE node_guid <> '' AND email <> ''"))) {
-    auto entries = freshEntries(row.Ips, now);
-    if (entries.empty()) continue;
-    SortClientIpEntries(entries);
-    byGuid[row.NodeGuid][row.Email] = std::move(entries);
-  }
-  return byGuid;
-}
-
-std::span<const Field> ClientIpInfo::Fields() {
-  static constexpr Field fields[] = {Key<&ClientIpInfo::IP>("ip"), Key<&ClientIpInfo::Time>("time"),
-                                     Key<&ClientIpInfo::Node>("node")};
-  return fields;
 }
 
 }  // namespace store

@@ -1,6 +1,8 @@
-// The addresses from which clients were seen in the last 30 minutes, with the time.
+// The IP addresses from which clients were seen in the last 30 minutes, and which panel saw them. Each client
+// has one JSON list of addresses, with the time when each was last seen.
 //
-// The lists change outside the writer too: an update that finds its row changed meanwhile merges again.
+// The lists are also changed outside the writer, so updates are compare-and-swap: one that finds its row
+// changed merges again.
 #pragma once
 
 #include <map>
@@ -13,50 +15,61 @@ namespace store {
 
 inline constexpr std::int64_t ClientIpLifetime = 1800;  // seconds
 
-// Both lists without what is older than the limit (seconds); of two sightings of an address the later counts.
+// Returns the union of the lists, sorted by address, without what was last seen before `oldest` (Unix
+// seconds). An address that is in both lists keeps the later time.
 std::vector<ClientIpEntry> MergeClientIpEntries(const std::vector<ClientIpEntry>& stored,
                                                 const std::vector<ClientIpEntry>& incoming,
                                                 std::int64_t oldest);
 
 Result<std::vector<InboundClientIps>> GetAllInboundClientIps(db::Handle& handle);
-Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId);
 
-// The list as JSON, "" when it is empty. Lists of earlier versions get the present as their time.
-Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now);
-
-// The emails of the clients that a node serves.
+// Returns the emails of the clients whose traffic the node has reported.
 Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64_t nodeId);
 
-// Merges lists that another panel or the core told.
-Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records, UnixMs now);
+// Returns the lists of the clients in NodeHostedEmails.
+Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId);
 
-// Writes the list only while the row still holds the expected text. Answers whether it did.
-Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
-                                       const std::string& ips);
+// Returns the client's list as JSON, or "" if it was cleared. Addresses that an earlier version stored
+// without a time get `now`. Fails with db::NotFound if the client has no list.
+Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now);
 
-Result<void> ClearClientIps(db::Handle& handle, const std::string& email);
-
-// Forgets what is too old, also of the lists that nodes told.
-Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now);
-
-Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email);
-Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails);
-
-// From where clients were seen, and by which panel.
+// An address of a client, for display.
 struct ClientIpInfo {
   std::string IP;
-  std::string Time;  // "2026-01-31 14:05:09", "" when unknown
-  std::string Node;  // "" for this panel
+  std::string Time;  // "2026-01-31 14:05:09", or "" if unknown
+  std::string Node;  // name of the node that saw it last; "" for this panel
 
   static std::span<const Field> Fields();
 };
 
-// None when nothing is recorded. What names the nodes may be missing.
+// Returns the client's addresses. Never fails: a list that can't be read is empty, and so is the name of a
+// node that can't be determined. `ownGuid` is this panel's GUID.
 std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
                                                 const std::string& ownGuid, UnixMs now, const TimeZone& zone);
 
-// What panels told in the last 30 minutes: by GUID, then by email.
+// Lists of addresses by the GUID of the panel that saw them, then by email.
 using ClientIpsByGuid = std::map<std::string, std::map<std::string, std::vector<ClientIpEntry>>>;
+
+// Returns the addresses that each panel saw within ClientIpLifetime.
 Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now);
+
+// Merges lists that the core or another panel reported into the stored ones, in a transaction of its own.
+Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records, UnixMs now);
+
+// Stores `ips` only if the row still holds `expected`. Returns whether it did.
+Result<bool> CasUpdateInboundClientIps(db::Handle& handle, std::int64_t id, const std::string& expected,
+                                       const std::string& ips);
+
+// Empties the client's list but keeps its row.
+Result<void> ClearClientIps(db::Handle& handle, const std::string& email);
+
+// Removes addresses older than ClientIpLifetime from the lists of clients and from the lists that nodes
+// reported, and deletes rows that become empty.
+Result<void> PruneStaleClientIps(db::Handle& handle, UnixMs now);
+
+// Moves the list of a renamed client from `old` to `email`, replacing any list stored there.
+Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::string& email);
+
+Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -8,7 +8,6 @@
 #include "model/traffic/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/ips.h"
-#include "store/traffic/rows.h"
 
 namespace store {
 namespace {

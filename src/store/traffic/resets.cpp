@@ -4,7 +4,6 @@
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
-#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -38,6 +37,21 @@ Result<std::vector<std::string>> quotaDisabled(db::Handle& handle, const std::st
 
 }  // namespace
 
+Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode) {
+  return clientResetCycles(handle, "traffic_reset = ?", mode);
+}
+
+Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT email FROM client_traffics ORDER BY id");
+}
+
+Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle) { return quotaDisabled(handle, ""); }
+
+Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
+                                                     const std::vector<std::string>& emails) {
+  return quotaDisabled(handle, " AND " + db::In(handle, "clients.email"), db::List(emails));
+}
+
 Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails) {
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(ClearGlobalTraffic(write, emails));
@@ -53,10 +67,6 @@ Result<std::int64_t> ResetAllClientTraffics(Write& write) {
   return write.Execute("UPDATE client_traffics SET up = 0, down = 0, enable = ?", true);
 }
 
-Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle) {
-  return handle.Query<std::string>("SELECT email FROM client_traffics ORDER BY id");
-}
-
 Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {
   TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ? WHERE " + db::InNumbers(write, "id"),
                     moment, db::List(inboundIds)));
@@ -66,17 +76,6 @@ Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& in
 Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment) {
   TRY(write.Execute("UPDATE inbounds SET last_traffic_reset_time = ?", moment));
   return {};
-}
-
-Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode) {
-  return clientResetCycles(handle, "traffic_reset = ?", mode);
-}
-
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle) { return quotaDisabled(handle, ""); }
-
-Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
-                                                     const std::vector<std::string>& emails) {
-  return quotaDisabled(handle, " AND " + db::In(handle, "clients.email"), db::List(emails));
 }
 
 }  // namespace store

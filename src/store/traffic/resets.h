@@ -1,39 +1,47 @@
-// Counters of clients go back to zero.
-//
-// Whoever is reset may connect again by its traffic row. What masters and nodes told about it is forgotten.
+// Resets of clients' traffic: finding the clients that are due, zeroing their counters, and recording when it
+// happened.
 #pragma once
 
 #include "store/writer.h"
 
 namespace store {
 
-// The traffic of their groups stays what it was. Answers the number of rows.
-Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails);
-
-// Of everybody, with the groups.
-Result<std::int64_t> ResetAllClientTraffics(Write& write);
-
-Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle);
-
-Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment);
-Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment);
-
-// Where clients stand in their traffic resets.
+// What decides whether a client's periodic reset is due, and whether the reset enables the client again.
 struct ClientResetCycle {
   std::string Email;
   std::int64_t TrafficResetDay = 0;
-  bool Enable = false;
-  std::int64_t Total = 0;  // bytes, 0 is unlimited
-  std::int64_t Used = 0;
+  bool Enable = false;  // as the directory has it
+  std::int64_t Total = 0;  // quota in bytes; 0 is unlimited
+  std::int64_t Used = 0;  // bytes
 
   bool Depleted() const { return Total > 0 && Used >= Total; }
 };
+
+// Returns the clients whose reset policy is `mode`, such as "daily".
 Result<std::vector<ClientResetCycle>> GetClientsByTrafficReset(db::Handle& handle, const std::string& mode);
 
-// The clients, or those among the emails, whom their quota switched off and not the operator. Ask before
-// their counters are zeroed.
+// Returns the emails of all traffic rows, in the order of their creation.
+Result<std::vector<std::string>> EmailsWithTraffic(db::Handle& handle);
+
+// Returns the disabled clients that have used up their quota, as opposed to those that the operator disabled.
+// Call it before their counters are zeroed.
 Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle);
+
+// Like QuotaDisabledEmails for all clients, but considers only `emails`.
 Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
                                                      const std::vector<std::string>& emails);
+
+// Zeroes and enables the clients' traffic rows, and deletes the counters that masters and nodes reported for
+// them. The totals of their groups don't change. Returns the number of traffic rows.
+Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails);
+
+// Like ResetClientTraffics for all clients, except that the baselines of groups are not adjusted.
+Result<std::int64_t> ResetAllClientTraffics(Write& write);
+
+// Records `moment` as the time of the last traffic reset of these inbounds.
+Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment);
+
+// Records `moment` as the time of the last traffic reset of every inbound.
+Result<void> StampTrafficResetOfAll(Write& write, UnixMs moment);
 
 }  // namespace store

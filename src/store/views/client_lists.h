@@ -1,10 +1,11 @@
-// One page of the clients, searched, filtered and sorted by the database, with a summary of all of them.
+// Lists of clients: all of them at once, or one page that the database searches, filters and sorts.
 #pragma once
 
 #include "base/fields.h"
+#include "base/time.h"
+#include "db/database.h"
 #include "model/clients/payload.h"
 #include "model/traffic/client.h"
-#include "store/writer.h"
 
 namespace store {
 

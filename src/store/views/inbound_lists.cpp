@@ -6,8 +6,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/emails.h"
-#include "model/inbounds/inbound.h"
-#include "store/directory/entries.h"
 #include "store/traffic/masters.h"
 
 namespace store {
@@ -115,24 +113,6 @@ void slimSettingsClients(RawJson& text) {
 
 }  // namespace
 
-void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) { backfill(handle, inbounds); }
-
-void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) {
-  const Identities identities = backfill(handle, inbounds);
-  for (Inbound& inbound : inbounds) {
-    const auto known = identities.find(inbound.Id);
-    if (known == identities.end() || inbound.ClientStats.empty()) continue;
-    std::unordered_map<std::string, const Identity*> byEmail;
-    for (const Identity& identity : known->second) byEmail[FoldedEmail(identity.Email)] = &identity;
-    for (ClientTraffic& row : inbound.ClientStats) {
-      const auto identity = byEmail.find(FoldedEmail(row.Email));
-      if (identity == byEmail.end()) continue;
-      row.UUID = identity->second->UUID;
-      row.SubId = identity->second->SubID;
-    }
-  }
-}
-
 std::span<const Field> BareInbound::Fields() {
   static const std::vector<Field> fields = [] {
     std::vector<Field> fields(Inbound::Fields().begin(), Inbound::Fields().end());
@@ -219,8 +199,22 @@ void InboundLists::annotateLocalOriginGuid(std::vector<Inbound>& inbounds) const
     if (inbound.OriginNodeGuid.empty() && !inbound.NodeID) inbound.OriginNodeGuid = guid;
 }
 
-Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy) {
-  return db::Find<Inbound>(handle, "WHERE traffic_reset = ? ORDER BY id", policy);
+void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) { backfill(handle, inbounds); }
+
+void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) {
+  const Identities identities = backfill(handle, inbounds);
+  for (Inbound& inbound : inbounds) {
+    const auto known = identities.find(inbound.Id);
+    if (known == identities.end() || inbound.ClientStats.empty()) continue;
+    std::unordered_map<std::string, const Identity*> byEmail;
+    for (const Identity& identity : known->second) byEmail[FoldedEmail(identity.Email)] = &identity;
+    for (ClientTraffic& row : inbound.ClientStats) {
+      const auto identity = byEmail.find(FoldedEmail(row.Email));
+      if (identity == byEmail.end()) continue;
+      row.UUID = identity->second->UUID;
+      row.SubId = identity->second->SubID;
+    }
+  }
 }
 
 Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId) {
@@ -232,6 +226,10 @@ Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId) {
       "JOIN client_traffics traffic ON traffic.email = clients.email "
       "WHERE user_id = ? AND traffic.inbound_id <> link.inbound_id)";
   return TRY(handle.Query<std::int64_t>(sql, userId, userId)).at(0);
+}
+
+Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy) {
+  return db::Find<Inbound>(handle, "WHERE traffic_reset = ? ORDER BY id", policy);
 }
 
 Result<std::vector<std::string>> GetAllEmails(db::Handle& handle) {

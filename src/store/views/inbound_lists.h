@@ -1,20 +1,18 @@
-// The statistics that are loaded with inbounds, completed: every client of an inbound shows its traffic row,
-// also when that is filed under another inbound.
+// Inbounds as pages and the API show them: with the traffic rows of their clients, the inbound whose fallback
+// they are, and the panel they come from.
+//
+// A client has one traffic row, which names one inbound; here the row appears in the ClientStats of every
+// inbound that the client is attached to. All lists of inbounds are ordered by id.
 #pragma once
 
+#include "db/handle.h"
 #include "model/inbounds/inbound.h"
 #include "store/panel/settings.h"
-#include "store/writer.h"
 
 namespace store {
 
-// Failures are logged and leave the inbounds as they are. The second also tells who each row belongs to.
-void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
-void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
-
-// Inbounds with what their readers want to see beside them: the traffic of their clients, and whose fallback
-// they are. All lists are ordered by id.
-// An inbound that only says how many clients it has, so that its size does not grow with them.
+// An inbound with the number of its clients in place of their entries and traffic rows, so that its size
+// doesn't grow with them.
 struct BareInbound : Inbound {
   std::int64_t ClientCount = 0;
 
@@ -22,20 +20,30 @@ struct BareInbound : Inbound {
 };
 BareInbound WithoutClients(Inbound inbound);
 
-// An annotation that fails is left out, with a warning.
+// If an addition to the inbounds can't be read, it is left out and the call still succeeds.
 class InboundLists {
  public:
   InboundLists(db::Handle& handle, Settings& settings) : handle_(handle), settings_(settings) {}
 
+  // Returns the user's inbounds with their traffic rows, fallback parents and origins.
   Result<std::vector<Inbound>> GetInbounds(std::int64_t userId) const;
-  Result<std::vector<Inbound>> GetAllInbounds() const;
-  Result<Inbound> GetInboundDetail(std::int64_t id, UnixMs now) const;  // or db::NotFound
 
-  // With no more of each client in the settings than its email, whether it is on, and its comment.
+  // Returns the inbounds of all users with their traffic rows.
+  Result<std::vector<Inbound>> GetAllInbounds() const;
+
+  // Returns one inbound with its traffic rows, raised to what masters reported. Fails with db::NotFound if
+  // there is no such inbound.
+  Result<Inbound> GetInboundDetail(std::int64_t id, UnixMs now) const;
+
+  // Like GetInbounds, but entries keep only "email", "enable" and "comment", and traffic rows are raised to
+  // what masters reported and have no UUID or subscription id.
   Result<std::vector<Inbound>> GetInboundsSlim(std::int64_t userId, UnixMs now) const;
 
+  // Like GetInbounds, but without entries and traffic rows.
   Result<std::vector<BareInbound>> GetBareInbounds(std::int64_t userId) const;
 
+  // Returns the inbounds whose remark contains `remark`, a LIKE pattern, each with only the traffic rows that
+  // name it.
   Result<std::vector<Inbound>> SearchInbounds(const std::string& remark) const;
 
  private:
@@ -46,12 +54,21 @@ class InboundLists {
   Settings& settings_;
 };
 
-Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
+// Adds to each inbound's ClientStats the rows of attached clients that are missing there. A failure is logged
+// and leaves the inbounds unchanged.
+void BackfillClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
 
-// How many rows of clients' traffic the list of a user's inbounds shows: a client's with each of its
+// Like BackfillClientStats, but also fills in each row's UUID and subscription id from the directory.
+void EnrichClientStats(db::Handle& handle, std::vector<Inbound>& inbounds);
+
+// Returns how many traffic rows GetInbounds would return in all. A client counts once for each of its
 // inbounds.
 Result<std::int64_t> CountClientStats(db::Handle& handle, std::int64_t userId);
 
-Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);  // of the clients in all settings
+// Returns the inbounds whose reset policy is `policy`, such as "daily", without traffic rows.
+Result<std::vector<Inbound>> GetInboundsByTrafficReset(db::Handle& handle, const std::string& policy);
+
+// Returns the distinct emails of the entries of all inbounds.
+Result<std::vector<std::string>> GetAllEmails(db::Handle& handle);
 
 }  // namespace store

@@ -1,37 +1,12 @@
 #include "store/clients/groups.h"
 
-#include "db/expressions.h"
-#include "model/node.h"
-#include "store/clients_fixture.h"
-#include "store/traffic/group_totals.h"
-#include "store/traffic/rows.h"
+#include "store/groups_fixture.h"
+#include "store/inbounds/rows.h"
 
 namespace {
 
-class GroupsTest : public test::ClientsTest {
+class GroupsTest : public test::GroupMembersTest {
  protected:
-  void SetUp() override {
-    ClientsTest::SetUp();
-    if (IsSkipped()) return;
-    const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
-    AddInbound(1, "vless",
-               R"([{"email": "a", "group": "g", "x": 1}, {"email": "b", "group": "g"}, {"email": "c"}])");
-    AddInbound(2, "vless", R"([{"email": "a", "group": "g"}])", "", node);
-    AddInbound(3, "vless", R"([{"email": "c"}])");
-    for (const auto& [email, up, down] : {std::tuple("a", 100, 50), {"b", 30, 20}})
-      ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email, .Up = up, .Down = down}));
-  }
-
-  // "name clients up down", one after the other.
-  std::string List() {
-    std::string text;
-    const auto groups = store::ListGroups(Database()).value();
-    for (const store::GroupSummary& group : groups) {
-      text += fmt::format("{} {} {} {};", group.Name, group.ClientCount, group.Up, group.Down);
-      EXPECT_EQ(group.TrafficUsed, group.Up + group.Down);
-    }
-    return text;
-  }
   std::string Clients(std::int64_t inbound) {
     return SortedJson(ParseJson(store::GetInbound(Database(), inbound)->Settings.Text)->at("clients"));
   }
@@ -41,46 +16,6 @@ class GroupsTest : public test::ClientsTest {
   }
   bool NodeIsDirty() { return Column("SELECT config_dirty_at FROM nodes") == std::to_string(Now); }
 };
-
-TEST_P(GroupsTest, CountWhatMembersUsedSinceTheLastReset) {
-  EXPECT_EQ(List(), "g 2 130 70;");
-  EXPECT_EQ(Write([](store::Write& write) { return store::ResetGroupTraffic(write, " g "); }), "");
-  EXPECT_EQ(List(), "g 2 0 0;");
-  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = up + 5, down = 0"));
-  EXPECT_EQ(List(), "g 2 10 0;");
-  EXPECT_EQ(Write([](store::Write& write) { return store::ResetGroupTraffic(write, ""); }),
-            "group name is required\n");
-}
-
-TEST_P(GroupsTest, FiguresStayWhenTrafficGoesOrComes) {
-  EXPECT_EQ(Write([](store::Write& write) -> Result<void> {
-              TRY(store::AdjustGroupBaselinesForRemovedTraffic(write, {"a", "c", "x"}));
-              TRY(write.Execute("DELETE FROM client_traffics WHERE email = 'a'"));
-              return {};
-            }),
-            "");
-  EXPECT_EQ(List(), "g 2 130 70;");
-  EXPECT_EQ(Column("SELECT reset_up FROM client_groups"), "-100");
-  EXPECT_EQ(Write([](store::Write& write) -> Result<void> {
-              TRY(write.Execute("UPDATE client_traffics SET up = 1000, down = 1000"));
-              return store::AdjustGroupBaselinesForRestoredTraffic(write, {"b"});
-            }),
-            "");
-  EXPECT_EQ(List(), "g 2 100 50;");
-}
-
-TEST_P(GroupsTest, SurviveTheLargestCounters) {
-  ASSERT_TRUE(
-      Database().Execute("UPDATE client_traffics SET up = ?, down = ?", db::LargestCounter, 5'000'000'000));
-  const auto figures = [&] {
-    const store::GroupSummary group = store::ListGroups(Database()).value().at(0);
-    return std::vector{group.Up, group.Down, group.TrafficUsed};
-  };
-  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
-  for (const char* email : {"a", "b"})
-    EXPECT_EQ(Write([&](store::Write& write) { return store::DelClientStats(write, {email}); }), "");
-  EXPECT_EQ(figures(), (std::vector{db::LargestCounter, 10'000'000'000, db::LargestCounter}));
-}
 
 TEST_P(GroupsTest, AreCreatedOnce) {
   const auto create = [&](const char* name) {

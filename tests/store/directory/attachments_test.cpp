@@ -1,8 +1,6 @@
 #include "store/directory/attachments.h"
 
 #include "store/clients_fixture.h"
-#include "store/inbounds/rows.h"
-#include "store/views/inbound_lists.h"
 
 namespace {
 
@@ -16,8 +14,6 @@ TEST_P(InboundClientsTest, KnowWhoIsUsedElsewhere) {
   EXPECT_EQ(store::EmailsUsedByOtherInbounds(Database(), {" Иван ", "BOB", "carl", "", "x"}, 1),
             (Emails{"иван", "carl"}));
   EXPECT_EQ(store::EmailsUsedByOtherInbounds(Database(), {}, 1), Emails());
-  EXPECT_EQ(Write([](store::Write& write) { return store::DetachInbound(write, 2); }), "");
-  EXPECT_EQ(Links(), "1:bob 1:Иван");
 }
 
 TEST_P(InboundClientsTest, RefuseEmailsOfOthers) {
@@ -46,34 +42,6 @@ TEST_P(InboundClientsTest, TellAddressesOfOtherTunnels) {
   for (const char* free : {"10.0.0.2", "10.0.0.3", "10.0.0.5"})
     EXPECT_FALSE(others.FindOverlap({free})) << free;
   EXPECT_EQ(others.FindOverlap({"10.0.0.4"})->Holder, "inbound 'no 2' (#2)");
-}
-
-TEST_P(InboundClientsTest, EveryClientShowsItsStatistics) {
-  AddInbound(1, "vless", R"([{"email": "a", "id": "u", "subId": "s"}])");
-  AddInbound(2, "vless", R"([{"email": "a"}, {"email": "b"}])");
-  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Email = "a", .Up = 7}));
-  const auto load = [&] {
-    std::vector<Inbound> inbounds{{.Id = 1}, {.Id = 2}};
-    inbounds[0].ClientStats = db::Find<ClientTraffic>(Database(), "").value();
-    return inbounds;
-  };
-  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET user_id = 1"));
-  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 2) << "one for each inbound";
-  std::vector<Inbound> inbounds = load();
-  store::EnrichClientStats(Database(), inbounds);
-  for (const Inbound& inbound : inbounds) {
-    ASSERT_EQ(inbound.ClientStats.size(), 1U);
-    const ClientTraffic& row = inbound.ClientStats[0];
-    EXPECT_EQ(row.Up, 7);
-    EXPECT_EQ(row.InboundId, 1);
-    EXPECT_EQ(row.UUID, "u");
-  }
-  inbounds = load();
-  FailAt(0);
-  store::BackfillClientStats(Database(), inbounds);
-  FailNoMore();
-  EXPECT_EQ(inbounds[0].ClientStats.size(), 1U);
-  EXPECT_EQ(inbounds[1].ClientStats.size(), 0U);
 }
 
 TEST_ON_BOTH_ENGINES(InboundClientsTest);

@@ -1,5 +1,7 @@
 #include "store/panel/users.h"
 
+#include <gmock/gmock.h>
+
 #include "base/hash.h"
 #include "db/record.h"
 #include "support/store_fixture.h"
@@ -107,5 +109,24 @@ TEST_P(UsersTest, ChangesCredentialsAndSecondFactorTogether) {
 }
 
 TEST_ON_BOTH_ENGINES(UsersTest);
+
+class FirstUserTest : public test::StoreTest {};
+
+TEST_P(FirstUserTest, IsMadeOnce) {
+  const auto first = Writer().Run(store::EnsureFirstUser);
+  ASSERT_TRUE(first && *first);
+  EXPECT_THAT((*first)->Username, testing::MatchesRegex("[A-Za-z0-9]{10}"));
+  EXPECT_THAT((*first)->Password, testing::MatchesRegex("[A-Za-z0-9]{16}"));
+  const auto users = db::Find<User>(Database(), "");
+  ASSERT_EQ(users->size(), 1U);
+  EXPECT_EQ(users->at(0).Username, (*first)->Username);
+  EXPECT_TRUE(CheckPassword((*first)->Password, users->at(0).Password));
+
+  const auto second = Writer().Run(store::EnsureFirstUser);
+  ASSERT_TRUE(second);
+  EXPECT_FALSE(*second);
+}
+
+TEST_ON_BOTH_ENGINES(FirstUserTest);
 
 }  // namespace

@@ -3,13 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
-#include "base/hash.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
-#include "model/panel/users.h"
 #include "model/protocols/shadowsocks.h"
-#include "store/panel/users.h"
 #include "store/schema/migrations.h"
 #include "store/schema/tables.h"
 #include "support/database_fixture.h"
@@ -78,24 +75,6 @@ TEST_P(InitTest, OpensAClosedDatabaseAgain) {
   EXPECT_FALSE(database.Execute("SELECT 1"));
   ASSERT_TRUE(store::InitDB(database));
   EXPECT_TRUE(database.Execute("SELECT 1"));
-}
-
-TEST_P(InitTest, MakesTheFirstUserOnce) {
-  db::Database database(Fresh());
-  ASSERT_TRUE(store::InitDB(database));
-  store::Writer writer(database, SystemClock);
-  const auto first = writer.Run(store::EnsureFirstUser);
-  ASSERT_TRUE(first && *first);
-  EXPECT_THAT((*first)->Username, testing::MatchesRegex("[A-Za-z0-9]{10}"));
-  EXPECT_THAT((*first)->Password, testing::MatchesRegex("[A-Za-z0-9]{16}"));
-  const auto users = db::Find<User>(database, "");
-  ASSERT_EQ(users->size(), 1U);
-  EXPECT_EQ(users->at(0).Username, (*first)->Username);
-  EXPECT_TRUE(CheckPassword((*first)->Password, users->at(0).Password));
-
-  const auto second = writer.Run(store::EnsureFirstUser);
-  ASSERT_TRUE(second);
-  EXPECT_FALSE(*second);
 }
 
 TEST_ON_BOTH_ENGINES(InitTest);

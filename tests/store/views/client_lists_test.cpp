@@ -8,9 +8,29 @@
 #include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/rows.h"
-#include "support/store_fixture.h"
+#include "store/clients_fixture.h"
 
 namespace {
+
+class ClientListTest : public test::ClientsTest {};
+
+TEST_P(ClientListTest, ListsAllWithWhatIsTheirs) {
+  using Ids = std::vector<std::int64_t>;
+  EXPECT_TRUE(store::ListClients(Database(), Now)->empty());
+  AddInbound(2, "vless", R"([{"email": "a"}, {"email": "b"}])");
+  AddInbound(1, "vless", R"([{"email": "b"}])");
+  EXPECT_EQ(Put(2, R"([{"email": "b"}])"), "");
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "b", .Up = 5}));
+  const auto clients = store::ListClients(Database(), Now).value();
+  ASSERT_EQ(clients.size(), 2U);
+  EXPECT_EQ(clients[0].Email, "a");
+  EXPECT_EQ(clients[0].InboundIds, Ids());
+  EXPECT_FALSE(clients[0].Traffic);
+  EXPECT_EQ(clients[1].InboundIds, (Ids{1, 2}));
+  EXPECT_EQ(clients[1].Traffic->Up, 5);
+}
+
+TEST_ON_BOTH_ENGINES(ClientListTest);
 
 constexpr UnixMs day = 86'400'000;
 constexpr std::int64_t gigabyte = 1 << 30;

@@ -6,9 +6,9 @@
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/node.h"
+#include "store/clients_fixture.h"
 #include "store/views/inbound_options.h"
 #include "support/json.h"
-#include "support/store_fixture.h"
 
 namespace {
 
@@ -96,5 +96,37 @@ TEST_P(InboundListsTest, OptionsTellWhatAFormNeeds) {
 }
 
 TEST_ON_BOTH_ENGINES(InboundListsTest);
+
+class ClientStatsTest : public test::ClientsTest {};
+
+TEST_P(ClientStatsTest, EveryClientShowsItsStatistics) {
+  AddInbound(1, "vless", R"([{"email": "a", "id": "u", "subId": "s"}])");
+  AddInbound(2, "vless", R"([{"email": "a"}, {"email": "b"}])");
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Email = "a", .Up = 7}));
+  const auto load = [&] {
+    std::vector<Inbound> inbounds{{.Id = 1}, {.Id = 2}};
+    inbounds[0].ClientStats = db::Find<ClientTraffic>(Database(), "").value();
+    return inbounds;
+  };
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET user_id = 1"));
+  EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 2) << "one for each inbound";
+  std::vector<Inbound> inbounds = load();
+  store::EnrichClientStats(Database(), inbounds);
+  for (const Inbound& inbound : inbounds) {
+    ASSERT_EQ(inbound.ClientStats.size(), 1U);
+    const ClientTraffic& row = inbound.ClientStats[0];
+    EXPECT_EQ(row.Up, 7);
+    EXPECT_EQ(row.InboundId, 1);
+    EXPECT_EQ(row.UUID, "u");
+  }
+  inbounds = load();
+  FailAt(0);
+  store::BackfillClientStats(Database(), inbounds);
+  FailNoMore();
+  EXPECT_EQ(inbounds[0].ClientStats.size(), 1U);
+  EXPECT_EQ(inbounds[1].ClientStats.size(), 0U);
+}
+
+TEST_ON_BOTH_ENGINES(ClientStatsTest);
 
 }  // namespace
