@@ -1,4 +1,5 @@
-// Where the two engines say the same thing differently. Everything else is one SQL text.
+// The SQL that SQLite and PostgreSQL spell differently. The functions that return a string return a fragment
+// for the handle's engine; their arguments are SQL, never values from outside.
 #pragma once
 
 #include <string>
@@ -7,10 +8,13 @@
 
 namespace db {
 
+// The limit of byte counters, a little below the largest 64-bit integer.
 inline constexpr std::int64_t LargestCounter = 9'000'000'000'000'000'000;
 
-// Adds one bound value to a counter, never beyond the largest that a counter may have.
+// The column plus one bound value, at most LargestCounter.
 std::string ClampedAddExpr(const Handle& handle, const std::string& column);
+
+// The greater of two integers.
 std::string GreatestExpr(const Handle& handle, const std::string& a, const std::string& b);
 
 // The sum of two counters, for comparing and sorting. It can't overflow, but may be a floating-point number.
@@ -23,30 +27,37 @@ std::string Contains(const Handle& handle, const std::string& column);
 // be in lower case; its escape character is the backslash. SQLite folds only ASCII letters.
 std::string LikeIgnoringCase(const Handle& handle, const std::string& column);
 
-// A member of a JSON expression as text.
+// A field of a JSON object, as text.
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member);
 
-// "FROM inbounds, ..." with a row `client` for each client object in their settings; its JSON is
-// `client.value`. Settings without a list of clients count as empty. (On PostgreSQL a text that isn't JSON at
-// all still fails the query.)
+// A FROM clause that joins each inbound with its entries; `client.value` is the JSON of an entry. Settings
+// without a list of clients count as empty. On PostgreSQL, settings that aren't JSON at all fail the query.
 std::string JSONClientsFromInbound(const Handle& handle);
 
-// "column IN ?" with one bound list, however long:
+// A condition: the column is one of a list of strings. The list, however long, is one bound value:
 //   handle.Execute("DELETE FROM clients WHERE " + db::In(handle, "email"), db::List(emails))
 std::string In(const Handle& handle, const std::string& column);
+
+// Like In, for a list of integers.
 std::string InNumbers(const Handle& handle, const std::string& column);
+
+// Like In, but compares both sides in lower case. SQLite folds only ASCII letters.
 std::string InIgnoringCase(const Handle& handle, const std::string& column);
+
+// Returns the value to bind for In, InNumbers or InIgnoringCase.
 std::string List(const std::vector<std::string>& values);
 std::string List(const std::vector<std::int64_t>& values);
 
-// A table "given" made of one bound JSON list of rows. Each holds a text, then numbers or nulls:
-//   handle.Execute("UPDATE clients SET total_gb = given.total FROM " + db::Given(handle, "email", {"total"})
-//   +
-//                  " WHERE clients.email = given.email", R"([["ann", 5], ["bob", 7]])")
+// A table named "given", made from one bound JSON array of rows. Each row holds a string, which becomes the
+// column `text`, and then integers or nulls, which become the columns `numbers`:
+//   const std::string given = db::Given(handle, "email", {"total"});
+//   handle.Execute("UPDATE clients SET total_gb = given.total FROM " + given +
+//                      " WHERE clients.email = given.email",
+//                  R"([["ann", 5], ["bob", 7]])");
 std::string Given(const Handle& handle, const std::string& text, const std::vector<std::string>& numbers);
 
-// Ends a query whose rows nobody else may change until the transaction ends. SQLite's transactions give that
-// for all rows.
+// The suffix of a SELECT that locks its rows until the transaction ends. Empty on SQLite, where a write
+// transaction locks the whole database.
 std::string ForUpdate(const Handle& handle);
 
 // Takes the advisory lock of this name until the transaction ends, waiting for any other transaction or
@@ -59,8 +70,8 @@ Result<void> AdvisoryLock(Handle& transaction, const std::string& name, const st
 // Whether a text column accepts these bytes. PostgreSQL refuses zero bytes and invalid UTF-8.
 bool CanStoreText(const Handle& handle, std::string_view text);
 
-// A part of a transaction that may fail without ending the whole of it. Every failure that is only logged
-// goes through it: on PostgreSQL nothing after a failed statement would be stored.
+// Runs `work` and, if it fails, rolls back only its changes and returns its error. Use it wherever a
+// transaction continues after a failed statement: PostgreSQL would otherwise abort the whole transaction.
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work);
 
 }  // namespace db

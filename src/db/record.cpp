@@ -3,8 +3,8 @@
 namespace db {
 namespace {
 
-// Lists and maps are stored as JSON texts; null stands for an absent one. Texts are only borrowed: the record
-// outlives the statement.
+// Lists and maps are stored as JSON text, an absent one as null. Strings are only borrowed, because the
+// record outlives the statement.
 std::int64_t storedForm(std::int64_t value) { return value; }
 std::int64_t storedForm(bool value) { return value; }
 double storedForm(double value) { return value; }
@@ -91,7 +91,7 @@ std::string marks(std::size_t columns, std::size_t rows) {
   return text;
 }
 
-// The database gives the id.
+// The columns of an INSERT: all but an id that the database generates.
 template <class T>
 std::span<const T> inserted(const Table& table, const std::vector<T>& columns) {
   return std::span(columns).subspan(table.GivenKey ? 0 : 1);
@@ -126,7 +126,7 @@ void Read(const Table& table, const Row& row, void* record) {
   int column = 0;
   for (const Passage& passage : table.Passages) {
     void* member = static_cast<char*>(record) + passage.Offset;
-    // Most columns are integers; one call less for each makes a tenth of the time.
+    // Most columns are integers; saving their indirect call saves a tenth of the time.
     if (passage.IsInteger) *static_cast<std::int64_t*>(member) = row.Integer(column);
     else passage.FromStored(row, column, member);
     ++column;
@@ -163,7 +163,7 @@ Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<con
   return written;
 }
 
-// Few sizes of statements, so that each connection keeps few of them prepared.
+// Uses only a few batch sizes, so that each connection has few statements to keep prepared.
 Result<std::int64_t> InsertRows(Handle& handle, const std::string& into, std::size_t columns,
                                 std::span<const Value> values, const std::string& conflict) {
   std::int64_t written = 0;

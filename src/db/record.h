@@ -1,7 +1,8 @@
-// SQL made of a record's fields (base/fields.h). The first field is the key "id", which the database gives,
-// unless the record has a GivenKey: the number of leading columns that are its key then.
+// Reads and writes whole records, with SQL generated from their fields (base/fields.h).
 //
-// CreatedAt and UpdatedAt are ordinary columns: whoever writes a row sets them.
+// The first field is the primary key "id", which the database generates, unless the record declares GivenKey:
+// then that many leading columns are the key, and the caller supplies them. CreatedAt and UpdatedAt are
+// ordinary columns, which the caller sets.
 #pragma once
 
 #include "base/fields.h"
@@ -9,22 +10,22 @@
 
 namespace db {
 
-// The way of one member into its column and back.
+// How one member is converted to and from its column.
 struct Passage {
-  std::size_t Offset = 0;  // in the record
+  std::size_t Offset = 0;  // of the member in the record
   bool IsInteger = false;
-  void (*ToStored)(const void* member, std::vector<Value>& values) = nullptr;  // borrows its text
+  void (*ToStored)(const void* member, std::vector<Value>& values) = nullptr;  // borrows a string
   void (*FromStored)(const Row& row, int column, void* member) = nullptr;
 };
 
-// What is the same for all records of a type, made once.
+// The columns and statements of one record type. TableOf builds it once.
 struct Table {
   Table(const char* name, std::span<const Field> fields, const void* blank, int givenKey = 0);
 
   std::string Name;
   std::vector<Field> Columns;  // the fields that are stored
   std::vector<Passage> Passages;  // one for each column
-  const void* Blank;  // a new record: its values are the columns' defaults
+  const void* Blank;  // a default-constructed record, whose values are the columns' defaults
   int GivenKey;
 
   std::string Select;  // "SELECT id, email FROM clients "
@@ -44,12 +45,13 @@ const Table& TableOf() {
   return table;
 }
 
-inline constexpr ErrorKind NotFound;  // "record not found"
+// A single row was asked for and doesn't exist. The message is "record not found".
+inline constexpr ErrorKind NotFound;
 
-// What a column holds for a record; borrows its text.
+// Returns the value that the field's column holds for the record. A string is borrowed from the record.
 Value StoredForm(const Field& field, const void* record);
 
-// The same as the templates below, for any record.
+// The type-erased implementation of the templates below. `record` points to a record of the table's type.
 std::string SelectSql(const Table& table, std::string_view rest, std::string_view end = "");
 void Read(const Table& table, const Row& row, void* record);
 Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* record,
@@ -58,11 +60,13 @@ Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<con
                                const std::string& conflict);
 Result<std::int64_t> Save(Handle& handle, const Table& table, const void* record);
 
-// Rows of so many columns each, with few statements: into is "clients(email, enable) VALUES".
+// Inserts rows of `columns` values each, in batches, and returns how many were written. `into` has the form
+// "clients(email, enable) VALUES".
 Result<std::int64_t> InsertRows(Handle& handle, const std::string& into, std::size_t columns,
                                 std::span<const Value> values, const std::string& conflict);
 
-// Find<ClientRecord>(handle, "WHERE group_name = ? ORDER BY email", name)
+// Returns the records that `rest`, the SQL after the table's name, selects:
+//   Find<ClientRecord>(handle, "WHERE group_name = ? ORDER BY email", name)
 template <class Record, class... Args>
 Result<std::vector<Record>> Find(Handle& handle, std::string_view rest, const Args&... args) {
   const Table& table = TableOf<Record>();
@@ -72,7 +76,7 @@ Result<std::vector<Record>> Find(Handle& handle, std::string_view rest, const Ar
   return records;
 }
 
-// The first of them, or NotFound.
+// Like Find, but returns only the first record. Fails with NotFound if there is none.
 template <class Record, class... Args>
 Result<Record> First(Handle& handle, std::string_view rest, const Args&... args) {
   Result<Record> record(tl::in_place);
@@ -88,17 +92,17 @@ Result<Record> First(Handle& handle, std::string_view rest, const Args&... args)
   return record;
 }
 
-// Answers the row's id, or 0 when a conflict clause kept the row out.
+// Returns the row's id (1 for a record with a GivenKey), or 0 if the conflict clause skipped the row.
 template <class Record>
 Result<std::int64_t> Insert(Handle& handle, const Record& record, const std::string& conflict = "") {
   return Insert(handle, TableOf<Record>(), &record, conflict);
 }
 
-// Many rows with few statements; answers how many were written. A conflict clause tells what happens to rows
-// that exist already:
+// Inserts records in batches and returns how many rows were written. The conflict clause says what happens to
+// rows that exist; with DO UPDATE, no key may occur twice among the records.
 //   InsertAll(write, receipts, "ON CONFLICT DO NOTHING")
 //   InsertAll(write, links, "ON CONFLICT(client_id, inbound_id) DO UPDATE SET "
-//                           "flow_override = excluded.flow_override")  // no key twice among the records
+//                           "flow_override = excluded.flow_override")
 template <class Record>
 Result<std::int64_t> InsertAll(Handle& handle, const std::vector<Record>& records,
                                const std::string& conflict = "") {
@@ -108,7 +112,7 @@ Result<std::int64_t> InsertAll(Handle& handle, const std::vector<Record>& record
   return InsertAll(handle, TableOf<Record>(), pointers, conflict);
 }
 
-// Writes every column of the row with the record's key; answers the number of changed rows.
+// Overwrites every column of the row with the record's key. Returns 0 if there is no such row, otherwise 1.
 template <class Record>
 Result<std::int64_t> Save(Handle& handle, const Record& record) {
   return Save(handle, TableOf<Record>(), &record);

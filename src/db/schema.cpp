@@ -17,7 +17,7 @@ const char* typeOf(const Member& member) {
   return "TEXT";
 }
 
-// The column's type and default, as both engines read them.
+// Returns the column's type and default, in a form that both engines accept.
 std::string declare(const Field& field, const void* blank) {
   const Member member = field.Of(blank);
   if (std::holds_alternative<std::optional<std::int64_t>*>(member)) return "BIGINT";
@@ -44,7 +44,7 @@ Result<void> create(Handle& handle, const Table& table) {
   return {};
 }
 
-// An addition to a counter that is null stays null, or jumps to the largest value.
+// Adds missing columns and zeroes NULL numbers: adding to a NULL counter yields NULL or the largest value.
 Result<void> complete(Handle& handle, const Table& table, const std::vector<StoredColumn>& stored) {
   std::string changes;
   std::string condition;
@@ -76,7 +76,7 @@ Result<Names> storedIndexes(Handle& handle) {
   return Names(names.begin(), names.end());
 }
 
-// "IF NOT EXISTS" would lock the table all the same, and deadlock with the writes of a running panel.
+// "IF NOT EXISTS" would still lock the table, and deadlock with the writes of a running panel.
 Result<void> createIndex(Handle& handle, const TableIndex& index, const Names& existing) {
   if (existing.contains(index.Name)) return {};
   TRY(handle.Execute(fmt::format("CREATE {} INDEX {} ON {}({})", index.Kind == Index::Unique ? "UNIQUE" : "",
@@ -143,7 +143,7 @@ Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::str
       table.Name, column));
   const auto field = std::ranges::find(table.Columns, column, &Field::Column);
   if (types.empty() || types[0] == "boolean" || field == table.Columns.end()) return {};
-  // The server changes no type while there is a default.
+  // PostgreSQL can't change the type of a column that has a default.
   const std::string alter = fmt::format("ALTER TABLE {} ALTER COLUMN {} ", table.Name, column);
   TRY(transaction.Execute(alter + "DROP DEFAULT"));
   TRY(transaction.Execute(alter + fmt::format("TYPE BOOLEAN USING COALESCE({}::text IN ('1', 'true', 't', "

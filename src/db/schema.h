@@ -1,10 +1,11 @@
-// Brings the tables in a database to what the records say, also those that an older version made.
+// Inspects and changes the schema, so that the tables match their records even if an older version made them.
 #pragma once
 
 #include "db/record.h"
 
 namespace db {
 
+// An index that a record can't declare on a single field.
 struct TableIndex {
   const char* Name;
   const char* Table;
@@ -12,8 +13,9 @@ struct TableIndex {
   Index Kind = Index::Plain;
 };
 
-// Creates missing tables, columns and indexes, and turns stored nulls of numbers into 0. Drops, renames and
-// retypes nothing. Columns that a record indexes by itself get the index idx_TABLE_COLUMN.
+// Creates missing tables, columns and indexes, and replaces NULL with 0 in numeric columns that aren't
+// optional. Never drops, renames or retypes anything. An index that a field declares is named
+// idx_TABLE_COLUMN.
 Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
                            std::span<const TableIndex> indexes = {});
 
@@ -22,15 +24,19 @@ struct StoredColumn {
   bool Nullable = false;
 };
 using ColumnsByTable = std::map<std::string, std::vector<StoredColumn>>;
+
+// Returns the tables and columns that the database has.
 Result<ColumnsByTable> StoredTables(Handle& handle);
 
 Result<bool> HasTable(Handle& handle, const std::string& table);
 Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column);
 
-// Turns a flag that an older version stored as a number or text into a boolean. SQLite knows no difference.
+// Converts a column that an older version declared as a number or text to BOOLEAN. Does nothing on SQLite,
+// which has no such type.
 Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::string& column);
 
-Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);  // if it exists
+// Does nothing if there is no such column.
+Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);
 
 // Makes the ids that the table generates from now on greater than `last`. On PostgreSQL a rollback doesn't
 // undo it.

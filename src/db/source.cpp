@@ -20,7 +20,7 @@ class Borrowed final : public Handle {
   Handle& handle_;
 };
 
-// An unusable value is no reason not to start.
+// An invalid value is ignored, so that the panel still starts.
 SqliteTuning tuningOf(const Environment& environment) {
   SqliteTuning tuning;
   const std::string mode = Trim(environment.Get("TOLVI_DB_JOURNAL_MODE"));

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t pieceSize = 1 << 20;
 
-// Takes the text piece by piece.
+// Receives the dump piece by piece.
 using Sink = std::function<Result<void>(const std::string&)>;
 
 std::string inQuotes(std::string_view text, char quote) {
@@ -117,7 +117,7 @@ class Dump {
 
 Result<void> dump(const std::string& path, const Sink& sink) {
   const SqliteHandle handle = TRY(OpenSqlite(path, SqliteOrigin::Foreign));
-  // All tables as they are at one moment.
+  // A read transaction, so that all tables are dumped from one snapshot.
   if (sqlite3_exec(handle.get(), "BEGIN", nullptr, nullptr, nullptr) != SQLITE_OK)
     return Fail("{}", sqlite3_errmsg(handle.get()));
   return Dump(handle.get(), sink).Write();

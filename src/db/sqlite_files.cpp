@@ -40,7 +40,7 @@ Result<void> copyPages(const std::string& from, const std::string& to) {
   return {};
 }
 
-// A dump needs none, and some reach beyond its database.
+// A dump needs no pragmas, and some of them have effects outside its database.
 int ignorePragmas(void*, int action, const char*, const char*, const char*, const char*) {
   return action == SQLITE_PRAGMA ? SQLITE_IGNORE : SQLITE_OK;
 }

@@ -1,14 +1,14 @@
-// Whole SQLite databases as files: checked, copied, written as text and read back.
+// Operations on whole SQLite databases: validating, copying, dumping as SQL and restoring.
 //
-// A database in use must not be opened, copied or read as a plain file: take a backup and read that. All
-// files made here may be read by their owner only.
+// Never open, copy or read the file of a database in use as a plain file: take a backup and read that. All
+// files created here are readable only by their owner.
 #pragma once
 
 #include "db/database.h"
 
 namespace db {
 
-// Reads the whole file, which may come from anybody.
+// Runs a full integrity check on a file, which may be untrusted.
 Result<void> ValidateSQLiteDB(const std::string& path);
 
 // Fails if a quick check finds the file of the open database damaged. Does nothing on PostgreSQL.
@@ -17,19 +17,25 @@ Result<void> CheckNotDamaged(Database& database);
 // Rebuilds the file of the open database, which frees its unused space. Does nothing on PostgreSQL.
 Result<void> Vacuum(Database& database);
 
-// Copies the open database into a new file, as it is at one moment, while others go on writing.
+// Copies a consistent snapshot of the open database to a new file, while other threads continue to write.
+// Fails if the destination exists, and on PostgreSQL.
 Result<void> BackupSQLite(Database& database, const std::string& destination);
 
-// The database as SQL text, which RestoreSQLite and SQLite's own shell read.
+// Returns the database as SQL text, which RestoreSQLite and SQLite's own shell can read.
 Result<std::string> DumpSQLiteToBytes(const std::string& path);
-Result<void> DumpSQLite(const std::string& path, const std::string& destination);  // a new file
 
-// Makes a new database of such a text, which may come from anybody. Nothing stays when it fails.
+// Like DumpSQLiteToBytes, but writes the text to a new file.
+Result<void> DumpSQLite(const std::string& path, const std::string& destination);
+
+// Creates a new database from the SQL in the file `dump`, which may be untrusted. A failure leaves no file
+// behind.
 Result<void> RestoreSQLite(const std::string& dump, const std::string& destination);
 
-// For a closed database: with it go the files beside it, which would spoil another one of that name.
-Result<void> MoveSQLite(const std::string& from,
-                        const std::string& to);  // takes the place of one that is there
-Result<void> RemoveSQLite(const std::string& path);  // no failure when there is none
+// Moves a closed database with its journal files, replacing any database at `to`.
+Result<void> MoveSQLite(const std::string& from, const std::string& to);
+
+// Removes a closed database with its journal files, which would corrupt a later database of the same name. It
+// is not an error if there is none.
+Result<void> RemoveSQLite(const std::string& path);
 
 }  // namespace db

@@ -14,7 +14,7 @@ Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
   SqliteHandle handle(opened);
   if (code != SQLITE_OK) return Fail("open {}: {}", path, sqlite3_errstr(code));
   sqlite3_busy_timeout(opened, 10'000);
-  // Even the own file may once have been somebody's upload.
+  // Even the panel's own file may once have been an upload.
   sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
   if (origin == SqliteOrigin::Foreign) {
     sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
@@ -23,7 +23,7 @@ Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
   return handle;
 }
 
-// Without a descriptor, see the header.
+// Uses mknod because closing a descriptor would drop SQLite's locks on an existing file.
 Result<bool> CreateSqliteFile(const std::string& path) {
   if (mknod(path.c_str(), S_IFREG | 0600, 0) == 0) return true;
   if (errno == EEXIST) return false;

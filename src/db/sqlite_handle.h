@@ -1,7 +1,7 @@
-// SQLite's own handle, for the sources of this folder that need more than statements.
+// Owning wrappers around SQLite's C API, for the sources in db/ that need more than statements.
 //
-// Never open a database's file in another way while it is in use: closing a descriptor drops the process's
-// locks on it.
+// Never open the file of a database in use in any other way: closing a descriptor drops all of the process's
+// locks on the file.
 #pragma once
 
 #include <memory>
@@ -25,13 +25,13 @@ using SqliteStatement = std::unique_ptr<sqlite3_stmt, FinalizeSqlite>;
 
 enum class SqliteOrigin {
   Own,
-  Foreign,  // what the file or its statements ask for reaches no other file
+  Foreign,  // untrusted: neither its schema nor statements run on it can reach other files
 };
 
-// The file must exist. Waits for locks of others for at most 10 s.
+// Opens an existing file, with a busy timeout of 10 s.
 Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin);
 
-// An empty file that only its owner may read. Answers false when there is one already.
+// Creates an empty file that only its owner can read. Returns false if the file exists.
 Result<bool> CreateSqliteFile(const std::string& path);
 
 Result<SqliteStatement> PrepareSqlite(sqlite3* handle, std::string_view sql);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t longestQueue = 256;
 
-// Answers what was thrown, or "" when nothing was.
+// Returns a message for the exception that `call` threw, or "" if it threw none.
 std::string panicOf(const std::function<void()>& call) {
   std::string panic;
   try {
@@ -34,7 +34,7 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
   for (const Work& body : bodies) {
     Write write(clock_());
     if (done = transact(write, body); !done) break;
-    // It is stored, so whatever a step throws is no failure of the write.
+    // The write has committed, so an exception in a callback doesn't fail it.
     for (const auto& step : write.onCommit_) panicOf(step);
     std::ranges::move(write.afterCommit_, std::back_inserter(afterwards));
   }
@@ -57,7 +57,7 @@ Result<void> Writer::transact(Write& write, const Work& work) {
 
 Result<void> Writer::waitForTurn() {
   std::unique_lock lock(mutex_);
-  // One runs, the others wait.
+  // The count includes the write that is running.
   if (!moved_.wait_for(lock, patience_, [&] { return arrived_ - served_ <= longestQueue; }))
     return Fail("traffic writer queue full");
   const std::uint64_t ticket = arrived_++;

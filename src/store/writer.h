@@ -1,16 +1,17 @@
-// The way in for every change of the panel's tables: one write at a time, in order of arrival.
+// The writer, through which changes of the panel's tables go: one transaction at a time, in order of arrival.
 //
 //   return writer_.Run([&](store::Write& write) -> Result<void> {
-//     TRY(store::InsertGroup(write, name));
+//     TRY(store::CreateGroup(write, name));
 //     write.AfterCommit(clientsChanged_);
 //     return {};
 //   });
 //
-// A write that fails because 256 others have been waiting for 5 s never ran. An exception in a write is a
-// failure like any other.
+// Thread-safe. Run works on the caller's thread and returns when the write has ended. If 256 writes are
+// waiting and no place in the queue becomes free within 5 s, Run fails without running its body. An exception
+// in a write is returned as an error.
 //
-// Run works on the caller's thread and returns when the write is over. Take locks of your own before it:
-// inside a write take no lock, submit no other write, start no process and wait for no network.
+// Take your own locks before calling Run. Inside a write, take no lock, submit no other write, start no
+// process and don't wait for the network.
 #pragma once
 
 #include <condition_variable>
@@ -23,11 +24,11 @@
 
 namespace store {
 
-// One transaction. Functions that change tables take it as their first argument, so that nobody can call
-// them outside of one; functions that only read take a db::Handle, which a Write is too.
+// One transaction of the writer. Functions that change tables take it as their first argument, so that they
+// can't be called outside a transaction; functions that only read take a db::Handle, which a Write is too.
 class Write final : public db::Handle {
  public:
-  const UnixMs Now;  // the same for all that is written together
+  const UnixMs Now;  // one timestamp for everything that this transaction writes
 
   bool IsPostgres() const override { return transaction_->IsPostgres(); }
   Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
@@ -38,12 +39,12 @@ class Write final : public db::Handle {
     return transaction_->InsertRow(sql, values);
   }
 
-  // Runs once the change is stored and before the next write begins, for calls whose order must be that of
-  // the commits. Never after a failure.
+  // Registers a callback that runs after the commit and before the next write begins, for effects that must
+  // happen in commit order. It doesn't run if the write fails.
   void OnCommit(std::function<void()> step) { onCommit_.push_back(std::move(step)); }
 
-  // Runs on the caller's thread once the change is stored and the next write may begin; never after a
-  // failure.
+  // Registers a callback that runs on the caller's thread after the commit, when other writes can proceed
+  // again. It doesn't run if the write fails.
   void AfterCommit(std::function<void()> step) { afterCommit_.push_back(std::move(step)); }
 
  private:
@@ -60,7 +61,7 @@ class Writer {
   Writer(db::Database& database, Clock clock, std::chrono::milliseconds patience = std::chrono::seconds(5))
       : database_(database), clock_(std::move(clock)), patience_(patience) {}
 
-  // Answers what the body answers. A failure leaves every table as it was.
+  // Runs `body` in a transaction and returns its result. A failure leaves every table unchanged.
   template <class Body>
   std::invoke_result_t<Body, Write&> Run(Body body) {
     std::invoke_result_t<Body, Write&> result;
@@ -74,8 +75,8 @@ class Writer {
 
   using Work = std::function<Result<void>(Write&)>;
 
-  // Several transactions that no other write comes between. Each commits by itself; the first failure ends
-  // the row and is answered.
+  // Runs each body in a transaction of its own, with no other write in between. Stops at the first failure
+  // and returns it; the earlier transactions stay committed.
   Result<void> RunInTurn(std::span<const Work> bodies);
 
  private:

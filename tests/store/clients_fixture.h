@@ -17,8 +17,8 @@ namespace test {
 
 class ClientsTest : public StoreTest {
  protected:
-  // The clients are a JSON list; `more` holds further members of the settings: R"("method": "aes-128-gcm")".
-  // The directory follows.
+  // Inserts an inbound and syncs the directory. `clients` is a JSON array of entries; `more` holds further
+  // fields of the settings: R"("method": "aes-128-gcm")".
   void AddInbound(std::int64_t id, const std::string& protocol, const std::string& clients,
                   const std::string& more = "", std::optional<std::int64_t> node = {}) {
     ASSERT_TRUE(Database().Execute(
@@ -27,7 +27,7 @@ class ClientsTest : public StoreTest {
     EXPECT_EQ(Put(id, clients, more), "");
   }
 
-  // Replaces the settings; answers the error of the sync, or "".
+  // Replaces the settings and syncs the directory. Returns the error, or "".
   std::string Put(std::int64_t id, const std::string& clients, const std::string& more = "") {
     return Write([&](store::Write& write) -> Result<void> {
       const SettingsDocument settings = TRY(SettingsDocument::Parse(settingsOf(clients, more)));
@@ -41,7 +41,8 @@ class ClientsTest : public StoreTest {
     return done ? "" : done.error().Text;
   }
 
-  // Runs a write with each of its statements failing in turn, when nothing may change, and then once more.
+  // Runs a write with each of its statements failing in turn, checking that nothing changes, and then without
+  // a fault.
   void WriteDespiteFaults(const std::function<Result<void>(store::Write&)>& body) {
     const auto before = Dump(Database());
     for (int step = 0;; ++step) {
@@ -58,7 +59,7 @@ class ClientsTest : public StoreTest {
     return store::GetRecordByEmail(Database(), email).value_or(ClientRecord());
   }
 
-  // All attachments, "inbound:email" with the flow when there is one.
+  // Returns all attachments as "inbound:email", or "inbound:email=flow" if there is a flow.
   std::string Links() {
     const auto rows = Database().Query<std::int64_t, std::string, std::string>(
         "SELECT inbound_id, email, flow_override FROM client_inbounds JOIN clients ON clients.id = client_id "
@@ -69,7 +70,7 @@ class ClientsTest : public StoreTest {
     return Join(links, " ");
   }
 
-  // The single column of a query, joined with blanks.
+  // Returns the values of a query's only column, joined with spaces.
   template <class... Args>
   std::string Column(const std::string& sql, const Args&... args) {
     return Join(Database().Query<std::string>(sql, args...).value(), " ");

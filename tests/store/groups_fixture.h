@@ -22,7 +22,7 @@ class GroupMembersTest : public ClientsTest {
       ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = email, .Up = up, .Down = down}));
   }
 
-  // "name clients up down", one after the other.
+  // Returns "name clients up down;" for each group.
   std::string List() {
     std::string text;
     const auto groups = store::ListGroups(Database()).value();

@@ -12,9 +12,10 @@ namespace store {
 namespace {
 
 constexpr UnixMs ripeAfter = 15 * 60'000;
-constexpr int most = 400;  // in one write, so that others get their turn
+constexpr int most = 400;  // clients for each write, so that other writes get their turn
 
-// Asked inside the write that deletes them: one may have been attached again.
+// Returns orphans whose grace period is over. The write that deletes them asks again, because one may have
+// been attached meanwhile.
 Result<std::vector<ClientRecord>> ripe(db::Handle& handle, UnixMs now) {
   return db::Find<ClientRecord>(
       handle,

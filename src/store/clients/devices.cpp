@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t shortestHwid = 6;  // bytes
 constexpr std::size_t longestText = 512;  // characters
 
-// Headers may hold any bytes, and PostgreSQL refuses those that are no UTF-8.
+// HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
 std::string trimHwidMeta(const std::string& text) {
   const std::string trimmed = Trim(text);
   std::string_view rest = trimmed;
@@ -74,8 +74,7 @@ Result<HwidGateResult> admit(db::Handle& transaction, const ClientHwid& device) 
   return result;
 }
 
-// Clients that share a subscription id share its devices, and the largest limit among the enabled ones
-// counts.
+// Deletes the least recently seen devices beyond the limit of each subscription id that these clients have.
 Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
   TRY(write.Execute(
       "WITH pools AS (SELECT sub_id, MAX(limit_hwid) AS size FROM clients WHERE enable AND sub_id <> '' AND "

@@ -1,7 +1,8 @@
-// The devices that fetch subscriptions, and how many a client may have. Clients that share a subscription id
-// share its devices; the largest limit among the enabled ones counts.
+// The devices that fetch subscriptions, identified by a hardware id (HWID), and the limit on their number.
+// Clients that share a subscription id share its devices; the largest limit among the enabled clients
+// applies.
 //
-// Any thread may use it.
+// Thread-safe. Devices uses transactions of its own, not the writer.
 #pragma once
 
 #include "base/fields.h"
@@ -10,7 +11,7 @@
 
 namespace store {
 
-// What a client application says about itself.
+// What a client application reports about its device.
 struct HwidRequest {
   std::string Hwid;
   std::string UserAgent;
@@ -22,13 +23,14 @@ struct HwidRequest {
 struct HwidGateResult {
   bool Allowed = false;
   bool Active = false;  // there is a limit
-  bool NotSupported = false;  // there is, and the application names no device
-  bool MaxDevicesReached = false;  // refused for it
-  bool LimitReached = false;  // no further device can be added
+  bool NotSupported = false;  // refused: there is a limit, and the application sent no usable HWID
+  bool MaxDevicesReached = false;  // refused: the device is new and all slots are taken
+  bool LimitReached = false;  // all slots are taken, possibly by this device
   std::int64_t Limit = 0;
   std::int64_t Registered = 0;
 };
 
+// How many of a subscription's device slots are taken. All zero if it has no limit.
 struct HwidSlotStatus {
   bool Active = false;
   std::int64_t Limit = 0;
@@ -56,13 +58,21 @@ class Devices {
  public:
   Devices(db::Database& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
 
-  // For every fetch of a subscription: lets the device in and remembers it, or refuses it.
+  // Call for every fetch of a subscription. Admits and records the device, or refuses it; a refusal is a
+  // result, not an error. Devices are recorded even if there is no limit.
   Result<HwidGateResult> EnforceHwidForSubID(const std::string& subId, const HwidRequest& request);
+
+  // Returns nullopt if no enabled client has the subscription id.
   Result<std::optional<HwidSlotStatus>> HwidSlotStatusForSubID(const std::string& subId);
 
-  // The devices of a client, the latest first; db::NotFound without such a client.
+  // Returns the client's devices, most recently seen first. Fails with db::NotFound if there is no such
+  // client.
   Result<std::vector<ClientHwidInfo>> ListClientHwids(const std::string& email);
+
+  // Deletes all devices of the client's subscription id. Fails with db::NotFound if there is no such client.
   Result<void> ClearClientHwids(const std::string& email);
+
+  // Deletes one device. Fails if it doesn't belong to the client's subscription id.
   Result<void> DeleteClientHwid(const std::string& email, std::int64_t id);
 
  private:
@@ -72,12 +82,13 @@ class Devices {
   const Clock clock_;
 };
 
-// Sets how many devices clients may have. Devices beyond that are forgotten, those not seen for the longest
-// time first. A client that was deleted meanwhile is passed over.
 struct DeviceLimit {
   std::string Email;
   std::int64_t Limit = 0;  // 0 is unlimited
 };
+
+// Sets the clients' limits and deletes the devices beyond them, least recently seen first. Skips clients that
+// don't exist.
 Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& limits);
 
 Result<void> ClearClientHwidsBySubIDs(Write& write, const std::vector<std::string>& subIds);

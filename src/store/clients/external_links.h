@@ -1,4 +1,4 @@
-// Links and subscriptions of others that a client gets with its own.
+// External links: share links and subscriptions of other servers that are added to a client's subscription.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,7 @@
 namespace store {
 
 struct ExternalLinkInput {
-  std::string Kind;  // "link", "subscription", "" for a link
+  std::string Kind;  // "link" or "subscription"; "" means "link"
   std::string Value;
   std::string Remark;
   bool Enable = true;
@@ -19,15 +19,18 @@ struct ExternalLinkInput {
   static std::span<const Field> Fields();
 };
 
-// Whether a text is a share link.
+// Returns whether the text is a valid share link.
 using IsShareLink = std::function<bool(const std::string& text)>;
 
 Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& handle, std::int64_t clientId);
 
-// Replaces the list. Links that stay keep what their last fetch brought.
+// Validates the links and replaces the client's list with them, skipping those with a blank value. A link
+// that was in the list before keeps the time and error of its last fetch.
 Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
                                        const std::vector<ExternalLinkInput>& links,
                                        const IsShareLink& isShareLink);
+
+// Like SetExternalLinksForRecord. Fails with db::NotFound if there is no such client.
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
                                      const std::vector<ExternalLinkInput>& links,
                                      const IsShareLink& isShareLink);

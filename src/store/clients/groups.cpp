@@ -13,7 +13,7 @@
 namespace store {
 namespace {
 
-// Sets the group of members, "" for none, in the settings of inbounds.
+// Sets the group, "" for none, in those entries of the inbounds that `isMember` selects.
 Result<void> regroupSettings(Write& write, const std::vector<std::int64_t>& inboundIds,
                              const std::string& group,
                              const std::function<bool(const json::object&)>& isMember) {

@@ -1,4 +1,4 @@
-// A client under a new email: its rows move with it.
+// Moves a client's rows to a new email.
 #pragma once
 
 #include "model/clients/client.h"
@@ -6,9 +6,12 @@
 
 namespace store {
 
-// Writes the client's limits and email into the traffic row of its old email, and renames its addresses and
-// its row of the directory. Where the new email has a traffic row, that one stays and takes the limits.
-// For a client of this inbound; others that have the old email still keep its rows.
+// Renames the traffic row, the IP addresses and the directory row from `old` to client.Email, and writes the
+// client's limits into the traffic row. Entries are left to the caller.
+//
+// If the new email has a traffic row already, that row is kept and gets the limits; the old traffic row and
+// addresses are then deleted, unless an inbound other than `inboundId` still has the old email. If the new
+// email is in the directory already, the directory is left alone.
 Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::string& old,
                               const Client& client);
 

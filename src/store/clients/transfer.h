@@ -1,4 +1,4 @@
-// Clients that leave or enter the panel with all that is theirs.
+// Export and import of clients together with their attachments and traffic.
 #pragma once
 
 #include "model/clients/payload.h"
@@ -6,11 +6,11 @@
 
 namespace store {
 
-// All clients by id, each with its inbounds and its counters.
+// Returns all clients, ordered by id, from one consistent snapshot.
 Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database);
 
-// Gives new clients the counters that they bring along; those without any are passed over. A client without
-// inbound gets its traffic row here. The traffic of their groups stays what it was.
+// Writes the imported counters of newly created clients, skipping clients that have none. Creates the traffic
+// row of a client without inbounds. The totals of groups don't change.
 Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>& clients);
 
 Result<std::vector<ClientRecord>> ClientsWithoutInbound(db::Handle& handle);

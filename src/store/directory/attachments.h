@@ -1,4 +1,5 @@
-// Which clients an inbound has, and which other inbounds have them too.
+// Queries over attachments: which clients an inbound has, and which emails and tunnel addresses are taken by
+// the clients of other inbounds.
 #pragma once
 
 #include <unordered_set>
@@ -10,30 +11,35 @@
 
 namespace store {
 
-// The clients of an inbound as the directory has them, by id, each with the flow and the password that it has
-// there.
+// Returns the inbound's clients from the directory, ordered by id, each with the flow and password that it
+// has on this inbound.
 Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
+
+// Like ListForInbound, but only the clients with this subscription id.
 Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
                                                   const std::string& subId);
 
-// Which of the emails clients of other inbounds have. The answer holds them folded (model/emails.h).
+// Returns those of the emails that are attached to an inbound other than `inboundId`, case-folded
+// (model/emails.h).
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
                                                                   const std::vector<std::string>& emails,
                                                                   std::int64_t inboundId);
 
-// Fails for the first client whose email somebody else has. The same email under the same subscription id is
-// the same person.
+// Fails for the first client whose email, ignoring case, belongs to another client in the directory or in the
+// list. Equal emails with the same non-empty subscription id are the same client.
 Result<void> CheckEmailsExistForClients(db::Handle& handle, const std::vector<Client>& clients);
 
-// The tunnel addresses of clients of the other WireGuard and AmneziaWG inbounds. Clients whose folded emails
-// are among `except` may have the same address everywhere.
+// Returns the tunnel addresses of the entries of all other WireGuard and AmneziaWG inbounds. Skips the
+// clients whose case-folded emails are in `except`, as they may use one address on several inbounds.
 Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
                                                const std::unordered_set<std::string>& except);
 
-// "The column is one of these people":
+// A SQL condition: the column is one of a list of emails, ignoring case.
 //   handle.Query<...>("... WHERE " + FoldedEmailIn(handle, "email"), FoldedEmailList(emails))
-// SQLite knows the small letters of ASCII alone, so it may miss somebody whose name is written otherwise.
+// SQLite folds only ASCII letters, so it may miss an email that differs in the case of other letters.
 std::string FoldedEmailIn(const db::Handle& handle, const std::string& column);
+
+// Returns the value to bind for FoldedEmailIn.
 std::string FoldedEmailList(const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -15,8 +15,8 @@ namespace {
 
 using Emails = std::unordered_set<std::string>;
 
-// A client gets a new email on one inbound after the other, and its row with the first. On the others its
-// entry then has no row, but is no orphan: there is an attachment for it.
+// A client is renamed on one inbound after the other, and its directory row with the first. Meanwhile its
+// other entries have no row but are not orphans; they are recognized by still having an attachment.
 Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
   const std::size_t attached =
       TRY(handle.Query<std::size_t>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inboundId))

@@ -1,4 +1,5 @@
-// How changed settings of an inbound get into its row, together with those that others changed meanwhile.
+// Stores the edited settings of an inbound without losing concurrent edits, and repairs their entries from
+// the directory.
 #pragma once
 
 #include "model/inbounds/document.h"
@@ -7,20 +8,20 @@
 
 namespace store {
 
-// Stores the settings, which were parsed from the inbound's before the write: when another write has changed
-// the stored ones since, the edit is rebased onto them. Afterwards both arguments hold what is stored. An
-// inbound that is gone is no failure here, but one of the sync that follows
-// (store/directory/sync.h).
+// Stores `settings`, which were parsed from the inbound and edited before the write began. If another write
+// has changed the stored settings since, the edit is rebased onto them. Afterwards `inbound` and `settings`
+// hold what is stored. An inbound that no longer exists is not an error here; the sync that must follow
+// (store/directory/sync.h) fails for it.
 //
-// After the write the caller drops what subscriptions have cached.
+// After the write, the caller must invalidate the cached subscriptions.
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings);
 
-// Takes out clients that the directory doesn't know, before any other join or leave. A failure is logged and
-// leaves them in.
+// Removes the entries that have no row in the directory. Call it before adding or removing entries. A failure
+// is logged and leaves the settings unchanged.
 void CompactOrphans(db::Handle& handle, std::int64_t inboundId, SettingsDocument& settings);
 
-// Gives VLESS clients the Vision flow that they lost while their inbound could not carry it. Answers whether
-// any did.
+// If the inbound supports the Vision flow, gives it back to entries that have no flow although Vision is
+// their client's effective flow. Returns whether any entry changed.
 bool RestoreVisionFlowForEligibleInbound(db::Handle& handle, const Inbound& inbound,
                                          SettingsDocument& settings);
 

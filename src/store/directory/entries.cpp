@@ -13,7 +13,7 @@ bool inboundHasClientEmail(const Inbound& inbound, const std::string& email) {
   return settings && settings->FindClient(email);
 }
 
-// The row's own inbound, or the first that the client is attached to when that is gone.
+// Returns the inbound that the row names or, if that is gone, the first one that the client is attached to.
 Result<Inbound> inboundOf(db::Handle& handle, const ClientTraffic& traffic) {
   auto inbound = GetInbound(handle, traffic.InboundId);
   if (inbound || !inbound.error().Is(db::NotFound)) return inbound;

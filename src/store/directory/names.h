@@ -1,4 +1,5 @@
-// Who has the emails and subscription ids that new clients want.
+// Checks whether the emails and subscription ids of new clients are taken, with two queries for a whole
+// batch.
 #pragma once
 
 #include <unordered_map>
@@ -10,20 +11,26 @@ namespace store {
 
 class ClientNames {
  public:
+  // Loads the clients that have one of the emails, ignoring case, or one of the subscription ids. The result
+  // knows nothing about other emails and ids.
   static Result<ClientNames> Find(db::Handle& handle, const std::vector<std::string>& emails,
                                   const std::vector<std::string>& subIds);
 
-  void Add(ClientRecord client);  // one that was stored since
+  // Records a client that was stored after Find.
+  void Add(ClientRecord client);
 
-  // The client with this email, else one that has it in another letter case, else null.
+  // Returns the client with exactly this email, else one that has it in another letter case, else null.
   const ClientRecord* HolderOf(const std::string& email) const;
+
+  // Whether a client other than `email` has the subscription id.
   bool IsSubIdOfOthers(const std::string& subId, const std::string& email) const;
 
  private:
-  std::unordered_multimap<std::string, ClientRecord> byEmail_;  // folded
-  std::unordered_multimap<std::string, std::string> subIds_;  // with the folded emails of who has them
+  std::unordered_multimap<std::string, ClientRecord> byEmail_;  // by case-folded email
+  std::unordered_multimap<std::string, std::string> subIds_;  // subscription id to case-folded email
 };
 
+// Returns every email in the directory, in no particular order.
 Result<std::vector<std::string>> AllClientEmails(db::Handle& handle);
 
 }  // namespace store

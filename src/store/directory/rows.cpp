@@ -9,7 +9,7 @@
 namespace store {
 namespace {
 
-// What every JSON writer leaves as it is, to search texts for.
+// Returns the longest part of the text that no JSON serializer escapes, to search stored JSON for.
 std::string longestPlainPart(std::string_view text) {
   std::string longest;
   std::string part;

@@ -1,6 +1,7 @@
-// The directory of clients: one row for each, attached to any number of inbounds.
+// The directory: one row for each client, which is attached to any number of inbounds.
 //
-// A single row that isn't there is db::NotFound; lists are empty then. All emails are compared exactly.
+// A lookup of a single row fails with db::NotFound if it doesn't exist; lists and maps omit what doesn't
+// exist. Emails are compared exactly unless a comment says otherwise.
 #pragma once
 
 #include <unordered_map>
@@ -12,8 +13,13 @@ namespace store {
 
 Result<ClientRecord> GetRecordByEmail(db::Handle& handle, const std::string& email);
 Result<ClientRecord> GetRecordByID(db::Handle& handle, std::int64_t id);
+
+// Returns the clients ordered by id. Fails if `subId` is empty.
 Result<std::vector<ClientRecord>> GetRecordsBySubID(db::Handle& handle, const std::string& subId);
+
+// Returns the clients of a Telegram user, ordered by id. Fails unless `tgId` is positive.
 Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int64_t tgId);
+
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 
@@ -26,28 +32,35 @@ Result<void> InsertClientRecord(Write& write, const ClientRecord& record);
 // Overwrites every column of the row with the record's id. The client's entries are left alone.
 Result<void> SaveClientRecord(Write& write, const ClientRecord& record);
 
-// The ids of the inbounds that a client is attached to, ascending.
+// Returns the ids of the inbounds that the client is attached to, ascending.
 Result<std::vector<std::int64_t>> GetInboundIdsForRecord(db::Handle& handle, std::int64_t clientId);
+
+// Like GetInboundIdsForRecord, by email.
 Result<std::vector<std::int64_t>> GetInboundIdsForEmail(db::Handle& handle, const std::string& email);
-// The same of many at once, by client id.
+
+// Like GetInboundIdsForRecord for many clients, by client id. Omits clients without attachments.
 Result<std::unordered_map<std::int64_t, std::vector<std::int64_t>>> GetInboundIdsForRecords(
     db::Handle& handle, const std::vector<std::int64_t>& clientIds);
 
-// The Shadowsocks 2022 inbounds of a client, where it has a key in place of its password.
+// Returns the ids of the Shadowsocks 2022 inbounds on which the client has a key in place of its password.
 Result<std::vector<std::int64_t>> InboundsWithOwnKey(db::Handle& handle, std::int64_t clientId);
 
-// The emails of the clients that are attached to an inbound.
+// Returns the emails of the clients that are attached to the inbound, ordered by client id.
 Result<std::vector<std::string>> AttachedEmails(db::Handle& handle, std::int64_t inboundId);
 
-// Inbounds whose settings name the client, for one that has no row.
+// Returns the ids of the inbounds that have an entry with the email, ascending. Searches the settings of all
+// inbounds, so use it only for a client that has no directory row.
 Result<std::vector<std::int64_t>> FindInboundIdsByClientEmail(db::Handle& handle, const std::string& email);
 
-// The flow of a client: the one that it has on its first inbound with any.
+// Returns the client's flow on the first inbound, by id, where it has one, or "".
 Result<std::string> EffectiveFlow(db::Handle& handle, std::int64_t clientId);
+
+// Like EffectiveFlow for many clients, by email. Omits clients without a flow.
 Result<std::unordered_map<std::string, std::string>> EffectiveFlowsByEmails(
     db::Handle& handle, const std::vector<std::string>& emails);
 
-// The tunnel addresses that a client has on WireGuard and AmneziaWG inbounds, joined with commas.
+// Returns the client's comma-separated tunnel addresses on those of the inbounds that are WireGuard or
+// AmneziaWG, by inbound id. Ignores the case of the email.
 Result<std::map<std::int64_t, std::string>> TunnelAllowedIPsByInbound(
     db::Handle& handle, const std::string& email, const std::vector<std::int64_t>& inboundIds);
 

@@ -32,13 +32,14 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
   return {};
 }
 
-// One inbound whose clients are brought in step.
+// One synchronization of an inbound's entries with the directory.
 class Sync {
  public:
   Sync(Write& write, std::int64_t inboundId, const SettingsDocument& settings)
       : write_(write), inboundId_(inboundId), settings_(settings) {}
 
-  // Answers the emails of clients that are new.
+  // Returns the emails of the clients that it created. If `removed` is null, `clients` is complete and all
+  // other clients are detached.
   Result<std::vector<std::string>> Run(std::vector<Client> clients, const std::vector<std::string>* removed);
 
  private:
@@ -47,7 +48,7 @@ class Sync {
   ClientRecord merge(const ClientRecord& stored, const Client& client) const;
   Result<std::vector<std::string>> writeRows(const std::vector<Client>& clients);
   std::vector<ClientInbound> wantedLinks(const std::vector<Client>& clients) const;
-  Result<std::vector<ClientInbound>> readLinks(const Ids* clients);  // null: of all
+  Result<std::vector<ClientInbound>> readLinks(const Ids* clients);  // null: all of the inbound's
   Result<std::vector<std::int64_t>> writeLinks(std::vector<ClientInbound> wanted,
                                                const std::vector<std::string>* removed);
   Result<void> settleFlows(const std::vector<std::int64_t>& clientIds);
@@ -57,9 +58,9 @@ class Sync {
   const SettingsDocument& settings_;
 
   std::string protocol_;
-  bool hasOwnKeys_ = false;  // Shadowsocks 2022: a key there is no password elsewhere
+  bool hasOwnKeys_ = false;  // Shadowsocks 2022: its keys must not replace the password used elsewhere
   std::unordered_map<std::string, ClientRecord> rows_;  // by email
-  Ids onLowerTunnel_;  // the first tunnel inbound of a client owns its keys and addresses
+  Ids onLowerTunnel_;  // a client's first tunnel inbound owns its keys and addresses
   Ids onOtherInbounds_;
 };
 
@@ -95,7 +96,7 @@ Result<void> Sync::readOtherInbounds() {
 ClientRecord Sync::merge(const ClientRecord& stored, const Client& client) const {
   ClientRecord row = stored;
   ApplyClientRecordMerge(row, ToRecord(client));
-  row.Flow = stored.Flow;  // settled from all its inbounds
+  row.Flow = stored.Flow;  // settleFlows derives it from all attachments
   if (!IsTunnelProtocol(protocol_) || onLowerTunnel_.contains(stored.Id)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;
@@ -109,7 +110,7 @@ ClientRecord Sync::merge(const ClientRecord& stored, const Client& client) const
   return row;
 }
 
-// Everything but the key and the email, which are the same.
+// The upsert clause that overwrites every column but the id and the email.
 const std::string& overwrite() {
   static const std::string clause = [] {
     std::string text = "ON CONFLICT(email) DO UPDATE SET ";
@@ -122,7 +123,7 @@ const std::string& overwrite() {
 
 Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clients) {
   std::vector<std::string> created;
-  std::vector<std::string> changed;  // in their order, which the new ids follow
+  std::vector<std::string> changed;  // in the order of the entries, which new ids follow
   for (const Client& client : clients) {
     const auto [entry, isNew] = rows_.try_emplace(client.Email);
     ClientRecord& row = entry->second;
@@ -133,7 +134,7 @@ Result<std::vector<std::string>> Sync::writeRows(const std::vector<Client>& clie
       if (row.UpdatedAt <= 0) row.UpdatedAt = write_.Now;
       created.push_back(client.Email);
     } else {
-      ClientRecord merged = row.Id ? merge(row, client) : row;  // of two new ones the first counts
+      ClientRecord merged = row.Id ? merge(row, client) : row;  // of two new duplicates the first wins
       if (merged == row) continue;
       row = std::move(merged);
     }
@@ -167,7 +168,7 @@ Result<std::vector<ClientInbound>> Sync::readLinks(const Ids* clients) {
                                  inboundId_, db::List(std::vector(clients->begin(), clients->end())));
 }
 
-// Answers the clients whose attachment changed.
+// Returns the ids of the clients whose attachment changed.
 Result<std::vector<std::int64_t>> Sync::writeLinks(std::vector<ClientInbound> wanted,
                                                    const std::vector<std::string>* removed) {
   std::vector<std::int64_t> leaving;
@@ -200,7 +201,7 @@ Result<std::vector<std::int64_t>> Sync::writeLinks(std::vector<ClientInbound> wa
   return leaving;
 }
 
-// A client's flow is that of its first inbound with any.
+// A client's flow in the directory is that of its first inbound on which it has one.
 Result<void> Sync::settleFlows(const std::vector<std::int64_t>& clientIds) {
   if (clientIds.empty()) return {};
   const std::string settled =

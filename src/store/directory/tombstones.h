@@ -1,5 +1,5 @@
-// The emails of clients that were deleted in the last 90 s: what a node still reports of them must not bring
-// them back. Kept in memory only. Any thread may use it.
+// Tombstones: the emails of the clients deleted in the last 90 s, so that a late report from a node doesn't
+// create them again. Kept in memory only. Thread-safe. Emails are compared exactly.
 #pragma once
 
 #include <mutex>
@@ -18,7 +18,7 @@ class ClientTombstones {
   void Withdraw(const std::vector<std::string>& emails);
   bool Has(const std::string& email);
 
-  // Takes the deleted clients out of settings; answers whether there were any.
+  // Removes the entries whose emails have a tombstone. Returns whether there were any.
   bool StripTombstonedClients(SettingsDocument& settings);
 
  private:

@@ -1,4 +1,5 @@
-// Where inbounds hand the connections that are not their own, in the form that the core takes.
+// Fallbacks: where an inbound forwards the connections that aren't meant for it. Here "master" means the
+// inbound that has the fallback, and "child" the inbound that the fallback leads to.
 #pragma once
 
 #include <unordered_map>
@@ -8,19 +9,19 @@
 
 namespace store {
 
-// The "fallbacks" of one inbound. A row without destination leads to its child inbound, and is left out when
-// that inbound is gone.
+// Returns an inbound's "fallbacks" array for the core's configuration. A row without a destination leads to
+// the address of its child, and is skipped if that inbound no longer exists.
 Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId);
 
-// Those of all inbounds that have any, by id.
+// Like BuildFallbacksJSON for every inbound that has fallbacks, by inbound id.
 Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::Handle& handle);
 
 Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId);
 
-// Puts the rows in the place of those that the master has. A row that leads nowhere is left out.
+// Replaces the inbound's fallbacks. Skips rows that have neither a destination nor another inbound as child.
 Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows);
 
-// Whether somebody's fallback follows the address of this inbound.
+// Whether any fallback takes its destination from the address of this inbound.
 Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId);
 
 }  // namespace store

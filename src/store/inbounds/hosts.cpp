@@ -7,7 +7,7 @@
 namespace store {
 namespace {
 
-// A list of texts, or one text with commas.
+// Accepts an array of strings or one comma-separated string.
 std::vector<std::string> textsOf(const json::value& proxy, std::string_view key) {
   std::vector<std::string> texts;
   if (const json::array* list = FindArray(proxy, key)) {
@@ -53,7 +53,7 @@ std::vector<Host> hostsOf(const json::array& proxies) {
   return hosts;
 }
 
-// The host as it was made, with what belongs to the row and not to its entry.
+// Returns `host` with the fields of `row` that don't come from an external proxy.
 Host withRowOf(Host host, const Host& row) {
   host.Id = row.Id;
   host.GroupId = row.GroupId;

@@ -1,4 +1,5 @@
-// The host rows that an inbound brings along: those made of its external proxies, and those that go with it.
+// The host rows that are created, updated and deleted along with an inbound. A host is an address under which
+// subscriptions offer the inbound.
 #pragma once
 
 #include "db/record.h"
@@ -7,10 +8,12 @@
 
 namespace store {
 
-// Deletes these hosts and keeps a tombstone for each, as clients may be bound to them.
+// Deletes the hosts and keeps a row in host_tombstones for each, because clients may still refer to their
+// ids.
 Result<void> BuryHosts(Write& write, const std::vector<HostTombstone>& hosts);
 
-// DeleteHosts(write, "inbound_id = ?", id) answers how many there were.
+// Buries the hosts that match a SQL condition, and returns their number:
+//   DeleteHosts(write, "inbound_id = ?", id)
 template <class... Args>
 Result<std::int64_t> DeleteHosts(Write& write, const std::string& condition, const Args&... args) {
   std::vector<HostTombstone> hosts;
@@ -21,16 +24,17 @@ Result<std::int64_t> DeleteHosts(Write& write, const std::string& condition, con
   return static_cast<std::int64_t>(hosts.size());
 }
 
-// One host for each external proxy in the inbound's stream settings; answers their number.
+// Creates a host for each element of "externalProxy" in the stream settings. Returns their number.
 Result<std::int64_t> CreateHostsFromExternalProxy(Write& write, std::int64_t inboundId,
                                                   std::string_view streamSettings);
 
-// Follows a changed list: a host that still is as it was made changes, comes or goes with its entry, one that
-// somebody edited stays. Settings without a list change nothing, an empty list does.
+// Applies a change of "externalProxy" between two versions of the stream settings: hosts are updated, added
+// and deleted with their elements. Hosts that the operator has edited are left alone. New settings without
+// the list change nothing; an empty list deletes the unedited hosts.
 Result<void> SyncHostsFromExternalProxy(Write& write, std::int64_t inboundId, std::string_view oldSettings,
                                         std::string_view newSettings);
 
-// Offers an MTProto inbound under its own share address, unless a host does already.
+// Creates a host for the share address of an MTProto inbound, unless an enabled host already offers it.
 Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inboundId, std::string address);
 
 }  // namespace store

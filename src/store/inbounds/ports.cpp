@@ -11,7 +11,7 @@ constexpr std::int64_t usualApiPort = 62789;
 constexpr std::int64_t amneziaWGEgressPort = 64900;
 const Bind loopback{.Listen = "127.0.0.1"};
 
-// An inbound of the same host. Its settings may be large, so they are read only where they tell something.
+// Another inbound on the same machine. Its settings may be large, so they are read only when needed.
 struct Neighbour {
   std::int64_t Id = 0;
   std::string Remark;
@@ -81,7 +81,7 @@ Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const 
               nameOf(holder), IsAnyListen(listen) ? "*" : listen);
 }
 
-// The first inbound of the protocol whose way into the core has the port, or null.
+// Returns the first inbound of the protocol whose relay has the port, or null.
 Result<const Neighbour*> findRelay(db::Handle& handle, const Neighbours& neighbours,
                                    std::string_view protocol, std::int64_t port) {
   for (const Neighbour& other : neighbours)
@@ -107,7 +107,8 @@ Result<void> checkRelaysOfOthers(db::Handle& handle, const Wanted& wanted, const
   return {};
 }
 
-// Only who can connect has ports forwarded.
+// Returns the entry that forwards the port, or null. Only clients that can connect have their ports
+// forwarded.
 const json::value* findForwarder(const json::value& settings, std::int64_t port) {
   if (RunsInKernel("amneziawg", settings) || !FindObject(settings, "server")) return nullptr;
   for (const json::value& client : Elements(settings, "clients")) {
@@ -140,7 +141,7 @@ Result<void> checkSamePort(db::Handle& handle, const Wanted& wanted, const Neigh
   return {};
 }
 
-// The relay port that follows from the inbound's id, against itself and against all others.
+// Checks the inbound's relay port against its own port and against all other inbounds.
 Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   const Inbound& inbound = wanted.Stored;
   const std::int64_t relay = RelayPort(inbound.Protocol, inbound.Id);

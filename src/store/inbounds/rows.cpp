@@ -15,7 +15,7 @@ Result<void> leaveBalancers(Write& write, std::int64_t id) {
   return {};
 }
 
-// New inbounds must not inherit what still names the numbers of the old ones.
+// Restarts the ids once no inbound is left. New inbounds must not inherit the rows that refer to the old ids.
 Result<void> restartIds(Write& write) {
   const bool isEmpty = TRY(write.Query<std::int64_t>("SELECT id FROM inbounds LIMIT 1")).empty();
   if (!isEmpty || !TRY(db::RestartIds(write, "inbounds"))) return {};

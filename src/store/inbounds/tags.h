@@ -1,4 +1,4 @@
-// The names that the core's routing rules may use of the stored inbounds, and those that new ones get.
+// Tags, the names by which the core's routing rules refer to inbounds: listing them, and choosing a free one.
 #pragma once
 
 #include <unordered_set>
@@ -9,17 +9,20 @@
 
 namespace store {
 
-Result<std::vector<std::string>> GetInboundTags(db::Handle& handle);  // of all panels
+// Returns the tags of all inbounds, including those on nodes, ordered by inbound id.
+Result<std::vector<std::string>> GetInboundTags(db::Handle& handle);
 
-// Under which clients of VLESS inbounds lend their own connection to the core, sorted.
+// Returns the distinct reverse-proxy tags of the clients of VLESS inbounds, sorted.
 Result<std::vector<std::string>> GetClientReverseTags(db::Handle& handle);
 
-// Tags of the core's template, which no inbound may have. Reads the settings, so call it before a write
-// begins.
+// The tags that the core's template uses, which no inbound may have.
 using ReservedTags = std::unordered_set<std::string>;
+
+// Reads the panel's settings, so call it before a write begins.
 Result<ReservedTags> GetReservedTags(const Settings& settings);
 
-// The inbound's own tag, or one made of its port and transports when it has none or somebody else has it.
+// Returns the inbound's own tag if it has one that is free. Otherwise returns a free tag composed of its
+// port, node and transports.
 Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
                                       const ReservedTags& reserved);
 

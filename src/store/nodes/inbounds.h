@@ -1,15 +1,18 @@
-// What a node can serve, and which of its inbounds this panel manages.
+// Which inbounds a node can serve, and which of its inbounds this panel manages.
 #pragma once
 
 #include "store/writer.h"
 
 namespace store {
 
-Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle);  // ascending
+// Returns the ids of all nodes, ascending.
+Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle);
 
+// Fails if the protocol can't run on nodes, or needs a newer panel version than this node has reported.
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol);
 
-// A node may share only selected inbounds: one that this panel puts there is among them.
+// If the node synchronizes only selected inbounds, adds the tag to the selection. Call it for each inbound
+// that this panel creates on a node.
 Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag);
 
 }  // namespace store

@@ -20,7 +20,7 @@ Result<std::vector<std::int64_t>> queue(Write& write, const std::string& conditi
     resets.push_back({.NodeId = node, .Email = email, .QueuedAt = write.Now * 1'000'000});
     nodes.insert(node);
   }
-  // Always a later time, by which a delivery that is under way tells that it was queued again.
+  // The time always increases, so that a delivery in progress can detect that the reset was queued again.
   TRY(db::InsertAll(write, resets,
                     "ON CONFLICT(node_id, email) DO UPDATE SET queued_at = " +
                         db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1")));
@@ -31,7 +31,7 @@ Result<std::vector<std::int64_t>> queue(Write& write, const std::string& conditi
 
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId) {
   if (nodeId.value_or(0) <= 0) return {};
-  // Always a later time, by which a delivery that is under way tells that there is more.
+  // The time always increases, so that a delivery in progress can detect the newer change.
   TRY(write.Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = " +
                         db::GreatestExpr(write, "?", "(config_dirty_at + 1)") + " WHERE id = ?",
                     true, write.Now, *nodeId));

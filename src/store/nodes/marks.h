@@ -1,5 +1,5 @@
-// Whether nodes can be told of changes, and what they have yet to be told: that their inbounds changed, and
-// whose traffic was reset.
+// What has yet to be sent to nodes: a dirty mark on each node whose inbounds changed, and a queue of the
+// clients whose traffic was reset.
 #pragma once
 
 #include <unordered_set>
@@ -9,12 +9,15 @@
 
 namespace store {
 
-// Every write that changes an inbound calls it; inbounds of this panel have no node.
+// Every write that changes an inbound calls this with the inbound's node. Does nothing for nullopt, which is
+// an inbound of this panel.
 Result<void> MarkNodeDirty(Write& write, std::optional<std::int64_t> nodeId);
 
-// Whether changes of one of the inbounds, or of a client's, must wait for their node. What can't be read does
-// not wait.
+// Whether one of the inbounds is on a node that is disabled or not online, so that a change has to wait.
+// Returns false if the query fails.
 bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inboundIds);
+
+// Like AnyNodePending, for the inbounds that the client is attached to.
 bool HasPendingNode(db::Handle& handle, const std::string& email);
 
 struct NodeSyncState {
@@ -23,17 +26,22 @@ struct NodeSyncState {
   bool Dirty = false;
   UnixMs DirtyAt = 0;
 };
-Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);  // or db::NotFound
 
-// Remembers the reset of clients for every node that serves them; answers those nodes.
+// Fails with db::NotFound if there is no such node.
+Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
+
+// Queues the reset of each client for every node that serves it. Returns the ids of those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);
+
+// Like QueueNodeResets, for all clients.
 Result<std::vector<std::int64_t>> QueueAllNodeResets(Write& write);
 
 Result<std::unordered_set<std::string>> PendingNodeResetEmails(db::Handle& handle, std::int64_t nodeId);
-Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle,
-                                                        std::int64_t nodeId);  // in their order
 
-// After a delivery. What was queued again meanwhile stays.
+// Returns the node's queued resets, in the order in which they were first queued.
+Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std::int64_t nodeId);
+
+// Removes delivered resets from the queue, except those that were queued again since they were read.
 Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered);
 
 }  // namespace store

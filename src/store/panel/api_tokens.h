@@ -1,6 +1,6 @@
-// Keys to the API. A token's text is shown once, when it is made; only its hash is stored.
+// API tokens. A token's text is returned once, when it is created; only its hash is stored.
 //
-// Any thread may use it. Nothing is cached: a token that was switched off is refused at once.
+// Thread-safe. Nothing is cached, so a disabled token is refused at once.
 #pragma once
 
 #include <optional>
@@ -15,16 +15,19 @@ class ApiTokens {
   ApiTokens(db::Database& database, Writer& writer, Clock clock)
       : database_(database), writer_(writer), clock_(std::move(clock)) {}
 
-  // The token with this text, when it may be used now.
+  // Returns the token with this text, or nullopt if it is unknown, disabled or expired, or has an unknown
+  // scope.
   Result<std::optional<ApiToken>> MatchToken(const std::string& text);
 
   Result<std::vector<ApiTokenView>> List();
 
-  // No scope stands for "admin", an expiry of 0 for never.
+  // Returns the new token with its text. An empty scope means "admin"; an `expiresAt` of 0 means never.
   Result<ApiTokenView> Create(const std::string& name, const std::string& scope, UnixMs expiresAt);
 
-  // These refuse a token whose scope is not the one that the caller saw.
+  // Fails unless the token exists and has the scope `expected`.
   Result<void> DeleteExpectedScope(std::int64_t id, const std::string& expected);
+
+  // Fails unless the token exists and has the scope `expected`.
   Result<void> SetEnabledExpectedScope(std::int64_t id, const std::string& expected, bool enabled);
 
  private:

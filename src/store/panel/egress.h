@@ -1,4 +1,5 @@
-// Through which proxy the panel's own requests go: the core takes them over where the operator says so.
+// Finds the proxy for the panel's own requests: a bridge in the core, if the operator has chosen an outbound
+// for them.
 #pragma once
 
 #include <functional>
@@ -9,15 +10,17 @@ namespace store {
 
 class Egress {
  public:
-  // The port of an inbound of the running core, 0 when it has none of that tag. Nothing while no core runs.
+  // Returns the port of the running core's inbound with this tag, 0 if it has none, or nullopt if no core
+  // runs.
   using InboundPort = std::function<std::optional<std::int64_t>(const std::string& tag)>;
 
   Egress(const Settings& settings, InboundPort portOf) : settings_(settings), portOf_(std::move(portOf)) {}
 
-  // "socks5://127.0.0.1:PORT", or "" for a direct connection.
+  // Returns "socks5://127.0.0.1:PORT", or "" for a direct connection. If an outbound is chosen but its bridge
+  // isn't running, logs a warning and returns "".
   std::string PanelEgressProxyURL() const;
 
-  // The same for a node with an outbound of its own.
+  // Like PanelEgressProxyURL, for requests to a node that has an outbound of its own.
   std::string NodeEgressProxyURL(std::int64_t nodeId) const;
 
  private:

@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char* piaTokenPlace = "settings/pia_token";
 
-// Answers the new text, or the old one when it is current already.
+// Returns the new ciphertext, or the old one if it is already under the active key.
 Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
   const bool current = codec.EncryptedWithActive(node.ApiToken);
   auto token = codec.Decrypt(node.Id, node.ApiToken);
@@ -28,7 +28,7 @@ Result<std::string> reseal(const Codec& codec, const char* place, const std::str
   return codec.EncryptedWithActive(stored) ? stored : codec.EncryptBound(place, secret);
 }
 
-// Of this account only the token is sealed.
+// Only the token in this account's JSON is encrypted.
 Result<std::string> resealPia(const Codec& codec, const std::string& stored) {
   auto account = ParseJsonObject(stored);
   if (!account) return stored;

@@ -1,4 +1,4 @@
-// Seals every stored secret anew under the active key, after which the operator may drop older ones.
+// Re-encrypts every stored secret with the active key, after which the operator may drop older keys.
 #pragma once
 
 #include "base/sealing.h"
@@ -6,13 +6,14 @@
 
 namespace store {
 
+// Counts of node tokens. Secret settings are re-encrypted too, but not counted.
 struct Rekeyed {
-  std::int64_t Changed = 0;  // tokens of nodes
-  std::int64_t Skipped = 0;  // had none, were current, or changed meanwhile
+  std::int64_t Changed = 0;
+  std::int64_t Skipped = 0;  // empty, already under the active key, or changed meanwhile
 };
 
-// Each row is written by itself, and only while it still holds what was read, so it may run beside the panel
-// and again after a failure. The first secret that can't be opened ends it.
+// Updates each row in a write of its own, and only if the row is unchanged since it was read, so it can run
+// beside the panel and be repeated after a failure. Stops at the first secret that can't be decrypted.
 Result<Rekeyed> MigrateNodeTokensToActiveKey(db::Database& database, Writer& writer, const Codec& codec);
 
 }  // namespace store

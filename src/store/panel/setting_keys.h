@@ -1,4 +1,4 @@
-// What the rows of the settings table mean before anybody wrote them, and which of them are secrets.
+// The keys of the settings table: their default values, and which of them are secrets.
 #pragma once
 
 #include <map>
@@ -9,16 +9,18 @@
 
 namespace store {
 
-// Texts by key. Those that are random are drawn anew by each call.
+// Returns the defaults by key. Random defaults are generated anew by each call.
 std::map<std::string, std::string> SettingDefaults(const Environment& environment);
 
-// A row that is encrypted while the operator provides a key.
+// A setting that is stored encrypted if the operator provides a key.
 struct SecretSetting {
   const char* Key;
-  const char* Place;  // what its text is sealed for
+  const char* Place;  // the label that its ciphertext is bound to (base/sealing.h)
 
   static std::span<const SecretSetting> All();
-  static const SecretSetting* Find(std::string_view key);  // null when the row stays plain
+
+  // Returns null if the setting is not a secret.
+  static const SecretSetting* Find(std::string_view key);
 };
 
 }  // namespace store

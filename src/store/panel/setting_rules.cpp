@@ -41,7 +41,7 @@ Result<void> checkListeners(const AllSetting& settings, std::int64_t panelPort) 
               settings.SubPort, settings.WebListen, panelPort);
 }
 
-// A device or a pipe may have no end.
+// Reading a device or a pipe might never end.
 Result<void> loadPair(const std::string& certificate, const std::string& key) {
   std::error_code unknown;
   for (const std::string& path : {certificate, key})
@@ -62,8 +62,8 @@ Result<void> normalizePath(std::string& path, const char* label) {
   return {};
 }
 
-// Browsers read "//" at the beginning as a host and take steps such as ".." before they ask: nobody could
-// open the panel.
+// Browsers treat a leading "//" as a host and resolve "." and ".." before they send a request, so nobody
+// could open the panel under such a path.
 Result<void> normalizeBasePath(std::string& path) {
   TRY(normalizePath(path, "web base path"));
   if (!path.starts_with("//") && !path.contains("/./") && !path.contains("/../")) return {};
@@ -77,7 +77,7 @@ Result<void> checkSchedule(const std::string& schedule, const char* key) {
   return Fail("{}: {}\n", key, parsed.error().Text);
 }
 
-// "fe80::1" of "fe80::1%eth0".
+// Turns "fe80::1%eth0" into "fe80::1".
 std::string withoutZone(const std::string& address) {
   const std::size_t percent = address.find('%');
   const bool hasZone = percent != address.npos && percent + 1 < address.size() &&

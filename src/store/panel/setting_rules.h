@@ -1,4 +1,4 @@
-// What the settings page may hold.
+// Validation of the panel's settings.
 #pragma once
 
 #include <span>
@@ -7,9 +7,9 @@
 
 namespace store {
 
-// Answers the first broken rule, and gives the paths their slashes. With keys only the rules that look at one
-// of them count, so that a fault elsewhere doesn't stop a repair. The panel listens on panelPort, whatever
-// the settings say.
+// Returns the error of the first rule that is violated, and normalizes URL paths to begin and end with "/".
+// If `keys` isn't empty, only the rules that involve one of them are checked, so that a fault elsewhere
+// doesn't block a repair. `panelPort` is the port that the panel listens on, which may differ from WebPort.
 Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys = {});
 
 }  // namespace store

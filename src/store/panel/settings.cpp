@@ -12,7 +12,7 @@
 namespace store {
 namespace {
 
-// The lowest id counts, should there be several rows of one key.
+// If a key has several rows, the one with the lowest id wins.
 Result<std::optional<std::string>> readRow(db::Handle& handle, const std::string& key) {
   const auto values =
       TRY(handle.Query<std::string>("SELECT value FROM settings WHERE key = ? ORDER BY id LIMIT 1", key));
@@ -27,7 +27,7 @@ Result<T> parse(const std::string& key, const std::string& text) {
   return value;
 }
 
-// What is no address of its own is one without its scheme. Scripts never become a link.
+// Adds a scheme if there is none. Returns "" for schemes that run scripts.
 std::string asLink(const std::string& setting) {
   const std::string text = Trim(setting);
   std::string scheme = LowerAscii(text.substr(0, text.find(':')));
@@ -192,9 +192,9 @@ Result<std::string> Settings::open(const std::string& key, const std::string& st
   return secret ? codec_.DecryptBound(secret->Place, stored) : stored;
 }
 
-// Drawn once ------------------------------------------------------------------------------------------------
+// Generated once --------------------------------------------------------------------------------------------
 
-// A blank row, or one that can't be opened any more, counts as none.
+// Returns the stored value, or stores and returns `fresh`. A blank or undecryptable row counts as missing.
 Result<std::string> Settings::drawOnce(const std::string& key, const std::string& fresh) {
   const auto find = [&](db::Handle& handle) -> Result<std::string> {
     return Trim(open(key, TRY(readRow(handle, key)).value_or("")).value_or(""));
@@ -227,7 +227,7 @@ std::string Settings::ExternalSubscriptionHwid() {
   return id.value_or("");
 }
 
-// What needs more than its row ------------------------------------------------------------------------------
+// Derived values --------------------------------------------------------------------------------------------
 
 Result<std::string> Settings::GetBasePath() const {
   return net::NormalizeBasePath(TRY(Get<&AllSetting::WebBasePath>()));

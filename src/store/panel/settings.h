@@ -1,9 +1,9 @@
-// The panel's settings: texts by key, with a default for each.
+// The panel's settings: strings by key, with a default for each.
 //
 //   const std::int64_t port = TRY(settings.Get<&AllSetting::SubPort>());
 //
-// Every call reads the database, so a change counts at the next use. Secrets are sealed and opened here. Any
-// thread may use it. Changes go through the writer; inside a write use those that take it.
+// Thread-safe. Nothing is cached, so a change takes effect at the next call. Secrets are encrypted and
+// decrypted here. Setters submit a write of their own; inside a write, use the SetAll that takes the Write.
 #pragma once
 
 #include <map>
@@ -21,13 +21,16 @@ class Settings {
  public:
   Settings(db::Database& database, Writer& writer, const Codec& codec, const Environment& environment);
 
-  // The stored text, else the default. Fails with "key <KEY> not in defaultValueMap" when there is neither.
+  // Returns the stored value, else the default. Fails if there is neither.
   Result<std::string> GetString(const std::string& key) const;
 
-  // An empty text counts as none here. Any other that is no flag or number fails.
+  // An empty value stands for the default. Fails if the value is not a boolean.
   Result<bool> GetBool(const std::string& key) const;
+
+  // An empty value stands for the default. Fails if the value is not an integer.
   Result<std::int64_t> GetInt(const std::string& key) const;
 
+  // Calls GetBool, GetInt or GetString with the key of a member of AllSetting.
   template <auto member>
   Result<typename MemberOf<member>::Type> Get() const {
     using Type = typename MemberOf<member>::Type;
@@ -37,10 +40,10 @@ class Settings {
     else return GetString(key);
   }
 
-  // Without the default: nothing when there is no row.
+  // Returns the stored value, or nullopt if there is no row. Ignores the default.
   Result<std::optional<std::string>> GetStored(const std::string& key) const;
 
-  // Whether something is stored, also a secret that can't be opened.
+  // Whether a non-blank value is stored. True also for a secret that can't be decrypted.
   Result<bool> IsSet(const std::string& key) const;
 
   Result<void> SetString(const std::string& key, const std::string& value);
@@ -51,40 +54,67 @@ class Settings {
   Result<void> SetAll(const Texts& values);  // in one transaction
   Result<void> SetAll(Write& write, const Texts& values) const;
 
-  // Writes only while GetStored answers the expected text; answers whether it did. Who changes a part of a
-  // text reads it, edits it, and begins again when this answers false.
+  // Compare-and-swap: stores `value` only if GetStored would return `expected`, and returns whether it did.
+  // To change part of a value, read it, edit it, and start over if this returns false.
   Result<bool> Replace(const std::string& key, const std::optional<std::string>& expected,
                        const std::string& value);
 
-  // All at once. What can't be read has its default, and a warning in the log.
+  // Returns all fields of AllSetting. One that can't be parsed or decrypted gets its default, with a warning
+  // in the log.
   Result<AllSetting> GetAllSetting() const;
 
-  // Never empty: "" stands for the default here. An address to store is checked and normalised first.
+  // Never returns "": an empty value stands for the default.
   Result<std::string> GetXrayOutboundTestUrl() const;
+
+  // Validates and normalizes the URL before storing it. "" stores the default.
   Result<void> SetXrayOutboundTestUrl(const std::string& url);
 
-  // Takes the panel back to its first address and path, for operators who locked themselves out.
+  // Restores the defaults of the panel's address, domain, port and base path and of the subscription server's
+  // address, for operators who have locked themselves out.
   Result<void> ResetSettings();
 
-  // What needs more than its row.
-  Result<std::string> GetBasePath() const;  // begins and ends with "/"
-  Result<std::int64_t> GetWebPort() const;  // TOLVI_PORT wins
+  // The result begins and ends with "/".
+  Result<std::string> GetBasePath() const;
+
+  // Returns the port that the panel listens on: TOLVI_PORT if it is set, else the setting.
+  Result<std::int64_t> GetWebPort() const;
+
+  // Returns what GetWebPort would return if `settings` were stored.
   std::int64_t PanelPort(const AllSetting& settings) const { return port_ ? port_ : settings.WebPort; }
-  Result<std::string> GetPanelGuid();  // drawn and stored at the first call
-  Result<std::string> GetSecret();  // signs the login cookie; drawn and stored at the first call
-  std::string ExternalSubscriptionHwid();  // the same; "" when it can't be stored
+
+  // Returns this panel's GUID. The first call stores it, so don't call it inside a write.
+  Result<std::string> GetPanelGuid();
+
+  // Returns the key that signs the login cookie. The first call stores it, so don't call it inside a write.
+  Result<std::string> GetSecret();
+
+  // Returns the HWID that the panel sends when it fetches external subscriptions, or "" if it can't be
+  // stored. The first call stores it, so don't call it inside a write.
+  std::string ExternalSubscriptionHwid();
+
+  // An unknown zone falls back to the default zone, and then to UTC.
   Result<TimeZone> GetTimeLocation() const;
-  Result<std::string> GetSubSupportUrl() const;  // safe in a link, like the next
+
+  // Returns a URL that is safe in a link: a missing scheme becomes "https://", and a script URL becomes "".
+  Result<std::string> GetSubSupportUrl() const;
+
+  // Returns a URL that is safe in a link, as GetSubSupportUrl does.
   Result<std::string> GetSubProfileUrl() const;
-  Result<std::string> GetSubProfileMode() const;  // "none", "builtin" or "custom"
+
+  // Returns "none", "builtin" or "custom".
+  Result<std::string> GetSubProfileMode() const;
+
   Result<std::string> GetExternalSubUserAgent() const;
   Result<std::string> GetXrayConfigTemplate() const;
 
-  // Where subscriptions are reached, such as "https://example.org:2096". The host is that of the request.
+  // Returns the origin of subscription URLs, such as "https://example.org:2096". `host` is the request's
+  // host, which is used if no subscription domain is set.
   Result<std::string> BuildSubURIBase(const std::string& host) const;
 
-  // With what the pages preset their forms.
+  // Returns the current settings with which the pages fill in their forms. `host` is the request's host.
   Result<json::object> GetDefaultSettings(const std::string& host) const;
+
+  // Returns the default of every field of AllSetting that is not a secret.
   Texts GetFactoryDefaults() const;
 
  private:
@@ -99,7 +129,7 @@ class Settings {
   Writer& writer_;
   const Codec& codec_;
   const Texts defaults_;
-  std::int64_t port_ = 0;  // of TOLVI_PORT
+  std::int64_t port_ = 0;  // from TOLVI_PORT; 0 if it isn't set
 };
 
 }  // namespace store

@@ -43,13 +43,13 @@ Result<void> sanitizeAddresses(AllSetting& settings) {
   return {};
 }
 
-// A text that is no JSON object passes.
+// Text that is not a JSON object is accepted.
 Result<void> checkFinalMask(const std::string& mask) {
   const auto parsed = ParseJsonObject(mask);
   return parsed ? CheckSalamanderPasswords(*parsed) : Result<void>();
 }
 
-// The paths that are served, with the switches that decide it.
+// Returns the paths of the subscription formats that are enabled.
 std::vector<std::string> subscriptionPaths(const AllSetting& settings) {
   if (!settings.SubEnable) return {};
   std::vector<std::string> paths = {settings.SubPath};
@@ -117,7 +117,7 @@ Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting
   TRY(checkListeners(before, wanted));
 
   return writer_.Run([&](Write& write) -> Result<void> {
-    const AllSetting now = TRY(settings_.GetAllSetting());  // with what others have changed meanwhile
+    const AllSetting now = TRY(settings_.GetAllSetting());  // includes concurrent changes
     Settings::Texts texts;
     for (const Field& field : AllSetting::Fields()) {
       const std::string text = GetText(wanted, field);

@@ -1,6 +1,5 @@
-// The settings as the settings page and the command line change them: all at once, and checked as a whole.
-//
-// Any thread may use it. Of two saves at the same time the later one wins where both changed the same.
+// Reads and changes the settings on behalf of the settings page and the command line, validating them before
+// they are stored. Thread-safe.
 #pragma once
 
 #include <functional>
@@ -9,7 +8,8 @@
 
 namespace store {
 
-// Which secrets a save empties. A blank secret that is not among them stays as it is stored.
+// The secrets that a save clears. The page never receives secrets, so a blank one otherwise means
+// "unchanged".
 struct ClearedSecrets {
   bool TgBotToken = false;
   bool LdapPassword = false;
@@ -17,13 +17,14 @@ struct ClearedSecrets {
   bool DiscordBotToken = false;
 };
 
+// Returns the settings with all secrets blanked.
 AllSetting WithoutSecrets(AllSetting settings);
 
 class SettingsPage {
  public:
-  // What only the running panel knows.
+  // Checks that only the running panel can make. Either may be empty.
   struct Hooks {
-    // Whether the core takes this DNS section. It may start a process.
+    // Fails if the core rejects this DNS section. It may start a process.
     std::function<Result<void>(const std::string& dns)> JsonDns;
     // Whether one of the panel's own HTTP servers listens on this port now.
     std::function<bool(std::int64_t port)> HoldsPort;
@@ -32,13 +33,16 @@ class SettingsPage {
   SettingsPage(db::Database& database, Writer& writer, const Settings& settings, Hooks hooks)
       : database_(database), writer_(writer), settings_(settings), hooks_(std::move(hooks)) {}
 
+  // Returns the settings with the secrets blanked, and flags that say which secrets are set.
   Result<AllSettingView> GetAllSettingView();
 
-  // `before` is what the caller read and made his wish of. The first failure ends it, and nothing is stored
-  // then.
+  // Validates `wanted` and stores it, or returns the first error and stores nothing. `before` holds the
+  // settings that the caller read and edited: a field that is the same in both keeps its stored value, so
+  // concurrent changes of other fields survive. If two saves change the same field, the later one wins.
   Result<void> UpdateAllSetting(const AllSetting& before, AllSetting wanted, const ClearedSecrets& cleared);
 
-  // Some settings by key. Only what is wrong with these fails, so that a single one can always be repaired.
+  // Changes some settings by key. Checks only the rules that involve these keys, so that one setting can be
+  // repaired while another is invalid.
   Result<void> ChangeSettings(const Settings::Texts& changed);
 
  private:

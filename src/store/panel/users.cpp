@@ -10,7 +10,7 @@
 namespace store {
 namespace {
 
-// A login tells nobody why it failed, so the log must.
+// The response to a login doesn't say why it failed, so the log must.
 template <class T>
 Result<T> logged(const char* step, Result<T> result) {
   if (!result) logger::Warning("{}: {}", step, result.error().Text);

@@ -17,7 +17,7 @@ inline constexpr ErrorKind InvalidTwoFactorCode;  // "invalid 2fa code"
 
 class Users {
  public:
-  // Whether the directory takes the name and password, such as net::CheckLogin.
+  // Returns whether the LDAP server accepts the name and password; net::CheckLogin is such a function.
   using LdapLogin = std::function<Result<bool>(const Context& context, const net::LdapServer& server,
                                                const std::string& name, const std::string& password)>;
 
@@ -28,20 +28,26 @@ class Users {
         clock_(std::move(clock)),
         ldapLogin_(std::move(ldapLogin)) {}
 
-  Result<User> GetFirstUser();  // db::NotFound when there is none
-  Result<User> GetUser(std::int64_t id);  // the same
+  // Returns the user with the lowest id. Fails with db::NotFound if there is none.
+  Result<User> GetFirstUser();
 
-  // Fails as InvalidCredentials or InvalidTwoFactorCode, or because something can't be read.
+  // Fails with db::NotFound if there is no such user.
+  Result<User> GetUser(std::int64_t id);
+
+  // Checks a login: the password against the stored hash or, if enabled, LDAP, and then the two-factor code
+  // if that is enabled. Fails with InvalidCredentials, InvalidTwoFactorCode or a database error.
   Result<User> CheckUser(const Context& context, const std::string& name, const std::string& password,
                          const std::string& code);
 
-  // Passes while two-factor login is off.
+  // Succeeds for any code while two-factor login is disabled.
   Result<void> VerifyTwoFactorCode(const std::string& code);
 
-  // New credentials end the user's sessions and turn two-factor login off.
+  // Changes the credentials, ends the user's sessions and disables two-factor login. Fails with db::NotFound
+  // if there is no such user.
   Result<void> UpdateUser(std::int64_t id, const std::string& name, const std::string& password);
 
-  Result<void> BumpLoginEpoch();  // ends every session
+  // Ends the sessions of all users.
+  Result<void> BumpLoginEpoch();
 
  private:
   Result<bool> passwordFits(const Context& context, const User& user, const std::string& password);
@@ -54,16 +60,17 @@ class Users {
   const LdapLogin ldapLogin_;
 };
 
-// The directory that the settings name.
+// Returns the LDAP server that the settings configure.
 net::LdapServer LdapServerOf(const AllSetting& settings);
 
-// The user of a new panel.
+// The generated credentials of a new panel.
 struct FirstUser {
   std::string Username;
   std::string Password;  // to be shown once and logged nowhere; only its hash is stored
 };
 
-// Makes a user with a random name and password when there is none.
+// If there is no user, creates one with a random name and password and returns them. Otherwise returns
+// nullopt.
 Result<std::optional<FirstUser>> EnsureFirstUser(Write& write);
 
 }  // namespace store

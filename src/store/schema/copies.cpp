@@ -39,7 +39,8 @@ std::optional<db::Value> toBoolean(const std::string& text) {
   return {};
 }
 
-// Old files hold what their engine let in: numbers as texts, texts as numbers, flags as either.
+// SQLite doesn't enforce column types, so old files may hold numbers as text, text as numbers and booleans as
+// either. Returns nullopt if the value can't be converted.
 std::optional<db::Value> convert(const Field& field, const void* blank, const db::Row& row, int column) {
   const Member member = field.Of(blank);
   const bool nullable = std::holds_alternative<std::optional<std::int64_t>*>(member);
@@ -109,7 +110,7 @@ class TableCopy {
   Result<void> done_;
 };
 
-// Clients, tombstones and counters on their way name rows by id, so an id never comes back.
+// Clients, tombstones and counters in transit refer to rows by id, so an id must never be reused.
 Result<void> raiseSequence(db::Handle& target, const db::Table& table) {
   std::string highest = fmt::format("SELECT MAX(id) AS id FROM {}", table.Name);
   if (table.Name == "hosts") highest += " UNION ALL SELECT MAX(host_id) FROM host_tombstones";

@@ -1,4 +1,4 @@
-// The panel's whole database, moved from one engine to the other.
+// Copies the panel's whole database from one engine to the other.
 #pragma once
 
 #include <string>
@@ -7,14 +7,14 @@
 
 namespace store {
 
-// Makes an uploaded SQLite file ready to be taken over. Fails when it holds no panel's data.
+// Brings the schema of an uploaded SQLite file up to date. Fails if the file is not a panel's database.
 Result<void> PrepareSQLiteForMigration(const std::string& path);
 
-// Replaces all rows in the PostgreSQL database with those of a prepared SQLite file, or leaves them as they
-// were. Tells its progress on standard error.
+// Replaces all rows of the PostgreSQL database with those of a prepared SQLite file, in one transaction.
+// Prints its progress to standard error.
 Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn);
 
-// Writes the PostgreSQL database, as it is at one moment, into a SQLite file in place of what is there.
+// Writes a consistent snapshot of the PostgreSQL database to a SQLite file, replacing any file there.
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination);
 
 }  // namespace store

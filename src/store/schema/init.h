@@ -1,4 +1,4 @@
-// From a place to a database that is ready for use.
+// Makes a database ready for use when the panel starts.
 #pragma once
 
 #include "base/context.h"
@@ -6,9 +6,9 @@
 
 namespace store {
 
-// Connects, creates what the schema lacks and runs the data migrations that this database has not had. Opens
-// a closed database again. A PostgreSQL server that does not answer gets ten attempts with a pause between
-// them; a damaged SQLite file is refused.
+// Connects, creates what the schema lacks and runs the pending data migrations. Reopens a closed database.
+// Tries an unreachable PostgreSQL server ten times, sleeping for `pause` in between. Refuses a damaged SQLite
+// file.
 Result<void> InitDB(db::Database& database, const Context& context = {},
                     std::chrono::milliseconds pause = std::chrono::seconds(2));
 

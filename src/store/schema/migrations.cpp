@@ -31,7 +31,7 @@ constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
 };
 
-// The name first: of two panels that start at once, the second waits here and then finds it taken.
+// Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.
 Result<void> runOnce(db::Handle& transaction, const Migration& migration) {
   if (TRY(db::Insert(transaction, HistoryOfSeeders{.SeederName = migration.Name}, "ON CONFLICT DO NOTHING")))
     return migration.Body(transaction);

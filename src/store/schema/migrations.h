@@ -1,4 +1,5 @@
-// Changes of stored data that each database needs once, unlike its schema, which is compared at every start.
+// Data migrations: changes of stored data that run once for each database. The schema needs none, because it
+// is compared with the records at every start.
 #pragma once
 
 #include "db/database.h"
@@ -6,16 +7,17 @@
 namespace store {
 
 struct Migration {
-  const char* Name;  // stored for good
+  const char* Name;  // recorded in the database, so it must never change
   Result<void> (*Body)(db::Handle& transaction);
 };
 
-std::span<const Migration> Migrations();  // in the order in which they run
+// Returns all migrations, in the order in which they run.
+std::span<const Migration> Migrations();
 
-// Runs those that the database has not had. Each is stored together with its name, or not at all.
+// Runs the migrations that the database hasn't recorded. Each commits together with the record of its name.
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations);
 
-// A new database has nothing to change.
+// Records the migrations as done without running them, for a new database.
 Result<void> RecordMigrations(db::Database& database, std::span<const Migration> migrations);
 
 }  // namespace store

@@ -1,4 +1,4 @@
-// Arithmetic on byte counters that can't overflow, for figures that come from outside.
+// Overflow-safe arithmetic on byte counters, for values that come from outside.
 #pragma once
 
 #include <algorithm>
@@ -7,12 +7,12 @@
 
 namespace store {
 
-// Limits a counter to the range that both engines can add up.
+// Limits a value to the range from 0 to db::LargestCounter.
 inline std::int64_t ClampCounter(std::int64_t bytes) {
   return std::clamp<std::int64_t>(bytes, 0, db::LargestCounter);
 }
 
-// The sum of both directions, at most the largest counter.
+// Returns the sum of both directions, at most db::LargestCounter.
 inline std::int64_t UsedTraffic(std::int64_t up, std::int64_t down) {
   return std::min(ClampCounter(up), db::LargestCounter - ClampCounter(down)) + ClampCounter(down);
 }

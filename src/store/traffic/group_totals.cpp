@@ -9,7 +9,7 @@
 namespace store {
 namespace {
 
-// Sums of counters may be larger than either engine can add up. They stop at the largest counter.
+// A sum of counters may exceed 64 bits, so it saturates at the largest counter.
 std::int64_t bounded(__int128 bytes) {
   return static_cast<std::int64_t>(std::clamp<__int128>(bytes, -db::LargestCounter, db::LargestCounter));
 }
@@ -20,7 +20,8 @@ struct Members {
   std::int64_t Down = 0;
 };
 
-// By the name of their group. The database adds the upper and the lower halves of the counters apart.
+// Returns the sums by group name. The upper and lower 32 bits of the counters are summed separately, so that
+// the database can't overflow.
 template <class... Args>
 Result<std::map<std::string, Members>> sumMembers(db::Handle& handle, const std::string& condition,
                                                   const Args&... args) {

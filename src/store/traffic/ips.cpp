@@ -22,7 +22,7 @@ Entries freshEntries(const RawJson& ips, UnixMs now) {
   return MergeClientIpEntries({}, parse(ips.Text), oldestAt(now));
 }
 
-// Writes only while nobody else did, and merges again otherwise.
+// Compare-and-swap: if the row has changed meanwhile, reads it and merges again.
 Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
                                     const Entries& incoming, std::int64_t oldest) {
   for (int attempt = 1;; ++attempt) {
@@ -56,7 +56,7 @@ Result<void> mergeRecord(db::Handle& transaction, std::unordered_map<std::string
   return mergeExistingClientIps(transaction, known->second, incoming, oldest);
 }
 
-// What another writer changed meanwhile waits for the next time.
+// A row that has changed meanwhile is skipped until the next run.
 template <class Record>
 Result<void> prune(db::Handle& handle, std::int64_t oldest) {
   const std::string remove = fmt::format("DELETE FROM {} WHERE id = ? AND ips = ?", Record::Table);
@@ -73,7 +73,7 @@ Result<void> prune(db::Handle& handle, std::int64_t oldest) {
   return {};
 }
 
-// Which panel saw an address last.
+// Returns, for each address, the GUID of the panel that saw it last.
 std::unordered_map<std::string, std::string> attribution(db::Handle& handle, const std::string& email,
                                                          UnixMs now) {
   std::unordered_map<std::string, std::pair<std::int64_t, std::string>> latest;
@@ -89,7 +89,7 @@ std::unordered_map<std::string, std::string> attribution(db::Handle& handle, con
   return guids;
 }
 
-// Nodes without a GUID of their own are told apart by their ids.
+// Returns the names of nodes by GUID. A node without a unique GUID has the key "node:ID".
 std::unordered_map<std::string, std::string> nodeNames(db::Handle& handle, const std::string& ownGuid) {
   const auto nodes = db::Find<Node>(handle, "").value_or(std::vector<Node>());
   std::unordered_map<std::string, int> holders{{ownGuid, 1}};
@@ -183,7 +183,7 @@ Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now) {
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
                                    UnixMs now) {
-  // So that two of these never lock rows crosswise.
+  // Rows are locked in the order of their emails, so that concurrent merges can't deadlock.
   std::ranges::sort(records, {}, &InboundClientIps::ClientEmail);
   std::vector<std::string> emails;
   for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);

@@ -1,4 +1,5 @@
-// Limits and state of many clients at once, in the directory and in their traffic rows alike.
+// Bulk updates and queries of clients' limits and state. Updates change the directory and the traffic rows,
+// but not the entries.
 #pragma once
 
 #include "store/writer.h"
@@ -7,26 +8,28 @@ namespace store {
 
 struct ClientLimits {
   std::string Email;
-  std::optional<UnixMs> ExpiryTime;  // absent: as it is
-  std::optional<std::int64_t> Total;
+  std::optional<UnixMs> ExpiryTime;  // nullopt: unchanged
+  std::optional<std::int64_t> Total;  // quota in bytes; nullopt: unchanged
 };
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients);
-
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable);
+
+// Changes only the directory, because traffic rows have no ad tag.
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag);
 
-// Whether a row of client_traffics is past its time or has used up its quota, also by what a master told
-// lately. In SQL; binds the present and the oldest time at which a master counts (store/traffic/masters.h).
+// A SQL condition on client_traffics: the client has expired or has used up its quota, by its own counters or
+// by those that a master reported. Binds two values: now, and now - GlobalTrafficLifetime
+// (store/traffic/masters.h).
 inline constexpr const char* DepletedCond =
     "((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - down) OR (total > 0 AND EXISTS ("
     "SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
     "AND told.updated_at >= ? AND told.up >= client_traffics.total - told.down)))";
 
-// Those of the emails that are depleted.
+// Returns those of the emails that match DepletedCond.
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now);
 
-// Clients that are over for good: by their own counters, and without a renewal.
+// Returns the clients that have expired or used up their quota by their own counters, and have no renewal.
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now);
 
 }  // namespace store

@@ -12,7 +12,7 @@
 namespace store {
 namespace {
 
-constexpr UnixMs refresh = 3'600'000;  // unchanged values get a new time only after it
+constexpr UnixMs refresh = 3'600'000;  // an unchanged report is rewritten only this often
 
 Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {
   const UnixMs oldest = now - GlobalTrafficLifetime;

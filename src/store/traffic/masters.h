@@ -1,5 +1,5 @@
-// What masters say about the traffic of clients that they share with this panel. It never changes the panel's
-// own counters, but shows where it is larger, and counts against the quota.
+// The counters that masters report for the clients they share with this panel. They never change this panel's
+// own counters, but are shown in their place where they are larger, and count against the quota.
 #pragma once
 
 #include <span>
@@ -10,21 +10,24 @@
 
 namespace store {
 
-inline constexpr UnixMs GlobalTrafficLifetime = 24 * 3'600'000;  // older rows count no more
+inline constexpr UnixMs GlobalTrafficLifetime = 24 * 3'600'000;  // older reports are ignored
 
-// What a master pushed, of which only email, up and down are read. Clients that are unknown here are left
-// out.
+// Stores a master's report. Reads only Email, Up and Down, and skips clients that have no traffic row here.
 Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid,
                                  const std::vector<ClientTraffic>& traffics);
 
-// Raises the counters of rows that were read. Failures are logged and leave them as they are.
+// Raises Up and Down of rows in memory to the largest values that masters reported. A failure is logged and
+// leaves the rows unchanged.
 void OverlayGlobalTraffic(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now);
 void OverlayGlobalTraffic(db::Handle& handle, std::vector<ClientTraffic>& rows, UnixMs now);
+
+// Overlays the ClientStats of each inbound.
 void OverlayGlobalTraffic(db::Handle& handle, std::vector<Inbound>& inbounds, UnixMs now);
 
-// What a master pushes to a node: the rows of the clients there.
+// Returns the traffic rows that this panel, as master, pushes to a node: those of the node's clients.
 Result<std::vector<ClientTraffic>> GetNodeClientTraffics(db::Handle& handle, std::int64_t nodeId, UnixMs now);
 
+// Deletes what all masters reported for these clients.
 Result<void> ClearGlobalTraffic(Write& write, const std::vector<std::string>& emails);
 
 }  // namespace store

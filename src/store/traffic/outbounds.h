@@ -1,4 +1,4 @@
-// How much went through each outbound.
+// The traffic counters of outbounds.
 #pragma once
 
 #include "model/traffic/rows.h"
@@ -8,7 +8,8 @@ namespace store {
 
 Result<std::vector<OutboundTraffics>> GetOutboundsTraffic(db::Handle& handle);
 
-// Every outbound with the tag "-alltags-". An unknown one is no fault.
+// Zeroes the outbound's counters, or those of all outbounds if `tag` is "-alltags-". An unknown tag is not an
+// error.
 Result<void> ResetOutboundTraffic(Write& write, const std::string& tag);
 
 }  // namespace store

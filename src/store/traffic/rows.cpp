@@ -31,7 +31,7 @@ ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
           .ResetMax = client.ResetMax};
 }
 
-// A row that exists takes the limits, and what else is set in `columns`.
+// Upserts rows. An existing row gets the limits and the assignments in `columns`, each followed by ", ".
 Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Client>& clients,
                      std::string columns) {
   std::unordered_map<std::string_view, ClientTraffic> byEmail;

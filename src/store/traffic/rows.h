@@ -1,5 +1,7 @@
-// The traffic rows of clients: one for each email, with its counters, quota, expiry and renewal. Emails are
-// compared exactly.
+// Traffic rows: one for each email, with the client's counters and its limits (state, quota, expiry and
+// renewal). Emails are compared exactly. Updating a row that doesn't exist is not an error.
+//
+// The functions that take `now` return counters raised to what masters reported (store/traffic/masters.h).
 #pragma once
 
 #include <unordered_set>
@@ -12,20 +14,22 @@
 
 namespace store {
 
-// Rows for clients that join an inbound. One that exists keeps its counters and takes the new limits.
+// Upserts the rows of clients that join an inbound. An existing row keeps its counters, and gets the new
+// limits and `inboundId`.
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients);
 
-// The same for a new inbound, which may bring rows along. Those stand for the rows that their clients would
-// get, unless there is one of that email already: it stays as it is.
+// Like AddClientStats for a new inbound, which may be imported with rows in its ClientStats. Such a row is
+// inserted in place of a fresh one; if its email has a row already, the stored row stays unchanged.
 Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::vector<Client> clients);
 
-// The client's limits, and its email when that changed. A missing row is no failure.
+// Writes the client's limits and its email, which may be new, into the row of `email`.
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client);
 
-// With what masters and nodes told about them. The traffic of their groups stays what it was.
+// Deletes the rows, the counters that masters and nodes reported for them, and their pending node resets. The
+// totals of groups don't change.
 Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails);
 
-// Of clients that leave an inbound: those that no other inbound has, and their addresses.
+// For clients that leave an inbound: deletes the rows and IP addresses of those that no other inbound has.
 Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails);
 
 // Deletes the rows that belong to no inbound and whose email isn't in the directory.
@@ -34,30 +38,40 @@ Result<void> DelUnassignedClientStats(Write& write);
 // Deletes the rows whose email is neither in the directory nor in any entry. Returns how many it deleted.
 Result<std::int64_t> DelOrphanedClientStats(Write& write);
 
-// Brings the rows in step with settings that took the place of others: adds, changes, and deletes those that
-// no other inbound uses, with their addresses.
+// Applies the difference between an inbound's old and new settings: adds rows for new entries, updates the
+// limits of changed ones, and calls DelUnusedClientStats for removed ones.
 Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const SettingsDocument& old,
                                   const SettingsDocument& settings);
 
+// Overwrites the counters, clamped to their valid range.
 Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
                                         std::int64_t down);
+
+// Records the time of the write as the time when the clients were last online.
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails);
 
-// What follows only reads. Counters that a master told lately count where they are larger.
-
+// Returns the row with the client's UUID and subscription id, or nullopt if there is no row. For a client
+// that isn't in the directory these come from its entry, and the counters are not raised.
 Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,
                                                              UnixMs now);
+
+// Returns the rows of those emails that have one.
 Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
                                                            const std::vector<std::string>& emails,
                                                            UnixMs now);
+
 Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, UnixMs now);
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
-Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);  // by email
 
-// The clients of a Telegram user, without what masters told.
+// Returns the times by email.
+Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle);
+
+// Returns the rows of a Telegram user's clients that are attached to an inbound. Enable, UUID and SubId come
+// from the directory.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
 
-// The row of the client with this id or password, or db::NotFound.
+// Returns the row of the client whose UUID or password is `query`. Looks only at the first inbound whose
+// settings contain that string. Fails with db::NotFound if there is no match.
 Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query);
 
 struct InboundTrafficSummary {
@@ -72,7 +86,7 @@ struct InboundTrafficSummary {
 };
 Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle);
 
-// Those of the emails whose rows are switched off.
+// Returns those of the emails whose traffic rows are disabled.
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails);
 

@@ -44,8 +44,7 @@ Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
   return values;
 }
 
-// Lists of a request
-// -------------------------------------------------------------------------------------------
+// Parsing the parameters ------------------------------------------------------------------------------------
 
 std::vector<std::string> lowered(const std::string& text) {
   std::vector<std::string> names = CommaList(text);
@@ -60,7 +59,7 @@ std::vector<std::int64_t> numbers(const std::string& text) {
   return numbers;
 }
 
-// The letter cases in which people write a word. The engines know those of ASCII alone.
+// Returns the common capitalizations of a word, because SQLite folds only ASCII letters.
 std::vector<std::string> caseVariants(const std::string& text) {
   const std::string lower = LowerUnicode(text);
   const std::size_t first = std::max<std::size_t>(CharacterSize(lower), 1);
@@ -76,8 +75,7 @@ bool isAscii(std::string_view text) {
   return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
 }
 
-// The clients with their traffic, and conditions about them
-// ------------------------------------------------------
+// The query over clients and their traffic ------------------------------------------------------------------
 
 enum class State { Active, Depleted, Expiring, Deactive };
 
@@ -202,7 +200,7 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
   std::vector<std::int64_t> wanted;
   for (const std::string& state : states) {
     if (const auto found = known.find(state); found != known.end()) wanted.push_back(int(found->second));
-    else if (state != "online") return;  // an unknown one lets everybody in
+    else if (state != "online") return;  // an unknown state disables the filter
   }
   if (std::ranges::count(states, "online"))
     any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(states_.Online));
@@ -251,8 +249,7 @@ std::string ClientQuery::Order(const ClientPageParams& params) const {
   return " ORDER BY c.id ASC";
 }
 
-// The parts of a page
-// --------------------------------------------------------------------------------------------
+// The parts of a page ---------------------------------------------------------------------------------------
 
 Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<std::int64_t>& ids,
                                           UnixMs now) {
@@ -295,7 +292,7 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   return items;
 }
 
-// One look at every client: both its state and its email are at hand.
+// One pass over all clients yields both the counts and the emails.
 Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
   ClientsSummary summary;
   const std::unordered_set<std::string_view> online(states.Online.begin(), states.Online.end());
@@ -318,7 +315,7 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
   return summary;
 }
 
-// The clients of the page, and how many match.
+// Returns the ids of the page's clients. With a filter, also sets page.Filtered.
 Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery& clients,
                                            const ClientPageParams& params, ClientPageResponse& page) {
   Sql sql = clients.Select(Sql().Add("c.id")).Add(clients.Order(params));
@@ -330,7 +327,7 @@ Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery
     sql.Add(" LIMIT ? OFFSET ?", page.PageSize, skipped(page.Total));
     return column<std::int64_t>(handle, sql);
   }
-  // Searching again to count them would cost more than their ids do.
+  // Fetching all matching ids is cheaper than a second search to count them.
   auto ids = TRY(column<std::int64_t>(handle, sql));
   page.Filtered = std::ssize(ids);
   ids.erase(ids.begin(), ids.begin() + skipped(page.Filtered));

@@ -9,31 +9,32 @@
 
 namespace store {
 
-// All clients by id, with their inbounds and their traffic.
+// Returns all clients, ordered by id, with their inbound ids and traffic rows.
 Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
 
-// As a request has them, with commas between the parts of a list.
+// The parameters of a request for a page. Lists are comma-separated; "" or 0 disables a filter.
 struct ClientPageParams {
-  std::int64_t Page = 0;  // from 1
+  std::int64_t Page = 0;  // the first is 1
   std::int64_t PageSize = 0;  // 25 when it is 0, at most 200
   std::string Search;
   std::string Filter;  // a list of "active", "online", "deactive", "depleted", "expiring"
   std::string Protocol;  // a list
   std::string Inbound;  // a list of ids
   std::string Sort;
-  std::string Order;  // "descend" or ascending
+  std::string Order;  // "descend"; anything else is ascending
   UnixMs ExpiryFrom = 0;
   UnixMs ExpiryTo = 0;
   std::int64_t UsageFrom = 0;  // bytes
   std::int64_t UsageTo = 0;
   std::string AutoRenew;  // "on", "off"
   std::string HasTgID;  // "yes", "no"
-  std::string HasComment;  // the same
+  std::string HasComment;  // "yes", "no"
   std::string Group;  // a list
 
   static std::span<const Field> Fields();
 };
 
+// A client on a page, without its credentials.
 struct ClientSlim {
   std::string Email;
   std::string SubID;
@@ -56,7 +57,7 @@ struct ClientSlim {
   static std::span<const Field> Fields();
 };
 
-// The lists have the first 200 emails.
+// Counts of all clients by state, regardless of search and filters. Each list holds the first 200 emails.
 struct ClientsSummary {
   std::int64_t Total = 0;
   std::int64_t Active = 0;
@@ -84,14 +85,15 @@ struct ClientPageResponse {
   static std::span<const Field> Fields();
 };
 
-// What decides about the state of a client besides its rows.
+// What determines the state of a client besides its rows.
 struct ClientStates {
   UnixMs Now = 0;
-  std::int64_t ExpireDiff = 0;  // days before its end from which a client is expiring
-  std::int64_t TrafficDiff = 0;  // the same for its quota, in GB
+  std::int64_t ExpireDiff = 0;  // a client is expiring when fewer days than this remain
+  std::int64_t TrafficDiff = 0;  // a client is expiring when fewer GB than this remain
   std::vector<std::string> Online;
 };
 
+// Returns a page, the summary and the names of all groups from one consistent snapshot.
 Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPageParams& params,
                                      const ClientStates& states);
 

@@ -57,7 +57,7 @@ std::vector<NodeEgress> readNodes(db::Handle& handle) {
 
 Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) {
   CoreData data{.Template = TRY(settings.GetXrayConfigTemplate())};
-  // An inbound must not meet the clients that it has after a change.
+  // One snapshot, so that an inbound from before a change is never combined with its clients from after it.
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
     data.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE enable AND node_id IS NULL ORDER BY id"));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));

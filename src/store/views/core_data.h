@@ -1,5 +1,5 @@
-// Everything stored that the core's configuration is built of, read with few queries however many clients
-// there are.
+// The stored data from which the core's configuration is built, read with a fixed number of queries however
+// many clients there are.
 #pragma once
 
 #include <unordered_map>
@@ -9,7 +9,7 @@
 
 namespace store {
 
-// A client in one inbound: its row, with the flow and the password that it has there.
+// A client on one inbound: its directory row, with the flow and password of that attachment.
 struct CoreClient {
   std::string Email;
   std::string UUID;
@@ -22,7 +22,7 @@ struct CoreClient {
   std::string PreSharedKey;
   std::int64_t KeepAlive = 0;  // seconds
   bool Enable = false;
-  bool UsedUp = false;  // its traffic or its time ran out
+  bool UsedUp = false;  // its traffic row is disabled: the quota or the time ran out
 };
 
 struct NodeEgress {
@@ -33,19 +33,22 @@ struct NodeEgress {
 struct CoreData {
   std::string Template;
   std::vector<Inbound> Inbounds;  // the enabled ones of this panel, by id
-  std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound that the core serves
-  std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound, see store/inbounds/fallbacks.h
+  std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound id, if the core serves it
+  std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound id, see store/inbounds/fallbacks.h
 
-  // Through which outbound or balancer the panel itself and its enabled nodes are reached. Unreadable ones
-  // count as none, with a warning.
+  // The tag of the outbound or balancer for the panel's own requests. Empty if it isn't set or can't be read.
   std::string PanelOutbound;
-  std::vector<NodeEgress> Nodes;  // by id
+
+  // The enabled nodes that are reached through an outbound, ordered by id. A failure to read them is only
+  // logged.
+  std::vector<NodeEgress> Nodes;
 };
 
+// Inbounds, clients and fallbacks come from one consistent snapshot.
 Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings);
 
-// The panel's own protocol servers count a client's bytes under the id of its traffic row.
-using TrafficIds = std::unordered_map<std::string, std::int64_t>;  // by email
+// The ids of traffic rows by email. The panel's own protocol servers count a client's bytes under this id.
+using TrafficIds = std::unordered_map<std::string, std::int64_t>;
 Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails);
 
 }  // namespace store

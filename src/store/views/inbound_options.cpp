@@ -39,7 +39,7 @@ RawJson amneziaWGServer(const json::value& settings) {
   return {CompactJson(server)};
 }
 
-// Members of "server" win over the older ones beside it, as far as they say something.
+// Fields of "server" that are set override the older top-level fields of the same name.
 RawJson tuicServer(const json::value& settings) {
   if (!settings.is_object()) return {};
   json::object server{{"certificate", ""},           {"private_key", ""},

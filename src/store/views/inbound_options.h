@@ -1,4 +1,4 @@
-// What forms need to know of inbounds that somebody may pick.
+// Inbounds as choices in a form: the few fields that a form needs, without clients and private keys.
 #pragma once
 
 #include "base/fields.h"
@@ -21,17 +21,18 @@ struct InboundOption {
   std::int64_t WgMtu = 0;
   std::string WgDns;
   std::string MtprotoDomain;
-  RawJson AwgServer;  // both without their private keys
-  RawJson TuicServer;
+  RawJson AwgServer;  // AmneziaWG server settings, with the private key blanked
+  RawJson TuicServer;  // TUIC server settings, with the private key blanked
   std::optional<std::int64_t> NodeID;
   std::string NodeAddress;
   std::string Listen;
   std::string ShareAddr;
-  std::string ShareAddrStrategy;  // "" for that of the node
+  std::string ShareAddrStrategy;  // "" stands for "node"
 
   static std::span<const Field> Fields();
 };
 
+// Returns the user's inbounds, ordered by id.
 Result<std::vector<InboundOption>> GetInboundOptions(db::Handle& handle, std::int64_t userId);
 
 }  // namespace store
