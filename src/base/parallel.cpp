@@ -4,9 +4,12 @@
 #include <system_error>
 #include <thread>
 
+#include "base/ranked_mutex.h"
+
 void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step) {
   std::atomic<std::size_t> next = 0;
-  const auto work = [&] {
+  const auto work = [&, callers = HeldRanks::OfThisThread()] {
+    HeldRanks::OfThisThread() = callers;  // the caller keeps its locks while it waits for the helpers
     for (std::size_t i; (i = next++) < count;) step(i);
   };
   std::vector<std::jthread> helpers;

@@ -8,22 +8,26 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/ranked_mutex.h"
+
 namespace changes {
 
 class InboundLocks {
  public:
-  [[nodiscard]] std::unique_lock<std::mutex> LockInbound(std::int64_t inboundId) {
+  using Mutex = RankedMutex<LockRank::Inbound>;
+
+  [[nodiscard]] std::unique_lock<Mutex> LockInbound(std::int64_t inboundId) {
     return std::unique_lock(find(inboundId));
   }
 
  private:
-  std::mutex& find(std::int64_t inboundId) {
+  Mutex& find(std::int64_t inboundId) {
     const std::lock_guard lock(mutex_);
     return locks_[inboundId];
   }
 
   std::mutex mutex_;
-  std::unordered_map<std::int64_t, std::mutex> locks_;  // for good: somebody may wait for one
+  std::unordered_map<std::int64_t, Mutex> locks_;  // for good: somebody may wait for one
 };
 
 }  // namespace changes

@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/ranked_mutex.h"
 #include "core/live/notes.h"
 #include "core/live/overrides.h"
 #include "core/live/tuic_relays.h"
@@ -194,8 +195,8 @@ class XrayService {
   const Hooks hooks_;
 
   // Lock planning_ before restart_. The loader may run under planning_, but never under restart_.
-  std::mutex planning_;  // serializes deciding what the core should run
-  std::mutex restart_;  // serializes starts, stops and reconfigurations
+  RankedMutex<LockRank::CorePlanning> planning_;  // serializes deciding what the core should run
+  RankedMutex<LockRank::CoreRestart> restart_;  // serializes starts, stops and reconfigurations
 
   std::atomic<bool> restarting_ = false;
   std::atomic<bool> starting_ = false;  // an exit is not reported as a crash while this is set
@@ -208,8 +209,10 @@ class XrayService {
   std::shared_ptr<Run> run_;
   std::string heldBack_;
 
-  std::mutex change_;  // serializes live changes
-  std::timed_mutex read_;  // held from asking for the counters until they are taken in
+  RankedMutex<LockRank::CoreLiveChange> change_;  // serializes live changes
+
+  // Held from querying the counters until the result is in counters_.
+  RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;
   TrafficCounters counters_;
   OnlineClients online_;
 };

@@ -1,10 +1,9 @@
 // Whether fail2ban can act on the limits of addresses that clients have. Any thread may use it.
 #pragma once
 
-#include <mutex>
-
 #include "base/environment.h"
 #include "base/fields.h"
+#include "base/ranked_mutex.h"
 #include "base/time.h"
 
 namespace host {
@@ -32,7 +31,7 @@ class Fail2ban {
   const Clock clock_;
   const std::string client_;
 
-  std::mutex mutex_;
+  RankedMutex<LockRank::Fail2banProbe> mutex_;
   bool installed_ = false;
   UnixMs knownUntil_ = 0;
 };

@@ -5,6 +5,7 @@
 // it.
 #pragma once
 
+#include "base/ranked_mutex.h"
 #include "core/readings/metrics.h"
 #include "core/service.h"
 #include "host/fail2ban.h"
@@ -63,7 +64,7 @@ class Monitor {
   const Hooks hooks_;
   const Clock clock_;
 
-  std::mutex sampling_;
+  RankedMutex<LockRank::StatusSample> sampling_;
   MachineSampler machine_;
 
   mutable std::mutex lastMutex_;  // never held while a sample is taken

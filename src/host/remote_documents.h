@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/ranked_mutex.h"
 #include "base/time.h"
 #include "net/http_client.h"
 
@@ -21,7 +22,7 @@ class RemoteDocuments {
 
  private:
   struct Document {
-    std::mutex mutex;
+    RankedMutex<LockRank::RemoteDocument> mutex;
     Result<std::string> body;
     UnixMs until = 0;
   };

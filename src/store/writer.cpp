@@ -1,6 +1,7 @@
 #include "store/writer.h"
 
 #include "base/logger.h"
+#include "base/ranked_mutex.h"
 
 namespace store {
 namespace {
@@ -27,6 +28,9 @@ std::string panicOf(const std::function<void()>& call) {
 Result<void> Writer::run(const Work& work) { return RunInTurn(std::span(&work, 1)); }
 
 Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
+  // The writes of a nested database are parts of the outer write, which holds the rank already.
+  std::optional<RankGuard> rank;
+  if (!database_.IsNested()) rank.emplace(LockRank::Write);
   if (writing_ == std::this_thread::get_id()) return Fail("a write must not submit another write");
   TRY(waitForTurn());
   std::vector<std::function<void()>> afterwards;
@@ -39,6 +43,7 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
     std::ranges::move(write.afterCommit_, std::back_inserter(afterwards));
   }
   endTurn();
+  rank.reset();
   for (const auto& step : afterwards) panicOf(step);
   return done;
 }

@@ -7,8 +7,7 @@
 // Any thread may use it.
 #pragma once
 
-#include <mutex>
-
+#include "base/ranked_mutex.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/payload.h"
@@ -106,7 +105,7 @@ class BulkClients {
   store::ClientTombstones& tombstones_;
   const Hooks hooks_;
   const Clock clock_;
-  std::mutex adjusting_;  // taken before the lock of an inbound
+  RankedMutex<LockRank::BulkAdjustment> adjusting_;
 };
 
 }  // namespace changes

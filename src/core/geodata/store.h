@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/ranked_mutex.h"
 #include "base/time.h"
 #include "core/geodata/reader.h"
 
@@ -65,7 +66,7 @@ class GeodataStore {
   std::optional<Result<Index>> cachedIndex(const File& file);
 
   const std::string folder_;
-  std::mutex scan_;  // serializes reading files; guards last_
+  RankedMutex<LockRank::GeodataScan> scan_;  // serializes reading files; guards last_
   std::mutex mutex_;  // guards scanned_; separate, so that a cache hit never waits for a scan
 
   struct Scanned {

@@ -1,0 +1,33 @@
+#include "base/ranked_mutex.h"
+
+#include <bit>
+#include <cstdlib>
+
+#include "base/logger.h"
+
+namespace {
+
+std::string_view nameOf(LockRank rank) {
+  switch (rank) {
+    case LockRank::StatusSample: return "StatusSample";
+    case LockRank::RemoteDocument: return "RemoteDocument";
+    case LockRank::BulkAdjustment: return "BulkAdjustment";
+    case LockRank::Inbound: return "Inbound";
+    case LockRank::CorePlanning: return "CorePlanning";
+    case LockRank::CoreRestart: return "CoreRestart";
+    case LockRank::Fail2banProbe: return "Fail2banProbe";
+    case LockRank::GeodataScan: return "GeodataScan";
+    case LockRank::Write: return "Write";
+    case LockRank::CoreLiveChange: return "CoreLiveChange";
+    case LockRank::CoreCounterRead: return "CoreCounterRead";
+  }
+  return "";
+}
+
+}  // namespace
+
+void HeldRanks::abortOn(LockRank wanted) const {
+  const auto last = static_cast<LockRank>(std::bit_width(bits_) - 1);
+  logger::Critical("lock order: taking {} while holding {}", nameOf(wanted), nameOf(last));
+  std::abort();
+}
