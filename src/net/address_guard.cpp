@@ -32,7 +32,7 @@ bool isHostName(std::string_view text) {
   return true;
 }
 
-// getaddrinfo can't be interrupted: it runs on a thread that nobody waits for.
+// getaddrinfo can't be interrupted: it runs on a detached thread.
 struct Lookup {
   std::mutex mutex;
   std::condition_variable done;

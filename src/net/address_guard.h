@@ -1,4 +1,4 @@
-// Hosts and addresses: their written form, and which of them outside requests may reach.
+// Parsing of hosts and IP addresses, and the guard that keeps outgoing requests away from private networks.
 #pragma once
 
 #include <string>
@@ -9,11 +9,13 @@
 
 namespace net {
 
-// An IPv4 or IPv6 address as 4 or 16 bytes. An IPv4 address written as IPv6 is the IPv4 address.
+// An IPv4 or IPv6 address as 4 or 16 bytes. An IPv4-mapped IPv6 address is stored as IPv4.
 struct Address {
   std::string Bytes;
 
-  static Result<Address> Parse(std::string_view text);  // "invalid IP address: TEXT"
+  // Fails with "invalid IP address: TEXT".
+  static Result<Address> Parse(std::string_view text);
+
   std::string Text() const;
   bool operator==(const Address&) const = default;
 };
@@ -27,19 +29,22 @@ struct Prefix {
   bool Contains(const Address& address) const;
 };
 
-// The host without white space and brackets: an address in its shortest form, or a name as it was typed.
+// Strips white space and brackets. Returns an address in its canonical form and a host name as it was typed;
+// fails for anything else.
 Result<std::string> NormalizeHost(std::string_view text);
 
-// Loopback, private, link-local, shared and the like: nothing that the internet reaches.
+// Whether the address is not public: loopback, private, link-local, carrier-grade NAT and the like.
 bool IsBlockedIP(const Address& address);
 
 inline constexpr ErrorKind PrivateAddress;
 
-// An address stands for itself; a name for all of its addresses, the one to try first in front.
+// Returns all addresses of a host name, in the order in which to try them. A literal address resolves to
+// itself.
 Result<std::vector<Address>> Resolve(const Context& context, const std::string& host);
 
-// Fails when none of the host's addresses may be reached. For requests through a proxy, which resolves names
-// by itself; on direct connections the address that is really dialled is checked.
+// Fails with PrivateAddress if all of the host's addresses are blocked, and also fails if it can't be
+// resolved. Meant for requests through a proxy, which resolves names itself; for direct connections, Dial
+// checks the address that it really connects to.
 Result<void> RejectPrivateHost(const Context& context, const std::string& host);
 
 }  // namespace net

@@ -88,7 +88,7 @@ Key parseKey(std::string_view pem) {
   return key;
 }
 
-// What a certificate says beside its name, as OpenSSL writes it in its configuration files.
+// The extensions of a certificate, in the syntax of OpenSSL's configuration files.
 using Extensions = std::vector<std::pair<int, std::string>>;
 
 bool add(X509* certificate, X509* issuer, const Extensions& extensions) {

@@ -14,31 +14,37 @@ struct KeyPair {
   std::string KeyPem;
 };
 
-// An authority that a master makes for its nodes, and what it issues. Each lasts ten years.
+// Creates the certificate authority of a master for its nodes, valid for ten years.
 Result<KeyPair> GenerateNodeCA(const std::string& commonName, UnixMs now = SystemClock());
+
+// Creates a client certificate signed by `authority`, valid for ten years.
 Result<KeyPair> IssueClientCert(const KeyPair& authority, const std::string& commonName,
                                 UnixMs now = SystemClock());
 
-// For a server that browsers reach under these names and addresses.
+// Creates a self-signed server certificate for these host names and addresses.
 Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts, UnixMs now = SystemClock());
 
-// Fails unless both read, the key belongs to the (first) certificate, and a server would take them.
+// Fails unless both files parse, the key matches the first certificate, and a TLS server would accept the
+// pair.
 Result<void> CheckPair(const std::string& certificateFile, const std::string& keyFile);
+
+// Like CheckPair, for PEM texts in memory.
 Result<void> CheckPairPem(const KeyPair& pair);
 
 // Fails unless the text holds certificates and nothing else.
 Result<void> CheckCertificateBundle(std::string_view pem);
 
-// The DER form of each certificate: of every PEM block, whatever it calls itself, or of those that follow
-// each other in the bytes.
+// Returns the DER form of the certificate in each PEM block, whatever the block's label.
 Result<std::vector<std::string>> ReadPemCertificates(std::string_view pem);
+
+// Splits concatenated DER certificates.
 Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes);
 
-// Of the DER form of a single certificate, in lower-case hex. Fails with "client certificate is not valid
-// PEM".
+// Returns the SHA-256 of the DER form of a single certificate, in lower-case hex. Fails with "client
+// certificate is not valid PEM".
 Result<std::string> CertificateSha256(std::string_view pem);
 
-// The pin of a certificate, typed as hex with or without colons or as base64: 64 lower-case hex digits.
+// Normalizes a SHA-256 pin to 64 lower-case hex digits. Accepts hex, with or without colons, and base64.
 Result<std::string> DecodeCertPin(std::string_view text);
 
 }  // namespace net

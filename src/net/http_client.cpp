@@ -73,7 +73,7 @@ class HttpClient::Pool {
     std::vector<std::unique_ptr<HttpConnection>> closed;
     std::lock_guard lock(mutex_);
     const auto deadline = std::chrono::steady_clock::now() - age;
-    const auto young = std::ranges::find_if(  // they stand in the order of their last use
+    const auto young = std::ranges::find_if(  // idle_ is ordered by last use
         idle_, [&](const auto& connection) { return connection->LastUse > deadline; });
     closed.assign(std::make_move_iterator(idle_.begin()), std::make_move_iterator(young));
     idle_.erase(idle_.begin(), young);

@@ -3,8 +3,8 @@
 //   const auto answer = TRY(client.Send(context, {.Url = url, .Proxy = proxy, .Time = 10s}));
 //   if (answer.Status != 200) return Fail("HTTP {}", answer.Status);
 //
-// Connections are kept for a minute and used again by requests that connect in the same way. Any thread may
-// use one client; every limit is per request. Errors never name the URL, which may hold a secret.
+// Idle connections are kept for a minute and reused by requests with the same server, proxy and TLS options.
+// Thread-safe; every limit applies per request. Errors never name the URL, which may hold a secret.
 #pragma once
 
 #include <functional>
@@ -22,12 +22,12 @@ struct Header {
   std::string Value;
 };
 
-// How a server proves who it is, and this client to it.
+// How the server's certificate is verified, and which certificate this client presents.
 struct TlsOptions {
   enum Mode { Verify, SkipVerify, Pin } Check = Verify;
   std::string PinnedSha256;  // of the server's certificate, 64 hex digits, for Pin
-  std::string CaPem;  // the only authorities trusted; "" for the machine's own
-  std::string CertificatePem;  // what this client shows
+  std::string CaPem;  // the only trusted CAs; "" for the system's
+  std::string CertificatePem;  // the client certificate; "" for none
   std::string KeyPem;
 
   bool operator==(const TlsOptions&) const = default;
@@ -40,23 +40,24 @@ struct Request {
   std::string Body;
 
   // "socks5://name:password@host:port", "http://..." or "" for a direct connection. A proxy resolves names by
-  // itself, so the guard doesn't know where it connects to: see RejectPrivateHost.
+  // itself, so the address guard can't check the target: see RejectPrivateHost.
   std::string Proxy;
-  bool AllowPrivate = false;  // addresses of this machine and its networks are refused otherwise
-  std::string Address;  // dialled in place of the URL's host, which stays the name that is asked for
+  bool AllowPrivate = false;  // otherwise loopback and private addresses are refused
+  std::string Address;  // connect here instead of the URL's host, which is still used for Host and TLS
   TlsOptions Tls;
 
-  // "stopped after 10 redirects" in place of the tenth. 0 answers the first one itself, as happens to every
-  // redirect to something else than HTTP.
+  // The redirect with this number fails ("stopped after 10 redirects") instead of being followed. With 0, a
+  // redirect is returned as the response, and so is any redirect to a scheme other than HTTP(S).
   int Redirects = 10;
-  std::function<Result<void>(const std::string& url)> CheckRedirect;  // a failure ends the request
 
-  std::chrono::milliseconds Time{30'000};  // for everything; 0 for no limit
-  std::chrono::milliseconds ConnectTime{10'000};  // until TLS stands
-  std::chrono::seconds StallTime{30};  // without any byte; 0 for no limit
+  std::function<Result<void>(const std::string& url)> CheckRedirect;  // an error ends the request
+
+  std::chrono::milliseconds Time{30'000};  // for the whole request, with redirects; 0 for no limit
+  std::chrono::milliseconds ConnectTime{10'000};  // for connecting, including the TLS handshake
+  std::chrono::seconds StallTime{30};  // the longest time without progress; 0 for no limit
   std::size_t BodyLimit = 16 << 20;
-  enum Overlong { Fails, IsCut } LongBody = Fails;
-  std::string File;  // takes the body of a 2xx answer, written beside it and renamed when complete
+  enum Overlong { Fails, IsCut } LongBody = Fails;  // what happens to a body above BodyLimit
+  std::string File;  // if set, the body of a 2xx response atomically replaces the file at this path
 };
 
 struct Response {
@@ -65,15 +66,20 @@ struct Response {
   std::string Body;
   std::string Url;  // after redirects
 
-  // Each from its own beginning; none where it didn't happen, as on a kept connection.
+  // How long connecting took; nullopt on a reused connection.
   std::optional<std::chrono::microseconds> Connecting;
-  std::optional<std::chrono::microseconds> TlsHandshake;
-  std::chrono::microseconds FirstByte{};  // since the last request was begun
 
-  std::string_view GetHeader(std::string_view name) const;  // "" when absent
+  // How long the TLS handshake took; nullopt on a reused connection or without TLS.
+  std::optional<std::chrono::microseconds> TlsHandshake;
+
+  // The time from the start of the last request, after any redirects, to the first byte of its response.
+  std::chrono::microseconds FirstByte{};
+
+  // Returns the first header of that name, ignoring case, or "" if there is none.
+  std::string_view GetHeader(std::string_view name) const;
 };
 
-inline constexpr ErrorKind TooLarge;
+inline constexpr ErrorKind TooLarge;  // the body exceeds BodyLimit
 inline constexpr ErrorKind CertificateRefused;
 inline constexpr ErrorKind PlainHttpAnswer;  // a TLS client got plain HTTP
 
@@ -82,10 +88,11 @@ class HttpClient {
   HttpClient();
   ~HttpClient();
 
-  // Fails with Cancelled or Expired when the context or the request's time ends first.
+  // Any HTTP status is a success. Fails with Cancelled or Expired if the context ends or Request::Time runs
+  // out.
   Result<Response> Send(const Context& context, Request request) const;
 
-  // Closes connections that weren't used for that long.
+  // Closes the connections that have been idle for at least `age`.
   void CloseIdle(std::chrono::seconds age = {}) const;
 
  private:

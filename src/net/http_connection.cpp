@@ -26,7 +26,7 @@ bool has(const Request& request, std::string_view name) {
                              [&](const Header& header) { return EqualIgnoringCase(header.Name, name); });
 }
 
-// Whether a server that got it twice did the same as once.
+// Whether the request is safe to send twice.
 bool isRepeatable(const Request& request) {
   return request.Method == "GET" || request.Method == "HEAD" || request.Method == "OPTIONS";
 }
@@ -51,7 +51,7 @@ Result<List> headerList(const Request& request) {
       return Fail("invalid header field {:?}", header.Name);
     append(list, header.Value.empty() ? header.Name + ";" : header.Name + ": " + header.Value);
   }
-  // An empty value takes away what curl would send by itself.
+  // An empty value suppresses a header that curl would add by itself.
   if (!has(request, "Expect")) append(list, "Expect:");
   if (!has(request, "Content-Type")) append(list, "Content-Type:");
   if (!has(request, "User-Agent")) append(list, std::string("User-Agent: ") + userAgent);
@@ -67,8 +67,8 @@ Result<HttpUrl> parseProxy(const std::string& text) {
   return url;
 }
 
-// From the folder, where each is looked up when it is needed: reading the file with all takes longer than the
-// handshake and a megabyte for each connection.
+// The system's CAs are looked up on demand in their folder: loading the whole bundle takes longer than the
+// handshake and costs a megabyte for each connection.
 void trustMachinesAuthorities(SSL_CTX* tls) {
   SSL_CTX_set_default_verify_dir(tls);
   if (std::getenv("SSL_CERT_FILE")) SSL_CTX_set_default_verify_file(tls);
@@ -118,7 +118,7 @@ class Connection final : public HttpConnection {
     response.Status = status();
     response.Url = url.Text;
     if (toFile(request)) {
-      TRY(openFile());  // an empty answer didn't
+      TRY(openFile());  // an empty body has not opened it
       TRY(exchange_.file->Commit());
     }
     return std::move(response);

@@ -1,4 +1,4 @@
-// One connection to one server, with one request at a time. HttpClient keeps them.
+// One connection to one server, for one request at a time. HttpClient pools them.
 #pragma once
 
 #include "net/http_client.h"
@@ -6,7 +6,7 @@
 
 namespace net {
 
-// All that shapes a connection: requests that agree in it may use the same one.
+// The key of the connection pool: requests with equal routes may share a connection.
 struct HttpRoute {
   std::string Scheme;
   std::string Host;
@@ -24,7 +24,7 @@ class HttpConnection {
   static Result<std::unique_ptr<HttpConnection>> New(HttpRoute route);
   virtual ~HttpConnection() = default;
 
-  // Connects when there is no connection yet, or no longer. Follows no redirect.
+  // Sends one request, connecting or reconnecting as needed. Does not follow redirects.
   virtual Result<Response> Exchange(const Context& context, const Request& request, const HttpUrl& url) = 0;
 
   const HttpRoute Route;

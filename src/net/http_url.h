@@ -1,4 +1,4 @@
-// An absolute URL taken apart.
+// A parsed absolute URL.
 #pragma once
 
 #include <cstdint>
@@ -11,13 +11,12 @@ namespace net {
 struct HttpUrl {
   std::string Text;  // as a request uses it, without fragment
   std::string Scheme;  // lower case
-  std::string User;  // decoded, like the password
-  std::string Password;
+  std::string User;  // percent-decoded
+  std::string Password;  // percent-decoded
   std::string Host;  // without brackets
-  std::uint16_t Port = 0;  // the scheme's own when the text has none; 0 when unknown
+  std::uint16_t Port = 0;  // the scheme's default if the text has none; 0 if that is unknown
 
-  // A relative text needs the URL that it was found at. Errors don't repeat the text, which may hold a
-  // secret.
+  // A relative URL is resolved against `foundAt`. Errors don't quote the text, which may hold a secret.
   static Result<HttpUrl> Parse(const std::string& text, const std::string& foundAt = "");
 
   bool IsHttp() const { return Scheme == "http" || Scheme == "https"; }

@@ -25,7 +25,7 @@ std::string escaped(std::string_view value) {
   return result;
 }
 
-// A connection with TLS settings of its own trusts nobody unless it is told whom.
+// A connection with TLS settings of its own trusts no CA unless it is given a CA file.
 const char* machinesAuthorities() {
   const char* file = std::getenv(X509_get_default_cert_file_env());
   return file ? file : X509_get_default_cert_file();
@@ -51,7 +51,7 @@ class Directory {
     if (ldap_) ldap_unbind_ext(ldap_, nullptr, nullptr);
   }
 
-  // Answers LDAP's result code.
+  // Returns the LDAP result code.
   int Bind(const std::string& name, const std::string& password) {
     berval secret = {password.size(), const_cast<char*>(password.data())};
     return ldap_sasl_bind_s(ldap_, name.c_str(), LDAP_SASL_SIMPLE, &secret, nullptr, nullptr, nullptr);
@@ -150,7 +150,7 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
 
 Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
                         const std::string& password) {
-  if (name.empty() || password.empty()) return false;  // directories take an empty password for no login
+  if (name.empty() || password.empty()) return false;  // an empty password would be an anonymous bind
   const auto directory = TRY(Directory::Connect(context, server));
   const std::string filter = fmt::format("(&{}({}={}))", orElse(server.UserFilter, "(objectClass=person)"),
                                          orElse(server.UserAttr, "mail"), escaped(name));

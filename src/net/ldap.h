@@ -1,4 +1,4 @@
-// Directories: whose password is right, and which users carry a flag. A call takes at most a minute.
+// LDAP client: verifies passwords and reads a flag of each user. A call takes at most a minute.
 #pragma once
 
 #include <map>
@@ -27,11 +27,12 @@ struct LdapFlags {
   bool Invert = false;
 };
 
-// By user: whether the flag is one of the truthy values.
+// Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.
 Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
                                                     const LdapFlags& flags);
 
-// Whether exactly one entry has that name and takes the password. An empty password never does.
+// Returns true if exactly one LDAP entry has that name and a bind as that entry with the password succeeds.
+// An empty password is always wrong.
 Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
                         const std::string& password);
 

@@ -11,7 +11,7 @@
 namespace net {
 namespace {
 
-// Answers the system's error number, 0 when it worked.
+// Returns errno, or 0 on success.
 int tryListen(const addrinfo& where) {
   const int socket = ::socket(where.ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
   if (socket < 0) return errno;

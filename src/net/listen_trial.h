@@ -7,10 +7,11 @@
 
 namespace net {
 
-// Opens a TCP listener for a moment. "" is every address; port 0 only tries the address.
+// Opens a TCP listener and closes it again. An empty address means all interfaces; port 0 tests only the
+// address.
 Result<void> TryListen(const std::string& address, std::int64_t port);
 
-// A TCP port on 127.0.0.1 that nobody has right now.
+// Returns a TCP port on 127.0.0.1 that is free right now. The port is not reserved.
 Result<std::int64_t> FreeLocalPort();
 
 }  // namespace net

@@ -1,10 +1,11 @@
-// The address that this machine sends from, for showing where its panel is.
+// The source address of this machine's outgoing traffic, for displaying the panel's URL.
 #pragma once
 
 #include <string>
 
 namespace net {
 
-std::string OwnAddress();  // "" without a way to the internet
+// Returns "" if there is no route to the internet.
+std::string OwnAddress();
 
 }  // namespace net

@@ -1,4 +1,4 @@
-// The certificate that a TLS server shows, whether or not anybody vouches for it.
+// Fetches the certificate of a TLS server without verifying it.
 #pragma once
 
 #include "base/context.h"
@@ -6,8 +6,8 @@
 
 namespace net {
 
-// Shakes hands over a socket of Dial, offering what a browser offers. Answers the server's own certificate as
-// DER, "" when it shows none.
+// Performs a TLS handshake on a socket from Dial, offering what a browser offers. Returns the server's leaf
+// certificate as DER, or "" if it presents none.
 Result<std::string> AskForCertificate(const Context& context, const Descriptor& socket,
                                       const std::string& host);
 

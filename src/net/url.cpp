@@ -27,7 +27,7 @@ bool isDigits(std::string_view text) {
   return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
 }
 
-// What may not stand in an address is written as %XX; a '%' stays, so that nothing is escaped twice.
+// Percent-encodes characters that are not allowed in a URL; a '%' stays, so that nothing is escaped twice.
 std::string escape(std::string_view text, std::string_view kept) {
   std::string escaped;
   for (const char c : text) {

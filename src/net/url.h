@@ -1,27 +1,28 @@
-// Web addresses and paths that operators type.
+// Validation and normalization of the URLs and paths that operators enter.
 #pragma once
 
 #include "base/context.h"
 
 namespace net {
 
-// Keeps scheme, host, port, path, query and fragment of an HTTP(S) address and drops the rest, such as a user
-// name. A blank text gives "".
+// Validates an HTTP(S) URL and returns its scheme, host, port, path, query and fragment; credentials are
+// dropped. Returns "" for a blank text.
 Result<std::string> SanitizeHTTPURL(std::string_view text);
 
-// The same, and refuses a host that has only private addresses, unless they are allowed.
+// Like SanitizeHTTPURL. Unless `allowPrivate` is set, also resolves the host and applies RejectPrivateHost.
 Result<std::string> SanitizePublicHTTPURL(const Context& context, std::string_view text, bool allowPrivate);
 
-// A setting of routing rules holds the rules themselves or the HTTPS address where they are. Answers that
-// address without its fragment, and "" for rules.
+// A routing setting holds either the rules themselves or an HTTPS URL to fetch them from. Returns the URL
+// without its fragment, or "" if the setting holds rules.
 Result<std::string> ParseRemoteRoutingURL(std::string_view setting);
 
-// "example.org" of "example.org:8443", "[::1]" of "[::1]:8443" and of "::1".
+// Returns "example.org" for "example.org:8443", and "[::1]" for both "[::1]:8443" and "::1".
 std::string HostWithoutPort(std::string_view host);
 
-// A path that routes can begin with: no backslash, blank or control character.
+// Whether the path can be a prefix of routes: it has no backslash, space or control character.
 bool IsCleanPath(std::string_view path);
 
-std::string NormalizeBasePath(std::string_view path);  // begins and ends with "/"
+// Trims the path and makes it begin and end with "/".
+std::string NormalizeBasePath(std::string_view path);
 
 }  // namespace net

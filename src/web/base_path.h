@@ -1,4 +1,4 @@
-// The path below which a site stands. It begins and ends with "/".
+// The base path: the URL prefix of all routes of a site. It begins and ends with "/".
 #pragma once
 
 #include <optional>
@@ -7,10 +7,12 @@
 
 namespace web {
 
-// As addresses and cookies must spell it: "/café?/" is "/caf%C3%A9%3F/". What is escaped already stays.
+// Percent-encodes the base path for use in URLs and cookies: "/café?/" becomes "/caf%C3%A9%3F/". Existing
+// escapes are kept.
 std::string EscapeBasePath(std::string_view basePath);
 
-// What follows the base path, however the caller escaped that; nothing for a path outside of it.
+// Returns the part of `path` after the base path, however the client escaped the base path. Returns nullopt
+// for a path outside of it.
 std::optional<std::string_view> PathBelow(std::string_view basePath, std::string_view path);
 
 }  // namespace web

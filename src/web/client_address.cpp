@@ -6,7 +6,7 @@
 namespace web {
 namespace {
 
-// An address in its one form, so that equal ones are equal texts. "" for anything else.
+// Returns the canonical text of an address, or "" if the text is not an address.
 std::string canonical(std::string_view text) {
   const std::string_view zone = text.substr(std::min(text.find('%'), text.size()));
   const auto address = net::Address::Parse(text.substr(0, text.size() - zone.size()));
@@ -24,7 +24,7 @@ std::string extractAddress(std::string_view entry) {
   return canonical(host);
 }
 
-// The first from the right that is no trusted proxy. What can't be read ends the search.
+// Returns the rightmost hop that is not a trusted proxy. An invalid hop ends the search.
 std::string forwardedFor(const std::string& header, std::string_view trusted) {
   std::string client;
   const std::vector<std::string> hops = Split(header, ',');

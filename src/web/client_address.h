@@ -1,7 +1,7 @@
-// Whose request it is when proxies stand in between. What they write into headers counts only when the other
-// end of the connection is a trusted proxy.
+// The address of the client behind reverse proxies. Forwarding headers are believed only if the connection
+// comes from a trusted proxy.
 //
-// `trusted` lists addresses and CIDR prefixes, separated by commas; what can't be read is passed over.
+// `trusted` is a comma-separated list of addresses and CIDR prefixes; invalid items are skipped.
 #pragma once
 
 #include "web/http.h"
@@ -10,6 +10,8 @@ namespace web {
 
 bool IsTrustedProxy(std::string_view address, std::string_view trusted);
 
-std::string ClientAddress(const Request& request, std::string_view trusted);  // "unknown" without any
+// Uses X-Forwarded-For or X-Real-IP, and the connection's peer if neither is present or they disagree.
+// Returns "unknown" if the request has no valid peer address.
+std::string ClientAddress(const Request& request, std::string_view trusted);
 
 }  // namespace web

@@ -1,4 +1,4 @@
-// Files that are part of the program.
+// Files that are embedded in the executable.
 #pragma once
 
 #include <map>
@@ -16,13 +16,17 @@ struct File {
 // By path, such as "assets/1a2b/panel.js".
 using Files = std::map<std::string_view, File>;
 
-Files FrontEndFiles();  // pages with a notice in a build without the front end
-Files Catalogues();  // "en-US.json" and its translations
+// The built front end. In a build without it, each page is a notice that says so.
+Files FrontEndFiles();
 
-// Answers with the file, packed for whoever takes it so, or with 404.
+// The message catalogues: "en-US.json" and its translations.
+Files Catalogues();
+
+// Responds with the file, or with 404. A gzipped file is decompressed for clients that don't accept gzip.
 Response SendFile(const Files& files, std::string_view path, const Request& request);
 
-// Files below "assets/" have a hash in their path: browsers keep them for a year.
+// Like SendFile, but only for paths below "assets/". These contain a hash, so browsers may cache them for a
+// year.
 Response SendAsset(const Files& files, std::string_view path, const Request& request);
 
 }  // namespace web

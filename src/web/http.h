@@ -1,4 +1,4 @@
-// What a handler gets and what it answers.
+// Requests, responses and handlers.
 #pragma once
 
 #include <functional>
@@ -19,16 +19,21 @@ struct Header {
   std::string Value;
 };
 
-// A body as it comes in.
+// The part of a request body that has not been read yet.
 class BodyReader {
  public:
   virtual ~BodyReader() = default;
-  virtual Result<std::string> ReadSome() = 0;  // waits for the next piece; "" at the end
+
+  // Blocks until the next piece arrives. Returns "" at the end of the body.
+  virtual Result<std::string> ReadSome() = 0;
 };
+
+// The request body exceeds its limit.
 inline constexpr ErrorKind TooLong;
+
 Error BodyTooLong();
 
-// What a browser's cookie says about its user; see web/sessions.h.
+// The contents of the session cookie; see web/sessions.h.
 struct Session {
   std::int64_t UserId = 0;  // 0: nobody is logged in
   std::int64_t LoginEpoch = 0;
@@ -45,43 +50,55 @@ struct Request {
   std::vector<Header> Headers;
   std::string RemoteAddress;  // the other end of the connection, which may be a proxy
   bool OverTls = false;
-  bool VerifiedClient = false;  // showed a certificate that the listener's authority vouches for
+  bool VerifiedClient = false;  // the client presented a certificate that a trusted CA signed
 
   std::string BasePath = "/";  // begins and ends with "/"
   std::string Pattern;  // of the route that matched, below the base path, such as "/clients/:email"
   std::map<std::string, std::string, std::less<>> Parameters;  // of the pattern, decoded
 
-  std::string Body;  // once ReadBody was called
-  std::shared_ptr<BodyReader> Incoming;  // what is still to be read, if anything
-  std::optional<Error> BodyFault;  // why the rest will never come
-  Context Caller;  // ends when the caller goes away or the server gives up on the request
+  std::string Body;  // complete only after ReadBody
+  std::shared_ptr<BodyReader> Incoming;  // the rest of the body; null if nothing is left to read
+  std::optional<Error> BodyFault;  // set once reading the body has failed
+  Context Caller;  // ends when the client disconnects or the server abandons the request
 
-  std::vector<Issue> Issues;  // that a handler found in the body
-  std::string Nonce;  // lets a script element pass the content security policy of this answer
-  std::optional<Session> Login;  // use both through web::Sessions
-  bool LoginChanged = false;
-  bool ByToken = false;  // the caller is a program that showed a token or certificate
+  std::vector<Issue> Issues;  // validation failures that the handler found in the body
+  std::string Nonce;  // for script elements, in the response's Content-Security-Policy
+  std::optional<Session> Login;  // access it through web::Sessions
+  bool LoginChanged = false;  // set by web::Sessions when a new cookie must be sent
+  bool ByToken = false;  // authenticated by an API token or a client certificate
 
   std::string_view Path() const { return std::string_view(Target).substr(0, Target.find('?')); }
-  std::string Query(std::string_view name) const;  // decoded, "" when absent
-  std::string_view GetHeader(std::string_view name) const;  // "" when absent
-  std::string JoinedHeader(std::string_view name) const;  // all headers of that name as one list
-  std::string_view Cookie(std::string_view name) const;  // "" when absent
 
-  // A body is read when one of these is called. The first keeps it in Body, and fails with TooLong when there
-  // is more; the second answers the next piece of a body of any length, "" at its end. A failure is final.
+  // Returns the first query parameter of that name, decoded, or "" if there is none.
+  std::string Query(std::string_view name) const;
+
+  // Returns the first header of that name, ignoring case, or "" if there is none.
+  std::string_view GetHeader(std::string_view name) const;
+
+  // Returns the values of all headers of that name, joined with ", ".
+  std::string JoinedHeader(std::string_view name) const;
+
+  // Returns "" if there is no such cookie.
+  std::string_view Cookie(std::string_view name) const;
+
+  // Reads the whole body into Body. Fails with TooLong if it exceeds `limit`. After a failure, all further
+  // reads fail.
   Result<void> ReadBody(std::size_t limit = LongestBody);
+
+  // Streams a body of any length: returns the next piece, or "" at the end. Drains Body first.
   Result<std::string> ReadSome();
 };
 
-// "a=1&b=x%20y" as decoded pairs.
+// Decodes a query string or a URL-encoded form, such as "a=1&b=x%20y".
 Form ParseForm(std::string_view text);
 
-// A text for websockets, made once and sent to many.
 struct WebSocketText;
+
+// Frames and compresses a text message once, so that it can be sent to any number of websockets.
 std::shared_ptr<const WebSocketText> MakeWebSocketText(std::string_view text);
 
-// A connection that became a websocket. Any thread may use it; nothing happens once it is closed.
+// A handle to a websocket connection. Thread-safe, and no call blocks. It may outlive the connection; calls
+// do nothing then.
 class WebSocket {
  public:
   virtual ~WebSocket() = default;
@@ -97,26 +114,29 @@ struct Response {
   std::string Body;
   std::vector<Header> Headers;
 
-  std::string_view Lasting;  // sent in place of the body; lives as long as the process
-  std::string File;  // the same for a file
-  bool DeleteFile = false;  // once it was sent
-  std::function<void()> AfterSending;  // on a worker, whether or not the caller got everything
+  std::string_view Lasting;  // sent instead of Body, without a copy; must have static lifetime
+  std::string File;  // the path of a file that is sent instead of Body
+  bool DeleteFile = false;  // delete File after sending it
+  std::function<void()> AfterSending;  // runs on a worker, even if the client disconnected early
 
-  // The connection becomes a websocket, which is handed over here.
+  // If set, the connection is upgraded to a websocket and this callback receives it, on the I/O thread. A
+  // request that is not a websocket handshake gets 400 instead.
   std::function<void(std::shared_ptr<WebSocket>)> Upgraded;
 };
 
-// An answer without a body.
+// A response without a body.
 Response Bare(int status);
-Response Redirect(std::string location);  // 307, never cached
+
+// A 307 response that must not be cached.
+Response Redirect(std::string location);
 
 // Plain blocking code, called on a worker thread.
 using Handler = std::function<Response(Request&)>;
 
-// A step around a handler: answers itself or calls the next.
+// A step around a handler: responds by itself or calls `next`.
 using Middleware = std::function<Response(Request&, const Handler& next)>;
 
-// The steps in their order around the handler.
+// Wraps the handler in the steps. The first step is the outermost.
 Handler Around(std::vector<Middleware> steps, Handler handler);
 
 }  // namespace web

@@ -21,7 +21,7 @@ constexpr std::size_t filePiece = 256 << 10;
 
 using Piece = std::promise<Result<std::string>>;  // of a body
 
-// None comes when the connection was cut while a worker had the request.
+// Null if the connection was closed while a worker had the request.
 using Answer = std::shared_ptr<Response>;
 
 Answer callHandler(const Handler& handler, Request& request) {
@@ -81,12 +81,12 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   std::shared_ptr<Door> door_;
   RequestParser parser_;
   bool idle_ = false;  // waits for the next request to begin
-  bool served_ = false;  // has answered one
+  bool served_ = false;  // has served at least one request
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
   Context caller_;  // of that request
 };
 
-// Lets a handler wait on its own thread for what comes in on the loop.
+// Lets a handler block on its worker thread while the loop reads the body.
 class Incoming final : public BodyReader {
  public:
   Incoming(HttpConnection& connection, std::shared_ptr<Door> door)
@@ -131,7 +131,7 @@ Task<> HttpConnection::sendToHttps() {
   co_await write(response, true, false);
 }
 
-// Answers whether another request may follow.
+// Returns whether another request may follow.
 Task<bool> HttpConnection::serveRequest() {
   if (!co_await readHead()) co_return false;
   Request request = takeRequest();
@@ -162,7 +162,7 @@ void HttpConnection::finishLater(Answer response) const {
   site_->Workers.Post([response = std::move(response)] { finish(*response); });
 }
 
-// Of a handshake or a request, which then has the time for a head.
+// Waits for the first byte of a TLS handshake or a request, then starts the HeadLimit timeout.
 Task<bool> HttpConnection::waitForBeginning() {
   const ServerOptions& options = site_->Options;
   stream_.Allow(loop_.Stopping ? lastChance : served_ ? options.IdleLimit : options.HeadLimit);
@@ -279,7 +279,7 @@ Task<bool> HttpConnection::writeFile(const Response& response, bool withBody, bo
   std::string piece(std::min(size, filePiece), '\0');
   for (std::size_t sent = 0; withBody && sent < size;) {
     const ssize_t count = pread(file.Get(), piece.data(), piece.size(), sent);
-    if (count <= 0) co_return false;  // somebody has cut the file
+    if (count <= 0) co_return false;  // the file was truncated meanwhile
     if (!co_await stream_.Write(std::string_view(piece).substr(0, count))) co_return false;
     sent += count;
   }

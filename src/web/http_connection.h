@@ -1,4 +1,4 @@
-// One connection of a server, for its requests one after the other. For the sources of the server.
+// Serves the requests of one HTTP connection, one after the other. Internal to the server.
 #pragma once
 
 #include "web/loop.h"
@@ -6,14 +6,15 @@
 
 namespace web {
 
-// What all connections of a server share. Handlers that outlast the server keep it.
+// What all connections of a server share. A running handler keeps it alive, even after the server has
+// stopped.
 struct Site {
   ServerOptions Options;
   Handler Answer;
   WorkerPool& Workers;
 };
 
-// Takes the socket over and ends with it.
+// Takes ownership of the socket and completes when the connection closes.
 Task<> ServeHttp(Loop& loop, std::shared_ptr<const Site> site, int socket, std::string remoteAddress);
 
 }  // namespace web

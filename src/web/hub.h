@@ -1,6 +1,7 @@
-// Live data for all open pages: hub.Broadcast("status", json).
+// Pushes live data to all open pages over their websockets: hub.Broadcast("status", json).
 //
-// Sending never fails and never waits long; without an open page it does nothing. Any thread may use it.
+// A broadcast never fails, and does nothing while no page is open. If the queue is full, it blocks for up to
+// 100 ms and then drops the message. Thread-safe.
 #pragma once
 
 #include <chrono>
@@ -20,20 +21,25 @@ class Hub {
   explicit Hub(Clock clock, std::chrono::milliseconds betweenPings = std::chrono::seconds(54));
   ~Hub() { Stop(); }
 
-  // `stillWelcome` is asked before each ping; the connection is closed once it says no.
+  // Adds a connection. `stillWelcome` is called on the hub's thread before each ping; when it returns false,
+  // the connection is closed.
   void Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome);
-  bool HasClients() const;  // ask before making a costly payload
 
-  // Of quick changes of "inbounds" and "outbounds" only the newest is sent. What is too long becomes a hint
-  // to fetch that data.
+  // Check this before building an expensive payload.
+  bool HasClients() const;
+
+  // Messages of the types "inbounds" and "outbounds" are throttled: at most one of each is sent every 250 ms,
+  // and the newest wins. A message above 10 MiB is replaced by an invalidation of its type.
   void Broadcast(std::string_view type, const RawJson& payload);
 
-  // The pages fetch "inbounds", "clients" or "outbounds" again.
+  // Makes the pages fetch `kind` again: "inbounds", "clients" or "outbounds".
   void BroadcastInvalidate(std::string_view kind);
+
   void BroadcastXrayState(std::string_view state, std::string_view errorMsg);
   void BroadcastNotification(std::string_view title, std::string_view message, std::string_view level);
 
-  void Stop();  // closes every connection
+  // Closes every connection and ends the hub's thread.
+  void Stop();
 
  private:
   using Moment = std::chrono::steady_clock::time_point;
@@ -46,9 +52,11 @@ class Hub {
     std::string type;
     std::string text;
   };
+
+  // Throttles the messages of one type.
   struct Brake {
-    Moment release;
-    std::string waiting;  // "" for none
+    Moment release;  // the earliest time for the next message
+    std::string waiting;  // the newest unsent message; "" for none
   };
 
   void run();
@@ -67,7 +75,7 @@ class Hub {
   std::vector<Member> members_;
   bool stopping_ = false;
 
-  // Of the hub's own thread.
+  // Used only by the hub's own thread.
   std::map<std::string, Brake> brakes_;  // by type
   Moment nextPing_;
   std::thread thread_;

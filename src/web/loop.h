@@ -1,7 +1,6 @@
-// Threads that move bytes for many connections at once. This wraps Asio for the sources of the server; nobody
-// else includes it.
+// The server's event loops, which do the I/O of many connections at once. Wraps Asio; internal to the server.
 //
-// A connection lives on one loop, whose only thread runs all of its coroutines. Other threads reach it
+// A connection belongs to one loop, whose only thread runs all of its coroutines. Other threads reach it
 // through its Door.
 #pragma once
 
@@ -22,21 +21,29 @@ namespace web {
 namespace asio = boost::asio;
 using Moment = std::chrono::steady_clock::time_point;
 
-// g++ 12 destroys temporaries in the arguments of a co_awaited call twice: name what owns memory first.
 using Executor = asio::io_context::executor_type;
+
+// A coroutine on a loop. g++ 12 destroys temporaries in the arguments of a co_awaited call twice, so put any
+// argument that owns memory into a named variable first.
 template <class T = void>
 using Task = asio::awaitable<T, Executor>;
+
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable_t<Executor>());
 using AsyncDescriptor = asio::posix::basic_stream_descriptor<Executor>;
 using Timer = asio::basic_waitable_timer<std::chrono::steady_clock,
                                          asio::wait_traits<std::chrono::steady_clock>, Executor>;
 
-// What a loop asks of each of its connections.
+// What a loop calls on each of its connections.
 class Connection {
  public:
-  virtual void Look(Moment now) = 0;  // comes several times a second, to end what takes too long
-  virtual void ShutDown() = 0;  // end after the running request
-  virtual void Cut() = 0;  // end now
+  // Called several times a second, to enforce timeouts.
+  virtual void Look(Moment now) = 0;
+
+  // Closes the connection gracefully, after the request in progress.
+  virtual void ShutDown() = 0;
+
+  // Closes the connection immediately.
+  virtual void Cut() = 0;
 
  protected:
   ~Connection() = default;
@@ -45,18 +52,18 @@ class Connection {
 struct Loop {
   asio::io_context Context{1};
   std::unordered_set<Connection*> Connections;
-  Timer Clock{Context};
-  std::string Date;  // as headers tell it
+  Timer Clock{Context};  // paces the calls of Connection::Look
+  std::string Date;  // the current value of the Date header
   bool Stopping = false;
 };
 
-// The way for other threads to an object that lives on a loop.
+// Lets other threads post work to an object that lives on a loop. Thread-safe.
 class Door {
  public:
   Door(Loop& loop, std::weak_ptr<void> owner) : loop_(&loop), owner_(std::move(owner)) {}
 
-  // Runs the work on the loop, where the owner stays alive for it. Once the door is closed it answers false
-  // and leaves the work alone.
+  // Queues the work on the loop and keeps the owner alive until it has run. Once the door is closed, returns
+  // false without moving from `work`.
   template <class Work>
   bool Post(Work&& work) {
     std::lock_guard lock(mutex_);
@@ -71,7 +78,7 @@ class Door {
     return loop_;
   }
 
-  // The owner calls this on its loop before it ends.
+  // The owner must call this, on its loop, before it is destroyed.
   void Close() {
     std::lock_guard lock(mutex_);
     loop_ = nullptr;
@@ -83,7 +90,8 @@ class Door {
   const std::weak_ptr<void> owner_;
 };
 
-// Enters a connection's loop, and leaves it at the end of the coroutine that serves the connection.
+// Registers a connection with its loop for the lifetime of the coroutine that serves it. The destructor also
+// closes the door.
 class Presence {
  public:
   Presence(Loop& loop, Connection& connection, Door& door)

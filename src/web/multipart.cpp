@@ -34,7 +34,7 @@ class Incoming {
  public:
   explicit Incoming(Request& request) : request_(request) {}
 
-  // Hands over what stands before the mark, and passes over the mark.
+  // Passes the bytes before the mark to `take`, and skips the mark.
   template <class Take>
   Result<void> Until(const std::string& mark, Take take) {
     for (;;) {

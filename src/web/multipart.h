@@ -1,15 +1,19 @@
-// Forms with files, read while they come in.
+// Streaming parser for multipart/form-data request bodies.
 #pragma once
 
 #include "web/http.h"
 
 namespace web {
 
-// Hands over the content of each field in pieces, the first of which is empty.
+// Receives the content of each field in pieces. An empty piece marks the start of a field. An error ends the
+// parsing.
 using TakePiece = std::function<Result<void>(const std::string& field, std::string_view piece)>;
+
 Result<void> ReadMultipart(Request& request, const TakePiece& take);
 
-// Writes the file of that field, of any length, to the path and answers the other fields.
+// Streams the content of `field`, of any length, into the file at `path`, and returns the other fields. Fails
+// if `field` is missing or the other fields exceed 1 MiB together. The caller removes the file, even after a
+// failure.
 Result<Form> SaveUpload(Request& request, std::string_view field, const std::string& path);
 
 bool IsMultipart(const Request& request);

@@ -12,7 +12,7 @@ namespace http = boost::beast::http;
 using ErrorCode = boost::beast::error_code;
 using Text = boost::beast::string_view;
 
-constexpr std::uint32_t longestHead = 64 << 10;  // of a request, of a chunk, and of what trails a body
+constexpr std::uint32_t longestHead = 64 << 10;  // also limits chunk headers and trailers
 
 }  // namespace
 
@@ -35,12 +35,12 @@ class RequestParser::Parser final : public http::basic_parser<true> {
     isHttp10 = version == 10;
     request.Method = method;
     request.Target = target;
-    // Proxies send the whole address.
+    // Proxies send an absolute URL as the target.
     if (const auto scheme = request.Target.find("://"); !target.starts_with('/') && scheme != target.npos)
       request.Target.erase(0, request.Target.find('/', scheme + 3));
   }
   void on_field_impl(http::field field, Text name, Text value, ErrorCode& error) override {
-    if (is_header_done()) return;  // proxies pass trailers on unchecked, so they are no headers
+    if (is_header_done()) return;  // proxies pass trailers on unchecked, so they are ignored
     if (field == http::field::transfer_encoding && !EqualIgnoringCase(value, "chunked"))
       error = http::error::bad_transfer_encoding;
     if (field == http::field::expect) expectsContinue = EqualIgnoringCase(value, "100-continue");

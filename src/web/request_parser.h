@@ -1,4 +1,4 @@
-// Reads HTTP/1.1 requests out of the bytes of a connection, one after the other.
+// Incremental parser for the HTTP/1.x requests of one connection. Wraps Beast's parser.
 #pragma once
 
 #include <memory>
@@ -12,21 +12,32 @@ class RequestParser {
   RequestParser();
   ~RequestParser();
 
-  // Takes what it can use from the front of the bytes and answers how much that was. What it leaves must come
-  // again with more behind it, or belongs to the next request.
+  // Parses from the front of `bytes` and returns how many it consumed. Pass the rest again together with more
+  // input, unless the request is done: then the rest belongs to the next request. Fails for a malformed
+  // request or a head above 64 KiB.
   Result<std::size_t> Feed(std::string_view bytes);
 
+  // Whether the request line and all headers have been parsed.
   bool HasHead() const;
-  bool Done() const;  // with the body
 
-  Request TakeRequest();  // once it has the head; without the body
-  std::string TakeBody();  // what came of it since the last call
+  // Whether the whole request, including its body, has been parsed.
+  bool Done() const;
 
-  // Of the request that was taken.
+  // Returns the request without its body. Requires HasHead().
+  Request TakeRequest();
+
+  // Returns the body bytes that were parsed since the last call.
+  std::string TakeBody();
+
+  // Whether the current request allows another one on the same connection.
   bool KeepsAlive() const;
-  bool IsHttp10() const;
-  bool TakeExpectation();  // once, when the body comes only after "100 Continue"
 
+  bool IsHttp10() const;
+
+  // Returns true, once, if the client waits for "100 Continue" before it sends the body.
+  bool TakeExpectation();
+
+  // Resets the parser for the next request.
   void StartAnew();
 
  private:

@@ -1,13 +1,14 @@
-// The head of a response as bytes. Nothing that a header holds can begin another header or the body.
+// Serializes the status line and headers of a response. No header value can inject another header or a body.
 #pragma once
 
 #include "web/http.h"
 
 namespace web {
 
-std::string HttpDate(std::int64_t unixSeconds);  // "Sun, 06 Nov 1994 08:49:37 GMT"
+// For example "Sun, 06 Nov 1994 08:49:37 GMT".
+std::string HttpDate(std::int64_t unixSeconds);
 
-// `connection` is the value of the header of that name, left out when empty.
+// `connection` is the value of the Connection header, which is omitted if it is empty.
 std::string ResponseHead(const Response& response, std::size_t bodySize, std::string_view date,
                          std::string_view connection);
 

@@ -30,7 +30,7 @@ void logFault(std::exception_ptr fault) {
   }
 }
 
-// Keeps an eye on the loop's connections until the last one has ended after a stop.
+// Checks the timeouts of the loop's connections, until the server has stopped and the last one has closed.
 Task<> watch(Loop& loop) {
   while (!loop.Stopping || !loop.Connections.empty()) {
     loop.Date = HttpDate(SystemClock() / 1000);
@@ -45,7 +45,7 @@ std::string textOf(const sockaddr_storage& address, socklen_t size) {
   char text[NI_MAXHOST] = "";
   getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, text, sizeof text, nullptr, 0,
               NI_NUMERICHOST);
-  const std::string_view mapped = "::ffff:";  // how IPv4 looks on a socket for both
+  const std::string_view mapped = "::ffff:";  // the prefix of IPv4 peers on a dual-stack socket
   return std::string_view(text).starts_with(mapped) ? text + mapped.size() : text;
 }
 
@@ -96,7 +96,7 @@ class SocketServer final : public Server {
     std::promise<void> ended;
     ended_.push_back(ended.get_future());
     threads_.emplace_back([&loop, ended = std::move(ended)]() mutable {
-      sigset_t brokenPipe;  // OpenSSL writes without telling the system not to send it
+      sigset_t brokenPipe;  // OpenSSL writes without MSG_NOSIGNAL
       sigemptyset(&brokenPipe);
       sigaddset(&brokenPipe, SIGPIPE);
       pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);

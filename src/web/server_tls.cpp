@@ -40,7 +40,7 @@ std::vector<Certificate> readCertificates(const std::string& pem) {
   const Source source = open(pem);
   while (X509* next = PEM_read_bio_X509(source.get(), nullptr, knowNoPassword, nullptr))
     certificates.emplace_back(next);
-  ERR_clear_error();  // of the end
+  ERR_clear_error();  // reading to the end of the PEM text leaves an error
   return certificates;
 }
 

@@ -1,5 +1,4 @@
-// The certificate with which servers speak TLS. It is loaded anew when its files change. Any thread may use
-// it.
+// The TLS certificate of a server, reloaded when its files change. Thread-safe.
 #pragma once
 
 #include <memory>
@@ -15,18 +14,18 @@ namespace web {
 class ServerTls {
  public:
   struct Files {
-    std::string Certificate;
-    std::string Key;
-    std::string ClientAuthorities;  // PEM text: certificates of clients are asked for, never required
+    std::string Certificate;  // path
+    std::string Key;  // path
+    std::string ClientAuthorities;  // PEM text; if set, client certificates are requested but never required
   };
 
   static Result<std::shared_ptr<ServerTls>> Load(Files files, Clock clock = SystemClock);
 
-  // The same, but a pair made in memory stands in for files that don't load, with an error in the log.
+  // Like Load, but if the files don't load, logs an error and uses a self-signed certificate made in memory.
   static Result<std::shared_ptr<ServerTls>> LoadOrStandIn(Files files, Clock clock = SystemClock);
 
-  // For the next handshake. Changed files are noticed within a minute; while they don't load, the old ones
-  // stay.
+  // Returns the context for the next handshake. Changed files are noticed within a minute; if they don't
+  // load, the previous certificate stays in use.
   std::shared_ptr<ssl_ctx_st> Current();
 
  private:
@@ -35,7 +34,9 @@ class ServerTls {
 
   Result<Context> loadFiles() const;
   Result<Context> makeContext(const net::KeyPair& pair) const;
-  std::string state() const;  // another text once a file has changed
+
+  // A fingerprint of the files that differs once one of them has changed.
+  std::string state() const;
 
   const Files files_;
   const Clock clock_;

@@ -1,6 +1,6 @@
-// Who is logged in, kept in a signed cookie. The server stores nothing.
+// Login sessions, kept in a signed cookie. The server stores nothing.
 //
-// A handler reads and changes the session of its request; the step around it sends the changed cookie.
+// A handler reads and changes the session of its request; the middleware Step then sends the new cookie.
 #pragma once
 
 #include <chrono>
@@ -16,15 +16,17 @@ class Sessions {
   Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
       : secret_(std::move(secret)), maxAge_(maxAge), clock_(std::move(clock)) {}
 
-  // An empty session when the cookie is missing, changed or too old.
+  // Returns an empty session if the cookie is missing, tampered with or expired.
   const Session& Read(Request& request) const;
+
   void Write(Request& request, Session session) const;
   void Clear(Request& request) const { Write(request, {}); }
 
-  // The session's CSRF token, drawn at the first call.
+  // Returns the session's CSRF token, and generates one if it has none.
   std::string EnsureCsrfToken(Request& request) const;
 
-  // Goes around every handler that changes sessions. Must outlive it.
+  // The middleware that sets or clears the cookie. It must wrap every handler that changes a session, and
+  // this object must outlive the wrapped handler.
   Response Step(Request& request, const Handler& next) const;
 
  private:

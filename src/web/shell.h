@@ -1,4 +1,4 @@
-// The HTML shells of the front end, filled with what the server tells the page.
+// The HTML shells of the front end, filled with the data that the server passes to the page.
 #pragma once
 
 #include <string>
@@ -6,10 +6,10 @@
 
 namespace web {
 
-// Moves the assets below the base path and puts the tags at the end of the head.
+// Rewrites the URLs of assets to start with the base path, and inserts `tags` at the end of <head>.
 std::string FillShell(std::string_view shell, std::string_view basePath, std::string_view tags);
 
-// For a double-quoted string inside a script element.
+// Escapes text for a double-quoted string inside a script element.
 std::string EscapeJavaScript(std::string_view text);
 
 }  // namespace web

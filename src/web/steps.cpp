@@ -26,7 +26,7 @@ bool isDownload(const Response& response) {
   });
 }
 
-// Answers the status of the refusal, or 0.
+// Returns the HTTP status to refuse the request with, or 0 to accept it.
 int unpack(Request& request) {
   const std::string encoding = Trim(request.GetHeader("Content-Encoding"));
   const std::string digest = Trim(request.GetHeader("X-Config-Sha256"));

@@ -1,21 +1,25 @@
-// Steps that requests pass on the way to their handler, and answers on the way back.
+// Middleware that wraps the handlers of a site.
 #pragma once
 
 #include "web/http.h"
 
 namespace web {
 
-// Tells browsers what a page may load and run. With `onlyTls` they never again come without TLS.
+// Adds Content-Security-Policy and related headers, and sets Request::Nonce. With `onlyTls`, responses over
+// TLS also get Strict-Transport-Security.
 Middleware SecurityHeaders(bool onlyTls);
 
-// Refuses requests for another host; an empty domain lets all pass.
+// Responds with 403 if the Host header names another domain. An empty domain allows every host.
 Middleware CheckDomain(std::string_view domain);
 
-// Packs long texts for whoever takes them.
+// Compresses text responses of 1 KiB or more with gzip, if the client accepts it. Downloads are left alone.
 Response CompressAnswers(Request& request, const Handler& next);
+
+// Whether the request's Accept-Encoding allows gzip.
 bool TakesGzip(const Request& request);
 
-// Unpacks and checks the bodies that panels send each other, and tells what this one understands.
+// For requests between panels: decompresses a zstd body, verifies the digest in X-Config-Sha256, and
+// advertises this panel's capabilities in the response.
 Response UnpackBody(Request& request, const Handler& next);
 
 }  // namespace web

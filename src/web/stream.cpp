@@ -74,7 +74,7 @@ bool Stream::IsGone() {
 
 Task<bool> Stream::Write(std::string_view first, std::string_view second) {
   std::string joined;
-  if (tls_ && !second.empty() && second.size() < pieceSize) {  // saves a record
+  if (tls_ && !second.empty() && second.size() < pieceSize) {  // saves a TLS record
     joined.append(first).append(second);
     first = joined;
     second = {};
@@ -115,7 +115,7 @@ Task<> Stream::Finish() {
   if (tls_) SSL_shutdown(tls_.get());
   shutdown(socket_.native_handle(), SHUT_WR);
   Allow(farewell);
-  // Closing a socket with unread bytes would take the answer away from who still reads it.
+  // Closing a socket with unread bytes resets the connection, and the client could lose the response.
   char ignored[4096];
   for (ssize_t count = -1; count != 0;) {
     if (hadItsShare()) co_await giveWay();

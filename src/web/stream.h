@@ -1,6 +1,6 @@
-// A connection's bytes, with or without TLS. Used on the connection's loop only.
+// Buffered, non-blocking I/O on one socket, with or without TLS. Use it only on the connection's loop.
 //
-// Reading and writing answer false once the other end has gone, or the stream was cut.
+// Every Task<bool> returns false on an error or once the peer or Cut has closed the connection.
 #pragma once
 
 #include <openssl/ssl.h>
@@ -11,41 +11,68 @@ namespace web {
 
 class Stream {
  public:
-  Stream(Loop& loop, int socket);  // takes the socket over
+  // Takes ownership of the socket.
+  Stream(Loop& loop, int socket);
 
-  // Whoever owns the stream cuts it when it is late.
+  // Sets the deadline to `time` from now. The stream does not enforce it: its owner polls IsLate and calls
+  // Cut.
   void Allow(std::chrono::milliseconds time);
+
+  // Removes the deadline.
   void AllowAnyTime() { deadline_ = Moment::max(); }
+
   bool IsLate(Moment now) const { return now > deadline_; }
 
+  // Performs the server's side of the handshake.
   Task<bool> StartTls(std::shared_ptr<SSL_CTX> context);
+
   bool OverTls() const { return tls_ != nullptr; }
+
+  // Whether the client presented a certificate that passed verification.
   bool VerifiedClient() const;
 
-  // Bytes that came in and that nobody has used yet.
+  // The buffered bytes that have not been consumed. ReadMore invalidates the view.
   std::string_view Pending() const { return std::string_view(bytes_).substr(used_, filled_ - used_); }
+
+  // Consumes bytes from the front of Pending().
   void Use(std::size_t count) { used_ += count; }
+
+  // Waits for at least one more byte and appends what has arrived to Pending().
   Task<bool> ReadMore();
+
+  // Waits until bytes are buffered or the socket is readable, without reading. A closed socket is readable
+  // too.
   Task<bool> WaitForBytes();
 
-  char Peek();  // the next byte in the socket, 0 when there is none
-  bool IsGone();  // whether the other end has closed, with or without unread bytes
+  // Returns the socket's next raw byte without consuming it, or 0 if none has arrived. Ignores Pending().
+  char Peek();
 
-  // Each bit of progress begins the allowed time anew.
+  // Whether the peer has closed the connection, even if unread bytes remain.
+  bool IsGone();
+
+  // Writes all of `first`, then all of `second`. Each partial write restarts the time given to Allow.
   Task<bool> Write(std::string_view first, std::string_view second = {});
 
+  // Shuts the socket down immediately, which ends pending reads and writes.
   void Cut();
-  Task<> Finish();  // lets the other end read all that was written
+
+  // Closes gracefully: ends the sending side and discards input until the peer closes, with a deadline of 2
+  // s.
+  Task<> Finish();
 
  private:
   ssize_t writeSome(std::string_view first, std::string_view second);
 
-  // What a call that answered this result waits for; nothing when it has failed.
+  // Returns what to wait for before retrying the I/O call that returned `result`, or nullopt if the call
+  // failed for good. Without TLS, that is `plainly`.
   std::optional<AsyncDescriptor::wait_type> obstacle(int result, AsyncDescriptor::wait_type plainly);
+
   Task<bool> wait(AsyncDescriptor::wait_type want);
 
-  // Who never has to wait would keep the loop from all other connections, and from his own deadline.
+  // Whether it is time to yield to the loop. A connection that never has to wait would otherwise starve the
+  // other connections and the check of its own deadline.
   bool hadItsShare() { return ++callsInARow_ > mostCallsInARow; }
+
   Task<> giveWay();
   static constexpr int mostCallsInARow = 16;
 

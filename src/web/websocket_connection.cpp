@@ -6,7 +6,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t longestQueue = 256;
-constexpr std::size_t longestMessage = 512;  // browsers have nothing to tell
+constexpr std::size_t longestMessage = 512;  // the pages send no messages
 constexpr auto writeLimit = 10s;
 constexpr auto pingLimit = 60s;
 constexpr auto closeLimit = 1s;
@@ -14,7 +14,7 @@ constexpr auto closeLimit = 1s;
 constexpr int goingAway = 1001;
 constexpr int protocolError = 1002;
 
-// What others hold of a connection. It may outlive the connection and its loop.
+// The thread-safe handle to a connection. It may outlive the connection and its loop.
 class Handle final : public WebSocket {
  public:
   Handle(WebSocketConnection& connection, std::shared_ptr<Door> door)
@@ -75,7 +75,7 @@ void WebSocketConnection::ShutDown() { Close(goingAway); }
 
 void WebSocketConnection::queue(Bytes frame) {
   if (closing_) return;
-  if (queue_.size() >= longestQueue) return Cut();  // it reads too slowly
+  if (queue_.size() >= longestQueue) return Cut();  // the client reads too slowly
   write(std::move(frame));
 }
 

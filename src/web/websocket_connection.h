@@ -1,4 +1,4 @@
-// A connection that has become a websocket. For the sources of the server.
+// A connection after its upgrade to a websocket. Internal to the server; use it only on its loop.
 #pragma once
 
 #include <deque>
@@ -11,9 +11,11 @@ namespace web {
 class WebSocketConnection final : public Connection,
                                   public std::enable_shared_from_this<WebSocketConnection> {
  public:
+  // `packs` is whether the client negotiated compression.
   WebSocketConnection(Loop& loop, Stream stream, bool packs);
 
-  // Writes the head of the answer that ends HTTP, hands itself over and stays until the connection ends.
+  // Writes `head`, the handshake response, and passes a thread-safe handle to `ready`. Completes when the
+  // connection closes.
   Task<> Serve(std::string_view head, const std::function<void(std::shared_ptr<WebSocket>)>& ready);
 
   void Send(const std::shared_ptr<const WebSocketText>& text);
@@ -39,9 +41,9 @@ class WebSocketConnection final : public Connection,
   const bool packs_;
   std::deque<Bytes> queue_;
   bool writing_ = false;
-  bool closing_ = false;  // our last frame is queued or sent
-  bool farewell_ = false;  // the browser's last frame has come
-  Moment answerDue_ = Moment::max();  // to our last ping
+  bool closing_ = false;  // our close frame is queued or sent
+  bool farewell_ = false;  // the client's close frame has arrived
+  Moment answerDue_ = Moment::max();  // the deadline for a reply to our ping
 };
 
 }  // namespace web

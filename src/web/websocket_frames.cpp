@@ -24,7 +24,7 @@ std::string frame(unsigned char first, std::string_view payload) {
   return bytes;
 }
 
-// Each text is packed by itself, so that one packed text serves every browser.
+// Each message is compressed without shared context, so that one compressed frame serves every client.
 std::string pack(std::string_view text) {
   z_stream stream = {};
   if (deflateInit2(&stream, 1, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) return {};
@@ -34,7 +34,7 @@ std::string pack(std::string_view text) {
   stream.next_out = reinterpret_cast<Bytef*>(result.data());
   stream.avail_out = result.size();
   deflate(&stream, Z_SYNC_FLUSH);
-  result.resize(stream.total_out - 4);  // the receiver puts the flush's end mark back
+  result.resize(stream.total_out - 4);  // the receiver appends the flush marker again
   deflateEnd(&stream);
   return result;
 }
@@ -45,7 +45,7 @@ bool lists(const Request& request, std::string_view header, std::string_view wan
   return false;
 }
 
-// A browser that limits the window of what it gets would need texts of its own.
+// A client that limits the server's window size would need frames of its own, so it gets no compression.
 bool offersPacking(const Request& request) {
   for (const std::string& offer : Split(request.JoinedHeader("Sec-WebSocket-Extensions"), ','))
     if (Trim(offer).starts_with("permessage-deflate") && !offer.contains("server_max_window_bits"))

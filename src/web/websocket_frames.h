@@ -1,4 +1,4 @@
-// The websocket protocol as bytes: the handshake's answer, frames to browsers and frames from them.
+// The wire format of websockets: the handshake response, and frames to and from the client.
 #pragma once
 
 #include "web/http.h"
@@ -7,18 +7,18 @@ namespace web {
 
 enum class Opcode : unsigned char { Continuation = 0, Text = 1, Binary = 2, Close = 8, Ping = 9, Pong = 10 };
 
-// A text as whole frames. The packed one goes to browsers that agreed on compression.
+// A text message as ready-made frames.
 struct WebSocketText {
   std::string Plain;
-  std::string Packed;
+  std::string Packed;  // for clients that negotiated compression; equal to Plain for short texts
 };
 
 struct WebSocketAnswer {
-  std::string Head;  // of the response that ends HTTP on the connection
-  bool Packs = false;
+  std::string Head;  // the "101 Switching Protocols" response
+  bool Packs = false;  // whether permessage-deflate was negotiated
 };
 
-// Fails when the request does not ask for a websocket properly.
+// Fails if the request is not a valid websocket handshake.
 Result<WebSocketAnswer> AcceptWebSocket(const Request& request);
 
 std::string ControlFrame(Opcode opcode, std::string_view payload);
@@ -26,11 +26,11 @@ std::string CloseFrame(int code);
 
 struct Frame {
   Opcode Kind = Opcode::Text;
-  std::string Payload;  // as sent: packed texts stay packed
+  std::string Payload;  // unmasked, but not decompressed
 };
 
-// Cuts the next frame off the front of the bytes. Nothing when it is not yet complete; a failure when the
-// browser breaks the protocol or sends more than the limit at once.
+// Parses the next frame and removes it from the front of `bytes`. Returns nullopt if the frame is incomplete.
+// Fails if it is not masked or its payload exceeds `limit`.
 Result<std::optional<Frame>> CutFrame(std::string_view& bytes, std::size_t limit);
 
 }  // namespace web

@@ -1,4 +1,4 @@
-// A plain web server on this machine, for code that fetches things.
+// A plain HTTP server on loopback, for testing code that downloads.
 #pragma once
 
 #include <map>
@@ -11,10 +11,11 @@ class HttpServer {
  public:
   std::string Url(const std::string& path) const;
 
-  // Everything else gets 404.
+  // Sets the response for a path. Other paths get 404.
   void Serve(const std::string& path, const std::string& body, int status = 200);
 
-  int Requests() const { return requests_; }  // so far
+  // The number of requests so far.
+  int Requests() const { return requests_; }
 
  private:
   void answer(Peer& peer);

@@ -1,5 +1,5 @@
-// A configuration loader without a core: it takes everything but outbounds with a member "refused", whose
-// text is the reason.
+// A configuration loader that needs no core. It accepts everything except outbounds with a member "refused",
+// whose text becomes the error.
 #pragma once
 
 #include "core/program/loader.h"
@@ -7,7 +7,7 @@
 namespace test {
 
 struct Loader final : core::Loader {
-  int Asked = 0;  // outbounds so far
+  int Asked = 0;  // the number of outbounds validated so far
 
   Result<core::BuiltPieces> Build(const core::Pieces&) override { return core::BuiltPieces(); }
   Result<void> TestConfig(const std::string&) override { return {}; }

@@ -5,8 +5,8 @@
 
 namespace test {
 
-// The socket stays bound, so that no other test gets the port. Servers can still listen there: they allow
-// the address to be used again, and so does this one, which never listens.
+// The socket stays bound, so that no other test gets the port. Servers can still listen there, because they
+// and this socket, which never listens, allow address reuse.
 std::int64_t FreePort() {
   const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   const int on = 1;

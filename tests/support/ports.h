@@ -1,10 +1,11 @@
-// Ports of this machine that nobody uses.
+// Unused ports for the servers of tests.
 #pragma once
 
 #include <cstdint>
 
 namespace test {
 
-std::int64_t FreePort();  // belongs to this process until its end
+// Returns a TCP port on loopback that stays reserved until this process exits.
+std::int64_t FreePort();
 
 }  // namespace test

@@ -1,9 +1,9 @@
-// Servers that note what they are told:
+// A runtime::Router whose runtimes only record their calls:
 //
 //   test::RecordingRouter router;
 //   ... EXPECT_THAT(router.Calls(), ElementsAre("local: RemoveUser web ann", "node 3: DeleteClient ann"));
 //
-// `Answer` decides how a call ends. It may also wait, and may be asked by several threads at once.
+// `Answer` supplies the result of each call. It may block, and several threads may call it at once.
 #pragma once
 
 #include <map>
@@ -18,6 +18,7 @@ class RecordingRouter : public runtime::Router {
   std::function<Result<void>(const std::string& call)> Answer = [](const auto&) { return Result<void>(); };
   std::function<bool(std::int64_t nodeId)> IsReachable = [](auto) { return true; };
 
+  // Returns the calls recorded since the last time.
   std::vector<std::string> Calls() {
     const std::lock_guard lock(mutex_);
     return std::exchange(calls_, {});

@@ -1,4 +1,4 @@
-// A TCP server on this machine whose connections the test answers itself, each on a thread of its own:
+// A TCP server on loopback that runs the test's callback for each connection, on a thread of its own:
 //
 //   test::SmallServer server([](test::Peer& peer) {
 //     while (const auto request = peer.ReadRequest()) peer.Write(test::HttpAnswer("hello"));
@@ -20,15 +20,21 @@ namespace test {
 class Peer {
  public:
   virtual ~Peer() = default;
-  virtual std::string Read(std::size_t size) = 0;  // shorter when the other side closes
-  virtual void Write(std::string_view bytes) = 0;
-  virtual std::string ClientName() const = 0;  // common name of the certificate that the client showed
 
-  // Head and body of one HTTP request; none when the connection ends.
+  // Returns fewer bytes if the client closes first.
+  virtual std::string Read(std::size_t size) = 0;
+
+  virtual void Write(std::string_view bytes) = 0;
+
+  // The common name of the client's certificate.
+  virtual std::string ClientName() const = 0;
+
+  // Returns the head and body of one HTTP request, or nullopt if the connection closes.
   std::optional<std::string> ReadRequest();
 
-  // Until both sides are closed.
+  // Forwards bytes in both directions until both sides have closed.
   void RelayTo(const std::string& host, std::uint16_t port);
+
   virtual int Descriptor() const = 0;
 };
 
@@ -40,7 +46,9 @@ class SmallServer {
   using Talk = std::function<void(Peer& peer)>;
 
   explicit SmallServer(Talk talk, std::optional<net::KeyPair> tls = {}, std::string address = "127.0.0.1");
-  ~SmallServer();  // cuts the connections and waits for the talks
+
+  // Closes the connections and waits for the callbacks.
+  ~SmallServer();
 
   std::uint16_t Port() const { return port_; }
   int Connections() const { return connections_; }

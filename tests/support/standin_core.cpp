@@ -24,7 +24,7 @@ constexpr std::string_view readings[] = {"run",           "started",         "ve
 
 std::string_view nameOf(std::string_view line) { return line.substr(0, line.find(' ')); }
 
-// A process that has ended shows no command line, and one that took over its id another.
+// An exited process has no command line, and a process that reused the id has a different one.
 bool runs(int id, const std::string& program) {
   std::ifstream file(fmt::format("/proc/{}/cmdline", id));
   std::string command;

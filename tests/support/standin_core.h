@@ -1,5 +1,5 @@
-// The stand-in core in a test's bin folder. Beside what standin::Control offers, it tells what the core was
-// asked, in order:
+// Installs the stand-in core in a test's bin folder. In addition to what standin::Control offers, it reports
+// the calls that the core received, in order:
 //
 //   test::StandinCore core(binFolder);
 //   core.Give("AddUser", {.Error = "User a already exists."});  // the next call fails
@@ -13,19 +13,30 @@ namespace test {
 
 class StandinCore : public standin::Control {
  public:
-  explicit StandinCore(const std::string& binFolder);  // makes the folder, if need be
-  ~StandinCore();  // ends cores that still run
+  // Creates the folder if it is missing.
+  explicit StandinCore(const std::string& binFolder);
 
-  // The calls since the last Calls, without those that only read.
+  // Kills the cores that still run.
+  ~StandinCore();
+
+  // Returns the calls received since the last time, except those that only read.
   std::vector<std::string> Calls();
 
-  // The next line that begins with these words, after the one that was waited for last. "" when none comes.
+  // Waits for the next line of the core's log that begins with `words`, searching on from the previous match.
+  // Returns "" if the log stays unchanged for 30 s.
   std::string WaitFor(std::string_view words);
 
-  std::vector<int> Running() const;  // process ids of the cores that run now
-  void Kill() const;  // all of them, as the system does when it is out of memory
-  void Crash() const;  // with a panic and its trace
-  bool WaitForEnd(int id) const;  // false when that core runs on
+  // The process ids of the running cores.
+  std::vector<int> Running() const;
+
+  // Kills all running cores with SIGKILL, as the OOM killer would.
+  void Kill() const;
+
+  // Makes all running cores exit with a panic and its trace.
+  void Crash() const;
+
+  // Waits up to 30 s for the core with this process id to exit. Returns false on timeout.
+  bool WaitForEnd(int id) const;
 
  private:
   const std::string program_;

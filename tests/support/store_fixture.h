@@ -18,7 +18,7 @@ class StoreTest : public DatabaseTest {
   db::Database& Database() { return *database_; }
   store::Writer& Writer() { return *writer_; }
 
-  UnixMs Now = 1'767'225'600'000;  // what the writer's clock says
+  UnixMs Now = 1'767'225'600'000;  // the time of the writer's clock
   Clock TestClock() {
     return [this] { return Now; };
   }

@@ -1,4 +1,4 @@
-// A browser's end of a websocket to this machine.
+// A websocket client for servers on loopback.
 #pragma once
 
 #include "support/http_client.h"
@@ -7,7 +7,7 @@ namespace test {
 
 class WebSocketClient {
  public:
-  // Head then holds the answer to the handshake; packed texts are accepted when asked for.
+  // Performs the handshake and stores the response in `Handshake`. With `packed`, offers compression.
   explicit WebSocketClient(std::uint16_t port, const std::string& path = "/ws",
                            const std::string& headers = "", bool packed = false);
 
@@ -16,7 +16,10 @@ class WebSocketClient {
     std::string Payload;
   };
   Frame ReadFrame();
-  std::string ReadText();  // passes over everything else; "" once the connection is closed
+
+  // Returns the next text message and skips other frames. Returns "" once the connection is closed.
+  std::string ReadText();
+
   void Send(int opcode, const std::string& payload);
 
   Answer Handshake;
