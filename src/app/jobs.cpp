@@ -41,15 +41,16 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       [&panel, job = std::make_shared<core::CheckXrayRunningJob>(wings.Core.Xray)](const Context&) {
         if (panel.HasCore()) job->Run();  // a new panel has none yet
       };
+  const auto applyPending = [&panel, &xray = wings.Core.Xray](const Context&) {
+    if (panel.HasCore() || xray.IsXrayRunning()) xray.ApplyPendingRestart();
+  };
   const auto pushStatus = [&wings, &hub](const Context& context) {
     hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
     wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
   };
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
-      {.Name = "pending core restart",
-       .Schedule = "@every 30s",
-       .Run = [&wings](const Context&) { wings.Core.Xray.ApplyPendingRestart(); }},
+      {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
       {.Name = "core traffic", .Schedule = "@every 5s", .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},

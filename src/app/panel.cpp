@@ -4,6 +4,7 @@
 
 #include "api/live.h"
 #include "app/panel_server.h"
+#include "base/files.h"
 #include "base/logger.h"
 #include "core/program/executable.h"
 #include "net/own_address.h"
@@ -70,6 +71,9 @@ bool Panel::HasCore() const {
 }
 
 void Panel::startCore() {
+  // The first page tells the operator to put the core there.
+  if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
+    logger::Warning("Failed to create the core's folder: {}", made.error().Text);
   if (!HasCore())
     return logger::Warning("start xray failed: no core at {}", core::GetBinaryPath(storage_->Environment));
   if (const auto started = Wings.Core.Xray.RestartXray(core::Force::Yes); !started)

@@ -122,8 +122,9 @@ std::span<const Field> ObsTagSnapshot::Fields() {
 void XrayMetricsService::Sample(UnixMs now, const Context& context) {
   std::string listen;
   const Result<void> sampled = sample(context, now, listen);
-  if (!sampled) logger::Debug("xray metrics unavailable: {}", sampled.error().Text);
   std::lock_guard lock(mutex_);
+  if (!sampled && sampled.error().Text != state_.Reason)
+    logger::Debug("xray metrics unavailable: {}", sampled.error().Text);
   state_ = {sampled.has_value(), listen, sampled ? "" : sampled.error().Text};
 }
 
