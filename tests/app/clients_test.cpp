@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
+#include "base/logger.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
 
@@ -48,6 +49,28 @@ TEST_P(ClientsTest, TheCoreTakesAndDropsThemAtOnce) {
   EXPECT_THAT(post("/clients/bulkEnable", {{"emails", {"anna"}}}),
               ElementsAre(StartsWith("AddUser " + tag + " anna")));
   EXPECT_THAT(post("/clients/del/anna", {}), ElementsAre("RemoveUser " + tag + " anna"));
+}
+
+TEST_P(ClientsTest, ABulkChangeIsOneLineOfTheLog) {
+  test::RunningPanel& panel = StartPanel();
+  const json::object inbound = panel.Post("/inbounds/add", {{"enable", true},
+                                                            {"port", test::FreePort()},
+                                                            {"protocol", "vless"},
+                                                            {"settings", {{"decryption", "none"}}}});
+  json::array clients;
+  for (const char* email : {"crowd1", "crowd2", "crowd3"})
+    clients.push_back(
+        {{"client", {{"email", email}}}, {"inboundIds", json::array{inbound.at("obj").at("id")}}});
+  logger::Debug("from here on");
+  ASSERT_EQ(panel.Post("/clients/import", {{"data", CompactJson(clients)}}).at("success"), true);
+
+  std::vector<std::string> lines;
+  for (const std::string& line : logger::GetLogs(100, "debug")) {
+    if (line.contains("from here on")) break;
+    if (line.contains("client")) lines.push_back(line);
+  }
+  EXPECT_THAT(lines,
+              ElementsAre(testing::HasSubstr("adding client crowd1 and 2 more in the core failed for 3")));
 }
 
 TEST_ON_BOTH_ENGINES(ClientsTest);

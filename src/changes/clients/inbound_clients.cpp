@@ -74,34 +74,36 @@ void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit&
   node.AdvancePushedInbound(old, inbound);
 }
 
-enum class Took { All, AllButConnections, NotAll };
+enum class Took { All, AllButConnections };
 
 // The connections of a client that the core dropped run on.
-Took removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
+Result<Took> removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
   const auto removed = core.RemoveUser(Context(), inbound, email);
-  if (removed) {
-    logger::Debug("Client deleted on {}: {}", core.Name(), email);
-    return Took::AllButConnections;
-  }
-  if (core::IsMissingUserErr(removed.error())) {
-    logger::Debug("User is already deleted. Nothing to do more...");
-    return Took::All;
-  }
-  logger::Debug("Error in deleting client on {}: {}", core.Name(), removed.error().Text);
-  return Took::NotAll;
+  if (removed) return Took::AllButConnections;
+  if (core::IsMissingUserErr(removed.error())) return Took::All;
+  return tl::unexpected(removed.error());
 }
 
-Took swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
-                std::string_view cipher) {
-  const Took removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
+Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
+                        std::string_view cipher) {
+  const Result<Took> removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
   if (!swap.After || !swap.After->Enable) return removed;
-  if (const auto added = core.AddUser(Context(), inbound, accountOf(*swap.After, cipher)); !added) {
-    logger::Debug("Error in adding client on {}: {}", core.Name(), added.error().Text);
-    return Took::NotAll;
-  }
-  logger::Debug("Client {} on {}: {}", swap.Before.empty() ? "added" : "edited", core.Name(),
-                swap.After->Email);
-  return removed == Took::NotAll ? Took::NotAll : Took::All;
+  TRY(core.AddUser(Context(), inbound, accountOf(*swap.After, cipher)));
+  TRY(removed);
+  return Took::All;
+}
+
+// One line however many they are: thousands would push everything else out of the log.
+void logSwaps(const Inbound& inbound, const std::vector<ClientSwap>& swaps,
+              const std::vector<Error>& refusals) {
+  if (swaps.empty()) return;
+  const ClientSwap& first = swaps.front();
+  std::string what =
+      fmt::format("{} client {}", actionOf(first), first.After ? first.After->Email : first.Before);
+  if (swaps.size() > 1) what += fmt::format(" and {} more", swaps.size() - 1);
+  if (refusals.empty()) return logger::Debug("inbound {}: {} in the core", inbound.Tag, what);
+  logger::Debug("inbound {}: {} in the core failed for {}: {}", inbound.Tag, what, refusals.size(),
+                refusals.front().Text);
 }
 
 }  // namespace
@@ -183,11 +185,15 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
   if (!core) return hooks_.NeedRestart();
   const std::string_view cipher =
       inbound.Protocol == "shadowsocks" ? FindText(change.Settings.Root(), "method") : "";
-  Took took = Took::All;
-  for (const ClientSwap& swap : change.Clients)
-    took = std::max(took, swapInCore(*core, inbound, swap, cipher));
-  if (took == Took::NotAll ||
-      (took == Took::AllButConnections && change.CutsConnections && restartsOnClientDisable()))
+  std::vector<Error> refusals;
+  bool connectionsRunOn = false;
+  for (const ClientSwap& swap : change.Clients) {
+    const Result<Took> took = swapInCore(*core, inbound, swap, cipher);
+    if (!took) refusals.push_back(took.error());
+    else if (*took == Took::AllButConnections) connectionsRunOn = true;
+  }
+  logSwaps(inbound, change.Clients, refusals);
+  if (!refusals.empty() || (connectionsRunOn && change.CutsConnections && restartsOnClientDisable()))
     hooks_.NeedRestart();
 }
 
