@@ -1,8 +1,11 @@
 // Clients on a whole panel with its core.
 #include <gmock/gmock.h>
 
+#include "api/frame/openapi.h"
+#include "api/routes/tables.h"
 #include "app/panel_fixture.h"
 #include "base/logger.h"
+#include "support/json.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
 
@@ -71,6 +74,30 @@ TEST_P(ClientsTest, ABulkChangeIsOneLineOfTheLog) {
   }
   EXPECT_THAT(lines,
               ElementsAre(testing::HasSubstr("adding client crowd1 and 2 more in the core failed for 3")));
+}
+
+TEST_P(ClientsTest, TheExamplesOfTheApiWork) {
+  test::RunningPanel& panel = StartPanel();
+  const json::object paths = api::DescribeApi(api::AllTables(), "/").at("paths").as_object();
+  const auto schemaOf = [&](const std::string& path) {
+    return paths.at("/panel/api" + path).at_pointer("/post/requestBody/content/application~1json/schema");
+  };
+  const std::string headers = panel.Authorization + "Content-Type: application/json\r\n";
+  const std::pair<std::string, std::string> calls[] = {{"/inbounds/add", ""},
+                                                       {"/inbounds/update/{id}", "1"},
+                                                       {"/clients/add", ""},
+                                                       {"/clients/update/{email}", "anna"},
+                                                       {"/clients/bulkCreate", ""}};
+  for (const auto& [path, parameter] : calls) {
+    const json::value schema = schemaOf(path);
+    EXPECT_THAT(CompactJson(schema), testing::Not(testing::HasSubstr(":{}")))
+        << path << " has untyped members";
+    const std::string line = "POST /panel/api" + path.substr(0, path.find('{')) + parameter;
+    const json::value answer =
+        test::Json(test::Ask(panel.Port, line, headers, CompactJson(schema.at("example"))).Body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+  }
+  EXPECT_EQ(panel.Get("/clients/list").at("obj").as_array().size(), 2);
 }
 
 TEST_ON_BOTH_ENGINES(ClientsTest);

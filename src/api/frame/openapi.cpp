@@ -2,6 +2,8 @@
 
 #include "base/environment.h"
 #include "base/text.h"
+#include "model/clients/client.h"
+#include "model/traffic/ips.h"
 
 namespace api {
 namespace {
@@ -28,10 +30,28 @@ json::object schemaOf(const std::optional<T>&) {
   return schema;
 }
 
+// Members that are kept as JSON text, or read by hand, tell no type themselves.
+json::object schemaByName(std::string_view name) {
+  if (name == "client") {
+    json::object schema = schemaOf(KindOf<Client>());
+    schema["properties"].as_object()["limitHwid"] = typed("integer");
+    return schema;
+  }
+  if (name == "reverse") return {{"type", "object"}, {"properties", json::object{{"tag", typed("string")}}}};
+  if (name == "allowedIPsByInbound")
+    return {{"type", "object"}, {"additionalProperties", listOf(typed("string"))}};
+  if (name == "keepAlive") return {{"oneOf", json::array{typed("integer"), typed("string")}}};
+  if (name == "settings" || name == "streamSettings" || name == "sniffing") return typed("object");
+  if (name == "forwardedPorts") return typed("string");
+  if (name == "ips") return listOf(schemaOf(KindOf<ClientIpEntry>()));
+  return {};
+}
+
 json::object schemaOf(const Field& field, const void* record) {
   json::object schema =
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(record))
                : schemaOf(field.Inner);
+  if (schema.empty()) return schemaByName(field.Json);
   const bool isNumber = FindText(schema, "type") == "integer";
   for (const std::string& rule : Split(field.Rule ? field.Rule : "", ',')) {
     const std::string parameter = rule.substr(rule.find('=') + 1);

@@ -72,12 +72,12 @@ struct JsonShape {
   const char* Example = nullptr;
 };
 template <class Record>
-constexpr JsonShape Shape() {
-  return {.Record = KindOf<Record>()};
+constexpr JsonShape Shape(const char* example = nullptr) {
+  return {.Record = KindOf<Record>(), .Example = example};
 }
 template <class Record>
-constexpr JsonShape ListShape() {
-  JsonShape shape = Shape<Record>();
+constexpr JsonShape ListShape(const char* example = nullptr) {
+  JsonShape shape = Shape<Record>(example);
   shape.Record.IsList = true;
   return shape;
 }

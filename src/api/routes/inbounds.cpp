@@ -227,6 +227,10 @@ Answer pushClientTraffics(const Services& panel, web::Request& request) {
   return Answer(Nothing()).Saying("success");
 }
 
+constexpr const char* inboundExample =
+    R"({"remark": "example", "enable": true, "protocol": "vless", "port": 8443,
+        "settings": {"decryption": "none"}, "streamSettings": {"network": "tcp"}})";
+
 constexpr Route routes[] = {
     {.Method = "GET",
      .Pattern = "/inbounds/list",
@@ -280,7 +284,7 @@ constexpr Route routes[] = {
      .Succeeded = created,
      .Failed = wentWrong,
      .Summary = "Create an inbound",
-     .Body = Shape<Inbound>(),
+     .Body = Shape<Inbound>(inboundExample),
      .Reply = Shape<Inbound>(),
      .ListsIssues = true},
     {.Method = "POST",
@@ -292,7 +296,7 @@ constexpr Route routes[] = {
      .BadId = updated,
      .Summary =
          "Change an inbound; its clients and whether it is on stay. With bare=1 the answer has no clients",
-     .Body = Shape<Inbound>(),
+     .Body = Shape<Inbound>(inboundExample),
      .Reply = Shape<Inbound>(),
      .Query = "bare",
      .ListsIssues = true},

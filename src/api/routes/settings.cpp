@@ -304,7 +304,7 @@ constexpr Route routes[] = {
      .Succeeded = changed,
      .Failed = changed,
      .Summary = "Change the settings that are sent; the others keep their values",
-     .Body = {.Record = KindOf<UpdateSettingForm>(), .Example = R"({"pageSize":25})"},
+     .Body = Shape<UpdateSettingForm>(R"({"pageSize":25})"),
      .ListsIssues = true},
     {.Method = "POST",
      .Pattern = "/setting/validateRegex",
