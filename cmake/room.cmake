@@ -6,7 +6,7 @@ function(room name)
   target_include_directories(${name} PUBLIC src)
   target_link_libraries(${name} PUBLIC ${ARGN})
   if(name STREQUAL base)
-    target_precompile_headers(base PRIVATE src/base/pch.h)
+    target_precompile_headers(base PRIVATE <base/pch.h>) # no absolute path, so that checkouts share the cache
   else()
     target_precompile_headers(${name} REUSE_FROM base)
   endif()
