@@ -7,7 +7,8 @@
 
 namespace api {
 
-void MountLive(web::Router& router, const Services& panel);  // at "/ws"
+// Adds the route "/ws". `panel` must outlive the router.
+void MountLive(web::Router& router, const Services& panel);
 
 // Sends the open pages fresh data, or a hint to fetch it. It may read all inbounds, so call it without locks.
 void NotifyPages(const Services& panel, changes::Stale stale);

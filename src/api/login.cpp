@@ -62,7 +62,7 @@ class Attempt {
  private:
   web::Response refuse(std::string_view id) const { return Envelope(false, Translate(panel_, request_, id)); }
 
-  // The answer never tells what was wrong.
+  // The response never reveals the reason.
   web::Response fail(const char* reason, UnixMs blockedUntil) {
     const std::string block =
         blockedUntil ? ", blocked_until=" + FormatRfc3339(blockedUntil / 1000 * 1000, TimeZone::Utc()) : "";

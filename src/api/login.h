@@ -1,4 +1,4 @@
-// What stands open to everybody below the base path: the login page's calls.
+// The routes that need no login: login, logout, the CSRF token, the two-factor flag and the sponsors.
 #pragma once
 
 #include "api/frame/services.h"
@@ -10,10 +10,10 @@ namespace api {
 
 struct LoginSources {
   LoginLimiter& Limiter;
-  EventBus& Events;  // hears of every attempt
+  EventBus& Events;  // gets a "login.attempt" event for each success or failure
 };
 
-// All of it must outlive the router.
+// `panel` and `sources` must outlive the router.
 void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources);
 
 }  // namespace api

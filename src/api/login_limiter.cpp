@@ -52,7 +52,7 @@ void LoginLimiter::forgetOld(Record& record, UnixMs now) {
   while (!record.failures.empty() && record.failures.front() < now - window) record.failures.pop_front();
 }
 
-// Blocks go last: whoever fills the table shall not free himself by it.
+// Blocked records are evicted last, so that an attacker can't lift a block by filling the table.
 void LoginLimiter::makeRoom(UnixMs now) {
   if (records_.size() < mostRecords) return;
   const auto isBlocked = [now](const Records::value_type& entry) { return now < entry.second.blockedUntil; };

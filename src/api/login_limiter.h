@@ -1,7 +1,7 @@
-// Slows down the guessing of passwords: five failures of a user from one address within five minutes block
-// the two for a quarter of an hour.
+// Slows down password guessing: five failures for one user name from one address within five minutes block
+// that pair for 15 minutes.
 //
-// Lives as long as the process, so that a restart of the web server unblocks nobody. Any thread may use it.
+// Lives as long as the process, so that a restart of the web server lifts no block. Thread-safe.
 #pragma once
 
 #include <deque>
@@ -17,11 +17,12 @@ class LoginLimiter {
  public:
   explicit LoginLimiter(Clock clock) : clock_(std::move(clock)) {}
 
-  // When the next login may be tried; 0 for now.
+  // Returns when the block ends, or 0 if there is none.
   UnixMs BlockedUntil(const std::string& address, const std::string& username);
 
-  // Answers the end of the block that this failure began, else 0.
+  // Returns the end of the block if this failure started one, otherwise 0.
   UnixMs RegisterFailure(const std::string& address, const std::string& username);
+
   void RegisterSuccess(const std::string& address, const std::string& username);
 
  private:

@@ -8,7 +8,7 @@
 namespace api {
 namespace {
 
-// Strangers who show no sign of knowing the API get a bare 404, which hides it.
+// An unauthenticated request that doesn't look like an API call gets a bare 404, which hides the API.
 web::Response refuseStranger(const web::Request& request) {
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
   return web::Bare(knowsTheApi ? 401 : 404);

@@ -1,4 +1,5 @@
-// The frame around all routes: who calls, what a token may do, and the form of the answers.
+// Connects the route tables to a router, with authentication, the scope and CSRF checks, and the response
+// envelope.
 #pragma once
 
 #include "api/frame/route.h"
@@ -6,7 +7,7 @@
 
 namespace api {
 
-// Puts the API below "panel/api". The services must outlive the router.
+// Adds all routes below "/panel/api". `panel` must outlive the router.
 void Mount(web::Router& router, const Services& panel);
 
 }  // namespace api

@@ -55,7 +55,8 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
   return response;
 }
 
-// Sends everybody else to the login page.
+// Calls `answer` for a logged-in user. Others are redirected to the login page, or get 401 for an AJAX
+// request.
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
   if (GetLoginUser(panel, request)) return answer();

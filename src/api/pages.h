@@ -1,5 +1,4 @@
-// What browsers open: the login page, the panel's page under each of its addresses, and the files beside
-// them.
+// Serves the front end: the login page, the panel's page under each of its URLs, and the static files.
 #pragma once
 
 #include "api/frame/services.h"
@@ -11,13 +10,14 @@ namespace api {
 
 struct PageSources {
   const web::Files& FrontEnd;
-  UnixMs ProcessStart;  // when the pages changed last
+  UnixMs ProcessStart;  // sent as the pages' Last-Modified
 };
 
-// Takes the requests without a route, too. All of it must outlive the router.
+// Also installs the handler for requests that match no route. `panel` and `sources` must outlive the router.
 void MountPages(web::Router& router, const Services& panel, const PageSources& sources);
 
-// Whether this path below the base path is that of a file, which needs neither the database nor time.
+// Returns whether this path, relative to the base path, is that of a static file, which can be served without
+// blocking.
 bool IsPlainFile(std::string_view path);
 
 }  // namespace api

@@ -32,7 +32,7 @@ web::ServerOptions Site::ServerOptions() const {
   };
   return {
       .AnsweredAtOnce = [below](const web::Request& request) { return IsPlainFile(below(request)); },
-      // The API knows its caller before it reads a body.
+      // The API is exempt, because it authenticates the caller before it reads a body.
       .HasShortBody =
           [below](const web::Request& request) {
             return request.Method == "POST" && !below(request).starts_with("panel/api/");

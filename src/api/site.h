@@ -1,4 +1,4 @@
-// All that the panel answers over HTTP: its pages, the login, the API and live data, behind the steps that
+// Everything that the panel serves over HTTP: pages, login, API and websocket, behind the middleware that
 // every request passes.
 //
 //   const api::Site site(services, login, pages, {.BasePath = "/secret/"});
@@ -14,17 +14,18 @@ namespace api {
 struct SiteOptions {
   std::string BasePath = "/";  // see web/base_path.h
   std::string Domain;  // other hosts are refused, unless it is empty
-  bool OnlyTls = false;  // browsers never come without TLS again
+  bool OnlyTls = false;  // sends the HSTS header
 };
 
-// Everything that is handed over must outlive the site, and the site every request.
+// What the constructor's arguments refer to must outlive the site, and the site must outlive every request.
 class Site {
  public:
   Site(const Services& panel, LoginSources login, PageSources pages, SiteOptions options);
 
   web::Response Answer(web::Request& request) const { return answer_(request); }
 
-  // Tells a server which requests need no worker, and which anybody may send.
+  // Returns the server options that select the requests that need no worker thread (static files), and those
+  // whose body must be short (POSTs outside the API, which need no authentication).
   web::ServerOptions ServerOptions() const;
 
  private:

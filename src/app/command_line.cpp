@@ -13,7 +13,7 @@ Result<Flags> Flags::Parse(std::span<const Flag> known, std::span<const std::str
     const std::string& word = words[i];
     if (AsksForHelp(word)) return FailAs(HelpWanted, "help");
     if (!word.starts_with('-')) {
-      // Not repeated: it may be the rest of a password that lacks its quotes.
+      // The word is not echoed: it may be the rest of an unquoted password.
       if (find("") == known.end() || flags.Has("")) return FailAs(UsageError, "word {} is no flag", i + 2);
       flags.values_[""] = word;
       continue;

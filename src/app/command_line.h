@@ -1,5 +1,5 @@
-// Reads "tolvi COMMAND [flags]". A flag begins with one or two dashes; its value follows as the next word or
-// behind "=".
+// Parses the flags of "tolvi COMMAND [flags]". A flag begins with one or two dashes; its value is the next
+// word or follows "=".
 #pragma once
 
 #include <map>
@@ -12,19 +12,24 @@
 namespace app {
 
 struct Flag {
-  const char* Name;  // "" for a word without a dash
-  const char* Value;  // what to type there, such as "PORT"; null for a switch, which is on or "=false"
+  const char* Name;  // "" for a positional argument
+  const char* Value;  // placeholder for the help, such as "PORT"; null for a boolean flag
   const char* Help;
 };
 
 class Flags {
  public:
-  // Fails with a text that tells what is wrong, as UsageError, or as HelpWanted at "-h".
+  // Fails with UsageError, whose text says what is wrong, or with HelpWanted for "-h".
   static Result<Flags> Parse(std::span<const Flag> known, std::span<const std::string> words);
 
   bool Has(const std::string& name) const { return values_.contains(name); }
+
+  // Returns whether a boolean flag is given and not "=false".
   bool IsOn(const std::string& name) const;
-  std::string Text(const std::string& name) const;  // "" when it isn't there
+
+  // Returns the flag's value, or "" if it is not given.
+  std::string Text(const std::string& name) const;
+
   bool Empty() const { return values_.empty(); }
 
  private:

@@ -1,4 +1,4 @@
-// What the program does when it is called: runs the panel, or one of its maintenance commands.
+// The program's commands: running the panel, and maintenance.
 #pragma once
 
 #include "app/command_line.h"
@@ -13,13 +13,13 @@ struct Command {
   Result<void> (*Run)(Environment& environment, const Flags& flags);
 };
 
-inline constexpr ErrorKind AlreadyTold;  // a failure that stands in the log
+inline constexpr ErrorKind AlreadyTold;  // already logged, so not printed again
 
-// Answers the exit status: 0, 1 when the command failed, 2 when there is no such command or flag. Results go
-// to standard output, failures to standard error.
+// Runs the command in `words`, which excludes the program's name. Returns the exit status: 0 on success, 1 if
+// the command failed, 2 for a usage error. Results go to standard output, errors to standard error.
 int RunCommandLine(std::span<const std::string> words);
 
-// The tables of the commands' files.
+// Each file of commands provides one table.
 std::span<const Command> PanelCommands();
 std::span<const Command> SettingCommands();
 std::span<const Command> DatabaseCommands();

@@ -58,7 +58,7 @@ bool exists(const std::string& path) {
   return std::filesystem::exists(path, error);
 }
 
-// A panel may be writing to it.
+// Takes a consistent copy, because a running panel may be writing to the database.
 Result<void> backUp(const std::string& path, const std::string& destination) {
   if (!exists(path)) return Fail("no database at {}", path);
   db::Database database(db::ForeignSqlite(path));
@@ -78,7 +78,7 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
   if (environment.IsPostgres() && !flags.Has("src"))
     TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), backup));
   else TRY(backUp(sqliteSource(environment, flags), backup));
-  // What still reads is worth saving.
+  // A damaged database is dumped anyway, to save what is readable.
   if (const auto whole = db::ValidateSQLiteDB(backup); !whole)
     logger::Warning("the dump may lack rows: {}", whole.error().Text);
   return db::DumpSQLite(backup, flags.Text("dump"));
@@ -90,7 +90,7 @@ Result<void> migrateCopy(Environment& environment) {
 }
 
 Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
-  TRY(Codec::FromEnvironment(environment));  // else it would fail when the rows are replaced already
+  TRY(Codec::FromEnvironment(environment));  // fail before any row is replaced
   const PrivateFolder folder = TRY(PrivateFolder::Create());
   const std::string backup = folder.Path() + "/backup.db";
   TRY(backUp(sqliteSource(environment, flags), backup));

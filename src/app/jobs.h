@@ -1,5 +1,4 @@
-// What the panel does by itself again and again: one table, which each start of its server hands to a new
-// scheduler.
+// The table of periodic jobs. Each start of the panel's server adds them to a new scheduler.
 #pragma once
 
 #include "base/scheduler.h"
@@ -15,16 +14,19 @@ class Panel;
 
 struct PeriodicJob {
   const char* Name;
-  std::string Schedule;  // "" for never; the default where a setting tells it
-  const char* Setting = nullptr;  // key of that setting
-  Scheduler::Job Run = {};  // absent while the room that does it is missing
+  std::string Schedule;  // "" disables the job; with a Setting, this is the fallback
+  const char* Setting = nullptr;  // key of the setting that holds the schedule, if any
+  Scheduler::Job Run = {};  // a job without a function is skipped
 
+  // AtOnceToo and AfterAMinuteToo add one run outside the schedule. FiveSecondsLater delays the start of the
+  // schedule.
   enum First { AsScheduled, AtOnceToo, FiveSecondsLater, AfterAMinuteToo } FirstRun = AsScheduled;
 };
 
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub);
 
-// The early runs are tasks, which end with their owner.
+// Adds the jobs to `scheduler`. The extra runs and delayed starts of FirstRun run in `tasks`, which must be
+// stopped before the scheduler.
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
                   Tasks& tasks);
 

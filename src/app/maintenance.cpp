@@ -10,7 +10,7 @@ Result<void> LoadEnvironmentFile(Environment& environment) {
   std::error_code error;
   const std::filesystem::path executable = std::filesystem::read_symlink("/proc/self/exe", error);
   const bool here = std::filesystem::exists(".env", error);
-  // The first base path never comes from the file.
+  // The initial base path never comes from the file: a variable that is already set takes precedence.
   environment.Set("TOLVI_INIT_WEB_BASE_PATH", environment.Get("TOLVI_INIT_WEB_BASE_PATH"));
   TRY(environment.LoadFile(here ? ".env" : executable.parent_path() / ".env"));
   environment.Export();

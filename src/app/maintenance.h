@@ -5,14 +5,14 @@
 
 namespace app {
 
-// Reads .env from the working folder, or else from beside the executable, so that every command opens the
-// same database. Call it before the first thread.
+// Loads .env from the working folder, or else from beside the executable, so that every command opens the
+// same database. Call it before any thread is started.
 Result<void> LoadEnvironmentFile(Environment& environment);
 
-// Loads the file and opens the database.
+// Calls LoadEnvironmentFile and opens the database.
 Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment);
 
-// Brings stored inbounds and clients of older versions into today's form.
+// Migrates inbounds and clients that older versions stored; see changes::MigrateDB.
 Result<void> MigrateDB(wiring::Storage& storage);
 
 }  // namespace app

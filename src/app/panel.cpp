@@ -71,7 +71,7 @@ bool Panel::HasCore() const {
 }
 
 void Panel::startCore() {
-  // The first page tells the operator to put the core there.
+  // The overview page shows the operator where the core belongs.
   if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
     logger::Warning("Failed to create the core's folder: {}", made.error().Text);
   if (!HasCore())
@@ -114,8 +114,8 @@ void Panel::stop(Reason reason) {
       if (server_) (server_.get()->*part)();
     };
   };
-  // From top to bottom. Over a restart the core and the protocol servers go on. What has no function waits
-  // for its room.
+  // The steps run from top to bottom. A restart leaves the core and the protocol servers running. Steps
+  // without a function are placeholders and are skipped.
   const struct {
     const char* Name;
     Reason Least;

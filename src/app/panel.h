@@ -22,7 +22,7 @@ struct Front;
 
 class Panel {
  public:
-  // Requests to the process that owns the panel. Neither may block.
+  // Requests to the process that owns the panel. No hook may block.
   struct Hooks {
     std::function<void()> Restart;  // asks it to call Panel::Restart
     std::function<void()> Replace;  // asks it to end and start the updated executable
@@ -32,7 +32,9 @@ class Panel {
   static Result<std::unique_ptr<Panel>> Open(const ::Environment& environment, Hooks hooks,
                                              Clock clock = SystemClock);
   static Result<std::unique_ptr<Panel>> Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks);
-  ~Panel();  // calls Stop
+
+  // Calls Stop.
+  ~Panel();
 
   // Starts to serve requests, and the core on the first call. If it fails after a restart, call it again
   // later: everything but the server keeps running meanwhile.
@@ -66,7 +68,7 @@ class Panel {
   const UnixMs ProcessStart;
   wiring::Wings Wings;
 
-  // What the site keeps over a restart.
+  // What the site uses and a restart must not reset.
   const web::Languages Languages;
   const web::Files FrontEnd;
   api::LoginLimiter LoginLimiter;
@@ -82,7 +84,7 @@ class Panel {
   Result<void> listen();
   void startCore();
 
-  // The hooks of the wings that end at the running server. Without one they do nothing.
+  // Hooks of the wings. They forward to the running server, and do nothing while there is none.
   void publish(Event event);
   void notifyPages(changes::Stale stale);
   void setFront(std::shared_ptr<Front> front);

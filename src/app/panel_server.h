@@ -1,5 +1,5 @@
-// The part of a panel that each restart makes anew, so that it reads the settings afresh: the site behind the
-// listener, live data, events and periodic jobs.
+// The part of a panel that each restart recreates, so that it reads the settings again: the site, the
+// websocket hub, the event bus and the periodic jobs.
 #pragma once
 
 #include "api/site.h"
@@ -10,7 +10,7 @@
 
 namespace app {
 
-// What requests use. Those that outlast a stop of the server keep it alive.
+// The objects that requests use. Shared, so that a request that outlasts the server keeps them alive.
 struct Front {
   Front(Panel& panel, web::Sessions sessions, api::SiteOptions options);
 
@@ -23,16 +23,19 @@ struct Front {
 
 class PanelServer {
  public:
-  // Answers requests from now on.
+  // Starts serving requests. The periodic jobs wait for StartJobs.
   static Result<std::unique_ptr<PanelServer>> Start(Panel& panel,
                                                     std::shared_ptr<const web::Listener> listener);
   void StartJobs();
 
   std::shared_ptr<Front> SharedFront() const { return front_; }
 
-  // Its parts end one after the other, as the panel says. Requests that run get ten seconds.
+  // Stops accepting requests, and gives those in progress ten seconds to finish.
   void StopRequests() { server_->Stop(); }
+
+  // Stops the periodic jobs, including their runs outside the schedule.
   void StopJobs();
+
   void StopEvents() { front_->Events.Stop(); }
   void StopLiveData() { front_->Hub.Stop(); }
 

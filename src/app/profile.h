@@ -1,4 +1,4 @@
-// The process's own figures as a page on this machine, for whoever looks for a leak.
+// A plain-text page on 127.0.0.1 with the process's memory, threads and open files, for finding leaks.
 #pragma once
 
 #include "web/server.h"

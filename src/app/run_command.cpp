@@ -29,7 +29,7 @@ Result<void> setLogLevel(const Environment& environment) {
   return {};
 }
 
-// A database server that doesn't answer is waited for, but not against the operator's will.
+// Opening may wait for the database server, so SIGINT and SIGTERM must end the process meanwhile.
 Result<std::unique_ptr<wiring::Storage>> openStorage(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
   return wiring::Storage::Open(environment);
@@ -51,7 +51,7 @@ std::unique_ptr<ProfilePage> startProfile(const Environment& environment) {
   return nullptr;
 }
 
-// Past the log, which must not hold a password.
+// Prints to standard error and bypasses the log, which must not contain a password.
 void showNewUser(const Panel& panel) {
   if (!panel.NewUser) return;
   constexpr const char* banner = R"(
@@ -71,7 +71,7 @@ void restart(Panel& panel) {
     logger::Error("Error starting web server: {}; trying again in 5 s", done.error().Text);
 }
 
-// Answers why it ended.
+// Handles signals until End or Replace arrives, and returns that one.
 Signals::Signal serve(Panel& panel, Signals& signals) {
   for (;;) {
     const auto signal = signals.Wait(panel.IsServing() ? 3600s : 5s);
@@ -105,7 +105,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   return reason;
 }
 
-// As the process got them: the next executable reads .env by itself.
+// The environment as it was before .env was loaded: the next executable reads that file itself.
 std::vector<char*> firstVariables() {
   std::vector<char*> variables;
   for (char** variable = environ; *variable; ++variable) variables.push_back(*variable);

@@ -1,4 +1,5 @@
-// The signals that a running panel answers. They wait from the moment this is made until they are asked for.
+// The signals that a running panel handles. The constructor blocks them, so they stay pending until Wait
+// takes them.
 #pragma once
 
 #include <chrono>
@@ -9,28 +10,30 @@ namespace app {
 class Signals {
  public:
   enum Signal {
-    Restart,  // hang-up: the panel's server anew
-    RestartCore,  // user signal 1
-    Replace,  // user signal 2, which the panel sends itself after an update
+    Restart,  // SIGHUP: restart the panel's server
+    RestartCore,  // SIGUSR1
+    Replace,  // SIGUSR2, which the panel sends itself after an update
     End,
   };
 
-  // Make it before the first thread, which would take signals otherwise.
+  // Construct it before any thread is started, so that all threads inherit the signal mask. Also ignores
+  // SIGPIPE.
   Signals();
 
-  // While this lives, interrupt and terminate end the process at once: for a wait before there is anything to
-  // end in order. No thread may begin meanwhile.
+  // While this exists, SIGINT and SIGTERM end the process at once. For waits during startup, when there is
+  // nothing to shut down yet. No thread may be started meanwhile.
   struct EndAtOnce {
     EndAtOnce();
     ~EndAtOnce();
   };
 
-  // Absent when none came in that time.
+  // Returns the next signal, or nullopt on timeout.
   std::optional<Signal> Wait(std::chrono::seconds time);
 
-  static void Send(Signal signal);  // to this process
+  // Sends the signal to this process.
+  static void Send(Signal signal);
 
-  // The state that a new program expects.
+  // Unblocks the signals and restores SIGPIPE. Call it before exec.
   void Release();
 };
 

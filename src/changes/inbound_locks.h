@@ -1,7 +1,8 @@
-// Who changes an inbound or its clients holds its lock, from before it reads the inbound until the servers
-// know of the change. So two changes never mix, and the servers hear of them in the order of their commits.
+// One mutex for each inbound. Code that changes an inbound or its clients holds that mutex from before it
+// reads the inbound until the change is applied. So changes never interleave, and they reach the servers in
+// the order of their commits.
 //
-// Take one lock at a time, and none inside a write. Any thread may use it.
+// Hold at most one at a time, and take none inside a write. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +28,7 @@ class InboundLocks {
   }
 
   std::mutex mutex_;
-  std::unordered_map<std::int64_t, Mutex> locks_;  // for good: somebody may wait for one
+  std::unordered_map<std::int64_t, Mutex> locks_;  // never erased: a thread may be waiting
 };
 
 }  // namespace changes

@@ -34,7 +34,7 @@ Result<std::vector<std::string>> knownCertFiles(db::Handle& handle, const store:
   return files;
 }
 
-// The path as it is stored: through a link, the one that was asked for may lead elsewhere.
+// Returns the stored path, because the requested one may lead elsewhere through a symbolic link.
 Result<std::string> resolveKnownCertFile(const std::vector<std::string>& known, const std::string& asked) {
   const auto cleaned = [](const std::string& path) { return std::filesystem::path(path).lexically_normal(); };
   const auto found = std::ranges::find(known, cleaned(asked), cleaned);

@@ -1,4 +1,4 @@
-// Pins of certificates for the forms of inbounds: each the SHA-256 of one certificate, in lower-case hex.
+// Certificate pins for the inbound forms. A pin is the SHA-256 of one certificate, in lower-case hex.
 #pragma once
 
 #include "net/dial.h"
@@ -6,12 +6,13 @@
 
 namespace host {
 
-// Of those in a file, or in the text when no file is named. Only files that an inbound or the panel itself
-// uses as its certificate are read.
+// Returns the pins of the PEM or DER certificates in `file`, or in `text` if `file` is blank. Refuses a file
+// that neither an inbound nor the panel uses as its certificate.
 Result<std::vector<std::string>> GetCertHash(db::Handle& handle, const store::Settings& settings,
                                              const std::string& file, const std::string& text);
 
-// Of the one that a server shows: "example.org", "example.org:8443", "[2001:db8::1]:8443".
+// Returns the pin of the leaf certificate that a server presents. `server` is "example.org" (port 443),
+// "example.org:8443" or "[2001:db8::1]:8443".
 Result<std::vector<std::string>> GetRemoteCertHash(const Context& context, const std::string& server,
                                                    net::Reach reach);
 

@@ -1,4 +1,4 @@
-// Whether fail2ban can act on the limits of addresses that clients have. Any thread may use it.
+// Reports whether fail2ban is available to enforce the clients' IP limits. Thread-safe.
 #pragma once
 
 #include "base/environment.h"
@@ -10,7 +10,7 @@ namespace host {
 
 struct Fail2banStatus {
   bool Enabled = false;
-  bool Installed = false;  // not looked at unless enabled
+  bool Installed = false;  // checked only if Enabled
   bool Usable = false;
   bool Windows = false;
 
@@ -22,7 +22,9 @@ class Fail2ban {
   Fail2ban(const Environment& environment, Clock clock, std::string client = "fail2ban-client")
       : environment_(environment), clock_(std::move(clock)), client_(std::move(client)) {}
 
-  Fail2banStatus GetFail2banStatus();  // what it found out counts for 30 s
+  // Runs the fail2ban client, with a timeout of 10 s, to see whether it is installed. That result is cached
+  // for 30 s.
+  Fail2banStatus GetFail2banStatus();
 
  private:
   bool isFail2banInstalled();

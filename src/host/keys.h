@@ -1,4 +1,4 @@
-// Fresh keys for the forms of inbounds, made by the core's program. Any thread may use it.
+// Generates keys for the inbound forms by running the core's executable. Thread-safe.
 #pragma once
 
 #include "base/context.h"
@@ -35,7 +35,7 @@ struct EchResponse {
   static std::span<const Field> Fields();
 };
 
-// One way to encrypt VLESS: what the inbound gets, and what its clients get.
+// One variant of VLESS encryption. Decryption is for the inbound, Encryption for its clients.
 struct VlessAuth {
   std::string Id;  // "x25519", "mlkem768_xorpub"
   std::string Label;
@@ -53,7 +53,7 @@ struct VlessEncResponse {
 
 class KeyGenerator {
  public:
-  // The program is ended when the context ends.
+  // A running command is terminated when the context ends.
   KeyGenerator(const Environment& environment, Context context)
       : environment_(environment), context_(std::move(context)) {}
 
@@ -62,7 +62,7 @@ class KeyGenerator {
   Result<MLKEM768Response> GetNewmlkem768() const;
   Result<EchResponse> GetNewEchCert(const std::string& serverName) const;
 
-  // What the core offers, followed by the same in the modes "xorpub" and "random".
+  // Returns the variants that the core prints, followed by each of them in the modes "xorpub" and "random".
   Result<VlessEncResponse> GetNewVlessEnc() const;
 
  private:

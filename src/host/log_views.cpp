@@ -23,7 +23,7 @@ logger::Level levelOf(std::string_view line) {
   return logger::ParseLevel(words.size() > 2 ? words[2] : "").value_or(logger::Level::Error);
 }
 
-// Of a text that has a digit wherever the pattern has "0", and is the same elsewhere.
+// Whether the text has a digit wherever the pattern has "0", and equals the pattern elsewhere.
 bool looksLike(std::string_view text, std::string_view pattern) {
   return std::ranges::equal(text, pattern,
                             [](char c, char like) { return like == '0' ? c >= '0' && c <= '9' : c == like; });

@@ -1,4 +1,4 @@
-// The logs as the pages show them. A log that can't be read is empty.
+// Reads logs for the pages.
 #pragma once
 
 #include "base/context.h"
@@ -7,8 +7,8 @@
 
 namespace host {
 
-// The panel's lines in the system's journal, which reaches back beyond its last start: like logger::GetLogs.
-// Without a journal, one line that says so.
+// Like logger::GetLogs, but reads the system journal, which also covers earlier runs of the panel. If the
+// journal is unavailable, returns one line that says so.
 std::vector<std::string> GetSyslog(const Context& context, std::size_t count, std::string_view level,
                                    const std::string& program = "journalctl");
 
@@ -32,11 +32,13 @@ struct LogOutboundTags {
   std::vector<std::string> Direct;
   std::vector<std::string> Blocked;
 };
-LogOutboundTags GetDefaultLogOutboundTags();  // of the built-in template
+
+// Returns the tags of the built-in template.
+LogOutboundTags GetDefaultLogOutboundTags();
 
 struct AccessLogQuery {
   std::size_t Count = 0;
-  std::string Filter;  // a text that the line must hold
+  std::string Filter;  // a substring that the line must contain
   bool ShowDirect = true;
   bool ShowBlocked = true;
   bool ShowProxy = true;
@@ -44,7 +46,8 @@ struct AccessLogQuery {
   TimeZone Zone;  // in which the core writes its times
 };
 
-// The last entries that fit, oldest first, without the panel's own calls of the core.
+// Returns the last `query.Count` matching connections, oldest first, without the panel's own calls to the
+// core's API. Reads the whole file; returns an empty list if it can't.
 std::vector<LogEntry> GetXrayLogs(const std::string& path, const AccessLogQuery& query);
 
 }  // namespace host

@@ -33,7 +33,7 @@ Result<double> parseDecimal(std::string_view text) {
   return value;
 }
 
-// The words of the first line that begins with this one.
+// Returns the words of the first line whose first word is `first`.
 Result<Line> findLine(std::string_view text, std::string_view first) {
   for (const std::string_view line : Lines(text))
     if (Line words = Words(line); !words.empty() && words.front() == first) return words;

@@ -1,4 +1,4 @@
-// What Linux tells about the machine and about this process. Each call reads anew; any thread may use it.
+// Reads statistics of the machine and of this process from Linux. Nothing is cached. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 namespace host {
 
-// Bytes in use, of so many.
+// Used and total bytes.
 struct Usage {
   std::int64_t Current = 0;
   std::int64_t Total = 0;
@@ -15,7 +15,7 @@ struct Usage {
   static std::span<const Field> Fields();
 };
 
-// Bytes since boot, or in a second.
+// Bytes since boot, or bytes per second in Status::DiskIO.
 struct DiskCounters {
   std::int64_t Read = 0;
   std::int64_t Write = 0;
@@ -41,7 +41,7 @@ struct CpuTimes {
 
 struct CpuInfo {
   std::int64_t Cores = 0;  // physical ones
-  double SpeedMhz = 0;  // of the first; 0 where the machine doesn't tell
+  double SpeedMhz = 0;  // of the first processor; 0 if unknown
 };
 
 struct OwnProcess {
@@ -54,18 +54,31 @@ class Machine {
   explicit Machine(std::string proc = "/proc") : proc_(std::move(proc)) {}
 
   Result<CpuTimes> GetCpuTimes() const;
-  Result<CpuInfo> GetCpuInfo() const;  // slow on some machines, as it wakes every processor
-  std::int64_t LogicalProcessors() const;  // that this process may use
-  Result<std::vector<double>> GetLoads() const;  // over 1, 5 and 15 minutes
-  Result<std::int64_t> GetUptime() const;  // seconds
+
+  // Slow on some machines, because it wakes every processor.
+  Result<CpuInfo> GetCpuInfo() const;
+
+  // Returns how many logical processors this process may use.
+  std::int64_t LogicalProcessors() const;
+
+  // Returns the load averages over 1, 5 and 15 minutes.
+  Result<std::vector<double>> GetLoads() const;
+
+  // Returns the seconds since boot.
+  Result<std::int64_t> GetUptime() const;
 
   Result<Usage> GetMemory() const;
   Result<Usage> GetSwap() const;
 
-  Result<Usage> GetDiskUsage() const;  // of the file system that holds "/"
-  Result<DiskCounters> GetDiskCounters() const;  // each byte once: no partitions, no devices made of others
+  // Returns the usage of the root file system.
+  Result<Usage> GetDiskUsage() const;
 
-  Result<NetCounters> GetNetCounters() const;  // without loopback, bridges and tunnels
+  // Sums the physical disks. Partitions and virtual devices are skipped, so that no byte counts twice.
+  Result<DiskCounters> GetDiskCounters() const;
+
+  // Sums the interfaces, except loopback, network bridges and tunnels.
+  Result<NetCounters> GetNetCounters() const;
+
   Result<std::int64_t> GetTCPCount() const;
   Result<std::int64_t> GetUDPCount() const;
 

@@ -61,7 +61,7 @@ Result<double> MachineSampler::sampleCPUUtilization() {
   return smoothedCpu_;
 }
 
-// An answer that comes late counts for a later sample.
+// A result that arrives after the timeout is used by a later sample.
 void MachineSampler::refreshCpuInfo(Moment now) {
   const bool due = !lastCpuInfoAttempt_ || now - *lastCpuInfoAttempt_ > betweenCpuInfoQueries;
   if (cpuInfo_.SpeedMhz == 0 && due && !cpuInfoQuery_.valid()) {

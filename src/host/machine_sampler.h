@@ -1,7 +1,7 @@
-// The machine's part of a status. Rates and the use of the processors count from the sample before, so they
+// Samples the machine's part of a Status. Rates and CPU usage are measured since the previous sample, so they
 // are zero in the first.
 //
-// For one thread at a time. A figure that can't be read stays zero, with a warning.
+// Not thread-safe. A value that can't be read stays zero, and a warning is logged.
 #pragma once
 
 #include <future>
@@ -34,7 +34,7 @@ class MachineSampler {
 
   CpuInfo cpuInfo_;
   std::optional<Moment> lastCpuInfoAttempt_;
-  std::future<Result<CpuInfo>> cpuInfoQuery_;  // while one runs; waited for at the end
+  std::future<Result<CpuInfo>> cpuInfoQuery_;  // valid while a query is pending; the destructor waits
 };
 
 }  // namespace host

@@ -81,7 +81,7 @@ void MetricHistory::Drop(const std::string& name) {
   series_.erase(name);
 }
 
-// Of the finest tier that reaches back so far.
+// Returns the samples of the finest tier that covers this many seconds.
 std::vector<MetricSample> MetricHistory::samplesOver(const std::string& name, std::int64_t seconds) const {
   const std::lock_guard lock(mutex_);
   const auto series = series_.find(name);

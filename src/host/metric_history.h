@@ -4,7 +4,7 @@
 //   history.Append("cpu", now, 12.5);
 //   const auto lastHour = history.Aggregate("cpu", 60, 60, now);
 //
-// Any thread may use it.
+// Thread-safe.
 #pragma once
 
 #include <array>
@@ -18,27 +18,32 @@
 namespace host {
 
 struct MetricSample {
-  std::int64_t T = 0;  // the second at which its span begins
-  double V = 0;  // the mean over it
+  std::int64_t T = 0;  // start of the interval, in Unix seconds
+  double V = 0;  // mean over the interval
 
   bool operator==(const MetricSample&) const = default;
   static std::span<const Field> Fields();
 };
 
+// Returns whether the API offers this bucket width.
 bool IsAllowedHistoryBucket(std::int64_t seconds);
 
 class MetricHistory {
  public:
+  // Ignores NaN and infinite values.
   void Append(const std::string& name, UnixMs time, double value);
+
   void Drop(const std::string& name);
 
-  // The newest buckets of so many seconds, oldest first. Those without a value are left out.
+  // Returns the means of the newest `most` buckets of `bucket` seconds each, oldest first. Buckets without a
+  // value are omitted.
   std::vector<MetricSample> Aggregate(const std::string& name, std::int64_t bucket, std::int64_t most,
                                       UnixMs now) const;
 
-  // All steps that are complete, as bytes. Restoring replaces the series that the bytes hold, or changes
-  // nothing when they are damaged.
+  // Serializes all completed intervals of all series.
   std::string Snapshot() const;
+
+  // Replaces the series that the snapshot contains. Fails and changes nothing if it is corrupt.
   Result<void> Restore(std::string_view snapshot);
 
  private:

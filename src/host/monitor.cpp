@@ -69,7 +69,7 @@ Status Monitor::CurrentStatus() {
     status = lastStatus();
     if (!status) return refresh();
   }
-  addCore(*status);  // who has just stopped it must not read that it runs
+  addCore(*status);  // the sample may predate a stop or start of the core
   return *std::move(status);
 }
 
@@ -131,7 +131,7 @@ std::string Monitor::systemMetricsStorePath() const {
 }
 
 void Monitor::PersistSystemMetrics() const {
-  auto written = MakeFolder(sources_.Environment.GetDBFolderPath());  // PostgreSQL does without it
+  auto written = MakeFolder(sources_.Environment.GetDBFolderPath());  // may be missing on PostgreSQL
   if (written) written = WriteFile(systemMetricsStorePath(), SystemHistory.Snapshot());
   if (!written) logger::Warning("persist system metrics failed: {}", written.error().Text);
 }

@@ -1,8 +1,7 @@
-// Keeps an eye on the machine and the core: their status, and the history of their figures.
+// Monitors the machine and the core: their current status, and the history of their metrics.
 //
-// A job calls RefreshStatus and CoreMetrics.Sample every 2 s, and PersistSystemMetrics every minute. The
-// machine's history is read back from its file when this is made; the core's begins empty. Any thread may use
-// it.
+// Periodic jobs call RefreshStatus and CoreMetrics.Sample every 2 s, and PersistSystemMetrics every minute.
+// The constructor loads SystemHistory from its file; CoreHistory starts empty. Thread-safe.
 #pragma once
 
 #include "base/ranked_mutex.h"
@@ -15,8 +14,10 @@
 
 namespace host {
 
-// The series of the two histories, beside the delays of observed outbounds.
+// Returns whether this names a series of SystemHistory.
 bool IsSystemMetric(std::string_view name);
+
+// Returns whether this names a series of CoreHistory, other than the delays of observed outbounds.
 bool IsXrayMetric(std::string_view name);
 
 class Monitor {
@@ -31,7 +32,7 @@ class Monitor {
     host::Machine Machine = host::Machine();
   };
   struct Hooks {
-    std::function<void(Event)> Publish = {};  // of outbounds that fail and recover
+    std::function<void(Event)> Publish = {};  // called when an outbound fails or recovers
     std::function<bool()> AmneziaWGRuns = [] { return false; };
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
@@ -39,10 +40,11 @@ class Monitor {
   // Takes a sample, and adds it to the history.
   Status RefreshStatus();
 
-  // The last sample, with the core's state of this moment. Only the very first caller takes one.
+  // Returns the last sample, updated with the core's current state. Takes a sample only if there is none yet.
   Status CurrentStatus();
 
-  void PersistSystemMetrics() const;  // a failure is a warning, and the file stays as it was
+  // Writes SystemHistory to its file. A failure is logged and leaves the old file intact.
+  void PersistSystemMetrics() const;
 
   MetricHistory SystemHistory;
   MetricHistory CoreHistory;

@@ -1,4 +1,4 @@
-// Restarts the panel's servers a moment later, so that who asked for it still gets an answer.
+// Restarts the panel's servers after a delay, so that the request that asked for it still gets its response.
 #pragma once
 
 #include "base/tasks.h"
@@ -10,6 +10,7 @@ class PanelRestart {
   // `restart` is called on a thread of its own and must not wait for the restart.
   explicit PanelRestart(std::function<void()> restart) : restart_(std::move(restart)) {}
 
+  // Returns at once. A restart that is still pending is cancelled by the destructor.
   void RestartPanel(std::chrono::milliseconds delay);
 
  private:

@@ -1,4 +1,4 @@
-// Newer versions of the panel itself: which one there is, and the way to it.
+// Checks for a newer version of the panel and runs the updater. Thread-safe.
 //
 // The release source is a JSON document: {"stable": {"version", "commit"}, "dev": {"version", "commit"}}.
 #pragma once
@@ -33,13 +33,13 @@ struct UpdateStatus {
 class PanelUpdate {
  public:
   struct Options {
-    std::string Version;  // of this panel, as GetPanelVersion answers it
+    std::string Version;  // of this panel, as GetPanelVersion returns it
     std::string Releases;  // address of the release source; "" for none
     std::string Updater;  // a program that replaces the panel's executable; "" for none
     std::string StatusFile;
   };
   struct Hooks {
-    std::function<void()> Updated;  // the new executable waits to be started; must not wait for that
+    std::function<void()> Updated;  // called after a successful update; must not block
   };
 
   PanelUpdate(const store::Settings& settings, RemoteDocuments& documents, Clock clock, Options options,
@@ -50,11 +50,17 @@ class PanelUpdate {
         options_(std::move(options)),
         hooks_(std::move(hooks)) {}
 
+  // Compares this version with the latest one of the configured channel. Fails if there is no release source.
   Result<UpdateInfo> GetUpdateInfo();
-  UpdateStatus GetUpdateStatus() const;  // of the last run
 
-  // Returns at once with the run's id. The updater gets the channel as its argument.
-  Result<std::string> StartUpdate();  // on the channel of the settings
+  // Returns the outcome of the last run. The state is "pending" during a run and if there has been none.
+  UpdateStatus GetUpdateStatus() const;
+
+  // Like StartUpdateChannel, with the channel from the settings.
+  Result<std::string> StartUpdate();
+
+  // Starts the updater in the background, with "dev" or "stable" as its argument, and returns the run's id.
+  // Fails if there is no updater or an update is in progress.
   Result<std::string> StartUpdateChannel(bool development);
 
  private:
@@ -66,7 +72,7 @@ class PanelUpdate {
   const Options options_;
   const Hooks hooks_;
   std::atomic<bool> updating_ = false;
-  Tasks tasks_;  // ends first
+  Tasks tasks_;  // last, so that its threads are joined first
 };
 
 }  // namespace host

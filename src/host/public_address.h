@@ -1,6 +1,6 @@
-// The addresses under which the internet sees this machine, as echo services tell them.
+// The machine's public IP addresses, as echo services report them.
 //
-// They are looked up in the background, and only while somebody asks. Any thread may use it.
+// Lookups run in the background and only on demand. Thread-safe.
 #pragma once
 
 #include <condition_variable>
@@ -14,7 +14,7 @@
 
 namespace host {
 
-// Each is "" until its first lookup ends, and "N/A" while none has found anything.
+// An address is "" until its first lookup ends, and "N/A" if no lookup has succeeded yet.
 struct PublicIPs {
   std::string IPv4;
   std::string IPv6;
@@ -22,12 +22,13 @@ struct PublicIPs {
   static std::span<const Field> Fields();
 };
 
-// Pages that hold the caller's address as plain text, in the order in which they are tried.
+// URLs that return the caller's address as plain text, in the order in which they are tried.
 struct EchoServices {
   std::vector<std::string> IPv4;
   std::vector<std::string> IPv6;
 
-  // Public ones, unless TOLVI_IPV4_ECHO or TOLVI_IPV6_ECHO list others, with commas, or none.
+  // Returns the built-in services. TOLVI_IPV4_ECHO and TOLVI_IPV6_ECHO replace them with a comma-separated
+  // list, which may be empty.
   static EchoServices Of(const Environment& environment);
 };
 
@@ -35,19 +36,20 @@ class PublicAddress {
  public:
   PublicAddress(const net::HttpClient& client, EchoServices services, Clock clock);
 
-  // What is known now. Starts a lookup when one is due, and never waits for it.
+  // Returns the cached addresses. Starts a lookup if one is due, without waiting for it.
   PublicIPs Known();
 
-  // The same, but waits for the lookup while nothing at all is known.
+  // Like Known, but waits for the lookup if both addresses are still "".
   PublicIPs Resolve();
 
-  void WaitForLookup();  // returns at once when none runs
+  // Returns at once if no lookup is running.
+  void WaitForLookup();
 
  private:
   struct Family {
     std::vector<std::string> Services;
     std::size_t AddressSize;
-    std::span<const std::chrono::seconds> Pauses;  // after the first failure in a row, the second ...
+    std::span<const std::chrono::seconds> Pauses;  // backoff after consecutive failures
 
     std::string Address;
     UnixMs NextLookup = 0;
@@ -66,7 +68,7 @@ class PublicAddress {
   Family ipv4_;
   Family ipv6_;
   bool lookingUp_ = false;
-  Tasks tasks_;  // ends first
+  Tasks tasks_;  // last, so that its threads are joined first
 };
 
 }  // namespace host

@@ -1,5 +1,5 @@
-// Small documents that the panel shows, from addresses that the operator gave it: fetched when they are asked
-// for, then kept for a while.
+// Fetches small documents (up to 1 MiB) on demand and caches them. The URLs must be trusted, because private
+// addresses are allowed. Thread-safe.
 #pragma once
 
 #include <map>
@@ -13,11 +13,12 @@ namespace host {
 
 class RemoteDocuments {
  public:
-  // `proxy` answers the address of the proxy to use now, "" for none.
+  // `proxy` returns the URL of the proxy to use now, or "" for none.
   RemoteDocuments(const net::HttpClient& client, std::function<std::string()> proxy, Clock clock)
       : client_(client), proxy_(std::move(proxy)), clock_(std::move(clock)) {}
 
-  // Kept for an hour, a failure for ten minutes. Who asks while another fetches the same waits for it.
+  // Returns the body. A success is cached for an hour, a failure for ten minutes. Concurrent calls for the
+  // same URL share one request.
   Result<std::string> Fetch(const std::string& url);
 
  private:

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::string_view logoFolder = "/sponsors/logo/";
 
-// By the ending alone: the source must not decide what a browser takes the panel's answer for.
+// By the extension alone: the remote source must not choose the content type of the panel's response.
 const char* contentTypeOf(std::string_view name) {
   if (name.ends_with(".png")) return "image/png";
   if (name.ends_with(".webp")) return "image/webp";

@@ -1,4 +1,4 @@
-// Who sponsors the panel, for the login page.
+// The panel's sponsors, for the login page. Thread-safe.
 //
 // The source is a JSON document with the members "contact" and "sponsors". A sponsor's "logo" is a path such
 // as "/sponsors/logo/NAME", below the source's own host.
@@ -34,13 +34,14 @@ struct Logo {
 
 class Sponsors {
  public:
-  // Without a source everything fails.
+  // `source` is the document's URL. If it is empty, every call fails.
   Sponsors(std::string source, RemoteDocuments& documents, Clock clock)
       : source_(std::move(source)), documents_(documents), clock_(std::move(clock)) {}
 
-  Result<SponsorList> GetSponsors();  // those who are active now
+  // Returns the sponsors that are active now.
+  Result<SponsorList> GetSponsors();
 
-  // The name is the last part of an active sponsor's logo.
+  // `name` is the file name in the logo path of an active sponsor. Other names are refused.
   Result<Logo> GetSponsorLogo(const std::string& name);
 
  private:

@@ -1,4 +1,5 @@
-// One look at the machine, the core and the panel: what the overview shows, and what a master asks its nodes.
+// A snapshot of the machine, the core and the panel. The overview page shows it, and a master polls it from
+// its nodes.
 #pragma once
 
 #include "host/machine.h"
@@ -6,7 +7,7 @@
 
 namespace host {
 
-// Bytes and packets in a second.
+// Bytes and packets per second.
 struct NetRates {
   std::int64_t Up = 0;
   std::int64_t Down = 0;
@@ -18,7 +19,7 @@ struct NetRates {
 
 struct XrayStatus {
   std::string State;  // "running", "stop" or "error"
-  std::string ErrorMsg;  // of one that runs: why the stored configuration is held back
+  std::string ErrorMsg;  // while running: why the stored configuration is held back, if it is
   std::string Version;
 
   static std::span<const Field> Fields();
@@ -32,7 +33,7 @@ struct AmneziaWGStatus {
 };
 
 struct AppStats {
-  std::int64_t Threads = 0;  // of the panel, like the memory
+  std::int64_t Threads = 0;  // of the panel's process
   std::int64_t Mem = 0;
   std::int64_t Uptime = 0;  // of the core, in seconds; 0 while it doesn't run
 
@@ -55,7 +56,7 @@ struct Status {
   std::string PanelVersion;
   std::string PanelGuid;
   std::int64_t Uptime = 0;  // of the machine, in seconds
-  std::vector<double> Loads;  // three or none
+  std::vector<double> Loads;  // over 1, 5 and 15 minutes; empty if unknown
   std::int64_t TcpCount = 0;
   std::int64_t UdpCount = 0;
   NetRates NetIO;

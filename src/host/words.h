@@ -1,4 +1,4 @@
-// What programs and the kernel print, taken apart. The parts point into the text.
+// Splits the output of programs and of the kernel. The returned views point into the text.
 #pragma once
 
 #include <string_view>
@@ -6,7 +6,7 @@
 
 namespace host {
 
-// The parts between runs of these characters; none is empty.
+// Splits at any of the separator characters and drops empty parts.
 inline std::vector<std::string_view> PartsBetween(std::string_view text, std::string_view separators) {
   std::vector<std::string_view> parts;
   for (std::size_t begin = text.find_first_not_of(separators); begin != text.npos;) {

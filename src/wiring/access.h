@@ -1,4 +1,4 @@
-// The wing of who may enter the panel, and of the settings that the operator edits.
+// The wing of authentication (users and API tokens) and of the settings page.
 #pragma once
 
 #include "store/panel/api_tokens.h"

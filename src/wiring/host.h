@@ -11,7 +11,7 @@
 namespace wiring {
 
 struct Host {
-  // None of them may block.
+  // No hook may block.
   struct Hooks {
     std::function<void(Event)> Publish;
     std::function<void()> Restart;  // asks for a restart of the web server

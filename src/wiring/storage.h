@@ -13,7 +13,7 @@ struct Storage {
   // outlive the storage.
   static Result<std::unique_ptr<Storage>> Open(const ::Environment& environment, Clock clock = SystemClock);
 
-  // Takes the database as it is.
+  // Unlike Open, doesn't create or update the schema.
   Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock);
 
   // Calls `work` with a storage whose writes all belong to one transaction: they are kept together or not at

@@ -1,4 +1,5 @@
-// All services that live as long as the process, built and connected. The panel and the tests use the same.
+// All services that live as long as the process, built and connected. The panel and the tests share this
+// wiring.
 //
 // A wing is a struct that owns the services of one concern, in the order in which they are built. It takes
 // the wings below it and, for calls that go up, one `Hooks`. A new service is named in its wing and nowhere
@@ -13,7 +14,7 @@
 namespace wiring {
 
 struct Wings {
-  // Called on any thread; none of them may block.
+  // Called on any thread. No hook may block.
   struct Hooks {
     std::function<void(Event)> Publish = [](Event) {};
     std::function<void(changes::Stale)> NotifyPages = [](changes::Stale) {};

@@ -32,11 +32,14 @@ class ApiTest : public WiringTest {
   void SetUp() override;
   void TearDown() override;
 
-  // As the panel's user "ann" with the password "right", who shows an admin token. Answers the envelope.
+  // Sends a request with an admin token and returns the envelope. The panel's user is "ann", with the
+  // password "right".
   json::object Post(const std::string& path, const json::value& body = json::object());
+
+  // Like Post, with the method GET.
   json::object Get(const std::string& path);
 
-  // Any request, with nothing but what it holds.
+  // Sends the request as it is, without adding a token.
   web::Response Send(web::Request request);
 
   api::Services& Panel() { return api_->Services; }

@@ -17,8 +17,10 @@ void FreeCorePorts(wiring::Storage& storage);
 struct RunningPanel {
   explicit RunningPanel(std::map<std::string, std::string> variables);
 
-  // Calls of the API as an admin. They answer its envelope.
+  // Calls the API with an admin token and returns the envelope.
   json::object Get(const std::string& path) const;
+
+  // Like Get, with the method POST and a JSON body.
   json::object Post(const std::string& path, const json::object& body) const;
 
   ::Environment Environment;

@@ -1,4 +1,4 @@
-// A panel's changes with the servers behind them replaced by notes:
+// The wing of changes, with a router that records the calls to the core and the nodes instead of making them:
 //
 //   class AddClientsTest : public test::ChangesTest {};
 //   TEST_P(AddClientsTest, ...) {
@@ -19,21 +19,26 @@ class ChangesTest : public WiringTest {
   void SetUp() override;
   void TearDown() override;
 
-  // With these clients, whom the directory knows as well. An empty tag becomes "vless-1".
+  // Stores an inbound with these clients, also in the directory, and returns its id. An empty tag becomes one
+  // like "vless-1".
   std::int64_t AddInbound(Inbound inbound, const std::vector<Client>& clients = {});
 
-  // Complete for every protocol but tunnels.
+  // Returns a client with credentials for every protocol except tunnels.
   static Client Named(const std::string& email);
 
-  // What is stored.
   Inbound StoredInbound(std::int64_t id);
-  Client StoredClient(std::int64_t inboundId, const std::string& email);  // fails the test without one
+
+  // Fails the test if the inbound has no such client.
+  Client StoredClient(std::int64_t inboundId, const std::string& email);
+
   std::vector<std::string> EmailsOn(std::int64_t inboundId);
   bool IsDirty(std::int64_t nodeId);
   std::int64_t AddNode();
 
   std::vector<std::string> Calls() { return Router.Calls(); }
-  int Restarts() { return restarts_.exchange(0); }  // how often the core's restart was asked for
+
+  // Returns how often the restart flag was set since the last call.
+  int Restarts() { return restarts_.exchange(0); }
 
   wiring::Changes& Changes() { return *changes_; }
   changes::InboundClients& Clients() { return changes_->InboundClients; }

@@ -11,7 +11,7 @@
 
 namespace test {
 
-// The variables of a panel that keeps its files in the folder and asks no other machine.
+// Returns the environment of a panel that keeps its files in `folder` and contacts no other machine.
 Environment EnvironmentIn(const std::string& folder);
 
 class WiringTest : public DatabaseTest {

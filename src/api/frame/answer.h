@@ -1,14 +1,15 @@
-// How the API answers: {"success", "msg", "obj"} with status 200.
+// The API's response format: the envelope {"success", "msg", "obj"}, with status 200 even after a failure.
 #pragma once
 
 #include "api/frame/route.h"
 
 namespace api {
 
-// What the caller gets for a handler's answer. Failures are logged with the line that returned them.
+// Converts a handler's result to a response. A failure is logged with the source line that returned it.
 web::Response ToResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer);
 
+// Builds the envelope directly, without logging. An empty `object` becomes null.
 web::Response Envelope(bool success, std::string_view message, const RawJson& object = {});
 
 }  // namespace api

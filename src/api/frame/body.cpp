@@ -33,7 +33,7 @@ Result<Form> allFieldsOf(web::Request& request) {
 
 tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "{}", error.Text); }
 
-// The complaint about a value of the wrong type begins with the name of its field.
+// The error for a value of the wrong type begins with the name of its field.
 tl::unexpected<Error> unreadable(web::Request& request, std::span<const Field> fields, const Error& error) {
   for (const Field& field : fields)
     if (field.Json && error.Text.starts_with(fmt::format("{} has ", field.Json)))

@@ -1,4 +1,5 @@
-// Who calls: a logged-in browser, an API token, or a node panel with its certificate.
+// Authentication and authorization. A caller is a logged-in browser, an API token, or a master with a client
+// certificate.
 #pragma once
 
 #include "api/frame/route.h"
@@ -6,29 +7,34 @@
 
 namespace api {
 
-// What the caller may do: everything for a logged-in user. Nothing comes for strangers.
+// Returns the caller's scope, which is Admin for a logged-in user, or nullopt if the caller is not
+// authenticated. Sets request.ByToken.
 std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 
+// Returns whether this scope may call the route with this HTTP method.
 bool MayCall(Scope caller, const Route& route, std::string_view method);
 
-// The user of the session, or the first user for callers with a token or certificate, who may be missing.
+// Returns the session's user, or the first user if request.ByToken is set; nullopt if there is none. Clears a
+// session whose user was deleted or has a new login epoch.
 std::optional<User> GetLoginUser(const Services& panel, web::Request& request);
 
-// The session ends as soon as the stored user's login epoch is another one than that of the given record.
+// Logs the session in. It ends once the stored login epoch differs from that of `user`.
 void SetLoginUser(const Services& panel, web::Request& request, const User& user);
 
-// Whether a request that may change something lacks the token of the session in whose name it comes. Where
-// the body may be long only the header counts.
+// Where the CSRF token is looked for. InHeader leaves the body unread, for uploads.
 enum class CsrfToken { InHeaderOrForm, InHeader };
+
+// Returns true, and logs it, if a request that may change something lacks its session's CSRF token. Requests
+// with an API token or a certificate are exempt.
 bool IsForged(const Services& panel, web::Request& request, CsrfToken place = CsrfToken::InHeaderOrForm);
 
-// The address behind a request, "unknown" when there is none.
+// Returns the caller's IP address, taking trusted proxies into account, or "unknown".
 std::string GetRemoteIp(const Services& panel, const web::Request& request);
 
-// Whether what a proxy wrote into the headers may be believed.
+// Returns whether the request comes from a trusted proxy, whose forwarding headers may be used.
 bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request);
 
-// The name under which the caller reached the panel, without a port.
+// Returns the host name under which the caller reached the panel, without a port.
 std::string GetRequestHost(const Services& panel, const web::Request& request);
 
 bool IsAjax(const web::Request& request);

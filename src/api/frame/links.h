@@ -1,4 +1,5 @@
-// Links that the subscription server makes for the pages. Without it they are absent.
+// Share links, which the subscription server generates for the pages. Without that server the functions are
+// unset, except IsShareLink. `host` is the name under which the caller reached the panel.
 #pragma once
 
 #include <functional>
@@ -12,11 +13,14 @@ inline constexpr ErrorKind HappSourceTooLong;
 struct Links {
   using List = Result<std::vector<std::string>>;
 
-  // For the host under which the caller reached the panel.
-  std::function<List(const std::string& host, std::int64_t userId)> OfInbounds;  // of all of the user
+  // Returns the links of all clients on the user's inbounds.
+  std::function<List(const std::string& host, std::int64_t userId)> OfInbounds;
+
   std::function<List(const std::string& host, const std::string& subId)> OfSubscription;
   std::function<List(const std::string& host, const std::string& email)> OfClient;
   std::function<Result<std::string>(const Context& caller, std::int64_t clientId, const std::string& host)>
+
+      // Returns an encrypted link to the client's subscription. May fail with HappSourceTooLong.
       Happ;
 
   std::function<bool(const std::string& text)> IsShareLink = [](const std::string& text) {

@@ -1,5 +1,5 @@
-// What the settings page asks of the mail sender and the bots. A function that is absent means that the
-// service doesn't run.
+// Calls from the API to the mail sender and the bots. An unset function means that the service is not
+// running.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,7 @@
 
 namespace api {
 
-// How far a test mail got.
+// The outcome of a test mail.
 struct MailTest {
   bool Success = false;
   std::string Stage;  // "connect", "auth" or "send"
@@ -33,10 +33,13 @@ struct Notifiers {
   std::function<Result<TgBotCapabilities>()> TelegramCapabilities;
   std::function<Result<void>(const Context&)> TestDiscord;
 
-  std::function<void()> BackupToTelegram;  // a fresh backup for the bot's admins
+  // Sends a fresh backup to the bot's admins.
+  std::function<void()> BackupToTelegram;
 
-  // Start or stop the bots as the settings say.
+  // Starts or stops the Telegram bot according to the settings.
   std::function<void()> ReloadTelegram;
+
+  // Starts or stops the Discord bot according to the settings.
   std::function<void()> ReloadDiscord;
 };
 

@@ -30,7 +30,7 @@ json::object schemaOf(const std::optional<T>&) {
   return schema;
 }
 
-// Members that are kept as JSON text, or read by hand, tell no type themselves.
+// The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members.
 json::object schemaByName(std::string_view name) {
   if (name == "client") {
     json::object schema = schemaOf(KindOf<Client>());
@@ -90,7 +90,7 @@ json::object bodyOf(const Route& route) {
   return content("multipart/form-data", std::move(schema));
 }
 
-// Every answer but a file's comes in the same envelope.
+// Every response except a file has the same envelope.
 json::object answerOf(const Route& route) {
   json::object properties{
       {"success", typed("boolean")}, {"msg", typed("string")}, {"obj", schemaOf(route.Reply)}};

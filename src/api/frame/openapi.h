@@ -5,7 +5,7 @@
 
 namespace api {
 
-// Paths begin at the base path, which the document names unless it is "/".
+// The document's paths are relative to `basePath`, which it lists as its server unless that is "/".
 json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std::string_view basePath);
 
 }  // namespace api

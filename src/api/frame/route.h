@@ -1,4 +1,5 @@
-// One row for each route of the API. The router, the scope checks and openapi.json are made of these rows.
+// Each route of the API is one row of a table. The router, the scope checks and openapi.json are built from
+// these rows.
 //
 //   Answer createGroup(const Services& panel, web::Request& request) {
 //     const auto body = TRY(ReadBody<GroupName>(request));
@@ -11,7 +12,7 @@
 //        .Summary = "Create a client group", .Body = Shape<GroupName>(), .Reply = Shape<GroupName>()},
 //   };
 //
-// A table is handed out by a function that stands in api/routes/tables.h.
+// Each table is returned by a function declared in api/routes/tables.h.
 #pragma once
 
 #include <source_location>
@@ -22,34 +23,34 @@
 
 namespace api {
 
-// Which API tokens may call a route. Admin tokens and logged-in users may call every one, NodeAdmin tokens
-// whatever NodeSync tokens may.
+// The scope of an API token, and a bit in Route::Scopes. Admin tokens and logged-in users may call every
+// route; NodeAdmin tokens may also call the NodeSync routes.
 enum Scope : unsigned { Admin = 1, Monitor = 2, NodeSync = 4, NodeAdmin = 8 };
 
-// An answer without an object.
+// A successful result whose "obj" is null.
 struct Nothing {};
 
-// What the caller gets: an object, or an error with the line that returned it, for the log.
+// What a handler returns: an object or an error. Records the returning source line for the log.
 struct Answer {
   template <class T>
   requires(!std::is_same_v<std::remove_cvref_t<T>, Answer>)
       Answer(T&& value, std::source_location where = std::source_location::current())
       : Value(toJson(std::forward<T>(value))), Where(where) {}
 
-  // In place of the usual envelope: a file, a redirect, another form.
+  // Sends this response instead of the envelope, for example a file or a redirect.
   Answer(web::Response response) : Value(RawJson()), Whole(std::move(response)) {}
 
-  // return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
+  // Overrides the route's message: return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
   Answer Saying(std::string message) && {
     Message = std::move(message);
     return std::move(*this);
   }
 
   Result<RawJson> Value;
-  RawJson Beside;  // the object that goes with an error
+  RawJson Beside;  // sent as "obj" if Value is an error
   std::source_location Where;
-  std::optional<std::string> Message;  // id of a text, or a text, in place of the route's own
-  std::function<void()> Afterwards;  // once the caller has the answer; he does not wait for it
+  std::optional<std::string> Message;  // message id or literal text; overrides the route's
+  std::function<void()> Afterwards;  // runs after the response is sent
   std::optional<web::Response> Whole;
 
  private:
@@ -66,9 +67,9 @@ struct Answer {
   static Result<RawJson> toJson(const std::vector<Record>& records) { return ToJson(records); }
 };
 
-// What a body or an answer looks like, for openapi.json.
+// The shape of a request or response body, for openapi.json.
 struct JsonShape {
-  RecordKind Record;  // without fields the example tells all
+  RecordKind Record;  // if it has no fields, only Example describes the body
   const char* Example = nullptr;
 };
 template <class Record>
@@ -85,29 +86,38 @@ constexpr JsonShape ListShape(const char* example = nullptr) {
 struct Route {
   const char* Method;
   const char* Pattern;  // below /panel/api
-  unsigned Scopes = Admin;  // Monitor | NodeSync
+  unsigned Scopes = Admin;  // bit mask; Admin is always allowed
   Answer (*Handler)(const Services& panel, web::Request& request);
-  const char* Succeeded = "";  // message ids; the error's text follows the second
+  const char* Succeeded = "";  // message id for a success
+
+  // Message id for a failure. The error's text is appended in parentheses.
   const char* Failed = "";
-  const char* BadId = nullptr;  // in place of Failed when PathId failed
+
+  const char* BadId = nullptr;  // replaces Failed if the error is BadPathId
   const char* Summary = "";
   JsonShape Body = {};
   JsonShape Reply = {};
-  const char* Query = "";  // names, separated by blanks
-  bool ListsIssues = false;  // a body that can't be read is answered with a list of its faults
-  bool IsSecret = false;  // the answer is never kept by a browser or proxy
-  const char* File = nullptr;  // the form's field with a file of any length, which the handler streams
+  const char* Query = "";  // names of query parameters, separated by spaces
+  bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
+  bool IsSecret = false;  // the response gets "Cache-Control: no-store"
+  const char* File = nullptr;  // name of the form field with an upload, which the handler streams
 };
 
-// The number at ":id" or another place of the pattern.
+// Parses the path parameter ":id", or the named one, as an integer. Fails with BadPathId.
 Result<std::int64_t> PathId(const web::Request& request, std::string_view name = "id");
+
 inline constexpr ErrorKind BadPathId;
 
-// JSON or a form, by the content type. The record's rules are checked; broken ones stand in request.Issues.
+// Parses the body into `record`, as JSON or as a form by its content type, and validates it. Fields that are
+// not sent keep their values. Fails with InvalidBody and lists the violated rules in request.Issues.
 Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record);
+
+// Like ReadBodyInto, but parses JSON whatever the content type.
 Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fields, void* record);
+
 inline constexpr ErrorKind InvalidBody;
 
+// Like ReadBodyInto, starting from a default record.
 template <class Record>
 Result<Record> ReadBody(web::Request& request) {
   Record record;
@@ -115,7 +125,7 @@ Result<Record> ReadBody(web::Request& request) {
   return record;
 }
 
-// JSON whatever the content type.
+// Like ReadBody, but parses JSON whatever the content type.
 template <class Record>
 Result<Record> ReadJsonBody(web::Request& request) {
   Record record;
@@ -123,7 +133,7 @@ Result<Record> ReadJsonBody(web::Request& request) {
   return record;
 }
 
-// A text in the caller's language; "" and an error in the log for an unknown id.
+// Returns the text in the caller's language. For an unknown id, logs an error and returns "".
 std::string Translate(const Services& panel, const web::Request& request, std::string_view id);
 
 }  // namespace api

@@ -1,4 +1,4 @@
-// One client at a time, and what a master asks its nodes about theirs.
+// Routes for single clients, and those through which a master queries the clients of its nodes.
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
@@ -80,7 +80,7 @@ Answer list(const Services& panel, web::Request&) {
   return TRY(store::ListClients(panel.Storage.Database, panel.Now()));
 }
 
-// A parameter without a value is not given.
+// A parameter with an empty value counts as absent.
 Result<store::ClientPageParams> pageParamsOf(const web::Request& request) {
   store::ClientPageParams params;
   const std::size_t query = request.Target.find('?');
@@ -171,7 +171,7 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
 // Changes
 // -----------------------------------------------------------------------------------------------------------
 
-// Tells the caller when a node will hear of the change only later.
+// The response for a change that has not reached a node yet.
 Answer nodePending() { return json::value{{"nodePending", true}}; }
 
 Answer orPending(const Services& panel, const Ids& inboundIds) {

@@ -12,7 +12,7 @@ namespace api {
 namespace {
 
 constexpr const char* cantRead = "pages.settings.toasts.getSettings";
-constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and the error, when it failed
+constexpr const char* changed = "pages.settings.toasts.modifySettings";  // also used for failures
 constexpr const char* wentWrong = "somethingWentWrong";
 constexpr int mostTokens = 500;
 
@@ -208,7 +208,7 @@ struct TokensForm {
 
 Answer geodataValidate(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<TokensForm>(request));
-  // Counted before they are made: a body of commas would take many times its size.
+  // Counted before splitting: a body full of commas would take many times its size in memory.
   if (std::ranges::count(form.Tokens, ',') >= mostTokens) return Fail("too many tokens: over {}", mostTokens);
   return core::ValidateTokens(panel.Core.Geodata,
                               form.Kind == "ip" ? core::RuleKind::Ip : core::RuleKind::Site,

@@ -90,7 +90,7 @@ Answer add(const Services& panel, web::Request& request) {
 
 Answer update(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // who names none keeps the share address
+  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
   Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));

@@ -109,7 +109,7 @@ struct ChannelForm {
   }
 };
 
-// Whether it is that of development builds; nothing when none is named.
+// Returns true for the development channel, false for the stable one, nullopt if the body names none.
 Result<std::optional<bool>> readChannel(web::Request& request) {
   const auto form = TRY(ReadBody<ChannelForm>(request));
   if (form.Dev.Text.empty()) return std::nullopt;
@@ -122,7 +122,7 @@ Answer getPanelUpdateInfo(const Services& panel, web::Request&) {
   const auto info = panel.Host.PanelUpdate.GetUpdateInfo();
   if (info) return *info;
   logger::Debug("panel update check failed: {}", info.error().Text);
-  return Envelope(false, "", RawJson());  // pages ask by themselves, and nobody is to be bothered
+  return Envelope(false, "", RawJson());  // no message: the pages check in the background
 }
 
 Answer getUpdateStatus(const Services& panel, web::Request&) {

@@ -1,4 +1,4 @@
-// What the forms of inbounds fill in at the press of a button: ids, keys and pins of certificates.
+// Generates values for the inbound forms: ids, keys and certificate pins.
 #include "api/routes/tables.h"
 #include "base/random.h"
 #include "host/cert_pins.h"

@@ -1,4 +1,4 @@
-// How the machine and the core are, and how they were.
+// The current status of the machine and the core, and the history of their metrics.
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "wiring/host.h"

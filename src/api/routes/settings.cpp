@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* cantRead = "pages.settings.toasts.getSettings";
-constexpr const char* changed = "pages.settings.toasts.modifySettings";  // and the error, when it failed
+constexpr const char* changed = "pages.settings.toasts.modifySettings";  // also used for failures
 
 // The settings page
 // ------------------------------------------------------------------------------------------
@@ -56,7 +56,7 @@ struct UpdateSettingForm : AllSetting {
   }
 };
 
-// Whoever finds an open browser must not take the second factor away.
+// Disabling or replacing the second factor needs a valid code, so that an unattended browser is not enough.
 bool needsCode(const AllSetting& before, const AllSetting& form) {
   if (!before.TwoFactorEnable) return false;
   const std::string token = Trim(form.TwoFactorToken);
@@ -241,7 +241,7 @@ Answer failedTest(const Services& panel, const web::Request& request, const char
   return Answer(error).Saying(fmt::format("{}: {}", Translate(panel, request, text), error.Text));
 }
 
-// Nothing when the bot can be asked.
+// Returns the refusal, or nullopt if the bot is enabled and running.
 std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
   if (!panel.Storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
     return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");

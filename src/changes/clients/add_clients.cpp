@@ -27,14 +27,14 @@ People peopleOf(const std::vector<Client>& clients) {
   return people;
 }
 
-// Somebody else of the same email must not pass for a client that is there already. Without a subscription id
-// nobody can tell.
+// Another client with the same email must not be skipped as "already there". Only the subscription id
+// distinguishes them, so clients without one are not checked.
 Result<void> checkNamesakes(db::Handle& handle, std::vector<Client> clients) {
   std::erase_if(clients, [](const Client& client) { return client.SubID.empty(); });
   return store::CheckEmailsExistForClients(handle, clients);
 }
 
-// The core takes a user once, so a request that names one twice means the first.
+// The core accepts an email only once, so of duplicates in a request the first wins.
 void dropThoseThere(const SettingsDocument& settings, std::vector<Client>& clients) {
   People newcomers = peopleOf(clients);
   for (const json::value& entry : settings.Entries())
@@ -85,7 +85,8 @@ Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbo
 
 Result<InboundClients::Emails> InboundClients::AddInboundClient(std::int64_t inboundId,
                                                                 const std::vector<Client>& clients) {
-  // A client of another inbound may get an address between its choice here and the write.
+  // Retries, because a client of another inbound may take a tunnel address between its allocation and the
+  // write.
   for (int attempt = 1;; ++attempt) {
     auto added = addClients(inboundId, clients);
     if (added || !added.error().Is(AddressTaken) || attempt == mostAttempts) return added;

@@ -1,4 +1,4 @@
-// What a client must pass before the directory takes it, alone or as one of a list.
+// Validation of a client before it enters the directory, alone or as part of a list.
 #pragma once
 
 #include "changes/clients/bulk.h"
@@ -6,22 +6,25 @@
 
 namespace changes {
 
-// For every client that somebody sends, new or changed.
+// Validates and normalizes the fields of a new or changed client.
 Result<void> CheckAndNormalise(Client& client);
 
-// The same for a new one, which also gets its times and a subscription id where it lacks them.
+// Like CheckAndNormalise, for a new client. Also sets its timestamps, and generates a subscription id if it
+// has none.
 Result<void> PrepareNewcomer(Client& client, UnixMs now);
 
-// In a list, blanks around an email don't count.
+// Like PrepareNewcomer, but trims the email first. For bulk creation and imports.
 Result<void> PrepareListedNewcomer(Client& client, UnixMs now);
 
-// Refuses names that others have. An email that exists with the same subscription id stands for the same
-// client, which keeps the credentials that it doesn't bring along; answers whether that is so.
+// Fails if the email or the subscription id belongs to another client. Returns true if the client already
+// exists, with the same email and subscription id; the credentials that `client` lacks are then filled in
+// from the stored ones.
 Result<bool> CheckNames(const store::ClientNames& names, Client& client);
 
 tl::unexpected<Error> EmailInUse(const Client& client);
 tl::unexpected<Error> SubIdInUse(const Client& client);
 
+// Returns the line of a bulk report for a client that was refused.
 SkippedClient Refused(const Client& client, const Error& reason);
 
 }  // namespace changes

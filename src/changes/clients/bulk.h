@@ -1,10 +1,10 @@
-// Many clients at once, named by their emails.
+// Operations on many clients at once, identified by their emails.
 //
-// Every inbound concerned changes once, however many of the clients it has. A client or an inbound that fails
-// is reported and never stops the others; a client that one of its inbounds refused keeps its place in the
-// directory. An operation fails as a whole when the database does.
+// An inbound is changed in one write, however many of the clients it has. A client or inbound that fails is
+// listed in the result and doesn't stop the others; a client that one of its inbounds refused stays in the
+// directory. If the operation itself fails, as on a database error, the writes already committed stay.
 //
-// Any thread may use it.
+// The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
 
 #include "base/ranked_mutex.h"
@@ -21,16 +21,16 @@ struct SkippedClient {
   static std::span<const Field> Fields();
 };
 
-// Names a client once for each inbound.
+// Attached and Skipped list a client once for each inbound.
 struct BulkAttachResult {
   std::vector<std::string> Attached;
-  std::vector<std::string> Skipped;  // was there already
+  std::vector<std::string> Skipped;  // already on that inbound
   std::vector<std::string> Errors;
 
   static std::span<const Field> Fields();
 };
 
-// Names a client once.
+// Detached and Skipped list a client at most once.
 struct BulkDetachResult {
   std::vector<std::string> Detached;
   std::vector<std::string> Skipped;  // was on none of the inbounds
@@ -65,10 +65,10 @@ struct BulkCreateResult {
 };
 
 struct BulkAdjustment {
-  std::int64_t AddDays = 0;  // to an expiry that there is
-  std::int64_t AddBytes = 0;  // to a quota that there is
-  std::string Flow;  // "" for no change, "none" to take it away
-  std::string AdTag;  // the same
+  std::int64_t AddDays = 0;  // may be negative; clients without an expiry are reported as skipped
+  std::int64_t AddBytes = 0;  // may be negative; clients without a quota are reported as skipped
+  std::string Flow;  // "" keeps the flow, "none" removes it
+  std::string AdTag;  // "" keeps the ad tag, "none" removes it
   std::optional<std::int64_t> LimitHwid;
 };
 
@@ -82,9 +82,10 @@ class BulkClients {
   Result<BulkAttachResult> BulkAttach(const Emails& emails, const InboundIds& inboundIds);
   Result<BulkDetachResult> BulkDetach(const Emails& emails, const InboundIds& inboundIds);
 
-  // Clients that were switched off for what they had used or for their time are switched on again when the
-  // adjustment gives them more. Adjustments take turns, so each adds to what the one before left.
+  // Also enables clients that were disabled for their quota or expiry and are within their limits afterwards.
+  // Concurrent adjustments run one at a time, so none is lost.
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
+
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);
@@ -92,9 +93,11 @@ class BulkClients {
   // Deletes the clients of an inbound, also from their other inbounds.
   Result<BulkDeleteResult> DelAllClients(std::int64_t inboundId);
 
-  Result<std::int64_t> DelDepleted();  // but for those that renew themselves
+  // Deletes the clients that are out of traffic or expired, except those that renew automatically. Returns
+  // how many were deleted.
+  Result<std::int64_t> DelDepleted();
 
-  // Tells which payloads made a client that did not exist, by their places in the list.
+  // If `created` is given, it receives the indexes of the payloads whose client did not exist before.
   Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads,
                                       std::vector<std::size_t>* created = nullptr);
 

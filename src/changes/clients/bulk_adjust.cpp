@@ -43,14 +43,15 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
   return wishes;
 }
 
-// The sum while it has the sign of the value.
+// Returns the sum, or nullopt if it overflows, is zero or changes the sign.
 std::optional<std::int64_t> moved(std::int64_t value, std::int64_t by) {
   std::int64_t sum = 0;
   if (__builtin_add_overflow(value, by, &sum) || sum == 0 || (sum > 0) != (value > 0)) return std::nullopt;
   return sum;
 }
 
-// Who of the clients has an inbound that took a wish, and who one that can't.
+// For a flow or an ad tag: the clients with an inbound that accepted it, and those with one that doesn't
+// support it.
 struct Takers {
   People Took;
   People Refused;
@@ -66,9 +67,9 @@ class Adjustment {
 
   std::vector<ClientRecord> ClientsOnInbounds() const;
   Selection::Change OnInbound(ClientsEdit& edit, UnixMs now);
-  Emails WithNewLimits() const;  // those who are not left out
+  Emails WithNewLimits() const;  // without the clients that are left out
 
-  // Answers how many clients were adjusted in any way.
+  // Returns how many clients were adjusted in any way.
   Result<std::int64_t> Store(store::Write& write) const;
   std::vector<SkippedClient> Skipped() const;
 
@@ -81,7 +82,7 @@ class Adjustment {
   Selection& selection_;
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
 
-  std::mutex mutex_;  // for these two, which the inbounds fill at the same time
+  std::mutex mutex_;  // guards flow_ and adTag_, which parallel edits fill
   Takers flow_;
   Takers adTag_;
 };
@@ -190,7 +191,7 @@ std::vector<SkippedClient> Adjustment::Skipped() const {
   return skipped;
 }
 
-// Those whom their quota or their end switched off.
+// Returns the clients that were disabled for their quota or expiry.
 Result<Emails> emailsSwitchedOff(db::Handle& handle, const Emails& emails, UnixMs now) {
   Emails depleted = TRY(store::DepletedEmails(handle, emails, now));
   const People disabled = TRY(store::TrafficDisabledEmails(handle, depleted));

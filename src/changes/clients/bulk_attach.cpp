@@ -32,7 +32,7 @@ struct Member {
   changes::InboundIds InboundIds;
 };
 
-// Each person once, in the order of the request.
+// Returns each client once, in the order of the request.
 Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails, Errors& errors) {
   auto records = TRY(store::ClientRecordsByEmail(handle, emails));
   std::vector<Member> members;
@@ -53,7 +53,7 @@ Result<std::vector<Member>> findMembers(db::Handle& handle, const Emails& emails
   return members;
 }
 
-// The clients as they join further inbounds.
+// Returns the values with which the clients are added to further inbounds.
 Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<Member>& members) {
   Emails emails;
   InboundIds inboundIds;

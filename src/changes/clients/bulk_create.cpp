@@ -11,15 +11,15 @@
 namespace changes {
 namespace {
 
-// A payload on its way.
+// A payload and its outcome so far.
 struct Entry {
   ClientCreatePayload Payload;
-  std::size_t Place = 0;  // in the request
+  std::size_t Place = 0;  // index in the request
   bool IsReused = false;  // the client exists already
-  std::optional<Error> Failure;  // the first
+  std::optional<Error> Failure;  // the first error, if any
 };
 
-// Whoever of one request comes first with an email or a subscription id has it.
+// Within one request, the first client to use an email or a subscription id gets it.
 class FirstComers {
  public:
   Result<void> Admit(const Client& client) {
@@ -34,7 +34,7 @@ class FirstComers {
   std::unordered_set<std::string> subIds_;
 };
 
-// What can be told of the payloads without the database.
+// Runs the validation that needs no database.
 std::vector<Entry> accept(std::vector<ClientCreatePayload> payloads, UnixMs now,
                           std::vector<SkippedClient>& refused) {
   FirstComers firstComers;
@@ -61,7 +61,7 @@ Result<store::ClientNames> findNames(db::Handle& handle, const std::vector<Entry
   return store::ClientNames::Find(handle, emails, subIds);
 }
 
-// In the order in which the entries that are still on their way name them.
+// Returns the inbounds of the payloads that have not failed, in order of first mention.
 InboundIds inboundsOf(const std::vector<Entry>& entries) {
   InboundIds ids;
   std::unordered_set<std::int64_t> seen;
@@ -104,7 +104,7 @@ void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
       const Client& client = entry->Payload.Client;
       if (entry->Failure) continue;
       if (!answers[i]) entry->Failure = answers[i].error();
-      // The inbound has somebody of that name whom the directory did not know.
+      // The inbound has an entry with this email that the directory did not know.
       else if (!entry->IsReused && !joining.Taken.contains(client.Email))
         entry->Failure = EmailInUse(client).value();
     }

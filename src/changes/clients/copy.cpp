@@ -44,7 +44,7 @@ Client buildTargetClientFromSource(const std::string& protocol, const std::strin
   return client;
 }
 
-// Both are found by the same subscription id.
+// Gives the original a subscription id if it has none, so that the copy can share it.
 Result<void> shareSubId(InboundClients& inbounds, std::int64_t inboundId, Client& client) {
   if (!client.SubID.empty()) return {};
   client.SubID = NewUuid();

@@ -1,5 +1,5 @@
-// Copies clients of one inbound into another: new clients with credentials of their own, all else as the
-// originals have it. Original and copy are served in the same subscription.
+// Copies clients from one inbound to another. A copy is a new client with its own email and credentials, and
+// otherwise equals the original, including its subscription id.
 #pragma once
 
 #include "changes/clients/inbound_clients.h"
@@ -7,17 +7,19 @@
 namespace changes {
 
 struct CopyClientsResult {
-  std::vector<std::string> Added;  // their new emails
+  std::vector<std::string> Added;  // the emails of the copies
   std::vector<std::string> Errors;  // one for each client that could not be copied
 };
 
 struct CopyRequest {
   std::int64_t From = 0;
   std::int64_t To = 0;
-  std::vector<std::string> Emails;  // none: all
-  std::string Flow;  // of the copies, where the inbound can carry it
+  std::vector<std::string> Emails;  // the clients to copy; empty for all
+  std::string Flow;  // for the copies, if the target inbound supports a flow
 };
 
+// An original without a subscription id is given one first. Unlike the services of this folder, this function
+// doesn't notify the pages.
 Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClients& inbounds,
                                              const CopyRequest& request);
 

@@ -17,11 +17,11 @@ namespace {
 // Refusals of a single client end with a line break, those in the report of a list don't.
 tl::unexpected<Error> asLine(const Error& error) { return Fail("{}\n", error.Text); }
 
-// What the settings of inbounds don't tell the directory.
+// Stores the fields that the directory doesn't get from the entries.
 Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payload) {
   const Client& client = payload.Client;
   ClientRecord record = TRY(store::GetRecordByEmail(write, client.Email));
-  // Another request was quicker, and the inbounds passed this one over.
+  // A concurrent request took the email first, so the inbounds skipped this client.
   if (record.SubID != client.SubID) return asLine(EmailInUse(client).value());
   if (client.ClientHostRuleIds) {
     record.ClientHostRuleIds = client.ClientHostRuleIds;
@@ -121,7 +121,7 @@ Result<void> Directory::SetExternalLinksByEmail(const std::string& email,
   return {};
 }
 
-// A client that only the settings of inbounds know.
+// Deletes a client that has entries but no directory row.
 Result<void> Directory::deleteUnlisted(const std::string& email, bool keepsTraffic) {
   const InboundIds inboundIds = TRY(store::FindInboundIdsByClientEmail(database_, email));
   if (inboundIds.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));

@@ -1,10 +1,11 @@
-// One client on all its inbounds. Its row in the directory follows the inbounds' settings.
+// Operations on one client across all its inbounds. The client's directory row is kept in step with its
+// entries.
 //
-// An operation checks all that it can before it changes anything. Then the inbounds change one by one, up to
-// 4 at once: those that took the change keep it when others fail, and the error has a line for each that
-// failed. Clients are named by their emails; an unknown one fails with db::NotFound.
+// An operation validates what it can before it changes anything. Then each inbound is changed in its own
+// write, up to 4 in parallel. Those that succeed keep the change if others fail; the error is then PartlyDone
+// and has a line for each failed inbound. Clients are identified by their emails.
 //
-// Any thread may use it.
+// The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
 
 #include "changes/clients/inbound_clients.h"
@@ -19,35 +20,52 @@ class Directory {
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
             store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
-  // An email that exists with the same subscription id joins more inbounds.
+  // If a client with this email and subscription id exists, attaches it to the given inbounds instead.
   Result<void> Create(ClientCreatePayload payload);
 
-  // A new email reaches all inbounds of the client or none: also those that are not named, and those that
-  // refuse the rest of the change.
   struct Update {
-    ::Client Client;  // under its new email, where that changes
+    ::Client Client;  // the new values, which may include a new email
     std::optional<std::int64_t> LimitHwid = {};  // absent keeps the limit
-    changes::InboundIds InboundIds = {};  // restricts the change to some of its inbounds
+    changes::InboundIds InboundIds = {};  // the inbounds to change; empty for all of the client's
   };
+
+  // Fails with db::NotFound for an unknown client. A rename applies to all inbounds of the client or to none,
+  // including those outside `InboundIds` and those that refuse the rest of the update.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
+  // Also deletes a client that has entries but no directory row.
   Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
+
+  // Skips inbounds that already have the client. Fails with db::NotFound for an unknown client or inbound.
   Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
+
+  // Skips inbounds that don't have the client. The client keeps its directory row and its traffic. Fails with
+  // db::NotFound for an unknown client.
   Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds);
 
-  // Replaces the links of other servers that the client's subscription lists.
   using IsShareLink = std::function<bool(const std::string& text)>;
+
+  // Replaces the links to other servers that the client's subscription includes.
   Result<void> SetExternalLinksByEmail(const std::string& email,
                                        const std::vector<store::ExternalLinkInput>& links,
                                        const IsShareLink& isShareLink);
 
-  // One member of a client on all its inbounds.
+  // Returns whether the client's entry on one of its inbounds is enabled.
   Result<bool> CheckIsEnabledByEmail(const std::string& email);
-  Result<bool> ToggleClientEnableByEmail(const std::string& email);  // answers the new state
-  Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);  // whether it changed
+
+  // Returns the new state.
+  Result<bool> ToggleClientEnableByEmail(const std::string& email);
+
+  // Returns whether the state changed.
+  Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
+
   Result<void> ResetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
   Result<void> ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
+
+  // Sets the quota, in GiB; 0 is unlimited.
   Result<void> ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes);
+
+  // `trafficId` is the id of the client's traffic row.
   Result<void> SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId);
 
  private:

@@ -1,4 +1,4 @@
-// A client of the directory takes a new form: first on its inbounds, then in its own row.
+// Updates a client: first its entries, then its directory row.
 #include "base/random.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
@@ -19,7 +19,7 @@ namespace {
 struct Plan {
   ClientRecord Stored;
   Client Form;
-  InboundIds Named;  // those that take the form
+  InboundIds Named;  // the inbounds that get the new values
   InboundIds Others;
   InboundIds Gone;  // deleted, while the client is still attached to them
   InboundIds WithOwnKey;  // of Shadowsocks 2022
@@ -72,14 +72,14 @@ bool repeatsTunnelKeys(const Client& form, const ClientRecord& stored) {
          repeats(form.PreSharedKey, stored.PreSharedKey);
 }
 
-// The directory's row shows one password and the keys of one tunnel, and forms are filled from it. What an
-// inbound has of its own is not replaced by a form that only repeats the row.
+// Returns the new values for one inbound. The directory row holds one password and the keys of one tunnel,
+// and the edit form is filled from it. Values that only repeat that row must not overwrite the inbound's own.
 Client formOn(const Plan& plan, std::int64_t inboundId, const Client& current) {
   Client form = plan.Form;
   if (IsAmong(inboundId, plan.WithOwnKey) && form.Password == plan.Stored.Password)
     form.Password = current.Password;
   if (!plan.HasSeveralTunnels) return form;
-  // An inbound keeps the keys and addresses that a form lacks.
+  // UpdateInboundClient keeps the stored keys and addresses where these are empty.
   form.AllowedIPs.clear();
   if (!form.AllowedIPsByInbound.contains(inboundId) || repeatsTunnelKeys(form, plan.Stored))
     form.PrivateKey = form.PublicKey = form.PreSharedKey = "";
@@ -98,7 +98,7 @@ Result<void> renameOn(InboundClients& inbounds, const Plan& plan, const InboundI
   });
 }
 
-// The directory's row follows the inbound that changed last, so those that take the form come last.
+// The directory row follows the inbound that changed last, so the inbounds that get the new values come last.
 Result<void> changeInbounds(InboundClients& inbounds, const Plan& plan) {
   if (plan.IsRenamed()) TRY(renameOn(inbounds, plan, plan.Others));
   return OnAllInbounds(plan.Named, [&](std::int64_t id) {
@@ -107,8 +107,8 @@ Result<void> changeInbounds(InboundClients& inbounds, const Plan& plan) {
   });
 }
 
-// Inbounds and directory know each other's clients by email: an inbound that stayed behind with the old one
-// could never be reached again.
+// Entries and directory rows are matched by email, so an entry left with the old email could never be reached
+// again.
 Result<void> finishRenaming(db::Handle& handle, InboundClients& inbounds, const Plan& plan, Error failure) {
   const auto record = store::GetRecordByID(handle, plan.Stored.Id);
   if (record && record->Email == plan.Stored.Email) return tl::unexpected(std::move(failure));
@@ -117,7 +117,8 @@ Result<void> finishRenaming(db::Handle& handle, InboundClients& inbounds, const 
   return Partly<void>(tl::unexpected(std::move(failure)));
 }
 
-// The directory takes over from inbounds what they say, but not that they say nothing.
+// Synchronizing from the entries never clears a field of the directory row, so fields that may become empty
+// are written here.
 Result<void> saveRecord(store::Write& write, const Plan& plan) {
   ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
   const ClientRecord form = ToRecord(plan.Form);
@@ -143,7 +144,7 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
 
-    // From here on no node's report may bring the old form back.
+    // Marks the nodes dirty first, so that no node's report can restore the old values.
     if (!plan.NodeIds.empty())
       TRY(writer_.Run([&](store::Write& write) -> Result<void> {
         for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));

@@ -1,4 +1,5 @@
-// A client is one person with the same id and password everywhere, but not every inbound takes all of it.
+// Adapts clients to an inbound. A client has the same values on all its inbounds, but not every inbound
+// supports all of them.
 #pragma once
 
 #include <span>
@@ -8,10 +9,11 @@
 
 namespace changes {
 
-// Changes what doesn't suit the inbound: tunnel addresses that are meant for another, a flow that it can't
-// carry, a password where it wants a key.
+// Selects the tunnel addresses meant for this inbound, clears a flow that it doesn't support, and replaces a
+// password that is not a valid key for its Shadowsocks method with a random key.
 void FitToInbound(const Inbound& inbound, const json::value& settings, std::span<Client> clients);
 
+// Returns whether clients of this inbound may have a flow.
 bool CarriesFlow(const Inbound& inbound, const json::value& settings);
 
 }  // namespace changes

@@ -12,7 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A node is told of few clients one by one; it fetches the whole inbound after greater changes.
+// Up to this many clients are pushed to a node one by one. Larger changes are left to the synchronization of
+// the whole inbound.
 constexpr std::size_t mostPushes = 32;
 constexpr auto pushPatience = 4s;
 
@@ -59,7 +60,7 @@ Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const Cl
   return node.AddClient(patience, inbound, *swap.After);
 }
 
-// Whatever isn't told here the node fetches, as the write marked it dirty.
+// What is not pushed here is synchronized later, because the write marked the node dirty.
 void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
   if (edit.Applied == Applied::ByRestart || edit.Clients.size() > mostPushes) return;
   for (const ClientSwap& swap : edit.Clients) {
@@ -76,7 +77,7 @@ void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit&
 
 enum class Took { All, AllButConnections };
 
-// The connections of a client that the core dropped run on.
+// Removing a client from the core doesn't close its open connections.
 Result<Took> removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
   const auto removed = core.RemoveUser(Context(), inbound, email);
   if (removed) return Took::AllButConnections;
@@ -93,7 +94,7 @@ Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const Cl
   return Took::All;
 }
 
-// One line however many they are: thousands would push everything else out of the log.
+// Logs one line for all clients: thousands of lines would push everything else out of the log.
 void logSwaps(const Inbound& inbound, const std::vector<ClientSwap>& swaps,
               const std::vector<Error>& refusals) {
   if (swaps.empty()) return;
@@ -137,7 +138,7 @@ Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   hooks_.InvalidateSubData();
   try {
     apply(plan, inbound, change);
-  } catch (...) {  // nobody knows how much of it the core took
+  } catch (...) {  // the core may have applied only a part
     hooks_.NeedRestart();
     throw;
   }
@@ -174,7 +175,7 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
     if (plan.Target) tellNode(*plan.Target, inbound, change);
     return;
   }
-  // The core doesn't have an inbound that is off, and what it refuses costs everybody a restart.
+  // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.
   if (IsServedByCore(inbound.Protocol) && !inbound.Enable) return;
   if (!IsServedByCore(inbound.Protocol)) router_.ApplyLocalServer(inbound.Id);
   else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);

@@ -1,8 +1,9 @@
-// The one road of every change of an inbound's clients:
+// The sequence that every change of an inbound's clients goes through:
 //
 //   the inbound's lock -> its settings, parsed once -> the edit -> one write -> the servers
 //
-// An edit changes the parsed settings and names the clients concerned. All else follows from that:
+// An edit changes the parsed settings and lists the affected clients. The directory, the attachments and the
+// servers are updated from that:
 //
 //   TRY(clients.Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
 //     edit.Settings.RemoveClients([&](const json::object& client) { return EmailOf(client) == email; });
@@ -10,11 +11,12 @@
 //     return {};
 //   }));
 //
-// An edit that leaves the settings as they are ends the change without a write. A failure before the commit
-// leaves every table as it was. Behind it nothing fails any more: a node that was not reached fetches the
-// inbound later, and what the core didn't take makes the hook ask for its restart.
+// If the edit leaves the settings unchanged, nothing is written. A failure before the commit leaves every
+// table as it was. After the commit no error is returned: a node that was not reached stays dirty and is
+// synchronized later, and what the core can't take live sets the restart flag. Notifying the pages is left to
+// the caller.
 //
-// Any thread may use it, but none that holds the lock of an inbound or is inside a write.
+// Thread-safe. Must not be called with an inbound's lock held or inside a write.
 #pragma once
 
 #include "changes/hooks.h"
@@ -27,36 +29,41 @@ namespace changes {
 
 // A client before and after the change.
 struct ClientSwap {
-  std::string Before;  // its email, "" for a client that joins
+  std::string Before;  // the old email; "" for a client that is added
   bool WasEnabled = false;
-  std::optional<Client> After;  // absent for a client that leaves
+  std::optional<Client> After;  // nullopt for a client that is removed
 };
 
-// How the servers take the change.
+// How the change is applied to the running core.
 enum class Applied {
   ClientByClient,
-  NotByTheCore,  // which doesn't know of limits
+  NotByTheCore,  // nothing that the core knows of changed, such as a limit
   ByRestart,
 };
 
 struct ClientsEdit {
-  const ::Inbound& Inbound;  // all but its settings
+  const ::Inbound& Inbound;  // its settings text has been moved into Settings
   SettingsDocument& Settings;
 
   std::vector<ClientSwap> Clients = {};
 
-  // Runs first in the write: other rows that change with the clients, and checks of what other inbounds may
-  // have changed since the edit looked.
+  // Optional. Runs first in the write: updates other rows that change with the clients, and repeats checks
+  // that a concurrent change of another inbound may have invalidated.
   std::function<Result<void>(store::Write&)> Rows = {};
 
   changes::Applied Applied = Applied::ClientByClient;
-  bool CutsConnections = true;  // of clients that the core drops, where the operator wants that
-  bool DeletesClients = false;  // a node deletes clients that leave, and not only from this inbound
+
+  // Whether removing or disabling a client sets the restart flag, to close its open connections. Takes effect
+  // only with the setting RestartXrayOnClientDisable.
+  bool CutsConnections = true;
+
+  // Whether a node deletes the removed clients entirely, and not only from this inbound.
+  bool DeletesClients = false;
 };
 
 inline constexpr ErrorKind UnknownClient;  // the inbound has no such client
 
-// Whether a client of the settings may connect. One that doesn't say may not.
+// Returns whether an entry is enabled. An entry without "enable" is not.
 bool IsEnabled(const json::object& client);
 
 class InboundClients {
@@ -66,28 +73,38 @@ class InboundClients {
                  Clock clock);
 
   using Edit = std::function<Result<void>(ClientsEdit&)>;
+
+  // Calls `edit` under the inbound's lock, then commits and applies the change. Fails with db::NotFound if
+  // there is no such inbound.
   Result<void> Change(std::int64_t inboundId, const Edit& edit);
 
-  // Adds clients that are complete but for keys and addresses of tunnels. Those that the inbound has already
-  // are passed over, unless their emails are somebody else's. The answer has the emails of the others.
   using Emails = std::vector<std::string>;
+
+  // Adds clients and returns the emails of those added. They must have their credentials; only tunnel keys
+  // and addresses are generated here. A client that the inbound already has is skipped. Fails if an email
+  // belongs to a client with another subscription id.
   Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients);
 
-  // Puts another form of a client in the place of the stored one, which the call gets. Keys and addresses
-  // that the new form lacks stay, so does what nobody here knows.
   using NextForm = std::function<Result<Client>(const Client& stored)>;
+
+  // Replaces a client's entry with what `next` returns for the stored one. Tunnel keys and addresses that the
+  // new value lacks are kept, as are unknown JSON fields. Fails with UnknownClient if the inbound has no such
+  // entry.
   Result<void> UpdateInboundClient(std::int64_t inboundId, const std::string& email, const NextForm& next);
 
-  // Takes clients out; those that the inbound doesn't have are passed over. Their traffic goes with them
-  // unless it is kept or another inbound has them too.
+  // Options of DelInboundClients. ClientsEdit explains CutsConnections and DeletesClients.
   struct Removal {
     bool KeepsTraffic = false;
     bool CutsConnections = false;
     bool DeletesClients = false;
   };
+
+  // Removes clients from the inbound, skipping those that it doesn't have. Their traffic rows are deleted
+  // too, unless KeepsTraffic is set or another inbound has the client.
   Result<void> DelInboundClients(std::int64_t inboundId, const Emails& emails, Removal removal);
 
-  // Tells this panel's servers again of a client that they had dropped although its settings let it in.
+  // Adds a client whose entry is enabled back to this panel's servers, which had dropped it for its limits.
+  // Does nothing for a node's inbound. A failure sets the restart flag.
   void Readmit(std::int64_t inboundId, const std::string& email);
 
  private:

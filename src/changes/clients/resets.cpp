@@ -122,7 +122,7 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, 
   return {};
 }
 
-// The counters are reset whatever becomes of this, so it only logs.
+// The reset is already committed, so a failure is only logged.
 void ClientResets::enableAgain(const Emails& emails, const char* action) {
   if (emails.empty()) return;
   const auto enabled = bulk_.BulkSetEnable(emails, true);

@@ -1,7 +1,8 @@
-// Clients begin anew: their counters go back to zero, here and on the nodes that have them, and those whom
-// their quota had switched off are switched on again.
+// Resets of clients' traffic. Unless noted otherwise, the counters go back to zero here and on the clients'
+// nodes, and clients that were disabled for their quota are enabled again. A failure to enable them is only
+// logged.
 //
-// Any thread may use it.
+// The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
 
 #include "changes/clients/bulk.h"
@@ -13,17 +14,21 @@ class ClientResets {
   ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds, BulkClients& bulk,
                Hooks hooks);
 
-  // These two also switch on a client that the operator had switched off.
+  // Enables the client even if the operator had disabled it. Fails with db::NotFound for an unknown client.
   Result<void> ResetTrafficByEmail(const std::string& email);
-  Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails);  // how many had counters
 
-  // The clients of one inbound, or of all. The inbounds note the time.
+  // Enables the clients even if the operator had disabled them. Returns how many had a traffic row.
+  Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails);
+
+  // Resets the clients of one inbound, or of all inbounds for nullopt, and records the time in those
+  // inbounds.
   Result<void> ResetAllClientTraffics(std::optional<std::int64_t> inboundId);
 
-  // Everybody. Only here the traffic of the groups falls with that of their members.
+  // Resets every client. This is the only reset that also lowers the traffic of the groups.
   Result<void> ResetAllTraffics();
 
-  // The counters alone: no inbound, core or node hears of it.
+  // Resets only the traffic row and the MTProto quota. No entry changes, and neither the core, the nodes nor
+  // the pages are notified.
   Result<void> ResetClientTrafficByEmail(const std::string& email);
 
   // Sets a client's counters to the given bytes. It neither enables nor disables the client.

@@ -13,7 +13,7 @@ Client clientOf(const std::string& email, const json::object& entry) {
   return FromJson<Client>(entry).value_or(Client{.Email = email, .Enable = IsEnabled(entry)});
 }
 
-// Answers the emails that the inbound lacks.
+// Returns the emails that have no entry in the inbound.
 std::vector<std::string> changeNamed(ClientsEdit& edit, std::vector<std::string> emails,
                                      const Selection::Change& change) {
   const std::unordered_set<std::string> named(emails.begin(), emails.end());

@@ -1,4 +1,5 @@
-// The clients that a request names, and what becomes of each.
+// The clients that a bulk request names, and the outcome for each. A client that is "left out" has failed and
+// takes no part in the remaining steps. Not thread-safe.
 #pragma once
 
 #include <map>
@@ -13,35 +14,46 @@ class Selection {
  public:
   using Emails = std::vector<std::string>;
 
-  // Emails that nobody has are left out: "client not found".
+  // Loads the clients. Unknown emails are left out with the reason "client not found".
   static Result<Selection> Of(db::Handle& handle, const Emails& emails);
 
   const std::vector<ClientRecord>& Clients() const { return clients_; }
 
-  // Calls the step once for each inbound that has any of the clients, several at the same time. Clients of an
-  // inbound that fails are left out.
   using Step = std::function<Result<void>(std::int64_t inboundId, const Emails& emails)>;
+
+  // Calls `step` once for each inbound that has any of the clients, several in parallel. If a step fails, the
+  // clients of its inbound are left out.
   Result<void> OnTheirInbounds(db::Handle& handle, const std::vector<ClientRecord>& clients,
                                const Step& step);
 
-  // The same with an edit of each inbound. Clients that its settings lack are left out too. The edit hands
-  // over the clients' entries and answers whether it changed one.
+  // Edits one client's entry and returns whether it changed it.
   using Change = std::function<bool(const std::string& email, json::object& client)>;
+
+  // Called once for each inbound; returns the function that edits its entries.
   using Edit = std::function<Change(ClientsEdit& edit)>;
+
+  // Like OnTheirInbounds, with InboundClients::Change as the step. A client whose entry is missing from one
+  // of its inbounds is left out too.
   Result<void> ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
                                 const std::vector<ClientRecord>& clients, const Edit& edit);
 
-  // The first reason of a client is the one that is reported.
+  // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
   void Report(const std::string& email, const std::string& reason) { reasons_.try_emplace(email, reason); }
+
+  // Like Report, and also excludes the client from Remaining.
   void LeaveOut(const std::string& email, const std::string& reason);
 
   bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
   bool IsReported(const std::string& email) const { return reasons_.contains(email); }
+
+  // Returns the clients that are not left out.
   std::vector<ClientRecord> Remaining() const;
+
+  // Returns the reported clients, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
  private:
-  std::vector<ClientRecord> clients_;  // as they were, in the order of the request
+  std::vector<ClientRecord> clients_;  // as loaded, in the order of the request
   std::map<std::string, std::string> reasons_;
   std::unordered_set<std::string> leftOut_;
 };

@@ -1,4 +1,5 @@
-// The inbounds that clients are about to join or to change on, asked before any of them changes.
+// Validates clients against the inbounds that they are about to be added to or updated on, before any of
+// those inbounds changes. Not thread-safe.
 //
 //   Targets targets = TRY(Targets::Find(database, inboundIds));
 //   TRY(targets.PrepareAll(inboundIds, client));
@@ -13,25 +14,32 @@ namespace changes {
 
 class Targets {
  public:
+  // Unknown ids are not an error here; see Existing.
   static Result<Targets> Find(db::Database& database, const InboundIds& inboundIds);
 
-  // Draws what the client lacks for the inbound, the same for all that take it, and refuses what the inbound
-  // would refuse. `stored` is the client as it was, absent for a new one.
+  // Generates the credentials that the client lacks for this inbound, and fails if the inbound would refuse
+  // the client. Fails with db::NotFound for an unknown inbound. `stored` is the client before an update,
+  // nullopt for a new one.
   Result<void> Prepare(std::int64_t inboundId, Client& client, const std::optional<Client>& stored = {});
 
-  // The same for several inbounds. The error names the first that refuses.
+  // Calls Prepare for each inbound. The error names the first inbound that refuses.
   Result<void> PrepareAll(const InboundIds& inboundIds, Client& client,
                           const std::optional<Client>& stored = {});
 
-  // What must suit an inbound of the client even when the change is not meant for it.
+  // Validates the fields that must suit every inbound of the client, even one that the update is not meant
+  // for. The inbounds must exist.
   Result<void> CheckSharedFields(const InboundIds& inboundIds, const Client& client,
                                  const Client& stored) const;
 
   const store::InboundPlaces& Places() const { return places_; }
+
+  // Returns those of the ids that Find found.
   InboundIds Existing(InboundIds inboundIds) const;
+
   std::size_t CountTunnels(const InboundIds& inboundIds) const;
 
-  // How many inbounds clients may join at once: addresses in tunnels are given out one after the other.
+  // Returns how many inbounds may be changed in parallel: 1 if any is a tunnel, because tunnel addresses must
+  // be allocated sequentially.
   int AtOnce() const;
 
  private:

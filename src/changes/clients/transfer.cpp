@@ -14,7 +14,7 @@ namespace {
 
 using Payloads = std::vector<ClientCreatePayload>;
 
-// Other writes come in between.
+// Clients per write, so that a large import doesn't block other writes.
 constexpr std::size_t clientsAtOnce = 400;
 
 Result<void> inParts(store::Writer& writer, const Payloads& payloads,
@@ -38,7 +38,7 @@ Result<void> insert(store::Write& write, store::ClientNames& names, const Client
   return {};
 }
 
-// Answers the emails of those that it created.
+// Returns the emails of the clients that it created.
 Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads payloads,
                                                   std::vector<SkippedClient>& skipped) {
   std::vector<Result<void>> outcomes;

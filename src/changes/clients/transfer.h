@@ -1,4 +1,5 @@
-// The whole directory as a list that this or another panel reads back, with the traffic of the clients.
+// Export and import of all clients, with their traffic. The operations that change anything notify the pages
+// themselves. Thread-safe.
 #pragma once
 
 #include "changes/clients/bulk.h"
@@ -12,10 +13,11 @@ class ClientTransfer {
 
   Result<std::vector<ClientCreatePayload>> ExportAll();
 
-  // Clients that exist are reported or join the inbounds that are named; they keep their counters.
+  // An existing client keeps its counters: it is attached to the listed inbounds or reported as skipped.
+  // Takes several writes, so it may fail with PartlyDone.
   Result<BulkCreateResult> ImportClients(const std::vector<ClientCreatePayload>& payloads);
 
-  // Clients without any inbound.
+  // Deletes the clients that have no inbound, with their traffic. Returns how many there were.
   Result<std::int64_t> DeleteOrphans();
 
  private:

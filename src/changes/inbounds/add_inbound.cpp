@@ -51,7 +51,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
 
   if (const auto started = inbound.Enable && !inbound.NodeID ? start(inbound.Id) : Result<void>(); !started) {
     logger::Debug("Unable to add inbound on local: {}", started.error().Text);
-    // The servers of these two look again by themselves.
+    // The MTProto and TUIC servers are reconciled periodically and need no restart of the core.
     if (inbound.Protocol != "mtproto" && inbound.Protocol != "tuic") hooks_.NeedRestart();
   }
   if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root())) hooks_.NeedRestart();
@@ -77,7 +77,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   return inbound.Enable ? store::MarkNodeDirty(write, inbound.NodeID) : Result<void>();
 }
 
-// Reads the inbound again: since the write somebody may have changed it.
+// Reads the inbound again, because another request may have changed it since the write.
 Result<void> Inbounds::start(std::int64_t id) {
   const auto lock = sources_.Locks.LockInbound(id);
   const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));

@@ -10,7 +10,7 @@
 namespace changes {
 namespace {
 
-// Answers whether the inbound is gone there.
+// Returns whether the inbound is now absent from the target.
 bool deleteOn(runtime::Runtime& target, const Inbound& inbound) {
   const auto deleted = target.DelInbound(Context(), inbound);
   if (!deleted && !core::IsMissingHandlerErr(deleted.error())) {

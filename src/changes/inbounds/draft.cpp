@@ -17,7 +17,8 @@
 namespace changes {
 namespace {
 
-// The port by which connections get into the core stays for good. A copy of another inbound gets its own.
+// The port through which connections enter the core never changes once stored. A copy of another inbound gets
+// its own.
 Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound, std::int64_t stored,
                                      std::int64_t wanted) {
   if (stored > 0 || inbound.NodeID) return stored;
@@ -54,7 +55,7 @@ json::object newAmneziaWGServer() {
   return server;
 }
 
-// All of them get into configurations of the kernel and of clients.
+// These values are written into the configurations of the kernel and of clients.
 Result<void> checkAmneziaWGTexts(const json::object& server) {
   for (const auto& [name, value] : server)
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));

@@ -1,4 +1,4 @@
-// An inbound on its way into the table, with its documents parsed.
+// An inbound that is being prepared for storing, with its settings and stream settings parsed.
 //
 //   Draft draft = TRY(Draft::Of(std::move(inbound)));
 //   TRY(draft.Complete(database, nullptr));
@@ -12,24 +12,27 @@
 
 namespace changes {
 
-// A master has the certificates of its inbounds, and sends their clients along.
+// Where an inbound comes from. If a master sent it, its TLS certificates are not validated, and an update
+// also replaces its clients and its enabled state.
 enum class Sender { Panel, Master };
 
 struct Draft {
-  // With its fields and stream settings in the form that is stored.
+  // Parses the inbound and normalizes its fields and stream settings. Fails if the settings don't parse.
   static Result<Draft> Of(::Inbound inbound);
 
-  // Refuses what can't be served, and fills in what the protocol needs. `stored` are the settings of the
-  // inbound that this one replaces, or null.
+  // Validates the inbound and fills in what its protocol needs, such as keys. `stored` is the settings of the
+  // inbound that this one replaces, or null for a new one.
   Result<void> Complete(db::Handle& handle, const json::value& stored);
 
+  // Serializes Settings back into Inbound.
   void Finish() { Inbound.Settings.Text = Settings.Text(); }
 
+  // Returns the mask of the transports on which the inbound listens; see InboundTransports.
   unsigned Transports() const;
 
   ::Inbound Inbound;
   SettingsDocument Settings;
-  json::value Stream;  // null when it doesn't read
+  json::value Stream;  // null if the stream settings are empty or don't parse
 };
 
 }  // namespace changes

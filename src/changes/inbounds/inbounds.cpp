@@ -12,7 +12,7 @@
 namespace changes {
 namespace {
 
-// Answers whether the servers took all of it.
+// Returns whether the whole change was applied live.
 bool switchHere(db::Handle& handle, runtime::Runtime& local, const Inbound& inbound) {
   const auto stopped = local.DelInbound(Context(), inbound);
   const bool isGone = stopped || core::IsMissingHandlerErr(stopped.error());
@@ -36,7 +36,8 @@ void switchOnNode(runtime::Runtime& node, const Inbound& inbound) {
                     told.error().Text);
 }
 
-// A node gets the rows inside the settings and sends those back, so an earlier copy there would outlive them.
+// Fallback rows are sent to a node inside the settings, and the node reports those settings back. That copy
+// is removed here, or it would outlive the rows.
 Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
   auto found = store::GetInbound(write, id);
   if (!found && found.error().Is(db::NotFound)) return {};

@@ -1,12 +1,13 @@
-// Inbounds are created, changed, switched and deleted here, with all that hangs on them:
+// Creates, updates, enables and deletes inbounds, with the rows that depend on them:
 //
 //   checks -> one write: the inbound, its clients, traffic rows and hosts -> the servers
 //
-// A failure leaves every table as it was, and its text is what the operator reads. Behind the write nothing
-// fails any more: a node fetches what it was not told, and what the core didn't take makes the hook ask for
-// its restart.
+// A failure leaves every table as it was, and its text is meant for the operator. After the commit no error
+// is returned: a node that was not reached stays dirty and is synchronized later, and what the core can't
+// take live sets the restart flag. The operations notify the pages themselves, except for the traffic resets
+// and SetFallbacks.
 //
-// Any thread may use it, but none that holds the lock of an inbound or is inside a write.
+// Thread-safe. Must not be called with an inbound's lock held or inside a write.
 #pragma once
 
 #include "changes/hooks.h"
@@ -41,35 +42,43 @@ class Inbounds {
     store::Writer& Writer;
     const store::Settings& Settings;
     store::ClientTables& Tables;
-    core::Template& Template;  // its routing rules follow the tags
+    core::Template& Template;  // its routing rules are updated when a tag is renamed or deleted
     runtime::Router& Router;
     InboundLocks& Locks;
   };
   Inbounds(Sources sources, Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
-  // Answer the inbound as it is stored. A new one may bring traffic rows of its clients along. A change never
-  // moves an inbound to another panel, and leaves its clients and whether it is on to the calls for those,
-  // unless a master sends it.
+  // Returns the inbound as stored. `inbound.ClientStats` may hold initial traffic rows for its clients.
   Result<Inbound> AddInbound(Inbound inbound, Sender sender);
+
+  // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
+  // change only if a master is the sender. Fails with db::NotFound if there is no such inbound.
   Result<Inbound> UpdateInbound(Inbound inbound, Sender sender);
 
-  // Its clients stay in the directory. Deleting one that is not there clears what it may have left.
+  // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.
   Result<void> DelInbound(std::int64_t id);
+
+  // Deletes each inbound in its own write. Those that fail are listed in the result.
   BulkDelInboundResult DelInbounds(const std::vector<std::int64_t>& ids);
 
   Result<void> SetInboundEnable(std::int64_t id, bool enable);
+
+  // Sets the inbound's position in subscriptions. 0 is stored as 1.
   Result<void> SetInboundSubSortIndex(std::int64_t id, std::int64_t index);
 
-  // Of the inbound alone, not of its clients. Its node does the same.
+  // Resets the inbound's own counters, not its clients', here and on its node.
   Result<void> ResetInboundTraffic(std::int64_t id);
+
+  // Like ResetInboundTraffic, for all inbounds and all nodes.
   Result<void> ResetAllTraffics();
 
-  // Where the inbound hands connections that are not its own, in place of what was there.
+  // Replaces the inbound's fallbacks: the destinations of connections that are not its own. Always sets the
+  // restart flag.
   Result<void> SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks);
 
  private:
-  // What the settings tell, read before a write begins.
+  // Values from the panel's settings, read before a write begins.
   struct Surroundings {
     std::int64_t WebPort = 0;
     store::BuiltInPorts Ports;
@@ -86,7 +95,7 @@ class Inbounds {
   void applyUpdate(const Inbound& old, const Inbound& inbound);
   void renameTag(const std::string& from, const std::string& to);
 
-  using NodeAction = std::function<void()>;  // to run once the inbound is gone
+  using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id);
   void stop(const Inbound& inbound, runtime::Runtime* target);
   void forgetTag(const std::string& tag);

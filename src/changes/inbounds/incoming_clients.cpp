@@ -21,8 +21,8 @@ Result<void> checkAddresses(const std::string& protocol, const Client& client) {
   return {};
 }
 
-// Only these are looked at in an inbound that keeps its protocol; others may have come in before there were
-// checks.
+// If an inbound keeps its protocol, credentials are validated again only for these protocols. Clients of the
+// others may predate the validation.
 bool isCheckedAgain(const std::string& protocol) {
   return protocol == "tuic" || protocol == "masque" || protocol == "hysteria";
 }
@@ -39,7 +39,7 @@ Result<void> writeBack(Draft& draft, const std::vector<Client>& clients) {
   return {};
 }
 
-// What the clients of such an inbound have as their passwords is no password anywhere else.
+// In Shadowsocks 2022 a client's password is a key for that inbound alone, not its password elsewhere.
 bool hasOwnKeys(const std::string& protocol, const SettingsDocument& settings) {
   return protocol == "shadowsocks" && Shadowsocks2022KeyBytes(FindText(settings.Root(), "method"));
 }
@@ -70,7 +70,8 @@ Result<void> giveCredentials(db::Handle& handle, const Earlier& earlier, const D
   return {};
 }
 
-// Peers keep their addresses, which they may have in other tunnels too. What other clients have is left over.
+// Clients of a former tunnel keep their addresses, which they may have in other tunnels too. Addresses of
+// other clients are leftovers and are dropped.
 Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Draft& draft,
                            std::vector<Client>& clients) {
   std::unordered_set<std::string> peers;

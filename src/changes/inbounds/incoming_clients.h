@@ -1,4 +1,4 @@
-// The clients that an inbound brings along when it is stored as a whole.
+// Validates and prepares the clients in the settings of an inbound that is added or updated as a whole.
 #pragma once
 
 #include "changes/inbounds/draft.h"
@@ -6,7 +6,7 @@
 
 namespace changes {
 
-// Checks the clients of a new inbound and brings them into the form that is stored. Answers them.
+// Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
 
 // An inbound as it was before an edit.
@@ -15,13 +15,15 @@ struct Earlier {
   const SettingsDocument& Settings;
 };
 
-// Gives the draft the earlier clients in place of its own. Where it asks for other credentials they get what
-// the directory knows of them, or else something new.
+// Replaces the draft's clients with the earlier ones. If the draft needs another kind of credentials, they
+// are taken from the directory, or generated where it has none.
 Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draft& draft);
 
+// Validates the clients of an updated inbound.
 Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft);
 
-// After the inbound is stored, as its own ports count too.
+// Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after
+// the inbound is saved, so that its own ports count too. Does nothing for other protocols.
 Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort);
 
 }  // namespace changes

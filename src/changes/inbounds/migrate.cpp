@@ -16,7 +16,7 @@
 namespace changes {
 namespace {
 
-// Their clients had a directory before those of the others.
+// The protocols whose clients were in the directory before those of the others.
 const std::vector<std::string> oldestProtocols{"vmess", "vless", "trojan", "shadowsocks", "hysteria"};
 
 Result<void> repairShareAddresses(store::Write& write) {
@@ -32,7 +32,7 @@ Result<void> repairShareAddresses(store::Write& write) {
   return {};
 }
 
-// "123 456" was a number.
+// Converts a Telegram id that was stored as text, such as "123 456", to a number.
 void repairTgId(json::value& tgId) {
   if (!tgId.is_string()) return;
   std::string digits(tgId.get_string());
@@ -49,7 +49,7 @@ bool repairClient(json::object& client, UnixMs now) {
   return true;
 }
 
-// Clients get the rows that they lack.
+// Creates the missing traffic rows, directory rows and attachments of an inbound's clients.
 Result<void> enterClients(store::Write& write, store::ClientTables& tables, std::int64_t inboundId,
                           const SettingsDocument& settings) {
   std::vector<Client> clients = TRY(settings.Clients());
@@ -92,7 +92,7 @@ Result<void> repairAllClients(store::Write& write, store::ClientTables& tables) 
   return hadDirectory ? Result<void>() : enterClientsOfOtherProtocols(write, tables);
 }
 
-// Names for which TLS was offered became external proxies.
+// Converts the legacy list "domains" of the TLS settings to external proxies. Returns whether there was one.
 bool moveDomains(json::object& stream, std::int64_t port) {
   json::object* tls = FindText(stream, "security") == "tls" ? FindObject(stream, "tlsSettings") : nullptr;
   json::object* settings = tls ? FindObject(*tls, "settings") : nullptr;

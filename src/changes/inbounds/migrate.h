@@ -1,5 +1,5 @@
-// Repairs inbounds that earlier versions, or another panel's database, brought along. It may run again and
-// again.
+// Repairs inbounds and clients that were stored by earlier versions or imported with a database. Safe to run
+// repeatedly.
 #pragma once
 
 #include "db/database.h"
@@ -7,8 +7,8 @@
 
 namespace changes {
 
-// All of them are tried. The first part changes everything or nothing, and its failure is answered; that of
-// the others is logged.
+// Runs the main migration as one write and returns its result. Then, even if that failed, deletes orphaned
+// traffic rows and restores Vision flows; failures of these cleanups are only logged.
 Result<void> MigrateDB(db::Database& database, store::Writer& writer, store::ClientTables& tables);
 
 }  // namespace changes

@@ -16,7 +16,7 @@ Result<void> swapUser(runtime::Runtime& core, const Inbound& inbound, const core
   return core.AddUser(Context(), inbound, user.User);
 }
 
-// Answers whether that was all there was to do.
+// Returns true if only clients differed and all those changes were applied.
 bool applyInboundUserOps(runtime::Runtime& core, const Inbound& old, const Inbound& inbound) {
   const auto changes =
       core::InboundUserOps(core::GenXrayInboundConfig(old), core::GenXrayInboundConfig(inbound));
@@ -36,7 +36,8 @@ bool applyInboundUserOps(runtime::Runtime& core, const Inbound& old, const Inbou
   });
 }
 
-// Most edits, such as of a remark or a limit, spare the forms of all clients.
+// Most edits, such as of a remark or a limit, don't concern the core; this saves building the accounts of all
+// clients.
 bool isSameForTheCore(const Inbound& a, const Inbound& b) {
   const auto parts = [](const Inbound& inbound) {
     return std::tie(inbound.Enable, inbound.Tag, inbound.Listen, inbound.Port, inbound.Protocol,

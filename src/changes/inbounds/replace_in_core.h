@@ -1,5 +1,5 @@
-// Brings the running core from one form of a local inbound to another: user by user where nothing else
-// differs, so that connections go on, and else by taking the inbound away and adding it again.
+// Applies the update of a local inbound to the running core. If only clients differ, they are added and
+// removed one by one, so that connections survive. Otherwise the inbound is removed and added again.
 #pragma once
 
 #include "db/handle.h"
@@ -7,7 +7,8 @@
 
 namespace changes {
 
-// Both are as they are stored. After a failure the core needs a restart.
+// `old` and `inbound` are the stored rows before and after the update. After a failure the core needs a
+// restart.
 Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
                            const Inbound& inbound);
 

@@ -23,7 +23,7 @@ std::string strategyOf(const Inbound& inbound) {
   return strategy == "custom" || strategy == "listen" ? strategy : "node";
 }
 
-// Answers the address as it may be stored.
+// Normalizes the strategy in place and returns the address to store.
 Result<std::string> normalize(Inbound& inbound) {
   if (inbound.Protocol == "mtproto") {
     inbound.ShareAddrStrategy = "listen";

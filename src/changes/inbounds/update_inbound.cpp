@@ -33,7 +33,7 @@ Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
   return ValidateInboundTLSCertificates(inbound.StreamSettings.Text);
 }
 
-// What an edit has no say in.
+// Restores the fields that an update must not change.
 void keepStored(const Inbound& old, Inbound& inbound) {
   inbound.UserId = old.UserId;
   inbound.Up = old.Up;
@@ -100,7 +100,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
 
   const Surroundings surroundings = TRY(readSurroundings());
   const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
-    // Traffic is charged without the inbound's lock.
+    // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
     TRY(oldSettings.Rebase(old.Settings.Text));
     if (sender == Sender::Panel) {
@@ -154,7 +154,7 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   if (applied) return;
   logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), applied.error().Text);
   if (IsServedByCore(inbound.Protocol))
-    hooks_.NeedRestart();  // the panel's own servers look again by themselves
+    hooks_.NeedRestart();  // the panel's own servers are reconciled periodically
 }
 
 void Inbounds::renameTag(const std::string& from, const std::string& to) {
