@@ -66,8 +66,18 @@ Response forUser(const Services& panel, Request& request, Answer answer) {
   return response;
 }
 
+// Tells the login page which page was asked for, so that it can go on to that.
+void rememberPage(const Request& request, Response& redirect) {
+  if (web::PathBelow(request.BasePath, request.Path()) == "panel/") return;
+  redirect.Headers.push_back({"Set-Cookie", fmt::format("wanted={}; Path={}; Max-Age=60; SameSite=Lax",
+                                                        UrlEncode(request.Target), request.BasePath)});
+}
+
 Response sendPanel(const Services& panel, const PageSources& sources, Request& request) {
-  return forUser(panel, request, [&] { return sendShell(panel, sources, request, "index.html"); });
+  Response response =
+      forUser(panel, request, [&] { return sendShell(panel, sources, request, "index.html"); });
+  if (response.Status == 307) rememberPage(request, response);
+  return response;
 }
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
