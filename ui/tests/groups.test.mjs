@@ -14,7 +14,7 @@ onPage('groups are made, renamed, reset and deleted, and their clients stay', ad
   await on.finish()
   await on.press('Add group')
   await on.field('Name').fill('trial')
-  await assert.rejects(on.finish(), { message: 'group already exists' })
+  await assert.rejects(on.finish(), { message: 'This name is already in use' })
   await on.finish('Cancel')
 
   await on.choose('family', 'Rename')

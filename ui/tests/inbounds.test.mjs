@@ -78,7 +78,7 @@ onPage('TCP and UDP share a port, but two of a kind are refused in the form', no
   }
   await add('vless')
   await add('hysteria')
-  await assert.rejects(add('trojan'), /8443/)
+  await assert.rejects(add('trojan'), /Port 8443 is already used by “in-8443/)
 })
 
 onPage('form and JSON show the same, and broken JSON is not sent', nothing, async (on) => {

@@ -7,6 +7,7 @@ Object.assign(globalThis, {
   window: globalThis,
   document: { querySelector: () => null, cookie: '', documentElement: {} },
   location: new URL('http://localhost/panel/'),
+  history: {},
   sessionStorage: { getItem: () => null },
   addEventListener() {},
 })

@@ -18,7 +18,7 @@ export function operate(page) {
   async function finish(name = 'Save') {
     await dialog.getByRole('button', exactly(name)).click()
     await until(async () => !(await dialog.count()) || dialog.getByRole('alert').count())
-    if (await dialog.count()) throw new Error(await dialog.getByRole('alert').innerText())
+    if (await dialog.count()) throw new Error(await dialog.getByRole('alert').first().innerText())
   }
 
   return {

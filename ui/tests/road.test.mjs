@@ -89,7 +89,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   await allAgree({ ...renamed, enable: false })
 
   await choose(renamed.email, 'Extend time and traffic')
-  await field('Days more').fill('30')
+  await field('Days to add').fill('30')
   await finish('Extend')
   const renewed = { ...renamed, expiryTime: anna.expiryTime + 30 * DAY }
   await row(renamed.email).getByRole('cell', { name: 'in 60 days' }).waitFor()

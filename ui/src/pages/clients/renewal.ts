@@ -4,21 +4,40 @@ import { moment, weekday } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { trafficResets } from '../../lib/inbounds'
 import type { Client } from '../../lib/types'
-import { optionsOf, type Field, type Section } from '../../parts/form'
+import { optionsOf, swap, type Field, type Section } from '../../parts/form'
 
 const DAY = 86_400_000
 
-/** A field that is being retyped holds null, and stays. */
+/** A field that is being retyped holds null or NaN, and stays. */
 function renewalOf({ reset, resetDay, resetWeekday }: Client) {
   if (resetDay !== 0) return 'monthly'
   if (resetWeekday !== 0) return 'weekly'
   return reset !== 0 ? 'days' : 'none'
 }
 function setRenewal(client: Client, renewal: ReturnType<typeof renewalOf>) {
+  if (swap(client, ['reset', 'resetDay', 'resetWeekday', 'resetMax'], renewalOf(client), renewal)) return
   client.reset = renewal === 'days' ? 30 : 0
   client.resetDay = renewal === 'monthly' ? 1 : 0
   client.resetWeekday = renewal === 'weekly' ? 1 : 0
   if (renewal === 'none') client.resetMax = 0
+}
+
+/** A 0 would end the renewal, and take its field from under the cursor. */
+const notZero = (key: 'reset' | 'resetDay') => ({
+  get: (client: Client) => client[key],
+  set: (client: Client, number: number) => (client[key] = number === 0 ? NaN : number),
+})
+
+/** The days take the place of the date, which returns when they are erased. Days that are none make a fault. */
+function setDays(client: Client, days?: number) {
+  const known = swap(
+    client,
+    ['expiryTime'],
+    client.expiryTime < 0 ? 'days' : 'date',
+    days === undefined ? 'date' : 'days',
+  )
+  if (days !== undefined) client.expiryTime = days > 0 ? -days * DAY : -Infinity
+  else if (!known) client.expiryTime = 0
 }
 
 interface Preview {
@@ -52,7 +71,7 @@ const fields = (): Field<any>[] => [
     optional: true,
     via: {
       get: ({ expiryTime }) => (expiryTime < 0 ? Math.ceil(-expiryTime / DAY) : undefined),
-      set: (client, days) => (client.expiryTime = days > 0 ? -Math.round(days * DAY) : 0),
+      set: setDays,
     },
   },
   {
@@ -70,9 +89,10 @@ const fields = (): Field<any>[] => [
     min: 1,
     unit: 'unit.days',
     half: true,
+    via: notZero('reset'),
     when: (client) => renewalOf(client) === 'days',
   },
-  { key: 'resetDay', ...dayOfMonth, when: (client) => renewalOf(client) === 'monthly' },
+  { key: 'resetDay', ...dayOfMonth, via: notZero('resetDay'), when: (client) => renewalOf(client) === 'monthly' },
   {
     key: 'resetWeekday',
     label: 'client.weekday',
@@ -96,6 +116,7 @@ const fields = (): Field<any>[] => [
 export const limitsAndRenewal = (client: Client, renewals: number): Section => ({
   title: 'client.limits',
   values: client,
+  summary: ['limitIp', 'limitHwid', 'days', 'renewal', 'trafficReset'],
   tools: renewalOf(client) === 'none' ? [] : [{ label: 'client.renewalPreview', run: () => preview(client, renewals) }],
   fields: fields(),
 })

@@ -1,13 +1,10 @@
 import { api } from '../../lib/api'
 import { hasClients, trafficResets } from '../../lib/inbounds'
 import type { Inbound } from '../../lib/types'
-import { below, optionsOf, type Field, type Section } from '../../parts/form'
+import { below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
-import { startSecurity, startTransport, streamSections } from './stream'
-
-const fits = (network: string, security: string) =>
-  security !== 'reality' || ['tcp', 'raw', 'xhttp', 'grpc'].includes(network)
+import { changeSecurity, changeTransport, fits, lostReality, streamSections } from './stream'
 
 /** A socket in the file system, like an interface, needs none. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
@@ -21,7 +18,8 @@ function top(inbound: Inbound): Field<Inbound>[] {
       type: 'choice',
       options: optionsOf(Object.keys(protocols)),
       half: true,
-      changed: startProtocol,
+      changed: (inbound, before) =>
+        swap(inbound, ['settings', 'streamSettings'], before, inbound.protocol) || startProtocol(inbound),
     },
     {
       key: 'port',
@@ -30,6 +28,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
       min: needsPort(inbound) ? 1 : 0,
       max: 65535,
       half: true,
+      refusals: { 'inbound.portTaken': /^port (?<port>\d+) .* already \w+ \w+ inbound '(?<name>.*)'/ },
     },
     { key: 'total', label: 'client.quota', type: 'bytes', half: true },
   ]
@@ -46,10 +45,7 @@ function transport({ protocol, streamSettings }: Inbound): Section[] {
       type: 'choice',
       options: optionsOf(networks),
       half: true,
-      changed: (stream) => {
-        if (!fits(stream.network, stream.security)) stream.security = 'none'
-        startTransport(stream)
-      },
+      changed: changeTransport,
     },
     {
       key: 'security',
@@ -60,7 +56,8 @@ function transport({ protocol, streamSettings }: Inbound): Section[] {
         'security',
       ),
       half: true,
-      changed: startSecurity,
+      warn: (stream) => (stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : undefined),
+      changed: changeSecurity,
     },
   ]
   return [{ values: streamSettings, fields }]
@@ -69,6 +66,7 @@ function transport({ protocol, streamSettings }: Inbound): Section[] {
 const vlessKeys = (settings: any): Section => ({
   title: 'inbound.encryption',
   values: settings,
+  summary: ['encryption'],
   tools: [
     {
       label: 'inbound.newKeys',
@@ -90,6 +88,7 @@ const vlessKeys = (settings: any): Section => ({
 const amnezia = (server: any): Section => ({
   title: 'inbound.tunnel',
   values: server,
+  summary: ['subnetIp', 'kernelMode'],
   fields: [
     { key: 'subnetIp', label: 'inbound.subnet', type: 'code', required: true, half: true },
     { key: 'subnetCidr', label: 'inbound.prefix', type: 'number', min: 8, max: 30, half: true },
@@ -103,6 +102,7 @@ const amnezia = (server: any): Section => ({
 const sniffing = (inbound: Inbound): Section => ({
   title: 'inbound.sniffing',
   values: inbound,
+  summary: ['destOverride', 'routeOnly'],
   fields: below('sniffing', [
     { key: 'enabled', label: 'client.enabled', type: 'switch' },
     {
@@ -117,12 +117,19 @@ const sniffing = (inbound: Inbound): Section => ({
 })
 
 const isShared = ({ protocol }: Inbound) => hasClients(protocol)
-const rest = (inbound: Inbound): Section => ({
+const rest = (inbound: Inbound, takenTags: string[]): Section => ({
   title: 'inbound.more',
   values: inbound,
+  summary: ['listen', 'expiryTime', 'trafficReset', 'shareAddr', 'excludeFromSub'],
   fields: [
     { key: 'listen', label: 'inbound.listen', hint: 'inbound.listenHint', type: 'code', half: true },
-    { key: 'tag', label: 'inbound.tag', type: 'code', half: true },
+    {
+      key: 'tag',
+      label: 'inbound.tag',
+      type: 'code',
+      half: true,
+      check: ({ tag }) => (takenTags.includes(tag) ? 'problem.sameTag' : undefined),
+    },
     { key: 'expiryTime', label: 'client.expiry', type: 'moment' },
     {
       key: 'trafficReset',
@@ -154,6 +161,7 @@ const rest = (inbound: Inbound): Section => ({
       type: 'code',
       required: true,
       half: true,
+      refusals: { 'inbound.shareFault': /^shareAddr must be/ },
       when: ({ shareAddrStrategy }) => shareAddrStrategy === 'custom',
     },
     { key: 'subSortIndex', label: 'inbound.order', type: 'number', min: -9999, half: true, when: isShared },
@@ -165,7 +173,8 @@ const rest = (inbound: Inbound): Section => ({
 /** Served by the panel, not by the core. */
 const ownServers = ['mtproto', 'amneziawg', 'tuic']
 
-export function inboundSections(inbound: Inbound): Section[] {
+/** The panel doesn't refuse a tag that is taken: it gives the inbound another. */
+export function inboundSections(inbound: Inbound, takenTags: string[]): Section[] {
   const { protocol, settings, streamSettings } = inbound
   const own = protocols[protocol]?.fields ?? []
   return [
@@ -176,6 +185,6 @@ export function inboundSections(inbound: Inbound): Section[] {
     ...(streamSettings ? streamSections(streamSettings) : []),
     ...(protocol === 'vless' ? [vlessKeys(settings)] : []),
     ...(ownServers.includes(protocol) ? [] : [sniffing(inbound)]),
-    rest(inbound),
+    rest(inbound, takenTags),
   ].filter(({ values }) => values) // JSON that was edited by hand may lack any part
 }

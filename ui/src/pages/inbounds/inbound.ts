@@ -13,15 +13,14 @@ export const listInbounds = async () => (await api.get<InboundRow[] | null>('inb
 /** Everything that a protocol needs, so that the inbound can be saved as it stands. */
 export async function startProtocol(inbound: Inbound) {
   const { start, networks, securities } = protocols[inbound.protocol]!
-  const settings = (inbound.settings = start())
+  inbound.settings = start()
   inbound.streamSettings = networks ? { network: networks[0], security: securities?.[0] ?? 'none' } : null
-  if (inbound.streamSettings) {
-    startTransport(inbound.streamSettings)
-    await startSecurity(inbound.streamSettings)
+  const { protocol, settings, streamSettings } = inbound // another may be chosen while this one waits
+  if (streamSettings) {
+    startTransport(streamSettings)
+    await startSecurity(streamSettings)
   }
-  if (inbound.protocol !== 'tuic') return
-  const texts = await certificateTexts()
-  if (inbound.protocol === 'tuic') inbound.settings = { ...settings, ...texts } // unless another was chosen meanwhile
+  if (protocol === 'tuic') Object.assign(settings, await certificateTexts())
 }
 
 export async function newInbound(ports: number[]): Promise<Inbound> {

@@ -30,5 +30,5 @@ export function freePort(taken: number[]) {
 }
 
 /** How many bytes the key of a method has; 0 for a free password. */
-const keySize = (method: string) => (/^2022-.*128/.test(method) ? 16 : /^2022-/.test(method) ? 32 : 0)
+export const keySize = (method: string) => (/^2022-.*128/.test(method) ? 16 : /^2022-/.test(method) ? 32 : 0)
 export const shadowsocksKey = (method: string) => (keySize(method) ? base64(randomBytes(keySize(method))) : password())

@@ -1,5 +1,5 @@
-import { optionsOf, type Field } from '../../parts/form'
-import { newTunnelKey, password, shadowsocksKey } from './keys'
+import { optionsOf, swap, type Field } from '../../parts/form'
+import { keySize, newTunnelKey, password, shadowsocksKey } from './keys'
 
 interface Protocol {
   /** The settings of a new inbound, without its clients. */
@@ -32,10 +32,12 @@ const accounts: Field<any> = {
   label: 'inbound.accounts',
   hint: 'inbound.accountsHint',
   type: 'list',
-  entry: {
-    read: (line) => ({ user: line.split(':')[0], pass: line.slice(line.indexOf(':') + 1) }),
-    write: ({ user, pass }) => `${user}:${pass}`,
+  line: {
+    read: (line) => ({ user: line.split(':')[0], pass: /:(.*)/.exec(line)?.[1] }),
+    write: ({ user, pass }) => (pass === undefined ? user : `${user}:${pass}`),
   },
+  checkEntry: (line) => (line.includes(':') ? undefined : 'inbound.accountsHint'),
+  warn: ({ accounts }) => (accounts?.length ? undefined : 'inbound.open'),
 }
 
 export const protocols: Record<string, Protocol> = {
@@ -56,7 +58,10 @@ export const protocols: Record<string, Protocol> = {
         label: 'inbound.method',
         type: 'choice',
         options: optionsOf(methods),
-        changed: (values) => (values.password = shadowsocksKey(values.method)),
+        changed(values, before) {
+          const [left, chosen] = [keySize(before), keySize(values.method)]
+          if (!swap(values, ['password'], `${left}`, `${chosen}`)) values.password = shadowsocksKey(values.method)
+        },
       },
       { key: 'password', label: 'password', type: 'code' },
       networks,
@@ -117,9 +122,15 @@ export const protocols: Record<string, Protocol> = {
   },
   http: { start: () => ({ accounts: [account()] }), fields: [accounts] },
   mixed: {
-    start: () => ({ auth: 'password', accounts: [account()], udp: true, ip: '127.0.0.1' }),
+    start: () => ({ auth: 'password', accounts: [account()], udp: true }),
     fields: [
-      { key: 'auth', label: 'inbound.auth', type: 'choice', options: optionsOf(['password', 'noauth']) },
+      {
+        key: 'auth',
+        label: 'inbound.auth',
+        type: 'choice',
+        options: optionsOf(['password', 'noauth'], 'auth'),
+        warn: ({ auth }) => (auth === 'password' ? undefined : 'inbound.open'),
+      },
       { ...accounts, when: ({ auth }) => auth === 'password' },
       { key: 'udp', label: 'inbound.udp', type: 'switch' },
     ],

@@ -3,7 +3,7 @@ import { selfSigned } from '../../lib/certificate'
 import { t } from '../../lib/i18n.svelte'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
-import { below, optionsOf, type Field, type Section } from '../../parts/form'
+import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { hex, newRealityKey, publicRealityKey } from './keys'
 
 const path: Field<any> = { key: 'path', label: 'stream.path', type: 'code', half: true }
@@ -106,10 +106,25 @@ async function usePanels(tls: any) {
   tls.settings = { ...tls.settings, pinnedPeerCertSha256: undefined }
 }
 
-async function newTls(network: string) {
-  const alpn = ['hysteria', 'masque'].includes(network) ? ['h3'] : ['h2', 'http/1.1']
-  const tls = { serverName: '', alpn, certificates: [] as Certificate[], settings: { fingerprint: 'chrome' } }
+/** Clients that pin a certificate refuse every other, so the pin goes and comes back with the one that it is for. */
+function followCertificate({ settings }: any, before: unknown, now: unknown) {
+  const [left, chosen] = [String(before ?? ''), String(now ?? '')]
+  if (settings && !swap(settings, ['pinnedPeerCertSha256'], left, chosen)) delete settings.pinnedPeerCertSha256
+}
+
+/** These begin as a request of HTTP/1.1, and carry nothing once "h2" is agreed on. */
+const isUpgrade = (network: string) => ['ws', 'httpupgrade'].includes(network)
+
+function usualAlpn(network: string) {
+  if (['hysteria', 'masque'].includes(network)) return ['h3']
+  if (network === 'grpc') return ['h2']
+  return isUpgrade(network) ? ['http/1.1'] : ['h2', 'http/1.1']
+}
+
+async function newTls(stream: any) {
   const certificate = await panelCertificate()
+  const alpn = usualAlpn(stream.network)
+  const tls = { serverName: '', alpn, certificates: [] as Certificate[], settings: { fingerprint: 'chrome' } }
   if (certificate) tls.certificates = [certificate]
   else useOwn(tls)
   return tls
@@ -121,6 +136,14 @@ function newRealityKeys(reality: any) {
 }
 function followPrivateKey(reality: any) {
   reality.settings = { ...reality.settings, publicKey: publicRealityKey(reality.privateKey.trim()) }
+}
+/** The site that a target names; none for an address, a bare port or a socket. */
+const siteOf = (target: unknown) => /^([\w.-]*[a-z][\w.-]*)(:|$)/i.exec(String(target ?? '').trim())?.slice(1, 2) ?? []
+const isTarget = (target: unknown) => /^(\d+|[@/].+|[^\s/]+:\d+)$/.test(String(target))
+
+/** The names follow the target for as long as they are just its own. */
+function followTarget(reality: any, before: unknown, now: unknown) {
+  if (String(reality.serverNames ?? '') === String(siteOf(before))) reality.serverNames = siteOf(now)
 }
 function newReality() {
   const site = 'www.cloudflare.com'
@@ -134,8 +157,29 @@ export function startTransport(stream: any) {
   stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
 }
 export async function startSecurity(stream: any) {
-  if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream.network)
+  if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream)
   if (stream.security === 'reality') stream.realitySettings ??= newReality()
+}
+
+export const fits = (network: string, security: string) =>
+  security !== 'reality' || ['tcp', 'raw', 'xhttp', 'grpc'].includes(network)
+
+/** Streams that had REALITY until a transport was chosen that can't carry it. It returns with one that can. */
+const displaced = new WeakSet<object>()
+export const lostReality = (stream: object) => displaced.has(stream)
+
+export function changeTransport(stream: any, before: string) {
+  const { network, security, tlsSettings } = stream
+  startTransport(stream)
+  if (String(tlsSettings?.alpn) === String(usualAlpn(before))) tlsSettings.alpn = usualAlpn(network)
+  if (!fits(network, security)) {
+    displaced.add(stream)
+    stream.security = 'none'
+  } else if (fits(network, 'reality') && displaced.delete(stream)) stream.security = 'reality'
+}
+export function changeSecurity(stream: any) {
+  displaced.delete(stream)
+  return startSecurity(stream)
 }
 
 /** Without the settings of transports and kinds of security that were only tried; what was stored stays. */
@@ -156,6 +200,7 @@ function tls(stream: any): Section[] {
     {
       title: 'tls',
       values: certificate ?? {},
+      summary: ['certificateFile', 'certificate'],
       tools: [
         { label: 'tls.panel', run: () => usePanels(tls) },
         { label: 'tls.own', run: () => useOwn(tls) },
@@ -168,6 +213,7 @@ function tls(stream: any): Section[] {
               label: 'tls.certificate',
               type: 'code',
               check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
+              changed: (one, before) => one.certificate?.length && followCertificate(tls, before, one.certificateFile),
             },
             {
               key: 'keyFile',
@@ -175,16 +221,30 @@ function tls(stream: any): Section[] {
               type: 'code',
               check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
             },
-            { key: 'certificate', label: 'tls.certificateText', type: 'list', when: (one) => !one.certificateFile },
-            { key: 'key', label: 'tls.keyText', type: 'list', when: (one) => !one.keyFile },
+            {
+              key: 'certificate',
+              label: 'tls.certificateText',
+              type: 'list',
+              line: asLine,
+              when: (one) => !one.certificateFile,
+              changed: (one, before) => followCertificate(tls, before, one.certificate),
+            },
+            { key: 'key', label: 'tls.keyText', type: 'list', line: asLine, when: (one) => !one.keyFile },
           ],
     },
     {
       title: 'tls.more',
       values: tls,
+      summary: ['serverName', 'alpn'],
       fields: [
         { key: 'serverName', label: 'tls.name', type: 'code', example: 'example.com' },
-        { key: 'alpn', label: 'tls.alpn', type: 'choices', options: optionsOf(['h3', 'h2', 'http/1.1']) },
+        {
+          key: 'alpn',
+          label: 'tls.alpn',
+          type: 'choices',
+          options: optionsOf(['h3', 'h2', 'http/1.1']),
+          warn: ({ alpn }) => (isUpgrade(stream.network) && alpn?.includes('h2') ? 'tls.alpnUnfit' : undefined),
+        },
         { key: 'minVersion', label: 'tls.version', type: 'choice', options: optionsOf(['', '1.2', '1.3']) },
       ],
     },
@@ -193,33 +253,44 @@ function tls(stream: any): Section[] {
 
 function reality(stream: any): Section[] {
   const reality = stream.realitySettings
+  const target = 'dest' in reality && !('target' in reality) ? 'dest' : 'target' // "dest" is its older name
   return [
     {
       title: 'reality',
       values: reality,
+      summary: [target],
       tools: [{ label: 'inbound.newKeys', run: () => newRealityKeys(reality) }],
       fields: [
         {
-          // "dest" is its older name
-          key: 'dest' in reality && !('target' in reality) ? 'dest' : 'target',
+          key: target,
           label: 'reality.target',
           hint: 'reality.targetHint',
           type: 'code',
           required: true,
+          check: () => (isTarget(reality[target]) ? undefined : 'fault.hostPort'),
+          changed: (_, before) => followTarget(reality, before, reality[target]),
         },
         {
           key: 'serverNames',
           label: 'reality.names',
           type: 'list',
           check: ({ serverNames }) => (serverNames?.length ? undefined : 'form.required'),
+          warn: ({ serverNames }) =>
+            siteOf(reality[target]).every((site) => serverNames?.includes(site)) ? undefined : 'reality.namesDiffer',
         },
         { key: 'privateKey', label: 'inbound.secretKey', type: 'code', required: true, changed: followPrivateKey },
-        { key: 'shortIds', label: 'reality.shortIds', type: 'list' },
+        {
+          key: 'shortIds',
+          label: 'reality.shortIds',
+          type: 'list',
+          checkEntry: (id) => (/^(""|([\da-f]{2}){1,8})$/i.test(id) ? undefined : 'reality.shortIdFault'),
+        },
       ],
     },
     {
       title: 'reality.clients',
       values: reality,
+      summary: ['fingerprint'],
       fields: below('settings', [
         { key: 'publicKey', label: 'inbound.publicKey', type: 'code' },
         { key: 'fingerprint', label: 'reality.fingerprint', type: 'choice', options: fingerprints, half: true },
@@ -231,8 +302,9 @@ function reality(stream: any): Section[] {
 
 export function streamSections(stream: any): Section[] {
   const fields = below(`${stream.network}Settings`, transports[stream.network]?.fields ?? [])
+  const summary = ['path', 'host', 'serviceName', 'remoteFolder', 'acceptProxyProtocol']
   return [
-    ...(fields.length ? [{ title: 'stream.settings' as const, values: stream, fields }] : []),
+    ...(fields.length ? [{ title: 'stream.settings' as const, values: stream, fields, summary }] : []),
     ...(stream.security === 'tls' && stream.tlsSettings ? tls(stream) : []),
     ...(stream.security === 'reality' && stream.realitySettings ? reality(stream) : []),
   ]

@@ -1,4 +1,4 @@
-import { optionsOf } from '../../../parts/form'
+import { optionsOf, swap } from '../../../parts/form'
 import { itemsOf, valueAt, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
@@ -109,7 +109,8 @@ function streamMembers({ streamSettings }: Item): Member[] {
 /** Settings of one protocol mean nothing to another. */
 const protocolMember: Member = {
   ...choice('protocol', 'inbound.protocol', ...Object.keys(protocols)),
-  changed(outbound) {
+  changed(outbound, before) {
+    if (swap(outbound, ['settings', 'streamSettings'], before, outbound.protocol)) return
     outbound.settings = { ...protocols[outbound.protocol]?.start }
     if (!protocols[outbound.protocol]?.account) delete outbound.streamSettings
   },

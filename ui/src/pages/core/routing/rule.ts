@@ -1,9 +1,10 @@
+import { isPortList } from '../../../lib/addresses'
 import { t, type TextKey } from '../../../lib/i18n.svelte'
 import { optionsOf } from '../../../parts/form'
 import { itemsOf, setAt, tagsOf, textsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
-import { sectionOf, type Member } from '../template/members'
+import { addressesMember, domainsMember, sectionOf, type Member } from '../template/members'
 import { conditionsOf } from '../template/problems'
 
 export const sniffed = ['http', 'tls', 'quic', 'bittorrent']
@@ -14,12 +15,12 @@ const ports = (key: string, label: TextKey): Member => ({
   type: 'code',
   example: '53,443,1000-2000',
   half: true,
-  check: (rule) => (/^[\d\s,-]*$/.test(rule[key] ?? '') ? undefined : 'rule.portsFault'),
+  check: (rule) => (isPortList(String(rule[key] ?? '')) ? undefined : 'rule.portsFault'),
 })
 
 const whereTo: Member[] = [
-  { key: 'domain', label: 'rule.domains', hint: 'rule.domainsHint', type: 'list' },
-  { key: 'ip', label: 'rule.ips', hint: 'rule.ipsHint', type: 'list' },
+  domainsMember('domain', 'rule.domains'),
+  addressesMember('ip', 'rule.ips'),
   ports('port', 'inbound.port'),
   {
     key: 'network',
@@ -33,7 +34,7 @@ const whereTo: Member[] = [
 const whereFrom: Member[] = [
   { key: 'inboundTag', label: 'menu.inbounds', type: 'choices', options: () => optionsOf(draft.inboundTags) },
   { key: 'user', label: 'menu.clients', type: 'list' },
-  { key: 'sourceIP', label: 'rule.sourceIps', type: 'list' },
+  addressesMember('sourceIP', 'rule.sourceIps'),
   ports('sourcePort', 'rule.sourcePort'),
 ]
 

@@ -1,5 +1,6 @@
 // Fields that look into a part of the template. It changes only where the operator changes a field: members that no
 // field shows stay, and a field that is emptied takes its member away.
+import { isPrefix } from '../../../lib/addresses'
 import type { TextKey } from '../../../lib/i18n.svelte'
 import type { Field, Section } from '../../../parts/form'
 import { setAt, textsOf, valueAt, type Item } from './config'
@@ -30,6 +31,28 @@ export const sectionOf = (values: Item, members: Member[], title?: TextKey): Sec
   title,
   values,
   fields: fieldsOf(members),
+  summary: members.map(({ key }) => key),
+})
+
+/** The core takes anything for a domain, but no connection goes to "https://example.com" or "*.example.com". */
+const isDomainEntry = (text: string) =>
+  /^((regexp|geosite|ext(-\w+)?):.+|dotless:[^.]*|((domain|full|keyword):)?[\p{L}\p{M}\d_.-]+)$/u.test(text)
+const isAddressEntry = (text: string) => /^!*(geoip|ext(-ip)?):./.test(text) || isPrefix(text.replace(/^!+|[[\]]/g, ''))
+
+export const domainsMember = (key: string, label: TextKey): Member => ({
+  key,
+  label,
+  hint: 'rule.domainsHint',
+  type: 'list',
+  checkEntry: (text) => (isDomainEntry(text) ? undefined : 'fault.entryDomain'),
+})
+/** `others` are entries that the core knows in this list alone. */
+export const addressesMember = (key: string, label: TextKey, others: string[] = []): Member => ({
+  key,
+  label,
+  hint: 'rule.ipsHint',
+  type: 'list',
+  checkEntry: (text) => (isAddressEntry(text) || others.includes(text) ? undefined : 'fault.entryAddress'),
 })
 
 /** The tag of an entry that takes the place of `old` among `items`. */

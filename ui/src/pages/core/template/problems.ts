@@ -1,6 +1,7 @@
 // What is wrong with a template, and where. The panel and the core have the last word: nothing here stops a save.
 import { t, type TextKey } from '../../../lib/i18n.svelte'
-import { isObject, itemsOf, lists, tagsOf, type Config, type Item, type Path } from './config'
+import { wordsOf } from '../../../lib/parse'
+import { isObject, itemsOf, lists, tagsOf, textsOf, valueAt, type Config, type Item, type Path } from './config'
 
 export interface Problem {
   path: Path
@@ -15,6 +16,7 @@ export const needsObservatory = (balancer: Item) =>
   /^least(Ping|Load)$/i.test(balancer.strategy?.type) || Boolean(balancer.fallbackTag)
 
 const isOn = (rule: Item) => rule.enabled !== false
+const joinsEntries = (rule: Item) => textsOf(rule.domain).some((entry) => wordsOf(entry).length > 1)
 const repeatsTag = (item: Item, index: number, items: Item[]) =>
   Boolean(item.tag) && items.findIndex(({ tag }) => tag === item.tag) < index
 
@@ -48,6 +50,7 @@ function checksOf(config: Config, otherTargets: string[]): Check[] {
       fails: (rule) => isOn(rule) && !conditionsOf(rule).length,
       refusal: /no effective fields/,
     },
+    { list: 'rules', text: 'problem.joined', fails: joinsEntries },
     {
       list: 'rules',
       text: 'problem.noTarget',
@@ -101,9 +104,15 @@ function bySection(reason: string): Path | undefined {
   if (name) return [name.toLowerCase()]
 }
 
+/** The core tells each step on its way. The last may be a bare "EOF", so it begins with the one that names the value. */
+function causeOf(reason: string, value: unknown) {
+  const steps = reason.replace(/^[^]*config files: /, '').split(' > ')
+  const naming = typeof value === 'string' ? steps.findLastIndex((step) => step.includes(value)) : -1
+  return steps.slice(naming >= 0 ? naming : steps.findLastIndex((step) => step.trim().includes(' '))).join(': ')
+}
+
 /** A refusal of the panel or the core at the place that it is about; nothing where its words don't give that away. */
 export function placeRefusal(config: Config, reason: string): Problem[] {
   const path = byIndex(reason) ?? byCheck(config, reason) ?? byValue(config, reason) ?? bySection(reason)
-  const cause = reason.replace(/^[^]*(config files:| >) /, '') // the core tells each step on its way there
-  return path ? [{ path, message: cause, severity: 'error' }] : []
+  return path ? [{ path, message: causeOf(reason, valueAt(config, path)), severity: 'error' }] : []
 }

@@ -1,15 +1,7 @@
+import { isIPv4, isIPv6, isPrefix } from '../../../lib/addresses'
 import type { Settings } from './setting'
 
 // The panel's own rules, told before anything is sent. Each gives the key of the fault's text.
-
-const isIPv4 = (text: string) => /^\d{1,3}(\.\d{1,3}){3}$/.test(text) && text.split('.').every((part) => +part < 256)
-const isIPv6 = (text: string) => /^[\da-f:.]+$/i.test(text) && text.includes(':') && URL.canParse(`http://[${text}]`)
-
-function isPrefix(text: string) {
-  const [address = '', length, rest] = text.split('/')
-  const bits = isIPv4(address) ? 32 : isIPv6(address) ? 128 : -1
-  return bits > 0 && rest === undefined && (length === undefined || (/^\d+$/.test(length) && +length <= bits))
-}
 
 const value = (settings: Settings, key: string) => String(settings[key] ?? '').trim()
 

@@ -1,0 +1,24 @@
+// What people type, read as they mean it. Where that can't be told, a number is NaN.
+
+/** Keyboards for Arabic, Persian and Chinese have digits and signs of their own. */
+const western = (text: string) =>
+  text
+    .normalize('NFKC')
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replace(/[٫。]/g, '.')
+    .trim()
+
+export const wholeNumberOf = (text: string) => (/^[+-]?\d+$/.test(western(text)) ? Number(western(text)) : NaN)
+
+/** "1.5" and "1,5" are the same. "1,500" and "1.500" are a thousand times more in one country than in the next. */
+export function decimalOf(text: string) {
+  const number = western(text).replace(',', '.')
+  const ambiguous = /^[+-]?[1-9]\d{0,2}\.\d{3}$/.test(number)
+  return !ambiguous && /^[+-]?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : NaN
+}
+
+export const linesOf = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
+
+/** Apart at blanks, commas and semicolons. A regular expression may hold those, and goes on to the end of its line. */
+export const wordsOf = (text: string) =>
+  linesOf(text).flatMap((line) => line.match(/regexp:.*|[^\s,;،؛，、；]+/g) ?? [])

@@ -1,0 +1,219 @@
+// What the operator types is neither lost nor changed without a word. The keys are really pressed.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { load } from './load.mjs'
+import { testsOf } from './operator.mjs'
+import { addClients, addInbound, changeTemplate, GB, templateOf } from './samples.mjs'
+
+const onInbounds = testsOf('panel/inbounds')
+const onClients = testsOf('panel/clients')
+const onRouting = testsOf('panel/routing')
+
+const noon = new Date('2090-06-20T12:00:30').getTime()
+const endOf = (day) => new Date(`${day}T23:59:59`).getTime()
+const addMain = async (panel) =>
+  addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna', expiryTime: noon, reset: 10 }, 'ben'])
+const clientOf = async (panel, email) => (await panel.get(`clients/get/${email}`)).client
+const hasFocus = (element) => element.evaluate((element) => element === document.activeElement)
+
+async function keys(field, ...keys) {
+  for (const key of keys) await field.press(key)
+}
+async function retype(field, text) {
+  await keys(field, 'Control+a', 'Backspace')
+  await field.pressSequentially(text)
+}
+
+onInbounds('a look at other protocols and transports leaves a stored inbound as it is', addMain, async (on) => {
+  const before = await on.panel.get('inbounds/get/1')
+  await on.choose('main', 'Edit')
+  await keys(on.field('Protocol'), 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp')
+  await keys(on.field('Transport'), 'ArrowDown')
+  await on.dialog.getByText('REALITY is off').waitFor()
+  await keys(on.field('Transport'), 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp')
+  await on.dialog.getByText('example.com:443').waitFor()
+  await on.finish()
+  assert.deepEqual(await on.panel.get('inbounds/get/1'), before)
+})
+
+onInbounds('what voids the links of clients is saved only after a question', addMain, async (on) => {
+  const before = await on.panel.get('inbounds/get/1')
+  const inReality = (act) => () => on.unfold('REALITY').then(act)
+  const cases = [
+    [() => retype(on.field('Port'), '8443'), 'Port.'],
+    [() => keys(on.field('Transport'), 'ArrowDown'), 'Transport, Security'],
+    [() => keys(on.field('Protocol'), 'ArrowDown'), 'Protocol'],
+    [inReality(() => on.press('New keys')), 'Keys, Short IDs.'],
+    [inReality(() => retype(on.field('Disguise as site'), 'other.example:443')), 'Server names.'],
+  ]
+  for (const [edit, changed] of cases) {
+    await on.choose('main', 'Edit')
+    await edit()
+    await on.press('Save')
+    await on.dialog.getByText(`Changed: ${changed}`).waitFor()
+    await on.page.keyboard.press('Escape')
+    await on.finish('Cancel')
+  }
+  assert.deepEqual(await on.panel.get('inbounds/get/1'), before)
+
+  await on.choose('main', 'Edit')
+  await cases.at(-1)[0]()
+  await on.press('Save')
+  await on.agree('update their subscription: 2.')
+  const { realitySettings } = (await on.panel.get('inbounds/get/1')).streamSettings
+  assert.deepEqual(realitySettings.serverNames, ['other.example'])
+})
+
+onInbounds('a new inbound begins with what works, and tells when it is open to all', addMain, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Security').selectOption('tls')
+  await on.unfold('TLS certificate')
+  await on.field('Certificate file').pressSequentially('/a.pem')
+  await on.field('Key file').pressSequentially('/b.pem')
+  await on.field('Transport').selectOption('ws')
+  await on.unfold('Address, resets and subscription')
+  await on.field('Tag').fill((await on.panel.get('inbounds/get/1')).tag)
+  await assert.rejects(on.finish(), /tag is already in use/)
+  await on.field('Tag').clear()
+  await on.finish()
+  const { alpn, settings } = (await on.panel.get('inbounds/get/2')).streamSettings.tlsSettings
+  assert.deepEqual([alpn, settings.pinnedPeerCertSha256], [['http/1.1'], undefined])
+
+  await on.press('Add inbound')
+  for (const protocol of ['http', 'mixed']) {
+    await on.field('Protocol').selectOption(protocol)
+    await retype(on.field('Accounts'), '')
+    await on.dialog.getByText('open to everybody').waitFor()
+  }
+  await retype(on.field('Accounts'), 'bob')
+  await assert.rejects(on.finish(), /name:password/)
+  await retype(on.field('Accounts'), 'bob:one, two:3')
+  await on.finish()
+  const accounts = [{ user: 'bob', pass: 'one, two:3' }]
+  assert.deepEqual((await on.panel.get('inbounds/get/3')).settings, { auth: 'password', accounts, udp: true })
+})
+
+onInbounds('Escape, the cross and Back ask before they throw away what was typed', addMain, async (on) => {
+  const question = on.dialog.getByText('Close without saving?')
+  const escape = () => on.page.keyboard.press('Escape')
+  const back = () => on.page.evaluate(() => history.back())
+  await on.page.getByRole('link', { name: 'Routing' }).click()
+  await on.page.getByRole('link', { name: 'Inbounds' }).click()
+
+  for (const leave of [escape, back]) {
+    await on.press('Add inbound')
+    await on.dialog.waitFor()
+    await leave()
+    await on.dialog.waitFor({ state: 'detached' })
+  }
+
+  await on.press('Add inbound')
+  await on.field('Name').pressSequentially('mine')
+  for (const leave of [escape, escape, back, back, () => on.press('Close')]) {
+    await leave()
+    await question.waitFor()
+    await (leave === back ? back() : escape())
+    await question.waitFor({ state: 'detached' })
+    assert.equal(await on.field('Name').inputValue(), 'mine')
+  }
+  await escape()
+  await on.agree('Close without saving?')
+
+  await on.choose('main', 'Fallbacks')
+  await on.press('Add fallback')
+  await escape()
+  await on.agree('Close without saving?')
+
+  await back()
+  await on.page.waitForURL(/routing$/)
+})
+
+onClients('a date alone lasts to the end of its day, and half a date is refused', addMain, async (on) => {
+  await on.press('Add client')
+  await on.field('Name').waitFor()
+  await on.page.keyboard.type('bob')
+  await on.field('Traffic quota').pressSequentially('1,5')
+  await on.field('Expiry').pressSequentially('0131')
+  await on.press('JSON')
+  await assert.rejects(on.finish(), /incomplete/)
+  await on.page.keyboard.type('01312091')
+  await on.finish()
+  const { expiryTime, totalGB } = await clientOf(on.panel, 'bob')
+  assert.deepEqual([expiryTime, totalGB], [endOf('2091-01-31'), 1.5 * GB])
+  assert.ok(await hasFocus(on.page.getByRole('button', { name: 'Add client' })))
+
+  await on.choose('bob', 'Edit')
+  await keys(on.field('Expiry'), 'Backspace')
+  await assert.rejects(on.finish(), /incomplete/)
+  await on.press('Never')
+  await on.finish()
+  assert.equal((await clientOf(on.panel, 'bob')).expiryTime, 0)
+})
+
+onClients('fields stay under the cursor while they are retyped', addMain, async (on) => {
+  await on.choose('anna', 'Edit')
+  await on.field('Expiry').focus()
+  await on.page.keyboard.type('03152091')
+  await on.unfold('Limits and renewal')
+  await retype(on.field('Period'), '07')
+  for (const days of ['0', '1,5']) {
+    await retype(on.field('Days from the first use on'), days)
+    await assert.rejects(on.finish(), /whole number/)
+  }
+  await retype(on.field('Days from the first use on'), '')
+  await keys(on.field('Automatic renewal'), 'ArrowDown', 'ArrowUp')
+  await on.finish()
+  const { expiryTime, reset } = await clientOf(on.panel, 'anna')
+  assert.deepEqual([expiryTime, reset], [new Date('2091-03-15T12:00').getTime(), 7])
+})
+
+async function addInJalali(panel) {
+  await addMain(panel)
+  await panel.post('setting/update', { datepicker: 'jalali' })
+}
+
+onClients('a day of the Persian calendar must be whole, and must exist', addInJalali, async (on) => {
+  await on.choose('ben', 'Edit')
+  await on.field('Day').selectOption('31')
+  await on.field('Month').selectOption('7')
+  for (const year of ['', '14', '۱۴۷۰']) {
+    await retype(on.field('Year'), year)
+    await assert.rejects(on.finish(), /incomplete or invalid/)
+  }
+  await on.field('Month').selectOption('1')
+  await on.finish()
+  assert.equal((await clientOf(on.panel, 'ben')).expiryTime, endOf('2091-04-19'))
+})
+
+const addJoined = (panel) =>
+  changeTemplate(panel, ({ routing }) =>
+    routing.rules.push({ domain: ['a.example, b.example'], outboundTag: 'direct' }),
+  )
+
+onRouting('the entries of a rule are taken apart, and each is checked', addJoined, async (on) => {
+  await on.page.getByText('Several domains share one line').waitFor()
+  await on.press('Add rule')
+  const cases = [
+    ['Domains', 'https://example.com', 'example.com, ads.example.org full:a.example\nregexp:^a{1,3} b$'],
+    ['IP addresses', '300.1.1.1', '10.0.0.0/8,2001:db8::1; !geoip:private'],
+    ['Port', '80 443', '80, 443'],
+  ]
+  for (const [label, wrong, right] of cases) {
+    await retype(on.field(label), wrong)
+    await assert.rejects(on.finish('Apply'), label === 'Port' ? /Only ports/ : new RegExp(`“${wrong}” is not`))
+    await retype(on.field(label), right)
+  }
+  await on.finish('Apply')
+  await on.press('Save')
+  await on.page.getByRole('region', { name: 'Save' }).getByText('Unsaved').waitFor({ state: 'detached' })
+  const { domain, ip } = (await templateOf(on.panel)).routing.rules.at(-1)
+  assert.deepEqual(domain, ['example.com', 'ads.example.org', 'full:a.example', 'regexp:^a{1,3} b$'])
+  assert.deepEqual(ip, ['10.0.0.0/8', '2001:db8::1', '!geoip:private'])
+})
+
+test('an amount is read as it is meant, or not at all', async () => {
+  const { decimalOf } = await load('src/lib/parse.ts')
+  const cases = { '1,5': 1.5, ' 1500 ': 1500, 0.125: 0.125, '-.5': -0.5, '۱۲٫۵': 12.5, '１０': 10 }
+  for (const [text, number] of Object.entries(cases)) assert.equal(decimalOf(text), number, text)
+  for (const text of ['1,500', '1.500', '1,000.5', '1 5', '5 MB', '1e3', '-']) assert.ok(isNaN(decimalOf(text)), text)
+})
