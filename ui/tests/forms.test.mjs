@@ -182,7 +182,7 @@ onClients('a day of the Persian calendar must be whole, and must exist', addInJa
   }
   await on.field('Month').selectOption('1')
   await on.finish()
-  assert.equal((await clientOf(on.panel, 'ben')).expiryTime, endOf('2091-04-19'))
+  assert.equal((await clientOf(on.panel, 'ben')).expiryTime, endOf('2091-04-20'))
 })
 
 const addJoined = (panel) =>

@@ -170,7 +170,7 @@ export const lostReality = (stream: object) => displaced.has(stream)
 
 export function changeTransport(stream: any, before: string) {
   const { network, security, tlsSettings } = stream
-  startTransport(stream)
+  if (!swap(stream, [], before, network)) startTransport(stream) // the stored one may do without settings
   if (String(tlsSettings?.alpn) === String(usualAlpn(before))) tlsSettings.alpn = usualAlpn(network)
   if (!fits(network, security)) {
     displaced.add(stream)
