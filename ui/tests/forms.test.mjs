@@ -59,7 +59,7 @@ onInbounds('what voids the links of clients is saved only after a question', add
   await on.choose('main', 'Edit')
   await cases.at(-1)[0]()
   await on.press('Save')
-  await on.agree('update their subscription: 2.')
+  await on.agree('update their subscription: 2.', 'Save and invalidate links')
   const { realitySettings } = (await on.panel.get('inbounds/get/1')).streamSettings
   assert.deepEqual(realitySettings.serverNames, ['other.example'])
 })
@@ -117,12 +117,12 @@ onInbounds('Escape, the cross and Back ask before they throw away what was typed
     assert.equal(await on.field('Name').inputValue(), 'mine')
   }
   await escape()
-  await on.agree('Close without saving?')
+  await on.agree('Close without saving?', 'Discard changes')
 
   await on.choose('main', 'Fallbacks')
   await on.press('Add fallback')
   await escape()
-  await on.agree('Close without saving?')
+  await on.agree('Close without saving?', 'Discard changes')
 
   await back()
   await on.page.waitForURL(/routing$/)
