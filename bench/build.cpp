@@ -67,7 +67,7 @@ Result<void> fill(db::Database& database) {
   });
 }
 
-// Every text that a query answers, copied.
+// Copies every string that the query returns.
 std::vector<std::string> readTexts(db::Database& database, const std::string& sql, int columns) {
   std::vector<std::string> texts;
   const auto read = database.Run(sql, {}, [&](const db::Row& row) {

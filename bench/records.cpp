@@ -200,7 +200,7 @@ class Bench {
     sqlite3_finalize(statement);
   }
 
-  // Both take turns, and the middle ratio of all rounds counts, so that other load hits both alike.
+  // The two versions alternate, so that other load hits them alike, and the median ratio counts.
   bool compare(const char* what, const std::function<void()>& plain, const std::function<void()>& ours) {
     const auto secondsOf = [](const std::function<void()>& work) {
       const std::clock_t start = std::clock();  // processor time

@@ -1,4 +1,4 @@
-// The very first start of the real program, which also makes its database and its user: how soon it answers,
+// The very first start of the real program, which also makes its database and its user: how soon it responds,
 // and how much memory it holds once it is idle.
 #include "base/child_process.h"
 #include "base/files.h"

@@ -14,7 +14,7 @@ namespace bench {
 
 enum class Bound { Most, Least };
 
-// Prints a figure with its limit, and answers whether it holds.
+// Prints a figure with its limit, and returns whether it holds.
 inline bool Row(std::string_view what, double figure, Bound bound, double limit,
                 std::string_view remark = "") {
   const bool holds = bound == Bound::Most ? figure <= limit : figure >= limit;
@@ -30,8 +30,8 @@ double Milliseconds(const Work& work) {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Both run in turn. The fastest run of each counts, as it was disturbed least. They return something, so that
-// the compiler can't leave their work out.
+// Runs `subject` and `yardstick` alternately and compares their fastest runs, which were disturbed least.
+// They must return a value, so that the compiler can't optimize their work away.
 template <class Subject, class Yardstick>
 bool AtMost(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
   constexpr int rounds = 15;
@@ -45,7 +45,7 @@ bool AtMost(std::string_view what, double limit, const Subject& subject, const Y
              fmt::format("{:.1f} ms against {:.1f}", measured, bare));
 }
 
-// As the panel does its work. The first thread of a process has a heap of another kind.
+// Measures on a new thread, as the panel works: malloc treats the main thread's heap differently.
 inline int OnAWorker(int (*measure)()) { return std::async(std::launch::async, measure).get(); }
 
 }  // namespace bench

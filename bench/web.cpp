@@ -1,5 +1,5 @@
 // Requests per second of the panel's own server beside nginx, which sends the same bytes from a file: at
-// least 0.3 of it for a route that a worker answers after the login was checked, 0.8 for a file of the front
+// least 0.3 of it for a route that a worker handles after the login was checked, 0.8 for a file of the front
 // end. Needs nginx and wrk.
 #include <csignal>
 

@@ -1,6 +1,6 @@
 # embed(TARGET NAME FOLDER [GZIP]): the files of the folder become part of the target, as the table NAME that
-# src/web/files.cpp reads. With GZIP texts are kept packed, but for pages,
-# which the server fills in.
+# src/web/files.cpp reads. With GZIP, text files are stored compressed, except HTML pages, which the
+# server fills in.
 function(embed target name folder)
   file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
   set(depends)

@@ -66,7 +66,7 @@ Response forUser(const Services& panel, Request& request, Answer answer) {
   return response;
 }
 
-// Tells the login page which page was asked for, so that it can go on to that.
+// Passes the requested page to the login page, which goes there after the login.
 void rememberPage(const Request& request, Response& redirect) {
   if (web::PathBelow(request.BasePath, request.Path()) == "panel/") return;
   redirect.Headers.push_back({"Set-Cookie", fmt::format("wanted={}; Path={}; Max-Age=60; SameSite=Lax",

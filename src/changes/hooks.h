@@ -10,7 +10,7 @@
 
 namespace changes {
 
-// What open pages show, as far as an operation made it stale.
+// Which of the data that open pages show is out of date after an operation.
 enum class Stale {
   Clients,
   InboundFields,  // fields of an inbound that no client depends on
@@ -18,7 +18,7 @@ enum class Stale {
 };
 
 struct Hooks {
-  // The core could not take a stored change live. May run under an inbound's lock, so it only sets a flag.
+  // Sets the restart flag, so that the core catches up. May run under an inbound's lock, so it can't block.
   std::function<void()> NeedRestart = [] {};
 
   // Subscriptions must read their data again. May run under an inbound's lock, so it only clears a cache.

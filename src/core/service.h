@@ -5,7 +5,7 @@
 //
 // Thread-safe. RestartXray and the opening and closing of bridges are serialized and run the loader, which
 // may take seconds. StopXray and OverrideBalancer wait only while the core itself is being changed. Never
-// call any of these, or a live change, inside a write. The destructor stops the core.
+// call any of these, or AddInbound, inside a write. The destructor stops the core.
 #pragma once
 
 #include <atomic>

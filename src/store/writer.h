@@ -10,8 +10,8 @@
 // waiting and no place in the queue becomes free within 5 s, Run fails without running its body. An exception
 // in a write is returned as an error.
 //
-// Take your own locks before calling Run. Inside a write, take no lock, submit no other write, start no
-// process and don't wait for the network.
+// Take your own locks before calling Run. Inside a write, take no lock that ranks before LockRank::Write,
+// submit no other write, start no process, and wait for no network other than the core's API on loopback.
 #pragma once
 
 #include <condition_variable>

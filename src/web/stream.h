@@ -56,8 +56,8 @@ class Stream {
   // Shuts the socket down immediately, which ends pending reads and writes.
   void Cut();
 
-  // Closes gracefully: ends the sending side and discards input until the peer closes, with a deadline of 2
-  // s.
+  // Closes gracefully: ends the sending side and discards input until the peer closes. Sets the deadline to
+  // 2 s from now.
   Task<> Finish();
 
  private:

@@ -3,7 +3,7 @@
 namespace wiring {
 namespace {
 
-// No addresses are known for these documents.
+// The URLs of the sponsor list and of the release source. While one is empty, requests for it fail.
 constexpr const char* sponsorSource = "";
 constexpr const char* releaseSource = "";
 

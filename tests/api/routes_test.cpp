@@ -8,7 +8,7 @@
 
 namespace {
 
-// Which tokens may call a route, told once more by hand: a slip in a route's row opens the panel.
+// Which tokens may call a route, repeated by hand: a slip in a route's row opens the panel.
 const std::map<std::string, unsigned> openedRoutes = {
     {"GET /server/status", api::Monitor | api::NodeSync},
     {"GET /server/cpuHistory/:bucket", api::Monitor},

@@ -45,13 +45,13 @@ class ProgramTest : public test::DatabaseTest {
         .value();
   }
 
-  // Ends it, and has all that it told afterwards.
+  // Signals the panel and waits for it to exit; its console output is complete then.
   void End(std::unique_ptr<ChildProcess> panel, int signal = SIGTERM) {
     panel->Signal(signal);
     EXPECT_TRUE(panel->WaitFor(20s));
   }
 
-  // Runs until it is killed or told to end. Its console is added to `console`.
+  // Runs until it is killed or signalled to end. Its console is added to `console`.
   std::unique_ptr<ChildProcess> Start() {
     auto panel =
         ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables, .Folder = folder},

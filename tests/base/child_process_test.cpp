@@ -121,7 +121,7 @@ TEST(ChildProcessTest, IsSignalledAndKilled) {
   EXPECT_EQ(::kill(id, 0), -1);
 }
 
-// The panel of the next test: a process of its own, that tells its child's id and waits to be killed. The
+// The panel of the next test: a process of its own, that prints its child's id and waits to be killed. The
 // thread that starts the child ends at once.
 TEST(ChildProcessTest, DISABLED_Panel) {
   std::unique_ptr<ChildProcess> child;

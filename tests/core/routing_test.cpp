@@ -1,4 +1,4 @@
-// Forced balancers and ways out through one outbound, on a running core.
+// Balancer overrides and temporary bridges, on a running core.
 #include "core/core_fixture.h"
 #include "net/http_client.h"
 

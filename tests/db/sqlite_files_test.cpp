@@ -140,7 +140,7 @@ TEST_F(SqliteFilesTest, ValidatesFiles) {
   ASSERT_FALSE(damaged);
   EXPECT_TRUE(damaged.error().Text.starts_with("sqlite integrity check failed: ")) << damaged.error().Text;
 
-  // The panel goes on with what can still be read, and hears of the rest.
+  // The panel goes on with what can still be read, and gets errors for the rest.
   database.Reopen();
   EXPECT_FALSE(database.Execute("SELECT text FROM samples"));
   EXPECT_TRUE(database.Execute("SELECT name FROM sqlite_schema"));

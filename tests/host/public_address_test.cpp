@@ -8,7 +8,7 @@ namespace {
 
 class PublicAddressTest : public testing::Test {
  protected:
-  // Lets the time pass, and answers whether it asked then.
+  // Advances the clock, and returns whether that led to a lookup.
   bool AsksAfter(host::PublicAddress& address, int seconds) {
     now += seconds * 1000;
     const int before = server.Requests();

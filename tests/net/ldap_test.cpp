@@ -74,7 +74,7 @@ sn: same
 userPassword: cy-password
 )";
 
-// A directory server in a temporary folder.
+// An LDAP server in a temporary folder.
 class LdapTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {

@@ -18,7 +18,7 @@ constexpr int writers = 4;
 
 class CrashTest : public test::DatabaseTest {};
 
-// Adds rows in pairs until it is killed, and tells each answered write on the pipe.
+// Adds rows in pairs until it is killed, and reports each committed write on the pipe.
 [[noreturn]] void writeForever(const db::Source& source, int round, int pipe) {
   db::Database database(source);
   store::Writer writer(database, SystemClock);

@@ -18,9 +18,9 @@ struct Links {
 
   std::function<List(const std::string& host, const std::string& subId)> OfSubscription;
   std::function<List(const std::string& host, const std::string& email)> OfClient;
-  std::function<Result<std::string>(const Context& caller, std::int64_t clientId, const std::string& host)>
 
-      // Returns an encrypted link to the client's subscription. May fail with HappSourceTooLong.
+  // Returns an encrypted link to the client's subscription. May fail with HappSourceTooLong.
+  std::function<Result<std::string>(const Context& caller, std::int64_t clientId, const std::string& host)>
       Happ;
 
   std::function<bool(const std::string& text)> IsShareLink = [](const std::string& text) {

@@ -30,8 +30,7 @@ using Ids = std::vector<std::int64_t>;
 
 std::string emailOf(const web::Request& request) { return request.Parameters.at("email"); }
 
-// Reading
-// ---------------------------------------------------------------------------------------------------------
+// Reading -------------------------------------------------------------------------------------------------
 
 struct ClientDetails {
   ClientRecord Client;
@@ -128,8 +127,7 @@ Answer previewRenewal(const Services& panel, web::Request& request) {
   return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Storage.Settings.GetTimeLocation())));
 }
 
-// Links, which the subscription server makes
-// -----------------------------------------------------------------------------------------------------------
+// Links, which the subscription server makes --------------------------------------------------------------
 
 Answer getSubLinks(const Services& panel, web::Request& request) {
   if (!panel.Links.OfSubscription) return Fail("sub link provider not registered\n");
@@ -168,8 +166,7 @@ Answer setExternalLinks(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// Changes
-// -----------------------------------------------------------------------------------------------------------
+// Changes -------------------------------------------------------------------------------------------------
 
 // The response for a change that has not reached a node yet.
 Answer nodePending() { return json::value{{"nodePending", true}}; }
@@ -238,8 +235,7 @@ Answer detach(const Services& panel, web::Request& request) {
   return orPending(panel, form.InboundIds);
 }
 
-// Addresses and devices
-// -----------------------------------------------------------------------------------------------------------
+// Addresses and devices -----------------------------------------------------------------------------------
 
 Answer getIps(const Services& panel, web::Request& request) {
   return store::GetClientIpsWithNodes(panel.Storage.Database, emailOf(request),
@@ -266,8 +262,7 @@ Answer deleteHwid(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// For masters
-// -----------------------------------------------------------------------------------------------------------
+// For masters ---------------------------------------------------------------------------------------------
 
 Answer getOnlines(const Services& panel, web::Request&) {
   return json::value_from(panel.Core.Xray.Online().GetOnlineClients());

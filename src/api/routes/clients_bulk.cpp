@@ -20,8 +20,7 @@ struct EmailsForm {
 
 json::value counted(const char* what, std::int64_t count) { return {{what, count}}; }
 
-// Changes
-// -----------------------------------------------------------------------------------------------------------
+// Changes -------------------------------------------------------------------------------------------------
 
 struct AdjustForm : changes::BulkAdjustment {
   std::vector<std::string> Emails;
@@ -102,8 +101,7 @@ Answer deleteOrphans(const Services& panel, web::Request&) {
   return counted("deleted", TRY(panel.Changes.ClientTransfer.DeleteOrphans()));
 }
 
-// To and from other panels
-// -----------------------------------------------------------------------------------------------------------
+// To and from other panels --------------------------------------------------------------------------------
 
 Answer exportAll(const Services& panel, web::Request&) {
   return TRY(panel.Changes.ClientTransfer.ExportAll());
@@ -124,8 +122,7 @@ Answer import(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
 }
 
-// Traffic
-// -----------------------------------------------------------------------------------------------------------
+// Traffic -------------------------------------------------------------------------------------------------
 
 Answer resetTraffics(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<EmailsForm>(request));

@@ -31,8 +31,7 @@ store::InboundLists listsOf(const Services& panel) {
 // The pages have no use for an inbound's clients, which may fill megabytes.
 bool wantsBare(const web::Request& request) { return request.Query("bare") == "1"; }
 
-// Reads
-// ------------------------------------------------------------------------------------------------------
+// Reads ---------------------------------------------------------------------------------------------------
 
 Answer list(const Services& panel, web::Request& request) {
   return TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
@@ -67,8 +66,7 @@ Answer getKernelReadiness(const Services& panel, web::Request&) {
   return json::value{{"ready", false}, {"blockers", json::array()}, {"installCommand", ""}};
 }
 
-// Changes
-// ----------------------------------------------------------------------------------------------------
+// Changes -------------------------------------------------------------------------------------------------
 
 changes::Sender senderOf(const Services& panel, web::Request& request) {
   const auto caller = Authenticate(panel, request);
@@ -195,8 +193,7 @@ Answer setFallbacks(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// Traffic
-// ----------------------------------------------------------------------------------------------------
+// Traffic -------------------------------------------------------------------------------------------------
 
 Answer resetTraffic(const Services& panel, web::Request& request) {
   TRY(panel.Changes.Inbounds.ResetInboundTraffic(TRY(PathId(request))));

@@ -18,8 +18,7 @@ using namespace std::chrono_literals;
 constexpr const char* cantRead = "pages.settings.toasts.getSettings";
 constexpr const char* changed = "pages.settings.toasts.modifySettings";  // also used for failures
 
-// The settings page
-// ------------------------------------------------------------------------------------------
+// The settings page ---------------------------------------------------------------------------------------
 
 Answer getAllSetting(const Services& panel, web::Request&) {
   return TRY(panel.Access.SettingsPage.GetAllSettingView());
@@ -124,8 +123,7 @@ Answer restartPanel(const Services& panel, web::Request&) {
   return Nothing();
 }
 
-// The panel's user
-// -------------------------------------------------------------------------------------------
+// The panel's user ----------------------------------------------------------------------------------------
 
 struct UpdateUserForm {
   std::string OldUsername;
@@ -166,8 +164,7 @@ Answer updateUser(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// API tokens
-// -------------------------------------------------------------------------------------------------
+// API tokens ----------------------------------------------------------------------------------------------
 
 struct ApiTokenCreateForm {
   std::string Name;
@@ -223,8 +220,7 @@ Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// Tests of the notifiers
-// -------------------------------------------------------------------------------------
+// Tests of the notifiers ----------------------------------------------------------------------------------
 
 Answer testSmtp(const Services& panel, web::Request&) {
   if (!panel.Notifiers.TestMail)

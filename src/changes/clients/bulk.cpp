@@ -80,8 +80,7 @@ Result<std::int64_t> BulkClients::DelDepleted() {
   return TRY(BulkDelete(over, false)).Deleted;
 }
 
-// Their JSON
-// --------------------------------------------------------------------------------------------------
+// Their JSON ----------------------------------------------------------------------------------------------
 
 std::span<const Field> SkippedClient::Fields() {
   static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),

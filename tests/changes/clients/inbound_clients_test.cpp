@@ -151,8 +151,7 @@ TEST_P(InboundClientsTest, TrafficGoesWithTheLastInbound) {
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "ann"));
 }
 
-// How the core takes it
-// ----------------------------------------------------------------------------------------
+// How the core takes it -----------------------------------------------------------------------------------
 
 TEST_P(InboundClientsTest, AFailureOfTheCoreAsksForItsRestart) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
@@ -200,8 +199,7 @@ TEST_P(InboundClientsTest, ThePanelsOwnServersTakeTheInboundAsItIs) {
   EXPECT_EQ(Restarts(), 0);
 }
 
-// How nodes take it
-// --------------------------------------------------------------------------------------------
+// How nodes take it ---------------------------------------------------------------------------------------
 
 TEST_P(InboundClientsTest, ANodeIsToldOfEachClientAndMarkedDirty) {
   const std::int64_t node = AddNode();
@@ -242,8 +240,7 @@ TEST_P(InboundClientsTest, WhatANodeDidNotHearItFetches) {
   EXPECT_TRUE(IsDirty(node));
 }
 
-// Tunnels
-// ------------------------------------------------------------------------------------------------------
+// Tunnels -------------------------------------------------------------------------------------------------
 
 TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
   const auto first = AddInbound({.Protocol = "wireguard"});
@@ -287,8 +284,7 @@ TEST_P(InboundClientsTest, AShadowsocksKeySuitsItsInbound) {
   EXPECT_EQ(StoredClient(modern, "ann").Password, key);
 }
 
-// Under stress
-// -------------------------------------------------------------------------------------------------
+// Under stress --------------------------------------------------------------------------------------------
 
 TEST_P(InboundClientsTest, AStepThatFailsLeavesEveryTableAsItWas) {
   const auto web = AddInbound({.Protocol = "vless", .NodeID = AddNode()}, {Named("ann"), Named("bob")});

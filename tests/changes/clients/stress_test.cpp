@@ -85,7 +85,7 @@ class ClientsStressTest : public test::ChangesTest {
     ASSERT_EQ(trouble(Changes().ClientTransfer.ImportClients(clients)), "");
   }
 
-  // Runs the operation with each of its statements failing in turn, and hands over what it said.
+  // Runs the operation with each of its statements failing in turn, and passes on each outcome.
   void withEachFault(const std::function<std::string()>& operation,
                      const std::function<void(const std::string& trouble, bool isUnchanged)>& check) {
     std::vector<std::string> before;

@@ -125,8 +125,8 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
   EXPECT_EQ(test::Dump(Database()), before);
 }
 
-// With each database step failing in turn a change says that it failed, has changed nothing and has told
-// nobody. Or it is done, and the servers hear of it in one way or another.
+// With each database step failing in turn a change either fails, with nothing stored and no server called,
+// or succeeds and reaches the servers by a call, the restart flag or a dirty mark.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
   const std::int64_t node = AddNode();
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbound_sync_mode = 'selected'"));

@@ -15,7 +15,7 @@
 
 namespace {
 
-// The account as JSON behind the name of its message, or the error.
+// Returns the name of the account's message followed by its JSON, or the error.
 std::string accountOf(const char* protocol, const char* user) {
   const auto built = core::BuildUserAccount(protocol, test::Json(user).as_object());
   if (!built) return built.error().Text;

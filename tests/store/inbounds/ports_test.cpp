@@ -75,7 +75,7 @@ TEST_P(PortConflictsTest, TellWhoHasTheSocket) {
   EXPECT_EQ(conflictOf(elsewhere), "");
 }
 
-// The way of an inbound into the core has a port that follows from its id, and repeats.
+// A relay's port is derived from the inbound's id, so two ids may get the same port.
 TEST_P(PortConflictsTest, CountThePortsBehindTuicAndAmneziaWG) {
   add(at(1, "", "tuic", "", "{}"));
   Inbound far = at(2, "", "tuic", "", "{}");

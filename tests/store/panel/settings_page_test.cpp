@@ -52,7 +52,7 @@ class SettingsPageTest : public test::StoreTest {
     Page.emplace(Database(), Writer(), *Settings, hooks);
   }
 
-  // Saves the page with one change; answers the complaint.
+  // Saves the page with one change; returns the error.
   std::string Save(const std::function<void(AllSetting&)>& change,
                    const store::ClearedSecrets& cleared = {}) {
     const AllSetting before = Settings->GetAllSetting().value();

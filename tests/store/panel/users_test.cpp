@@ -58,11 +58,11 @@ TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
   EXPECT_EQ(Check("ann", "wrong"), "invalid credentials");
   EXPECT_EQ(Check("carl", "directory"), "invalid credentials");  // no user of the panel
   ASSERT_TRUE(Settings->SetString("ldapHost", ""));
-  EXPECT_EQ(Check("ann", "directory"), "invalid credentials");  // the directory is out of order
+  EXPECT_EQ(Check("ann", "directory"), "invalid credentials");  // the LDAP server fails
   EXPECT_EQ(Check("ann", "right"), "ann");
   const int calls = DirectoryCalls;
   EXPECT_EQ(Check("ann", ""), "invalid credentials");
-  EXPECT_EQ(DirectoryCalls, calls);  // directories take empty passwords as nobody's
+  EXPECT_EQ(DirectoryCalls, calls);  // LDAP treats an empty password as anonymous
 }
 
 TEST_P(UsersTest, WantsACodeWhenTwoFactorLoginIsOn) {
