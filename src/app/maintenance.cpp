@@ -23,7 +23,7 @@ Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
 }
 
 Result<void> MigrateDB(wiring::Storage& storage) {
-  store::ClientTombstones tombstones(SystemClock);
+  store::ClientTombstones tombstones(storage.Now);
   store::ClientTables tables(tombstones);
   return changes::MigrateDB(storage.Database, storage.Writer, tables);
 }

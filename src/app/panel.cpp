@@ -42,6 +42,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
       ProcessStart(storage_->Now()),
       Wings(*storage_, {.Publish = [this](Event event) { publish(std::move(event)); },
                         .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
+                        .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
                         .HoldsPort = [this](std::int64_t port) { return port == port_; },
                         .Restart = std::move(hooks.Restart),
                         .Replace = std::move(hooks.Replace)}),
@@ -95,6 +96,11 @@ void Panel::notifyPages(changes::Stale stale) {
   const std::lock_guard lock(frontMutex_);
   if (!front_ || !front_->Hub.HasClients()) return;
   Workers.Post([front = front_, stale] { api::NotifyPages(front->Services, stale); });
+}
+
+void Panel::notifyCoreState(std::string_view state, std::string_view error) {
+  const std::lock_guard lock(frontMutex_);
+  if (front_) front_->Hub.BroadcastXrayState(state, error);
 }
 
 Result<void> Panel::Restart() {

@@ -87,6 +87,7 @@ class Panel {
   // Hooks of the wings. They forward to the running server, and do nothing while there is none.
   void publish(Event event);
   void notifyPages(changes::Stale stale);
+  void notifyCoreState(std::string_view state, std::string_view error);
   void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart

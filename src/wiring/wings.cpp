@@ -21,6 +21,9 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
       Runtime(Storage, Core),
       Changes(Storage, Core, router ? *router : Runtime.Router,
-              {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); }, .NotifyPages = hooks.NotifyPages}) {}
+              {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); }, .NotifyPages = hooks.NotifyPages}),
+      Control(Storage, Access, Core,
+              {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
+               .Core = {.NotifyCoreState = hooks.NotifyCoreState}}) {}
 
 }  // namespace wiring

@@ -8,6 +8,7 @@
 
 #include "wiring/access.h"
 #include "wiring/changes.h"
+#include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
 
@@ -18,6 +19,9 @@ struct Wings {
   struct Hooks {
     std::function<void(Event)> Publish = [](Event) {};
     std::function<void(changes::Stale)> NotifyPages = [](changes::Stale) {};
+    std::function<void(std::string_view state, std::string_view error)> NotifyCoreState = [](auto, auto) {};
+    std::function<void()> ReloadTelegram = [] {};
+    std::function<void()> ReloadDiscord = [] {};
     std::function<bool(std::int64_t port)> HoldsPort = {};  // whether the panel itself listens there
     std::function<void()> Restart = {};  // see Host::Hooks
     std::function<void()> Replace = {};  // see Host::Hooks
@@ -33,6 +37,7 @@ struct Wings {
   wiring::Host Host;
   wiring::Runtime Runtime;
   wiring::Changes Changes;
+  wiring::Control Control;
 };
 
 }  // namespace wiring

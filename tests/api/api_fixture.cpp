@@ -13,11 +13,15 @@ const web::Languages& languages() {
   return loaded;
 }
 
+wiring::Wings::Hooks notifyingPages(wiring::Wings::Hooks hooks, const api::Services& panel) {
+  hooks.NotifyPages = [&panel](changes::Stale stale) { api::NotifyPages(panel, stale); };
+  return hooks;
+}
+
 }  // namespace
 
-WiredApi::WiredApi(wiring::Storage& storage)
-    : Wings(storage, {.NotifyPages = [this](changes::Stale stale) { api::NotifyPages(Services, stale); }},
-            &Runtime),
+WiredApi::WiredApi(wiring::Storage& storage, wiring::Wings::Hooks hooks)
+    : Wings(storage, notifyingPages(std::move(hooks), Services), &Runtime),
       Sessions("secret", std::chrono::hours(1), storage.Now),
       Hub(storage.Now),
       Services(Wings, languages(), Sessions, Hub) {
@@ -27,7 +31,7 @@ WiredApi::WiredApi(wiring::Storage& storage)
 void ApiTest::SetUp() {
   WiringTest::SetUp();
   if (IsSkipped()) return;
-  api_.emplace(Storage());
+  api_.emplace(Storage(), Hooks());
   ASSERT_TRUE(db::Insert(Database(), User{.Username = "ann", .Password = HashPassword("right").value()}));
   token_ = Panel().Access.ApiTokens.Create("test", "admin", 0)->Token;
 }

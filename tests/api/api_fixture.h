@@ -17,7 +17,7 @@ namespace test {
 
 // The panel's wings behind the API's router. Committed changes end in `Runtime`, which records them.
 struct WiredApi {
-  explicit WiredApi(wiring::Storage& storage);
+  explicit WiredApi(wiring::Storage& storage, wiring::Wings::Hooks hooks = {});
 
   RecordingRouter Runtime;
   wiring::Wings Wings;
@@ -31,6 +31,9 @@ class ApiTest : public WiringTest {
  protected:
   void SetUp() override;
   void TearDown() override;
+
+  // The hooks that the wings are built with. WiredApi sets NotifyPages itself.
+  virtual wiring::Wings::Hooks Hooks() { return {}; }
 
   // Sends a request with an admin token and returns the envelope. The panel's user is "ann", with the
   // password "right".

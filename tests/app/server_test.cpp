@@ -109,6 +109,14 @@ TEST_P(ServerTest, OpenPagesHearOfAStopAndARestart) {
     EXPECT_EQ(page.NextButStatus(), message);
 }
 
+TEST_P(ServerTest, OpenPagesHearOfAChangeThatNoRequestMade) {
+  test::RunningPanel& panel = StartPanel();
+  Page page(panel);
+  page.Next("status");  // the page has joined
+  ASSERT_TRUE(panel.Panel->Wings.Changes.Groups.CreateGroup("family"));
+  EXPECT_EQ(page.NextButStatus(), R"(invalidate {"type":"clients"})");
+}
+
 TEST_P(ServerTest, TheJobGathersTheCoresFigures) {
   test::RunningPanel& panel = StartWithCore();
   Core->Set("observatory", test::Json(R"({"far/away": {"alive": true, "delay": 42}})"));

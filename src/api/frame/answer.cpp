@@ -53,10 +53,8 @@ web::Response toResponse(const Services& panel, const Route& route, const web::R
     return listIssues(request, answer.Value.error().Text);
 
   const std::string message = messageOf(panel, route, request, answer);
-  web::Response response =
-      answer.Value ? Envelope(true, message, *answer.Value) : reportFailure(panel, request, answer, message);
-  response.AfterSending = std::move(answer.Afterwards);
-  return response;
+  return answer.Value ? Envelope(true, message, *answer.Value)
+                      : reportFailure(panel, request, answer, message);
 }
 
 }  // namespace

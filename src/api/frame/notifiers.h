@@ -35,12 +35,6 @@ struct Notifiers {
 
   // Sends a fresh backup to the bot's admins.
   std::function<void()> BackupToTelegram;
-
-  // Starts or stops the Telegram bot according to the settings.
-  std::function<void()> ReloadTelegram;
-
-  // Starts or stops the Discord bot according to the settings.
-  std::function<void()> ReloadDiscord;
 };
 
 }  // namespace api

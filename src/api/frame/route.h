@@ -50,7 +50,6 @@ struct Answer {
   RawJson Beside;  // sent as "obj" if Value is an error
   std::source_location Where;
   std::optional<std::string> Message;  // message id or literal text; overrides the route's
-  std::function<void()> Afterwards;  // runs after the response is sent
   std::optional<web::Response> Whole;
 
  private:

@@ -10,6 +10,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Access(wings.Access),
       Core(wings.Core),
       Changes(wings.Changes),
+      Control(wings.Control),
       Host(wings.Host),
       Languages(languages),
       Sessions(sessions),

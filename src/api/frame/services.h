@@ -12,6 +12,7 @@
 namespace wiring {
 struct Access;
 struct Changes;
+struct Control;
 struct Core;
 struct Host;
 struct Storage;
@@ -33,6 +34,7 @@ struct Services {
   wiring::Access& Access;
   wiring::Core& Core;
   wiring::Changes& Changes;
+  wiring::Control& Control;
   wiring::Host& Host;
 
   const web::Languages& Languages;

@@ -5,6 +5,7 @@
 #include "model/panel/xray_template.h"
 #include "store/inbounds/tags.h"
 #include "store/traffic/outbounds.h"
+#include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/storage.h"
 
@@ -81,9 +82,7 @@ struct XraySettingForm {
 
 Answer updateSetting(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<XraySettingForm>(request));
-  TRY(panel.Core.Template.SaveXraySetting(form.XraySetting.Text));
-  TRY(panel.Storage.Settings.SetXrayOutboundTestUrl(form.OutboundTestUrl));
-  if (panel.Core.Xray.IsXrayRunning()) TRY(panel.Core.Xray.RestartXray(core::Force::No));
+  TRY(panel.Control.Core.SaveTemplate(form.XraySetting.Text, form.OutboundTestUrl));
   return Nothing();
 }
 

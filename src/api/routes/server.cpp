@@ -7,6 +7,7 @@
 #include "host/log_views.h"
 #include "store/traffic/ips.h"
 #include "web/hub.h"
+#include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
@@ -21,24 +22,15 @@ constexpr const char* channelChanged = "pages.index.updateChannelChanged";
 
 // The core
 
-Error tellFailure(const Services& panel, std::string_view action, const Error& error) {
-  logger::Error("{} xray failed: {}", action, error.Text);
-  panel.Hub.BroadcastXrayState("error", error.Text);
-  return error;
-}
-
 Answer stopXrayService(const Services& panel, web::Request& request) {
-  if (const auto done = panel.Core.Xray.StopXray(); !done) return tellFailure(panel, "stop", done.error());
-  panel.Hub.BroadcastXrayState("stop", "");
+  TRY(panel.Control.Core.StopXrayService());
   panel.Hub.BroadcastNotification(Translate(panel, request, stopped), "Xray service has been stopped",
                                   "warning");
   return Nothing();
 }
 
 Answer restartXrayService(const Services& panel, web::Request& request) {
-  if (const auto done = panel.Core.Xray.RestartXray(core::Force::Yes); !done)
-    return tellFailure(panel, "start", done.error());
-  panel.Hub.BroadcastXrayState("running", "");
+  TRY(panel.Control.Core.RestartXrayService());
   panel.Hub.BroadcastNotification(Translate(panel, request, restarted),
                                   "Xray service has been restarted successfully", "success");
   return Nothing();

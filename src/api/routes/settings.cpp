@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "model/panel/xray_template.h"
 #include "wiring/access.h"
-#include "wiring/core.h"
+#include "wiring/control.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -55,48 +55,16 @@ struct UpdateSettingForm : AllSetting {
   }
 };
 
-// Disabling or replacing the second factor needs a valid code, so that an unattended browser is not enough.
-bool needsCode(const AllSetting& before, const AllSetting& form) {
-  if (!before.TwoFactorEnable) return false;
-  const std::string token = Trim(form.TwoFactorToken);
-  return !form.TwoFactorEnable || (!token.empty() && token != before.TwoFactorToken);
-}
-
-bool telegramChanged(const AllSetting& before, const AllSetting& form) {
-  if (form.TgBotEnable != before.TgBotEnable) return true;
-  return form.TgBotEnable &&
-         (form.TgBotToken != before.TgBotToken || form.TgBotChatId != before.TgBotChatId ||
-          form.TgBotAPIServer != before.TgBotAPIServer);
-}
-
-bool discordChanged(const AllSetting& before, const AllSetting& form) {
-  if (form.DiscordBotEnable != before.DiscordBotEnable || form.DiscordRunTime != before.DiscordRunTime)
-    return true;
-  return form.DiscordBotEnable &&
-         (form.DiscordBotToken != before.DiscordBotToken || form.DiscordChannelId != before.DiscordChannelId);
-}
-
-void applyChanges(const Services& panel, const AllSetting& before, const AllSetting& form) {
-  if (form.PanelOutbound != before.PanelOutbound)
-    if (const auto restarted = panel.Core.Xray.RestartXray(core::Force::No); !restarted)
-      logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
-  if (panel.Notifiers.ReloadTelegram && telegramChanged(before, form)) panel.Notifiers.ReloadTelegram();
-  if (panel.Notifiers.ReloadDiscord && discordChanged(before, form)) panel.Notifiers.ReloadDiscord();
-}
-
 Answer updateSetting(const Services& panel, web::Request& request) {
   const AllSetting before = TRY(panel.Storage.Settings.GetAllSetting());
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
   TRY(ReadBodyInto(request, UpdateSettingForm::Fields(), &form));
-  if (needsCode(before, form)) TRY(panel.Access.Users.VerifyTwoFactorCode(form.TwoFactorCode));
-  TRY(panel.Access.SettingsPage.UpdateAllSetting(before, form,
-                                                 {.TgBotToken = form.ClearTgBotToken,
-                                                  .LdapPassword = form.ClearLdapPassword,
-                                                  .SmtpPassword = form.ClearSmtpPassword,
-                                                  .DiscordBotToken = form.ClearDiscordBotToken}));
-  if (form.TwoFactorEnable && !before.TwoFactorEnable) TRY(panel.Access.Users.BumpLoginEpoch());
-  applyChanges(panel, before, form);
+  const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
+                                      .LdapPassword = form.ClearLdapPassword,
+                                      .SmtpPassword = form.ClearSmtpPassword,
+                                      .DiscordBotToken = form.ClearDiscordBotToken};
+  TRY(panel.Control.Settings.UpdateAllSetting(before, form, cleared, form.TwoFactorCode));
   return Nothing();
 }
 

@@ -9,10 +9,16 @@ constexpr const char* secret = "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ";
 
 class SettingsApiTest : public test::ApiTest {
  protected:
+  wiring::Wings::Hooks Hooks() override {
+    return {.ReloadTelegram = [this] { done += "telegram "; },
+            .ReloadDiscord = [this] { done += "discord "; }};
+  }
   std::string Update(const json::object& changes) {
     return std::string(Post("/setting/update", changes)["msg"].as_string());
   }
   std::int64_t Epoch() { return db::First<User>(Database(), "ORDER BY id")->LoginEpoch; }
+
+  std::string done;  // what was reloaded
 };
 
 constexpr const char* changed = "The parameters have been changed.";
@@ -72,9 +78,6 @@ std::ptrdiff_t failedRestarts() {
 }
 
 TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
-  std::string done;
-  Panel().Notifiers.ReloadTelegram = [&] { done += "telegram "; };
-  Panel().Notifiers.ReloadDiscord = [&] { done += "discord "; };
   const struct {
     json::object Changes;
     const char* Done;

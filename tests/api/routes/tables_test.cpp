@@ -1,10 +1,11 @@
+#include "api/routes/tables.h"
+
 #include <set>
 
 #include <gtest/gtest.h>
 
 #include "api/frame/callers.h"
 #include "api/frame/openapi.h"
-#include "api/routes/tables.h"
 
 namespace {
 

@@ -1,0 +1,31 @@
+#include "changes/control/core.h"
+
+#include "base/logger.h"
+
+namespace changes {
+
+Result<void> CoreControl::StopXrayService() { return report(xray_.StopXray(), "stop", "stop"); }
+
+Result<void> CoreControl::RestartXrayService() {
+  return report(xray_.RestartXray(core::Force::Yes), "start", "running");
+}
+
+Result<void> CoreControl::SaveTemplate(const std::string& text, const std::string& outboundTestUrl) {
+  TRY(template_.SaveXraySetting(text));
+  TRY(settings_.SetXrayOutboundTestUrl(outboundTestUrl));
+  if (!xray_.IsXrayRunning()) return {};
+  return xray_.RestartXray(core::Force::No);
+}
+
+// `state` is the core's after a success.
+Result<void> CoreControl::report(Result<void> done, std::string_view action, std::string_view state) {
+  if (done) {
+    hooks_.NotifyCoreState(state, "");
+    return done;
+  }
+  logger::Error("{} xray failed: {}", action, done.error().Text);
+  hooks_.NotifyCoreState("error", done.error().Text);
+  return done;
+}
+
+}  // namespace changes

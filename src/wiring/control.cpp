@@ -1,0 +1,9 @@
+#include "wiring/control.h"
+
+namespace wiring {
+
+Control::Control(Storage& storage, Access& access, wiring::Core& core, Hooks hooks)
+    : Settings(access.SettingsPage, access.Users, core.Xray, std::move(hooks.Settings)),
+      Core(storage.Settings, core.Template, core.Xray, std::move(hooks.Core)) {}
+
+}  // namespace wiring
