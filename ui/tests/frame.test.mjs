@@ -77,6 +77,11 @@ test("the core's messages are traced to their inbounds", async () => {
     ['Failed to start: failed to build inbound config with tag in-443-udp > infra/conf: bad key', 'Quick', 'bad key'],
     ['Failed to start: app/proxyman/inbound: existing tag found: four', 'Four'],
     ['Failed to start: failed to build outbound config with tag four > bad key', ''],
+    [
+      'config refused: Failed to start: main: failed to load config files: infra/conf: bad routing > common/geodata: EOF',
+      '',
+      'bad routing > EOF',
+    ],
   ]
   for (const [message, names, cause] of cases) {
     const complaint = complaintOf(message, inbounds)

@@ -4,13 +4,14 @@ import { t } from './i18n.svelte'
 import { nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
+import { stepsOf } from './steps'
 import type { InboundOption, Status } from './types'
 
 /** Only a core that is "outdated" serves clients: it runs on with the configuration that it had. */
 type Trouble = 'missing' | 'error' | 'stop' | 'outdated'
 
 interface Complaint {
-  /** Those that it is about; maybe none. */
+  /** The inbounds that the message is about; maybe none. */
   inbounds: InboundOption[]
   cause: string
 }
@@ -28,7 +29,7 @@ const byTag = (message: string) => (inbound: InboundOption) =>
     `${message} `.includes(words),
   )
 
-/** Of a socket that it can't have, the core tells the address alone. */
+/** When it can't bind a socket, the core names only the address. */
 function bySocket(message: string, inbounds: InboundOption[]) {
   const [, transport, host, port] = /listen (tcp|udp)\d? \[?(\S*?)\]?:(\d+): /.exec(message) ?? []
   const there = inbounds.filter(
@@ -37,13 +38,11 @@ function bySocket(message: string, inbounds: InboundOption[]) {
   return there.some(({ listen }) => listen === host) ? there.filter(({ listen }) => listen === host) : there
 }
 
-/** The core puts one in front of each step that it tells. */
-const packageNames = /(?<=^|> )\w+(\/\w+)+: /g
-
-function causeOf(message: string) {
+/** Where the inbound is known and named beside it, the steps that only lead to that are left out. */
+function causeOf(message: string, traced: boolean) {
   const port = /:(\d+)(?: \(\w+\)|: bind): address already in use/.exec(message)?.[1]
   if (port) return t('core.portTaken', { port })
-  return message.replace(/^[^]*inbound config with tag .*? > |^config refused: /, '').replace(packageNames, '')
+  return stepsOf(traced ? message.replace(/^[^]*inbound config with tag .*? > /, '') : message).join(' > ')
 }
 
 /** A message of the core, or of the panel about it. */
@@ -52,7 +51,7 @@ export function complaintOf(message: string, all: InboundOption[]): Complaint {
   const tagged = served.filter(byTag(message))
   const inbounds = tagged.length ? tagged : bySocket(message, served)
   const named = (text: string, one: InboundOption) => text.replaceAll(`"${one.tag}"`, () => `"${nameOf(one)}"`)
-  return { inbounds, cause: inbounds.length ? tagged.reduce(named, causeOf(message)) : message }
+  return { inbounds, cause: tagged.reduce(named, causeOf(message, tagged.length > 0)) }
 }
 
 class Core {

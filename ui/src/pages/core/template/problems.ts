@@ -1,6 +1,7 @@
 // What is wrong with a template, and where. The panel and the core have the last word: nothing here stops a save.
 import { t, type TextKey } from '../../../lib/i18n.svelte'
 import { wordsOf } from '../../../lib/parse'
+import { stepsOf } from '../../../lib/steps'
 import { isObject, itemsOf, lists, tagsOf, textsOf, valueAt, type Config, type Item, type Path } from './config'
 
 export interface Problem {
@@ -104,9 +105,9 @@ function bySection(reason: string): Path | undefined {
   if (name) return [name.toLowerCase()]
 }
 
-/** The core tells each step on its way. The last may be a bare "EOF", so it begins with the one that names the value. */
+/** The last step may be a bare "EOF", so the cause begins with the step that names the value. */
 function causeOf(reason: string, value: unknown) {
-  const steps = reason.replace(/^[^]*config files: /, '').split(' > ')
+  const steps = stepsOf(reason)
   const naming = typeof value === 'string' ? steps.findLastIndex((step) => step.includes(value)) : -1
   return steps.slice(naming >= 0 ? naming : steps.findLastIndex((step) => step.trim().includes(' '))).join(': ')
 }

@@ -1,0 +1,9 @@
+/**
+ * The core reports an error as a chain of steps, from the outermost to the cause: "a > b > c". These are the steps
+ * without the opening that all refusals share, and without the names of the core's packages.
+ */
+export const stepsOf = (message: string) =>
+  message
+    .replace(/^[^]*config files: (\[.*?\] > )?|^config refused: |^Failed to start: /, '')
+    .split(' > ')
+    .map((step) => step.replace(/^\w+(\/\w+)+: /, ''))
