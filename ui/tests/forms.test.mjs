@@ -52,7 +52,7 @@ onInbounds('what voids the links of clients is saved only after a question', add
     await on.press('Save')
     await on.dialog.getByText(`Changed: ${changed}`).waitFor()
     await on.page.keyboard.press('Escape')
-    await on.finish('Cancel')
+    await on.finish('Discard changes')
   }
   assert.deepEqual(await on.panel.get('inbounds/get/1'), before)
 
@@ -62,6 +62,45 @@ onInbounds('what voids the links of clients is saved only after a question', add
   await on.agree('update their subscription: 2.', 'Save and invalidate links')
   const { realitySettings } = (await on.panel.get('inbounds/get/1')).streamSettings
   assert.deepEqual(realitySettings.serverNames, ['other.example'])
+})
+
+const addProxies = async (panel) => (await addInbound(panel, 'office', 'http'), await addInbound(panel, 'unused'))
+
+onInbounds(
+  'a new port is asked about where accounts use the old one, and not where nobody does',
+  addProxies,
+  async (on) => {
+    await on.choose('unused', 'Edit')
+    await retype(on.field('Port'), '8443')
+    await on.finish()
+
+    await on.choose('office', 'Edit')
+    await retype(on.field('Port'), '8080')
+    await on.press('Save')
+    await on.agree('Accounts that need the new ones: 1.', 'Save and cut off accounts')
+    assert.equal((await on.panel.get('inbounds/get/1')).port, 8080)
+  },
+)
+
+const addMonthly = (panel) => addInbound(panel, 'main', 'vless', { trafficReset: 'monthly', trafficResetDay: 15 })
+
+onInbounds('a mistyped number that is then hidden keeps its stored value', addMonthly, async (on) => {
+  const cases = [
+    ['2x', 15],
+    ['', 15],
+    ['45', 15],
+    ['20', 20],
+  ]
+  const reset = on.dialog.locator('select', { hasText: 'Every month' })
+  for (const [typed, stored] of cases) {
+    await on.choose('main', 'Edit')
+    await on.unfold('Address, resets and subscription')
+    await reset.selectOption('monthly')
+    await retype(on.field('Day of the month'), typed)
+    await reset.selectOption('daily')
+    await on.finish()
+    assert.equal((await on.panel.get('inbounds/get/1')).trafficResetDay, stored, typed)
+  }
 })
 
 onInbounds('a new inbound begins with what works, and tells when it is open to all', addMain, async (on) => {

@@ -15,7 +15,7 @@ onPage('groups are made, renamed, reset and deleted, and their clients stay', ad
   await on.press('Add group')
   await on.field('Name').fill('trial')
   await assert.rejects(on.finish(), { message: 'This name is already in use' })
-  await on.finish('Cancel')
+  await on.finish('Discard changes')
 
   await on.choose('family', 'Rename')
   await on.field('Name').fill('kith & kin')

@@ -16,7 +16,7 @@ export function operate(page) {
 
   /** Presses a button of the dialog, and waits until that has done its work. */
   async function finish(name = 'Save') {
-    await dialog.getByRole('button', exactly(name)).click()
+    await dialog.getByRole('button', exactly(name)).last().click()
     await until(async () => !(await dialog.count()) || dialog.getByRole('alert').count())
     if (await dialog.count()) throw new Error(await dialog.getByRole('alert').first().innerText())
   }

@@ -74,6 +74,19 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
   assert.equal(await port.inputValue(), old)
 })
 
+test('a faulty value that a switch hides is not sent with the others', async () => {
+  const page = await visit('panel/settings/directory', { panel })
+  const { ldapPort } = await panel.post('setting/all')
+  await page.locator('#set-ldapEnable').check()
+  await page.locator('#set-ldapHost').fill('ldap.example.com')
+  await page.locator('#set-ldapPort').fill('38x')
+  await page.locator('#set-ldapEnable').uncheck()
+  await save(page).click()
+  await saved(page)
+  const stored = await panel.post('setting/all')
+  assert.deepEqual([stored.ldapHost, stored.ldapPort], ['ldap.example.com', ldapPort])
+})
+
 test('a secret is shown as set, kept by other changes, and goes only on purpose', async () => {
   const page = await visit('panel/settings/notifications', { panel })
   const saveAll = async () => (await save(page).click(), await saved(page))

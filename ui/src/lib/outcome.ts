@@ -38,14 +38,18 @@ export const confirmedFor = ({ title, question, button, harmless }: Deed, names:
     harmless,
   })
 
-/** Tells what became of an action on many: how many were done, and which were not and why. */
-export function tell(action: TextKey, done: number, skipped: Skipped[] = []) {
-  if (!skipped.length) return toast(`${t(action)} · ${t('bulk.done', { count: count(done) })}`)
+function countsOf(done: number, skipped: Skipped[]) {
+  if (!skipped.length) return t('bulk.done', { count: count(done) })
   const names = new Map<string, string[]>()
   for (const { name, reason } of skipped) names.get(reason)?.push(name) ?? names.set(reason, [name])
   const reasons = [...names].map(([reason, names]) => [listOf(names), reason.trim()].filter(Boolean).join(': '))
-  const values = { count: count(done), skipped: count(skipped.length), reasons: firstOf(reasons, '; ') }
-  toast(`${t(action)} · ${t('bulk.skipped', values)}`, 'error')
+  return t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: firstOf(reasons, '; ') })
+}
+
+/** Tells what became of an action on many: how many were done, which were not and why, and any `warning`. */
+export function tell(action: TextKey, done: number, skipped: Skipped[] = [], warning = '') {
+  const text = [t(action), countsOf(done, skipped), warning].filter(Boolean).join(' · ')
+  toast(text, skipped.length || warning ? 'error' : undefined)
 }
 
 /** For actions that the panel takes one at a time: goes on after a refusal, and tells of all together. */

@@ -7,7 +7,7 @@ import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { newClient, type ClientValues } from './client'
-import { daysField, noExtension, trafficField } from './extension'
+import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, type Known } from './form'
 import { limitsAndRenewal } from './renewal'
 import { stateOf } from './state'
@@ -29,8 +29,8 @@ export interface Outcome {
 const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
 const translated = (reason: string) => (reasons[reason] ? t(reasons[reason]) : reason)
 
-/** Posts to a route that changes many clients, and tells what became of it. */
-export async function run(action: TextKey, path: string, body: object = {}) {
+/** Posts to a route that changes many clients, and tells what became of it. `warning` is asked after the change. */
+export async function run(action: TextKey, path: string, body: object = {}, warning?: () => Promise<string>) {
   const outcome = await change(api.post<Outcome>(path, body))
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
   const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
@@ -39,7 +39,8 @@ export async function run(action: TextKey, path: string, body: object = {}) {
       ? { name: one, reason: t('bulk.unchanged') }
       : { name: one.email, reason: translated(one.reason) },
   )
-  tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))])
+  const warned = await warning?.().catch(() => '') // the change is made: a failure here must not invite a second one
+  tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))], warned)
 }
 
 export const deletion: Deed = { title: 'delete', question: 'client.deleteAsk', button: 'client.deleteCount' }
@@ -100,11 +101,13 @@ export interface BulkForm {
   start: any
   fields: Field<any>[]
   path: (values: any) => string
+  /** What the operator must know afterwards, if anything. */
+  warning?: (emails: string[]) => Promise<string>
 }
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path }: BulkForm,
+  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
   emails: string[],
 ) => ({
   title: heading(title, emails),
@@ -113,7 +116,7 @@ export const filledFor = (
   count: emails.length,
   start,
   fields,
-  save: (values: any) => run(title, path(values), { emails, ...values }),
+  save: (values: any) => run(title, path(values), { emails, ...values }, warning && (() => warning(emails))),
 })
 
 export const extension: BulkForm = {
@@ -122,6 +125,7 @@ export const extension: BulkForm = {
   button: 'bulk.adjustCount',
   start: noExtension,
   fields: [daysField, trafficField],
+  warning: stillUsedUp,
   path: () => 'clients/bulkAdjust',
 }
 

@@ -1,11 +1,14 @@
 // A client on its way from the panel into the form, and back.
 import { api } from '../../lib/api'
 import { letters, uuid } from '../../lib/random'
-import type { Client, ClientRow } from '../../lib/types'
+import type { Client, ClientPage, ClientRow } from '../../lib/types'
+import type { TableQuery } from '../../parts/table'
 
 export type ClientValues = Client & { inboundIds: number[] }
 
 export const pathOf = encodeURIComponent
+
+export const loadClients = (query: Partial<TableQuery>) => api.get<ClientPage>('clients/list/paged', query)
 
 export const newClient = (inboundIds: number[] = []): ClientValues => ({
   email: letters(8),

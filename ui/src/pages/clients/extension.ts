@@ -1,9 +1,15 @@
 // More time and traffic. The panel adds both to the limits that a client has, also to an end that is long past.
+import { count } from '../../lib/format.svelte'
+import { t } from '../../lib/i18n.svelte'
 import { isExpired } from '../../lib/limits'
 import { live } from '../../lib/live.svelte'
+import { listOf } from '../../lib/outcome'
 import type { ClientRow } from '../../lib/types'
+import { DAY } from '../../lib/units'
 import type { Field } from '../../parts/form'
-import { day, stateOf } from './state'
+import { allRows } from '../../parts/table'
+import { loadClients } from './client'
+import { stateOf } from './state'
 
 export interface Extension {
   addDays: number
@@ -36,7 +42,7 @@ export const hasLimits = ({ expiryTime, totalGB }: ClientRow) => expiryTime !== 
 
 /** What to send so that the days of an expired client count from today. The panel takes whole days only. */
 export function fromToday({ expiryTime }: ClientRow, { addDays, addBytes }: Extension): Extension {
-  const missed = addDays > 0 && isExpired(expiryTime) ? Math.round((live.now() - expiryTime) / day) : 0
+  const missed = addDays > 0 && isExpired(expiryTime) ? Math.round((live.now() - expiryTime) / DAY) : 0
   return { addDays: addDays + missed, addBytes }
 }
 
@@ -47,8 +53,15 @@ const moved = (limit: number, by: number) => (Math.sign(limit + by) === Math.sig
 export function extended(client: ClientRow, { addDays, addBytes }: Extension): ClientRow {
   return {
     ...client,
-    expiryTime: moved(client.expiryTime, Math.sign(client.expiryTime) * addDays * day),
+    expiryTime: moved(client.expiryTime, Math.sign(client.expiryTime) * addDays * DAY),
     totalGB: moved(client.totalGB, addBytes),
     enable: client.enable || stateOf(client) === 'depleted',
   }
+}
+
+/** Names those of these clients for whom an extension was not enough. */
+export async function stillUsedUp(emails: string[]) {
+  const usedUp = new Set((await allRows(loadClients, { filter: 'depleted' })).map(({ email }) => email))
+  const still = emails.filter((email) => usedUp.has(email))
+  return still.length ? t('bulk.stillUsedUp', { count: count(still.length), names: listOf(still) }) : ''
 }

@@ -5,12 +5,11 @@ import { download } from '../../lib/download'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { confirmedFor, heading, tell } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
-import type { ClientPage, ClientRow } from '../../lib/types'
+import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { allRows, longestPage, type TableQuery, type TableView } from '../../parts/table'
 import { deletion, resetTraffic, run } from './bulk'
-
-export const loadClients = (query: Partial<TableQuery>) => api.get<ClientPage>('clients/list/paged', query)
+import { loadClients } from './client'
 
 const emailsOf = (clients: ClientRow[]) => clients.map(({ email }) => email)
 const find = async (query: TableQuery) => emailsOf(await busyWith(allRows(loadClients, query)))

@@ -4,11 +4,10 @@ import { moment, weekday } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { trafficResets } from '../../lib/inbounds'
 import type { Client } from '../../lib/types'
+import { DAY } from '../../lib/units'
 import { optionsOf, swap, type Field, type Section } from '../../parts/form'
 
-const DAY = 86_400_000
-
-/** A field that is being retyped holds null or NaN, and stays. */
+/** Compares with 0, so that a field that is being retyped (null or NaN) keeps its kind of renewal and stays shown. */
 function renewalOf({ reset, resetDay, resetWeekday }: Client) {
   if (resetDay !== 0) return 'monthly'
   if (resetWeekday !== 0) return 'weekly'
@@ -28,7 +27,7 @@ const notZero = (key: 'reset' | 'resetDay') => ({
   set: (client: Client, number: number) => (client[key] = number === 0 ? NaN : number),
 })
 
-/** The days take the place of the date, which returns when they are erased. Days that are none make a fault. */
+/** The days replace the date, which returns when they are erased. -Infinity stands for invalid days, and is a fault. */
 function setDays(client: Client, days?: number) {
   const known = swap(
     client,

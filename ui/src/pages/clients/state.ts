@@ -4,8 +4,7 @@ import { live } from '../../lib/live.svelte'
 import { isUsedUp } from '../../lib/limits'
 import { presets } from '../../lib/presets'
 import type { ClientRow } from '../../lib/types'
-
-export const day = 86_400_000
+import { DAY, GB } from '../../lib/units'
 
 /** The newest figures that the browser has. */
 export const trafficOf = ({ email, traffic }: ClientRow) =>
@@ -23,8 +22,8 @@ export function stateOf(client: ClientRow) {
   const used = usedBy(client)
   if (isUsedUp({ expiryTime, total, used })) return 'depleted'
   if (!enable) return 'deactive'
-  const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * day
-  const shortOfTraffic = total > 0 && total - used < trafficDiff * 2 ** 30
+  const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * DAY
+  const shortOfTraffic = total > 0 && total - used < trafficDiff * GB
   return shortOfTime || shortOfTraffic ? 'expiring' : 'active'
 }
 

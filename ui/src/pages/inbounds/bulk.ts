@@ -9,7 +9,7 @@ import { toast } from '../../lib/toast.svelte'
 import type { InboundRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { run } from '../clients/bulk'
-import { loadClients } from '../clients/found'
+import { loadClients } from '../clients/client'
 
 const disabling: Deed = { title: 'disable', question: 'inbound.disableAsk', button: 'inbound.disableCount' }
 const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount' }

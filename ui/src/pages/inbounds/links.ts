@@ -17,7 +17,7 @@ function keysOf(inbound: Inbound) {
   return [...own, privateKey, settings?.pinnedPeerCertSha256].join()
 }
 
-/** A link holds one value of each; more of them hurt nobody. */
+/** Where a part is a list, a link holds one entry of it: removing an entry voids links, adding one doesn't. */
 const parts: [TextKey, (inbound: Inbound) => unknown][] = [
   ['inbound.protocol', ({ protocol }) => protocol],
   ['inbound.port', ({ port }) => port],
@@ -28,8 +28,12 @@ const parts: [TextKey, (inbound: Inbound) => unknown][] = [
   ['reality.shortIds', (inbound) => secured(inbound).shortIds ?? []],
 ]
 
-/** The names of what the old links have, and the edited inbound hasn't. */
+/** The labels of the changed parts that void the links. */
 export const voidedBy = (edited: Inbound, stored: Inbound) =>
   parts
     .filter(([, valuesOf]) => [valuesOf(stored)].flat().some((value) => ![valuesOf(edited)].flat().includes(value)))
     .map(([name]) => name)
+
+/** "http" and "mixed" have accounts in place of clients. */
+export const countAccounts = ({ settings }: Inbound): number =>
+  settings?.auth === 'noauth' ? 0 : (settings?.accounts?.length ?? 0)

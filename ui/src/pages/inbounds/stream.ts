@@ -170,7 +170,8 @@ export const lostReality = (stream: object) => displaced.has(stream)
 
 export function changeTransport(stream: any, before: string) {
   const { network, security, tlsSettings } = stream
-  if (!swap(stream, [], before, network)) startTransport(stream) // the stored one may do without settings
+  const isReturn = swap(stream, [], before, network)
+  if (!isReturn) startTransport(stream) // a stored transport that has no settings must not gain any
   if (String(tlsSettings?.alpn) === String(usualAlpn(before))) tlsSettings.alpn = usualAlpn(network)
   if (!fits(network, security)) {
     displaced.add(stream)

@@ -32,7 +32,8 @@ class Draft {
   undo = () => (this.values = { ...this.saved })
 
   async save() {
-    const changed = this.changed
+    // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
+    const changed = this.changed.filter((setting) => !faultOf(setting, this.values))
     await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, this.values[key]])))
     if (changed.some((setting) => setting.restart)) oweRestart(true)
     await loadPresets()
