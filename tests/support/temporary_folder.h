@@ -1,8 +1,10 @@
 // A folder of its own for a test, removed at its end.
 #pragma once
 
+#include <cerrno>
 #include <filesystem>
 #include <string>
+#include <system_error>
 
 #include <stdlib.h>
 
@@ -11,7 +13,7 @@ namespace test {
 class TemporaryFolder {
  public:
   TemporaryFolder() : path_((std::filesystem::temp_directory_path() / "test-XXXXXX").string()) {
-    ::mkdtemp(path_.data());
+    if (!::mkdtemp(path_.data())) throw std::system_error(errno, std::generic_category(), path_);
   }
   ~TemporaryFolder() { std::filesystem::remove_all(path_); }
   TemporaryFolder(const TemporaryFolder&) = delete;
