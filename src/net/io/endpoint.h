@@ -1,0 +1,40 @@
+// IP addresses and ports as plain values, cheap enough to copy, compare and hash for each packet.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/result.h"
+
+namespace net {
+
+// An IPv4 address is kept in its IPv4-mapped form (::ffff:a.b.c.d). The default value is "::".
+struct Ip {
+  std::array<std::uint8_t, 16> Bytes{};
+
+  static Result<Ip> Parse(std::string_view text);
+  static Ip FromBytes(std::string_view bytes);  // 4 or 16 bytes in network order
+  bool IsV4() const;
+  std::string Text() const;
+  auto operator<=>(const Ip&) const = default;
+};
+
+struct Endpoint {
+  net::Ip Ip;
+  std::uint16_t Port = 0;
+
+  // Reads "192.0.2.1:443" or "[2001:db8::1]:443". Names are not resolved.
+  static Result<Endpoint> Parse(std::string_view text);
+  std::string Text() const;
+  auto operator<=>(const Endpoint&) const = default;
+};
+
+// The two ends of a datagram, as seen from this machine.
+struct Path {
+  Endpoint Local;  // an unspecified address leaves the choice to the system
+  Endpoint Remote;
+
+  bool operator==(const Path&) const = default;
+};
+
+}  // namespace net

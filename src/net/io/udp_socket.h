@@ -1,0 +1,34 @@
+// A UDP socket on a loop. It receives and sends in batches, and can reply from the address that was asked.
+#pragma once
+
+#include "net/io/endpoint.h"
+#include "net/io/loop.h"
+
+namespace net {
+
+class UdpSocket {
+ public:
+  // Neither may destroy the socket.
+  struct Hooks {
+    // The bytes are valid during the call and may be changed in place. They may be empty.
+    std::function<void(const Path& path, std::span<char> datagram)> Received;
+
+    // Follows each batch of Received calls: the moment to send what they have caused.
+    std::function<void()> BatchEnded = [] {};
+  };
+
+  // "::" binds all addresses of both families (of IPv4 alone on a host without IPv6), port 0 a free port.
+  static Result<std::unique_ptr<UdpSocket>> Open(Loop& loop, const Endpoint& local, Hooks hooks);
+
+  Endpoint Local() const;
+
+  // Sends one datagram. It never blocks: what the system doesn't take is dropped, as the network might drop
+  // it.
+  void Send(const Path& path, std::string_view datagram);
+
+  // Like Send for several datagrams that lie back to back, each of `size` bytes but the last, which may be
+  // shorter. It takes one system call where the kernel can split them.
+  void SendSegments(const Path& path, std::string_view datagrams, std::size_t size);
+};
+
+}  // namespace net
