@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 #include "base/result.h"
 
@@ -15,6 +16,8 @@ struct Ip {
   static Result<Ip> Parse(std::string_view text);
   static Ip FromBytes(std::string_view bytes);  // 4 or 16 bytes in network order
   bool IsV4() const;
+  bool IsUnspecified() const;  // "::" or "0.0.0.0"
+  std::string_view View() const;  // the inverse of FromBytes; it points into this object
   std::string Text() const;
   auto operator<=>(const Ip&) const = default;
 };
@@ -38,3 +41,14 @@ struct Path {
 };
 
 }  // namespace net
+
+// The hashes are keyed anew in each process, so that peers can't choose addresses that collide.
+template <>
+struct std::hash<net::Endpoint> {
+  std::size_t operator()(const net::Endpoint& endpoint) const;
+};
+
+template <>
+struct std::hash<net::Ip> {
+  std::size_t operator()(const net::Ip& ip) const { return std::hash<net::Endpoint>()({ip}); }
+};

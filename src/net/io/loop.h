@@ -8,12 +8,19 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
 
+#include "base/descriptor.h"
 #include "base/result.h"
 
 namespace net {
 
 using Moment = std::chrono::steady_clock::time_point;
+
+class Timer;
+class Watch;
 
 class Loop {
  public:
@@ -28,12 +35,44 @@ class Loop {
 
   // Runs the work on the loop and waits for it; on the loop's own thread it runs directly. Thread-safe.
   void Call(const std::function<void()>& work);
+
+ private:
+  friend class Timer;
+  friend class Watch;
+
+  explicit Loop(std::string name);
+  void run();
+  void wait();
+  bool setAlarm();
+  void runWatches();
+  void runTimers();
+  bool runPosted();
+  void guarded(const std::function<void()>& callback);
+  void schedule(Timer& timer);
+  void unschedule(Timer& timer);
+  void settle(std::size_t place);
+
+  const std::string name_;
+  Descriptor poller_;
+  Descriptor bell_;  // an eventfd, written when work is posted
+  Descriptor alarm_;  // a timerfd
+  Moment alarmAt_ = Moment::max();
+  Moment expiredUntil_;
+  bool stopping_ = false;
+  std::vector<Timer*> timers_;  // a binary heap, the earliest first
+  std::vector<Watch*> ready_;  // of the current round; null if removed meanwhile
+
+  std::mutex mutex_;
+  std::vector<std::move_only_function<void()>> posted_;
+
+  std::thread thread_;
 };
 
 // A one-shot timer. Its callback may set it again or destroy it; destroying it cancels it.
 class Timer {
  public:
   Timer(Loop& loop, std::function<void()> expired);
+  Timer(const Timer&) = delete;
   ~Timer();
 
   // Replaces any earlier deadline. One that has passed expires in the loop's next round, never inside the
@@ -41,6 +80,39 @@ class Timer {
   void SetAt(Moment deadline);
 
   void Cancel();
+  bool IsSet() const { return place_ != unset; }
+
+ private:
+  friend class Loop;
+  static constexpr std::size_t unset = -1;
+
+  Loop& loop_;
+  const std::shared_ptr<const std::function<void()>> expired_;  // shared with the loop while it runs
+  Moment deadline_;
+  std::size_t place_ = unset;  // in the loop's heap
+};
+
+// Calls back in each round in which a descriptor is ready or has an error. The callback may destroy the
+// watch. Destroy the watch before closing the descriptor.
+class Watch {
+ public:
+  enum class For { Nothing, Reading, Writing, Both };
+
+  // It begins with For::Nothing, for which not even errors are reported.
+  Watch(Loop& loop, int descriptor, std::function<void()> ready);
+  Watch(const Watch&) = delete;
+  ~Watch();
+
+  // Replaces what is waited for. Fails if the system has no room for another watch.
+  Result<void> Wait(For wanted);
+
+ private:
+  friend class Loop;
+
+  Loop& loop_;
+  const int descriptor_;
+  const std::shared_ptr<const std::function<void()>> ready_;  // shared with the loop while it runs
+  For wanted_ = For::Nothing;
 };
 
 }  // namespace net
