@@ -1,0 +1,41 @@
+#include "net/quic/strangers.h"
+
+namespace net::quic {
+namespace {
+
+Ip networkOf(Ip address) {
+  if (!address.IsV4()) std::fill(address.Bytes.begin() + 8, address.Bytes.end(), 0);
+  return address;
+}
+
+}  // namespace
+
+bool Strangers::Crowded(const Ip& address) const {
+  return entries_.size() >= limits_.Total / 2 || neighbours(address) >= limits_.PerNetwork / 2;
+}
+
+bool Strangers::MakeRoom(const Ip& address, Moment now) {
+  if (neighbours(address) >= limits_.PerNetwork) return false;
+  if (entries_.size() < limits_.Total) return true;
+  if (entries_.empty() || now - entries_.front().Since < limits_.Grace) return false;
+  const auto evict = std::move(entries_.front().Evict);
+  evict();
+  return true;
+}
+
+Strangers::Place Strangers::Add(const Ip& address, Moment now, std::function<void()> evict) {
+  ++perNetwork_[networkOf(address)];
+  return entries_.insert(entries_.end(), {networkOf(address), now, std::move(evict)});
+}
+
+void Strangers::Remove(Place place) {
+  if (--perNetwork_[place->Network] == 0) perNetwork_.erase(place->Network);
+  entries_.erase(place);
+}
+
+std::size_t Strangers::neighbours(const Ip& address) const {
+  const auto found = perNetwork_.find(networkOf(address));
+  return found == perNetwork_.end() ? 0 : found->second;
+}
+
+}  // namespace net::quic

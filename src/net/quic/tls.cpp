@@ -1,0 +1,183 @@
+#include "net/quic/tls.h"
+
+#include <ngtcp2/ngtcp2_crypto_gnutls.h>
+
+#include "base/random.h"
+#include "net/quic/library.h"
+
+namespace net::quic {
+namespace {
+
+// QUIC forbids older versions and the compatibility mode.
+constexpr const char* priorities =
+    "NORMAL:-VERS-ALL:+VERS-TLS1.3:-CIPHER-ALL:+AES-128-GCM:+AES-256-GCM:+CHACHA20-POLY1305:"
+    "-GROUP-ALL:+GROUP-X25519:+GROUP-SECP256R1:+GROUP-SECP384R1:+GROUP-SECP521R1:%DISABLE_TLS13_COMPAT_MODE";
+
+// The limits of GnuTLS.
+constexpr std::size_t mostProtocols = 8;
+constexpr std::size_t longestProtocol = 31;
+constexpr std::size_t ticketKeySize = 64;
+
+// GnuTLS takes early data only with tickets from the current window, so a short one would rule out most.
+constexpr std::chrono::milliseconds replayWindow = std::chrono::hours(1);
+constexpr std::size_t mostRememberedHellos = 65536;
+
+constexpr std::uint32_t earlyDataSizeOfQuic = 0xffffffff;
+constexpr int paddingExtension = 0x7a7a;  // reserved for being ignored (RFC 8701)
+
+Result<void> check(int status, std::string_view what) {
+  if (status < 0) return Fail("{}: {}", what, gnutls_strerror(status));
+  return {};
+}
+
+gnutls_datum_t datumOf(std::string_view bytes) {
+  return {const_cast<std::uint8_t*>(BytesOf(bytes)), static_cast<unsigned>(bytes.size())};
+}
+
+int admitHello(void* memory, std::time_t expiry, const gnutls_datum_t* key, const gnutls_datum_t*) {
+  const bool fresh =
+      static_cast<ReplayMemory*>(memory)->Admit(TextOf(key->data, key->size), expiry, std::time(nullptr));
+  return fresh ? 0 : GNUTLS_E_DB_ENTRY_EXISTS;
+}
+
+}  // namespace
+
+void TlsSession::Attach(ngtcp2_conn* native) {
+  native_ = native;
+  reference_ = {
+      [](ngtcp2_crypto_conn_ref* self) { return static_cast<TlsSession*>(self->user_data)->native_; }, this};
+  gnutls_session_set_ptr(session_.get(), &reference_);
+  ngtcp2_conn_set_tls_native_handle(native, session_.get());
+}
+
+std::string TlsSession::Protocol() const {
+  gnutls_datum_t name;
+  if (gnutls_alpn_get_selected_protocol(session_.get(), &name) != 0) return "";
+  return std::string(TextOf(name.data, name.size));
+}
+
+bool TlsSession::EarlyDataAccepted() const {
+  return gnutls_session_get_flags(session_.get()) & GNUTLS_SFLAGS_EARLY_DATA;
+}
+
+Result<std::string> TlsSession::ExportKey(std::string_view label, std::string_view context,
+                                          std::size_t size) const {
+  std::string key(size, '\0');
+  TRY(check(gnutls_prf_rfc5705(session_.get(), label.size(), label.data(), context.size(), context.data(),
+                               size, key.data()),
+            "TLS exporter"));
+  return key;
+}
+
+void TlsSession::SendTicket() { gnutls_session_ticket_send(session_.get(), 1, 0); }
+
+std::optional<std::string> TlsSession::Saved() const {
+  gnutls_datum_t data;
+  if (!(gnutls_session_get_flags(session_.get()) & GNUTLS_SFLAGS_SESSION_TICKET)) return {};
+  if (gnutls_session_get_data2(session_.get(), &data) != 0) return {};
+  std::string saved(TextOf(data.data, data.size));
+  gnutls_free(data.data);
+  return saved;
+}
+
+Result<void> TlsSession::Resume(std::string_view saved) {
+  return check(gnutls_session_set_data(session_.get(), saved.data(), saved.size()), "resume a TLS session");
+}
+
+Result<void> TlsSession::PadHello(std::size_t size) {
+  padding_ = size;
+  const auto ignore = [](gnutls_session_t, const unsigned char*, std::size_t) { return 0; };
+  const auto pad = [](gnutls_session_t session, gnutls_buffer_t extension) {
+    const std::string zeros(of(session).padding_, '\0');
+    return gnutls_buffer_append_data(extension, zeros.data(), zeros.size());
+  };
+  return check(gnutls_session_ext_register(session_.get(), "filler", paddingExtension, GNUTLS_EXT_TLS, ignore,
+                                           pad, nullptr, nullptr, nullptr,
+                                           GNUTLS_EXT_FLAG_TLS | GNUTLS_EXT_FLAG_CLIENT_HELLO),
+               "pad the ClientHello");
+}
+
+TlsSession& TlsSession::of(gnutls_session_t session) {
+  return *static_cast<TlsSession*>(
+      static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session))->user_data);
+}
+
+TlsContext::TlsContext(unsigned role, std::vector<std::string> protocols, EarlyData earlyData)
+    : role_(role), protocols_(std::move(protocols)), earlyData_(earlyData), replays_(mostRememberedHellos) {}
+
+Result<std::unique_ptr<TlsContext>> TlsContext::ForServer(const KeyPair& keys,
+                                                          std::vector<std::string> protocols,
+                                                          EarlyData earlyData) {
+  std::unique_ptr<TlsContext> context(new TlsContext(GNUTLS_SERVER, std::move(protocols), earlyData));
+  TRY(context->prepare());
+  const gnutls_datum_t chain = datumOf(keys.CertificatePem);
+  const gnutls_datum_t key = datumOf(keys.KeyPem);
+  TRY(check(
+      gnutls_certificate_set_x509_key_mem(context->credentials_.get(), &chain, &key, GNUTLS_X509_FMT_PEM),
+      "certificate and key"));
+  context->ticketKey_ = RandomBytes(ticketKeySize);
+  if (earlyData == EarlyData::Allowed) TRY(context->guardAgainstReplays());
+  return context;
+}
+
+Result<std::unique_ptr<TlsContext>> TlsContext::ForClient(std::vector<std::string> protocols,
+                                                          EarlyData earlyData) {
+  std::unique_ptr<TlsContext> context(new TlsContext(GNUTLS_CLIENT, std::move(protocols), earlyData));
+  TRY(context->prepare());
+  return context;
+}
+
+Result<std::unique_ptr<TlsSession>> TlsContext::NewSession() const {
+  unsigned flags = role_ | GNUTLS_NO_END_OF_EARLY_DATA | GNUTLS_NO_AUTO_SEND_TICKET;
+  if (earlyData_ == EarlyData::Allowed) flags |= GNUTLS_ENABLE_EARLY_DATA;
+  gnutls_session_t session;
+  TRY(check(gnutls_init(&session, flags), "TLS session"));
+  TlsObject<gnutls_session_t> owner(session, gnutls_deinit);
+
+  std::vector<gnutls_datum_t> names;
+  for (const std::string& name : protocols_) names.push_back(datumOf(name));
+  TRY(check(gnutls_alpn_set_protocols(session, names.data(), names.size(),
+                                      GNUTLS_ALPN_MANDATORY | GNUTLS_ALPN_SERVER_PRECEDENCE),
+            "ALPN"));
+  TRY(check(gnutls_priority_set(session, priorities_.get()), "TLS priorities"));
+  TRY(check(gnutls_credentials_set(session, GNUTLS_CRD_CERTIFICATE, credentials_.get()), "TLS credentials"));
+  if (role_ == GNUTLS_SERVER) TRY(setUpServer(session));
+  else TRY(check(ngtcp2_crypto_gnutls_configure_client_session(session), "TLS for QUIC"));
+  return std::make_unique<TlsSession>(std::move(owner));
+}
+
+Result<void> TlsContext::prepare() {
+  const auto unfit = [](const std::string& name) { return name.empty() || name.size() > longestProtocol; };
+  if (protocols_.empty() || protocols_.size() > mostProtocols || std::ranges::any_of(protocols_, unfit))
+    return Fail("ALPN needs 1 to {} names of 1 to {} bytes", mostProtocols, longestProtocol);
+
+  gnutls_certificate_credentials_t credentials;
+  TRY(check(gnutls_certificate_allocate_credentials(&credentials), "TLS credentials"));
+  credentials_.reset(credentials);
+  gnutls_priority_t parsed;
+  TRY(check(gnutls_priority_init(&parsed, priorities, nullptr), "TLS priorities"));
+  priorities_.reset(parsed);
+  return {};
+}
+
+Result<void> TlsContext::guardAgainstReplays() {
+  gnutls_anti_replay_t antiReplay;
+  TRY(check(gnutls_anti_replay_init(&antiReplay), "TLS replay protection"));
+  antiReplay_.reset(antiReplay);
+  gnutls_anti_replay_set_window(antiReplay, replayWindow.count());
+  gnutls_anti_replay_set_add_function(antiReplay, admitHello);
+  gnutls_anti_replay_set_ptr(antiReplay, &replays_);
+  return {};
+}
+
+Result<void> TlsContext::setUpServer(gnutls_session_t session) const {
+  const gnutls_datum_t key = datumOf(ticketKey_);
+  TRY(check(gnutls_session_ticket_enable_server(session, &key), "TLS tickets"));
+  if (antiReplay_) {
+    gnutls_anti_replay_enable(session, antiReplay_.get());
+    TRY(check(gnutls_record_set_max_early_data_size(session, earlyDataSizeOfQuic), "TLS early data"));
+  }
+  return check(ngtcp2_crypto_gnutls_configure_server_session(session), "TLS for QUIC");
+}
+
+}  // namespace net::quic

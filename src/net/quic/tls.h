@@ -1,0 +1,81 @@
+// TLS 1.3 for QUIC, by GnuTLS. Internal to net/quic.
+#pragma once
+
+#include <gnutls/gnutls.h>
+#include <ngtcp2/ngtcp2_crypto.h>
+
+#include "net/certificates.h"
+#include "net/quic/replay_memory.h"
+
+namespace net::quic {
+
+// Owns an object of GnuTLS.
+template <class Handle>
+using TlsObject = std::unique_ptr<std::remove_pointer_t<Handle>, void (*)(Handle)>;
+
+// The TLS state of one connection.
+class TlsSession {
+ public:
+  explicit TlsSession(TlsObject<gnutls_session_t> session) : session_(std::move(session)) {}
+  TlsSession(const TlsSession&) = delete;
+
+  // Makes this the session of the library's connection.
+  void Attach(ngtcp2_conn* native);
+
+  // The ALPN name that was agreed on, or empty.
+  std::string Protocol() const;
+
+  bool EarlyDataAccepted() const;
+  Result<std::string> ExportKey(std::string_view label, std::string_view context, std::size_t size) const;
+
+  // For a server, after the handshake.
+  void SendTicket();
+
+  // For a client: what Resume takes, once a ticket has arrived.
+  std::optional<std::string> Saved() const;
+
+  // For a client, before the handshake.
+  Result<void> Resume(std::string_view saved);
+
+  // For a client, before the handshake: adds an extension of this size, which servers ignore.
+  Result<void> PadHello(std::size_t size);
+
+ private:
+  static TlsSession& of(gnutls_session_t session);
+
+  const TlsObject<gnutls_session_t> session_;
+  ngtcp2_crypto_conn_ref reference_{};
+  ngtcp2_conn* native_ = nullptr;
+  std::size_t padding_ = 0;
+};
+
+// What the sessions of one server or client share. It must outlive them.
+class TlsContext {
+ public:
+  enum class EarlyData { Refused, Allowed };
+
+  static Result<std::unique_ptr<TlsContext>> ForServer(const KeyPair& keys,
+                                                       std::vector<std::string> protocols,
+                                                       EarlyData earlyData);
+  static Result<std::unique_ptr<TlsContext>> ForClient(std::vector<std::string> protocols,
+                                                       EarlyData earlyData);
+
+  Result<std::unique_ptr<TlsSession>> NewSession() const;
+
+ private:
+  TlsContext(unsigned role, std::vector<std::string> protocols, EarlyData earlyData);
+  Result<void> prepare();
+  Result<void> guardAgainstReplays();
+  Result<void> setUpServer(gnutls_session_t session) const;
+
+  const unsigned role_;
+  const std::vector<std::string> protocols_;
+  const EarlyData earlyData_;
+  std::string ticketKey_;
+  ReplayMemory replays_;
+  TlsObject<gnutls_certificate_credentials_t> credentials_{nullptr, gnutls_certificate_free_credentials};
+  TlsObject<gnutls_priority_t> priorities_{nullptr, gnutls_priority_deinit};
+  TlsObject<gnutls_anti_replay_t> antiReplay_{nullptr, gnutls_anti_replay_deinit};
+};
+
+}  // namespace net::quic
