@@ -40,7 +40,7 @@ class Client final : public Connection {
   // Moves to a new socket. Fails until the server has confirmed the handshake.
   Result<void> Migrate(const Endpoint& local);
 
-  // Absent until the server has sent one, which follows the handshake, and after the end.
+  // Absent until the server has sent one, about a second after the handshake, and after the end.
   std::optional<quic::Ticket> Ticket() const;
 
   bool EarlyDataAccepted() const;

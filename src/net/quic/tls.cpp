@@ -69,7 +69,16 @@ Result<std::string> TlsSession::ExportKey(std::string_view label, std::string_vi
   return key;
 }
 
-void TlsSession::SendTicket() { gnutls_session_ticket_send(session_.get(), 1, 0); }
+// It takes over the session's output for good, as the ticket is a server's last message.
+std::string TlsSession::MakeTicket() {
+  gnutls_handshake_set_read_function(
+      session_.get(), [](gnutls_session_t session, auto, auto, const void* bytes, std::size_t size) {
+        of(session).captured_.append(static_cast<const char*>(bytes), size);
+        return 0;
+      });
+  gnutls_session_ticket_send(session_.get(), 1, 0);
+  return std::exchange(captured_, {});
+}
 
 std::optional<std::string> TlsSession::Saved() const {
   gnutls_datum_t data;

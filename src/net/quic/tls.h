@@ -28,8 +28,9 @@ class TlsSession {
   bool EarlyDataAccepted() const;
   Result<std::string> ExportKey(std::string_view label, std::string_view context, std::size_t size) const;
 
-  // For a server, after the handshake.
-  void SendTicket();
+  // For a server, after the handshake: returns a NewSessionTicket message without sending it, or "" if
+  // that fails.
+  std::string MakeTicket();
 
   // For a client: what Resume takes, once a ticket has arrived.
   std::optional<std::string> Saved() const;
@@ -47,6 +48,7 @@ class TlsSession {
   ngtcp2_crypto_conn_ref reference_{};
   ngtcp2_conn* native_ = nullptr;
   std::size_t padding_ = 0;
+  std::string captured_;
 };
 
 // What the sessions of one server or client share. It must outlive them.

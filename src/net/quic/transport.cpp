@@ -22,6 +22,7 @@ Transport::Transport(Loop& loop, Host& host, const Terms& terms, std::unique_ptr
     : host_(&host),
       terms_(terms),
       timer_(loop, [this] { takeTurn(); }),
+      ticketTimer_(loop, [this] { sendTicket(); }),
       streams_([this] { wake(); }),
       tls_(std::move(tls)) {}
 
@@ -127,6 +128,13 @@ void Transport::schedule() {
   if (!ending_) timer_.SetAt(MomentOf(ngtcp2_conn_get_expiry(native_.get())));
   else if (host_) timer_.SetAt(finishAt_);
   else timer_.Cancel();
+}
+
+void Transport::sendTicket() {
+  const std::string ticket = std::exchange(ticket_, {});
+  if (ending_ || ticket.empty()) return;
+  ngtcp2_conn_submit_crypto_data(native_.get(), NGTCP2_ENCRYPTION_LEVEL_1RTT, BytesOf(ticket), ticket.size());
+  wake();
 }
 
 void Transport::enforceAllowance() {

@@ -95,6 +95,7 @@ class Transport : public std::enable_shared_from_this<Transport> {
   void expire();
   void notify();
   void schedule();
+  void sendTicket();
   void enforceAllowance();
   void fail(int error);
   void closeWith(const ngtcp2_ccerr& error, Ending ending);
@@ -117,6 +118,7 @@ class Transport : public std::enable_shared_from_this<Transport> {
   Host* host_;  // null once finished
   const Terms terms_;
   Timer timer_;
+  Timer ticketTimer_;
   Callback changed_;
   StreamTable streams_;
   DatagramQueue incoming_;
@@ -126,6 +128,7 @@ class Transport : public std::enable_shared_from_this<Transport> {
   std::unique_ptr<ngtcp2_conn, void (*)(ngtcp2_conn*)> native_{nullptr, ngtcp2_conn_del};
 
   std::string protocol_;
+  std::string ticket_;  // a server's, until it is sent
   bool woken_ = false;  // the timer is set for the loop's next round
   bool hasNews_ = false;  // `changed_` is due
   bool justEstablished_ = false;

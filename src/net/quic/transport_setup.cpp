@@ -10,6 +10,10 @@ namespace {
 constexpr std::size_t firstStreamWindow = 128 << 10;
 constexpr std::size_t largestStreamWindow = 6 << 20;
 
+// Some clients count a ticket's age in whole seconds, and so overstate it by up to one. GnuTLS refuses their
+// early data if that makes the ticket older than it can be, so tickets age here first.
+constexpr std::chrono::seconds ticketDelay(1);
+
 constexpr std::size_t longestHandshakeFlight = 64 << 10;
 constexpr std::size_t anyDatagramFrame = 65535;
 constexpr std::size_t idsKeptOfPeer = 4;
@@ -54,7 +58,8 @@ struct Transport::Events {
     self.justEstablished_ = true;
     self.report();
     if (ngtcp2_conn_is_server(native)) {
-      self.tls_->SendTicket();
+      self.ticket_ = self.tls_->MakeTicket();
+      self.ticketTimer_.SetAt(MomentOf(Timestamp()) + ticketDelay);
     } else if (!self.tls_->EarlyDataAccepted()) {
       ngtcp2_conn_tls_early_data_rejected(native);
       self.streams_.FailAll("the server has refused early data");

@@ -68,7 +68,6 @@ TEST_F(QuicEarlyDataTest, IsRefusedWithAClientHelloThatWasSeenBefore) {
   clientOptions.Server = server->Local();
   Connect();
 
-  Until([&] { return client->Ticket().has_value(); });
   forwarder->Up = forwarder->Down = Forwarder::Pass;
   Until([&] { return !accepted.empty(); });
   EXPECT_FALSE(repeating->EarlyDataAccepted());

@@ -134,7 +134,9 @@ TEST_F(QuicServerTest, OneNetworksStrangersWaitUntilOthersAreTrusted) {
   const auto third = Dial();
   clientOptions.Local = At("127.0.0.3:0");
   const auto elsewhere = Dial();
-  Until([&] { return elsewhere->Ticket().has_value(); });
+  Until([&] { return accepted.size() == 3; });
+  Echo(*accepted[2]);
+  EXPECT_EQ(Ask(*elsewhere, "ping"), "ping");
   EXPECT_EQ(accepted.size(), 3);
   EXPECT_EQ(third->Protocol(), "");
 
@@ -177,7 +179,8 @@ TEST_F(QuicServerTest, AStrangerThatTakesTooMuchMemoryIsClosed) {
 TEST_F(QuicServerTest, AfterARestartItResetsTheClientsOfItsFormerSelf) {
   Interpose();
   Connect();
-  Until([&] { return client->Ticket().has_value(); });
+  Echo(*served);
+  EXPECT_EQ(Ask(*client, "ping"), "ping");
   serverOptions.Local = server->Local();
   forwarder->Rebind();  // so that the client misses the close, as after a crash
   server.reset();
