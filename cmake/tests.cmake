@@ -53,5 +53,7 @@ target_link_libraries(changes_fixture PUBLIC wiring_fixture)
 target_link_libraries(api_fixture PUBLIC wiring_fixture)
 target_link_libraries(runtime_tests PRIVATE core_fixture)
 
+set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/net/wireguard/conversations.json")
 add_dependencies(app_tests tolvi)
 target_compile_definitions(app_tests PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")

@@ -39,6 +39,10 @@ std::string textOf(std::size_t length, std::string_view choice) {
 
 }  // namespace
 
+void FillWithRandom(std::span<std::uint8_t> bytes) {
+  fill(reinterpret_cast<char*>(bytes.data()), bytes.size());
+}
+
 std::string RandomBytes(std::size_t count) {
   std::string bytes(count, '\0');
   fill(bytes.data(), count);

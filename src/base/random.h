@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
+void FillWithRandom(std::span<std::uint8_t> bytes);
 std::string RandomBytes(std::size_t count);
 
 // Uniform from 0 to limit - 1. Returns 0 if `limit` is not positive.

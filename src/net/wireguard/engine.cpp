@@ -1,0 +1,155 @@
+#include "net/wireguard/engine.h"
+
+#include "net/wireguard/ip_packet.h"
+
+namespace net::wireguard {
+namespace {
+
+constexpr int mostPeersInOneRun = 64;  // each may begin a handshake
+constexpr std::size_t largestReceived = 65'535;
+
+// Also removes from each peer the prefixes that it doesn't get.
+AllowedIps assignPrefixes(std::vector<PeerConfig>& peers) {
+  AllowedIps table;
+  for (std::size_t i = peers.size(); i-- > 0;)
+    std::erase_if(peers[i].AllowedIps, [&](const Prefix& prefix) { return !table.Add(prefix, i); });
+  return table;
+}
+
+}  // namespace
+
+Engine::Engine(Hooks hooks, Random& random, std::size_t mtu)
+    : shared_{.Hooks = std::move(hooks), .Random = random, .Framer = Framer(random, mtu)},
+      limiter_(random),
+      decrypted_(largestReceived) {}
+
+void Engine::Configure(Config config) {
+  const Moment now = shared_.Hooks.SteadyClock();
+  if (!shared_.Identity || config.Settings.PrivateKey != shared_.Settings.PrivateKey) {
+    shared_.Identity = KeyPair(config.Settings.PrivateKey);
+    cookies_.emplace(shared_.Identity->Public(), shared_.Random);
+    for (Peer* peer : peers_) peer->Reset(now);
+  }
+  shared_.Settings = std::move(config.Settings);
+  shared_.Framer.Configure(shared_.Settings.Obfuscation);
+
+  std::erase_if(config.Peers,
+                [&](const PeerConfig& peer) { return peer.PublicKey == shared_.Identity->Public(); });
+  AllowedIps allowedIps = assignPrefixes(config.Peers);
+  allowedIps_ = {};  // never points past peers_, even if memory runs out below
+  peers_.clear();
+  auto former = std::exchange(peersByKey_, {});
+  peersByKey_.reserve(config.Peers.size());
+  for (PeerConfig& wanted : config.Peers) {
+    auto kept = former.extract(wanted.PublicKey);
+    auto owner = kept ? std::move(kept.mapped()) : std::make_unique<Peer>(shared_);
+    Peer& peer = *peersByKey_.emplace(wanted.PublicKey, std::move(owner)).first->second;
+    peers_.push_back(&peer);
+    peer.Configure(std::move(wanted), now);
+  }
+  allowedIps_ = std::move(allowedIps);
+  shared_.Cipher.ForgetKey();  // it may be that of a peer that is gone
+}
+
+std::vector<PeerStatus> Engine::Peers() const {
+  std::vector<PeerStatus> statuses;
+  statuses.reserve(peers_.size());
+  for (const Peer* peer : peers_) statuses.push_back(peer->Status());
+  return statuses;
+}
+
+void Engine::Receive(const Path& from, std::string_view datagram) {
+  if (!shared_.Identity || datagram.size() < transportOverhead || datagram.size() > largestReceived) return;
+  const Incoming incoming = {AsBytes(datagram), from, shared_.Hooks.SteadyClock()};
+  const Framer::Mask mask = shared_.Framer.MaskOf(incoming.Datagram);
+  const auto fits = [&](Kind kind) { return shared_.Framer.Fits(kind, incoming.Datagram, mask); };
+  // With random trailers and wide ranges of types, many a transport message fits an earlier kind by chance.
+  if (fits(Kind::Initiation) && receiveInitiation(incoming)) return;
+  if (fits(Kind::Response) && receiveResponse(incoming)) return;
+  if (fits(Kind::CookieReply) && receiveCookie(incoming)) return;
+  if (fits(Kind::Transport)) receiveTransport(incoming, mask);
+}
+
+void Engine::Send(std::string_view packet) {
+  const auto ip = ReadIpPacket(AsBytes(packet));
+  Peer* const peer = ip ? peerOfAddress(ip->Destination) : nullptr;
+  if (peer) peer->Send(ip->Whole, shared_.Hooks.SteadyClock());
+}
+
+Moment Engine::NextDeadline() const { return shared_.Queue.empty() ? never : shared_.Queue.begin()->first; }
+
+void Engine::RunTimers() {
+  const Moment now = shared_.Hooks.SteadyClock();
+  for (int i = 0; i < mostPeersInOneRun && NextDeadline() <= now; ++i)
+    shared_.Queue.begin()->second->RunTimers(now);
+}
+
+Peer* Engine::peerOfIndex(std::uint32_t index) const {
+  const auto found = shared_.Indices.find(index);
+  return found == shared_.Indices.end() ? nullptr : found->second;
+}
+
+Peer* Engine::peerOfAddress(Bytes address) const {
+  const auto position = allowedIps_.Find(address);
+  return position ? peers_[*position] : nullptr;
+}
+
+// Returns false if the datagram turns out to be of another kind.
+bool Engine::receiveInitiation(const Incoming& incoming) {
+  const auto initiation = shared_.Framer.ReadHandshake<Initiation>(Kind::Initiation, incoming.Datagram);
+  if (!cookies_->HasValidMac1(BytesOf(initiation))) return false;
+  if (!admit(BytesOf(initiation), initiation.Sender, incoming)) return true;
+  auto responder = Responder::Begin(*shared_.Identity, initiation);
+  const auto peer = responder ? peersByKey_.find(responder->Claimed()) : peersByKey_.end();
+  if (peer != peersByKey_.end())
+    peer->second->ReceiveInitiation(*responder, initiation.Sender, incoming.From, incoming.Now);
+  else if (shared_.Hooks.Trace)
+    shared_.Hooks.Trace(fmt::format("{}: an initiation is from no known peer", incoming.From.Remote.Text()));
+  return true;
+}
+
+// Returns false if the datagram turns out to be of another kind.
+bool Engine::receiveResponse(const Incoming& incoming) {
+  const auto response = shared_.Framer.ReadHandshake<Response>(Kind::Response, incoming.Datagram);
+  Peer* const peer = peerOfIndex(response.Receiver);
+  if (!peer || !peer->AwaitsResponse(response.Receiver) || !cookies_->HasValidMac1(BytesOf(response)))
+    return false;
+  if (admit(BytesOf(response), response.Sender, incoming))
+    peer->ReceiveResponse(response, incoming.From, incoming.Now);
+  return true;
+}
+
+// Returns false if the datagram turns out to be of another kind.
+bool Engine::receiveCookie(const Incoming& incoming) {
+  const auto reply = shared_.Framer.ReadHandshake<CookieReply>(Kind::CookieReply, incoming.Datagram);
+  Peer* const peer = peerOfIndex(reply.Receiver);
+  return peer && peer->ReceiveCookie(reply, incoming.Now);
+}
+
+void Engine::receiveTransport(const Incoming& incoming, const Framer::Mask& mask) {
+  const Framer::Transport message = shared_.Framer.ReadTransport(incoming.Datagram, mask);
+  Peer* const peer = peerOfIndex(message.Header.Receiver);
+  if (!peer) return;
+  const auto ip = ReadIpPacket(peer->ReceiveTransport(message, decrypted_, incoming.From, incoming.Now));
+  if (ip && peerOfAddress(ip->Source) == peer) shared_.Hooks.Deliver(AsText(ip->Whole));
+}
+
+// Whether a message with a valid mac1 is worth the work of a handshake. With cookies disabled nobody could
+// show a mac2, so the rate limits alone decide: demanding it would let one flood lock out every peer.
+bool Engine::admit(Bytes message, std::uint32_t sender, const Incoming& incoming) {
+  if (!limiter_.CountAndCheckLoad(incoming.Now)) return true;
+  const Endpoint& source = incoming.From.Remote;
+  if (shared_.Settings.DisableCookies || cookies_->HasValidMac2(message, source, incoming.Now))
+    return limiter_.Admit(source.Ip, incoming.Now);
+  sendCookie(message, sender, incoming);
+  return false;
+}
+
+void Engine::sendCookie(Bytes message, std::uint32_t sender, const Incoming& incoming) {
+  CookieReply reply = {.Type = shared_.Framer.DrawType(Kind::CookieReply), .Receiver = sender};
+  cookies_->Issue(message, incoming.From.Remote, incoming.Now, reply);
+  const Bytes datagram = shared_.Framer.FrameHandshake(Kind::CookieReply, BytesOf(reply), {});
+  shared_.Hooks.Transmit(incoming.From, AsText(datagram));
+}
+
+}  // namespace net::wireguard

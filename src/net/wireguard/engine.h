@@ -1,0 +1,81 @@
+// WireGuard with the obfuscation of AmneziaWG, as server or as client, without sockets and threads. Datagrams
+// and IP packets go in through Receive and Send, and come out through the hooks:
+//
+//   Engine engine({.Transmit = toSocket, .Deliver = toStack}, random, 1420);
+//   engine.Configure(TRY(ParseConfig(text)));
+//   engine.Receive(path, datagram);
+//   engine.Send(packet);
+//   if (now >= engine.NextDeadline()) engine.RunTimers();
+//
+// Whatever is malformed, forged or replayed is dropped in silence and leaves nothing behind. A packet of a
+// running session costs no allocation, and its cost doesn't grow with the number of peers. Not thread-safe.
+// Device (net/wireguard/device.h) binds an engine to a socket and an event loop.
+#pragma once
+
+#include "net/wireguard/allowed_ips.h"
+#include "net/wireguard/handshake_limiter.h"
+#include "net/wireguard/peer.h"
+
+namespace net::wireguard {
+
+class Engine {
+ public:
+  // `random` must outlive the engine. `mtu` is the size of the largest IP packet inside the tunnel; it limits
+  // the padding only. Until it is configured the engine drops everything.
+  Engine(Hooks hooks, Random& random, std::size_t mtu);
+  Engine(const Engine&) = delete;
+
+  // Replaces the whole configuration, and calls no callback but the clock. A peer that is named again keeps
+  // its endpoint and counters, and its sessions too unless its pre-shared key or the private key has changed.
+  // A prefix that several peers name belongs to the last. A peer with the engine's own public key is left
+  // out.
+  void Configure(Config config);
+
+  const Settings& CurrentSettings() const { return shared_.Settings; }
+
+  // In the order of the configuration.
+  std::vector<PeerStatus> Peers() const;
+
+  // Takes a datagram from the network.
+  void Receive(const Path& from, std::string_view datagram);
+
+  // Sends an IP packet to the peer whose allowed IPs hold its destination. Without a session the packet is
+  // staged until the handshake is complete. It is dropped if there is no such peer or the peer has no
+  // endpoint.
+  void Send(std::string_view packet);
+
+  // When RunTimers must be called next, or `never`. Every function that is not const can change it.
+  Moment NextDeadline() const;
+
+  // Runs the timers that have ended. When those are very many it returns early, with NextDeadline in the
+  // past, so that packets get their turn.
+  void RunTimers();
+
+ private:
+  struct Incoming {
+    Bytes Datagram;
+    const Path& From;
+    Moment Now;
+  };
+
+  Peer* peerOfIndex(std::uint32_t index) const;
+  Peer* peerOfAddress(Bytes address) const;
+
+  bool receiveInitiation(const Incoming& incoming);
+  bool receiveResponse(const Incoming& incoming);
+  bool receiveCookie(const Incoming& incoming);
+
+  void receiveTransport(const Incoming& incoming, const Framer::Mask& mask);
+  bool admit(Bytes message, std::uint32_t sender, const Incoming& incoming);
+  void sendCookie(Bytes message, std::uint32_t sender, const Incoming& incoming);
+
+  Shared shared_;
+  std::optional<CookieIssuer> cookies_;
+  HandshakeLimiter limiter_;
+  std::unordered_map<Key, std::unique_ptr<Peer>, HashOfKey> peersByKey_;
+  std::vector<Peer*> peers_;  // in the order of the configuration
+  AllowedIps allowedIps_;  // the owners are positions in peers_
+  std::vector<std::uint8_t> decrypted_;
+};
+
+}  // namespace net::wireguard

@@ -1,0 +1,32 @@
+// An engine's links to the world around it.
+#pragma once
+
+#include <functional>
+
+#include "base/time.h"
+#include "net/io/endpoint.h"
+#include "net/io/loop.h"
+
+namespace net::wireguard {
+
+// Callbacks run inside the engine's functions. The bytes that they get are valid only during the call.
+struct Hooks {
+  // Sends a datagram, or drops it. It must not call the engine.
+  std::function<void(const Path& path, std::string_view datagram)> Transmit;
+
+  // Takes a decrypted IP packet whose source address belongs to the peer that sent it. Of the engine's
+  // functions it may call Send and the const ones.
+  std::function<void(std::string_view packet)> Deliver;
+
+  // Optional. Takes a line for a debug log about each step of a handshake; it never holds a secret. Strangers
+  // can cause thousands a second. It must not call the engine.
+  std::function<void(std::string_view line)> Trace;
+
+  // For all timers.
+  std::function<Moment()> SteadyClock = std::chrono::steady_clock::now;
+
+  // For the time inside initiations and chain packets, and for the status.
+  Clock WallClock = SystemClock;
+};
+
+}  // namespace net::wireguard

@@ -1,0 +1,116 @@
+// One peer of an engine: its handshakes, sessions and timers, and where it is. Only the engine uses it.
+#pragma once
+
+#include "net/wireguard/cookies.h"
+#include "net/wireguard/framer.h"
+#include "net/wireguard/hooks.h"
+#include "net/wireguard/sessions.h"
+#include "net/wireguard/staged_packets.h"
+
+namespace net::wireguard {
+
+// What the peers of an engine share. It must outlive them.
+struct Shared {
+  wireguard::Hooks Hooks;
+  wireguard::Random& Random;
+  wireguard::Framer Framer;
+  wireguard::Settings Settings;
+  std::optional<KeyPair> Identity;  // set before the first peer is made
+  Aead Cipher;  // one for all sessions: a context for each would miss the processor's cache
+  IndexTable Indices;
+  TimerQueue Queue;
+  std::size_t StagedBytes = 0;
+};
+
+class Peer {
+ public:
+  explicit Peer(Shared& shared)
+      : shared_(shared), timers_(shared.Queue, *this), staged_(shared.StagedBytes) {}
+
+  // The public key must be the same in every call.
+  void Configure(PeerConfig config, Moment now);
+
+  // Forgets all that depends on the keys, sessions included. Endpoint and counters stay.
+  void Reset(Moment now);
+
+  PeerStatus Status() const;
+
+  // Stages the packet and begins a handshake if there is no session. Drops it if the peer has no endpoint.
+  void Send(Bytes packet, Moment now);
+
+  // `responder` has read an initiation that claims to come from this peer.
+  void ReceiveInitiation(Responder& responder, std::uint32_t sender, const Path& from, Moment now);
+
+  bool AwaitsResponse(std::uint32_t index) const { return attempt_ && attempt_->Own.Number() == index; }
+
+  // AwaitsResponse must be true for the response's receiver.
+  void ReceiveResponse(const Response& response, const Path& from, Moment now);
+
+  // Returns false if the reply is not genuine.
+  bool ReceiveCookie(const CookieReply& reply, Moment now);
+
+  // Decrypts the message into `buffer` and returns its content, padding included. Returns no bytes for a
+  // keep-alive and for a message that is forged, replayed or too old.
+  Bytes ReceiveTransport(const Framer::Transport& message, Buffer buffer, const Path& from, Moment now);
+
+  void RunTimers(Moment now);
+
+ private:
+  // An initiation that waits for its response.
+  struct Attempt {
+    Index Own;
+    Initiator Noise;
+  };
+
+  const Timing& timing() const { return shared_.Settings.Timing; }
+  Duration draw(Range range);
+  bool reached(Duration age, Range range);
+  void shortenTimers(Moment now);
+
+  const Secret* staticSecret();
+  Timestamp nextTimestamp();
+  void wantHandshake(Moment now);
+  void initiate(Moment now);
+  void sendHandshake(Kind kind, Buffer message, Moment now);
+  void beginSession(Role role, Index own, std::uint32_t remote, const SessionKeys& keys, Moment now);
+  void completeHandshake();
+  void wipeSessions();
+
+  bool expired(const Session& session, Moment now) const;
+  Session* sessionForSending(Moment now) const;
+  void seal(Session& session, Bytes packet, Moment now);
+  void sendStaged(Moment now);
+  void sendKeepalive(Moment now);
+  void renewBeforeExpiry(Moment now);
+
+  void trace(std::string_view event) const;
+  void transmit(Bytes datagram);
+  void noteSent(Moment now);
+  void noteReceived(std::size_t size, const Path& from, Moment now);
+  void restartPersistentKeepalive(Moment now);
+  void moveTo(const Path& path);
+
+  void retry(Moment now);
+
+  Shared& shared_;
+  Sessions sessions_;
+  std::optional<Path> path_;
+  TrailerLimit trailerLimit_;
+  std::uint64_t sentBytes_ = 0;
+  std::uint64_t receivedBytes_ = 0;
+  Timers timers_;
+  StagedPackets staged_;
+  PeerConfig config_;
+
+  std::optional<Secret> staticSecret_;  // computed at the first handshake
+  std::unique_ptr<Attempt> attempt_;
+  std::uint32_t retries_ = 0;
+  CookieJar cookies_;
+  Moment handshakeSentAt_ = longAgo;
+  Moment initiationReceivedAt_ = longAgo;
+  std::chrono::nanoseconds newestSentTime_ = {};  // since 1970
+  Timestamp newestReceivedTime_ = {};
+  UnixMs lastHandshake_ = 0;
+};
+
+}  // namespace net::wireguard
