@@ -1,0 +1,66 @@
+// An engine on a UDP socket and an event loop. It answers each peer from the address that the peer sends to.
+//
+//   Device device(loop, address, 1420, {.Deliver = toStack});
+//   TRY(device.Configure(std::move(config)));
+//   device.Send(packet);
+//
+// It belongs to the loop's thread. Call ParseConfig on another: with many peers it takes a while, and
+// resolving an endpoint blocks.
+#pragma once
+
+#include "net/io/udp_socket.h"
+#include "net/wireguard/engine.h"
+
+namespace net::wireguard {
+
+class Device {
+ public:
+  // `address` is where the socket is bound; "::" stands for all addresses. The device supplies `Transmit` of
+  // the hooks; leave their steady clock as it is. No hook may configure or destroy the device.
+  Device(Loop& loop, const Ip& address, std::size_t mtu, Hooks hooks);
+  ~Device() { flush(); }
+
+  // Like Engine::Configure, and opens the socket unless it is open on that port already. If the port can't be
+  // bound it fails and nothing changes.
+  Result<void> Configure(Config config);
+
+  // Like Engine::Send. Packets that are sent in one round of the loop leave together at its end.
+  void Send(std::string_view packet);
+
+  // The port that is bound; 0 until the device is configured.
+  std::uint16_t Port() const { return socket_ ? socket_->Local().Port : 0; }
+
+  std::vector<PeerStatus> Peers() const { return engine_.Peers(); }
+
+  // The text of FormatStatus, with the port that is bound.
+  std::string Status() const;
+
+ private:
+  // Datagrams for UdpSocket::SendSegments.
+  struct Batch {
+    net::Path Path;
+    std::size_t SegmentSize = 0;
+    std::string Datagrams;
+
+    bool Takes(const net::Path& path, std::size_t size) const;
+  };
+
+  Hooks withTransmit(Hooks hooks);
+  Result<void> listen(std::uint16_t port);
+  void transmit(const Path& path, std::string_view datagram);
+  void flush();
+  void wakeBy(Moment deadline);
+  void wake();
+  void settle();
+
+  Loop& loop_;
+  const Ip address_;
+  Random random_;
+  Engine engine_;
+  Batch batch_;
+  std::unique_ptr<UdpSocket> socket_;
+  Timer timer_;
+  Moment wakesAt_ = never;
+};
+
+}  // namespace net::wireguard
