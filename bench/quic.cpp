@@ -25,8 +25,9 @@ const quic::Terms terms{.Protocols = {"h3"}, .IdleTimeout = 60s, .KeepAlive = 7s
 class Origin {
  public:
   Origin() {
-    const quic::ServerOptions options{
+    quic::ServerOptions options{
         .Local = loopback, .Keys = SelfSigned({"example.com"}).Take(), .Terms = terms};
+    options.Strangers.Handshakes.Calm.Burst = 10 * idleConnections;  // all come from one address
     loop_->Call([&] {
       server_ = quic::Server::Open(*loop_, options, std::bind_front(&Origin::accept, this)).Take();
     });

@@ -2,9 +2,8 @@
 
 #include <cstring>
 
-#include <arpa/inet.h>
-
 #include "base/text.h"
+#include "net/address_guard.h"
 #include "net/io/keyed_hash.h"
 
 namespace net {
@@ -15,11 +14,8 @@ constexpr std::array<std::uint8_t, 12> mappedPrefix{0, 0, 0, 0, 0, 0, 0, 0, 0, 0
 }  // namespace
 
 Result<Ip> Ip::Parse(std::string_view text) {
-  const bool isV6 = text.contains(':');
-  char bytes[16];
-  if (text.contains('\0') || inet_pton(isV6 ? AF_INET6 : AF_INET, std::string(text).c_str(), bytes) != 1)
-    return Fail("invalid IP address: {}", text);
-  return FromBytes({bytes, isV6 ? 16u : 4u});
+  const Address address = TRY(Address::Parse(text));
+  return FromBytes(address.Bytes);
 }
 
 Ip Ip::FromBytes(std::string_view bytes) {
@@ -33,15 +29,18 @@ bool Ip::IsV4() const { return std::memcmp(Bytes.data(), mappedPrefix.data(), ma
 
 bool Ip::IsUnspecified() const { return View().find_first_not_of('\0') == std::string_view::npos; }
 
+Ip Ip::Network() const {
+  Ip network = *this;
+  if (!IsV4()) std::fill(network.Bytes.begin() + 8, network.Bytes.end(), 0);
+  return network;
+}
+
 std::string_view Ip::View() const {
   const std::string_view all(reinterpret_cast<const char*>(Bytes.data()), Bytes.size());
   return IsV4() ? all.substr(mappedPrefix.size()) : all;
 }
 
-std::string Ip::Text() const {
-  char text[INET6_ADDRSTRLEN];
-  return inet_ntop(IsV4() ? AF_INET : AF_INET6, View().data(), text, sizeof text);
-}
+std::string Ip::Text() const { return Address{std::string(View())}.Text(); }
 
 Result<Endpoint> Endpoint::Parse(std::string_view text) {
   const std::size_t colon = text.rfind(':');

@@ -14,10 +14,21 @@ struct Ip {
   std::array<std::uint8_t, 16> Bytes{};
 
   static Result<Ip> Parse(std::string_view text);
-  static Ip FromBytes(std::string_view bytes);  // 4 or 16 bytes in network order
+
+  // Takes 4 or 16 bytes in network order.
+  static Ip FromBytes(std::string_view bytes);
+
   bool IsV4() const;
-  bool IsUnspecified() const;  // "::" or "0.0.0.0"
-  std::string_view View() const;  // the inverse of FromBytes; it points into this object
+
+  // True for "::" and "0.0.0.0".
+  bool IsUnspecified() const;
+
+  // What counts as one sender in limits: an IPv4 address itself, and the first 64 bits of an IPv6 address.
+  Ip Network() const;
+
+  // The inverse of FromBytes. The result points into this object.
+  std::string_view View() const;
+
   std::string Text() const;
   auto operator<=>(const Ip&) const = default;
 };

@@ -9,6 +9,9 @@
 
 namespace net::quic {
 
+// The most bytes of a UDP payload, in both directions.
+inline constexpr std::size_t LargestPacket = 1500;
+
 inline const std::uint8_t* BytesOf(std::string_view text) {
   return reinterpret_cast<const std::uint8_t*>(text.data());
 }

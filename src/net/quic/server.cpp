@@ -15,7 +15,8 @@ class Listener {
         terms_(options.Terms),
         tls_(std::move(tls)),
         accepted_(std::move(accepted)),
-        strangers_(options.Strangers) {}
+        strangers_(options.Strangers),
+        limiter_(options.Strangers.Handshakes) {}
   ~Listener();
 
   Result<void> Listen(const ServerOptions& options);
@@ -36,6 +37,7 @@ class Listener {
   std::unique_ptr<UdpSocket> socket_;
   std::optional<StatelessAnswers> stateless_;
   Strangers strangers_;
+  HandshakeLimiter limiter_;
   std::unordered_map<std::string, Seat*, KeyedHash, std::equal_to<>> routes_;  // by connection id
   std::list<Seat> seats_;
 };
@@ -53,6 +55,7 @@ class Listener::Seat final : public Transport::Host {
   Result<void> Begin(std::list<Seat>::iterator place, const Path& path, const ngtcp2_pkt_hd& first,
                      const std::optional<ngtcp2_cid>& originalId) {
     place_ = place;
+    local_ = path.Local;
     auto tls = TRY(listener_.tls_->NewSession());
     transport_ = std::make_shared<Transport>(listener_.loop_, *this, listener_.terms_, std::move(tls));
     stranger_ =
@@ -71,7 +74,7 @@ class Listener::Seat final : public Transport::Host {
   ngtcp2_cid IssueId(std::uint8_t* resetToken) override {
     ngtcp2_cid id = RandomId(ServerIdSize);
     while (!route(id)) id = RandomId(ServerIdSize);
-    listener_.stateless_->WriteResetToken(id, resetToken);
+    listener_.stateless_->WriteResetToken(local_, id, resetToken);
     return id;
   }
 
@@ -98,6 +101,7 @@ class Listener::Seat final : public Transport::Host {
 
   Listener& listener_;
   std::list<Seat>::iterator place_;
+  Endpoint local_;  // that the client asked
   std::optional<Strangers::Place> stranger_;
   std::vector<std::string> ids_;
   std::shared_ptr<Transport> transport_;
@@ -118,7 +122,8 @@ Result<void> Listener::Listen(const ServerOptions& options) {
 }
 
 void Listener::receive(const Path& path, std::string_view packet) {
-  if (packet.empty()) return;
+  // A connection's memory is checked between packets, and one of 64 KB could make it allocate 100 MB.
+  if (packet.empty() || packet.size() > LargestPacket) return;
   ngtcp2_version_cid ids;
   const int status = ngtcp2_pkt_decode_version_cid(&ids, BytesOf(packet), packet.size(), ServerIdSize);
   if (status == NGTCP2_ERR_VERSION_NEGOTIATION) return stateless_->SendVersions(path, ids);
@@ -138,8 +143,12 @@ void Listener::greet(const Path& path, std::string_view packet) {
       first.dcid.datalen < NGTCP2_MIN_INITIAL_DCIDLEN)
     return;
   const auto originalId = stateless_->CheckRetryToken(path, first);
-  if (!originalId && strangers_.Crowded(path.Remote.Ip)) return stateless_->SendRetry(path, first);
-  if (!strangers_.MakeRoom(path.Remote.Ip, MomentOf(Timestamp()))) return;
+  const Moment now = MomentOf(Timestamp());
+  const bool underLoad = limiter_.CountAndCheckLoad(now);
+  if (!originalId && (underLoad || strangers_.Crowded(path.Remote.Ip)))
+    return stateless_->SendRetry(path, first);
+  if (underLoad && !limiter_.Admit(path.Remote.Ip, now)) return;
+  if (!strangers_.MakeRoom(path.Remote.Ip, now)) return;
 
   const auto seat = seats_.emplace(seats_.end(), *this);
   if (seat->Begin(seat, path, first, originalId)) deliver(*seat, path, packet);

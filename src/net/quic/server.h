@@ -1,8 +1,7 @@
 // A QUIC server on one UDP socket. It belongs to its loop's thread.
 //
-//   auto server = TRY(quic::Server::Open(loop, {.Local = local, .Keys = keys, .Terms = {.Protocols =
-//   {"h3"}}},
-//                                        [&](std::unique_ptr<quic::Connection> connection) { ... }));
+//   const quic::ServerOptions options{.Local = local, .Keys = keys, .Terms = {.Protocols = {"h3"}}};
+//   auto server = TRY(quic::Server::Open(loop, options, [&](auto connection) { ... }));
 //
 // Destroying it closes all its connections with the code 0.
 #pragma once

@@ -8,7 +8,7 @@ namespace net::quic {
 namespace {
 
 constexpr ngtcp2_duration retryTokenLife = 30 * NGTCP2_SECONDS;
-constexpr int answersPerSecond = 2000;
+constexpr Rate answerRate = {.PerSecond = 2000, .Burst = 2000};
 
 // A reset is shorter than its cause, so that two servers can't reset each other for ever.
 constexpr std::size_t shortestReset = NGTCP2_MIN_STATELESS_RESET_RANDLEN + NGTCP2_STATELESS_RESET_TOKENLEN;
@@ -19,7 +19,7 @@ constexpr std::size_t longestReset = 64;
 StatelessAnswers::StatelessAnswers(UdpSocket& socket, std::string_view privateKey)
     : socket_(socket),
       retrySecret_(RandomBytes(32)),
-      resetSecret_(HmacSha256(privateKey, "QUIC stateless reset at " + socket.Local().Text())) {}
+      resetSecret_(HmacSha256(privateKey, "QUIC stateless reset")) {}
 
 void StatelessAnswers::SendRetry(const Path& path, const ngtcp2_pkt_hd& first) {
   const SocketAddress client = SocketAddress::Of(path.Remote);
@@ -47,8 +47,10 @@ std::optional<ngtcp2_cid> StatelessAnswers::CheckRetryToken(const Path& path,
   return originalId;
 }
 
-void StatelessAnswers::WriteResetToken(const ngtcp2_cid& id, std::uint8_t* token) const {
-  HmacSha256(resetSecret_, TextOf(id)).copy(reinterpret_cast<char*>(token), NGTCP2_STATELESS_RESET_TOKENLEN);
+void StatelessAnswers::WriteResetToken(const Endpoint& local, const ngtcp2_cid& id,
+                                       std::uint8_t* token) const {
+  HmacSha256(resetSecret_, fmt::format("{} {}", local.Text(), TextOf(id)))
+      .copy(reinterpret_cast<char*>(token), NGTCP2_STATELESS_RESET_TOKENLEN);
 }
 
 void StatelessAnswers::SendReset(const Path& path, const ngtcp2_version_cid& ids, std::size_t packetSize) {
@@ -56,7 +58,7 @@ void StatelessAnswers::SendReset(const Path& path, const ngtcp2_version_cid& ids
   ngtcp2_cid id;
   ngtcp2_cid_init(&id, ids.dcid, ids.dcidlen);
   std::uint8_t token[NGTCP2_STATELESS_RESET_TOKENLEN];
-  WriteResetToken(id, token);
+  WriteResetToken(path.Local, id, token);
   const std::string noise = RandomBytes(std::min(packetSize - 1, longestReset) - sizeof token);
   std::uint8_t packet[longestReset];
   const ngtcp2_ssize size =
@@ -74,14 +76,6 @@ void StatelessAnswers::SendVersions(const Path& path, const ngtcp2_version_cid& 
   if (size > 0) socket_.Send(path, TextOf(packet, size));
 }
 
-bool StatelessAnswers::withinRate() {
-  if (const ngtcp2_tstamp now = Timestamp(); now >= secondEnds_) {
-    secondEnds_ = now + NGTCP2_SECONDS;
-    answersLeft_ = answersPerSecond;
-  }
-  if (answersLeft_ == 0) return false;
-  --answersLeft_;
-  return true;
-}
+bool StatelessAnswers::withinRate() { return answers_.Take(answerRate, MomentOf(Timestamp())); }
 
 }  // namespace net::quic

@@ -2,6 +2,7 @@
 // than the packet that caused it. Internal to net/quic.
 #pragma once
 
+#include "net/io/token_bucket.h"
 #include "net/io/udp_socket.h"
 #include "net/quic/library.h"
 
@@ -12,7 +13,7 @@ inline constexpr std::size_t ServerIdSize = 12;
 
 class StatelessAnswers {
  public:
-  // Reset tokens are derived from the private key and the socket's address, so that they outlast a restart.
+  // Reset tokens are derived from the private key, so that they outlast a restart.
   StatelessAnswers(UdpSocket& socket, std::string_view privateKey);
 
   // Asks the client to repeat its first packet with a token that proves its address.
@@ -21,7 +22,9 @@ class StatelessAnswers {
   // Returns the id that the client chose before the Retry, if the packet has a valid token of SendRetry.
   std::optional<ngtcp2_cid> CheckRetryToken(const Path& path, const ngtcp2_pkt_hd& first) const;
 
-  void WriteResetToken(const ngtcp2_cid& id, std::uint8_t* token) const;
+  // The token depends on `local`, the address that the client asked. Otherwise a server on another machine
+  // with the same key would reveal it to anybody who has seen the id (RFC 9000, 21.11).
+  void WriteResetToken(const Endpoint& local, const ngtcp2_cid& id, std::uint8_t* token) const;
 
   // Lets the sender of a packet with a short header know that its connection is gone. Rate-limited.
   void SendReset(const Path& path, const ngtcp2_version_cid& ids, std::size_t packetSize);
@@ -35,8 +38,7 @@ class StatelessAnswers {
   UdpSocket& socket_;
   const std::string retrySecret_;
   const std::string resetSecret_;
-  ngtcp2_tstamp secondEnds_ = 0;
-  int answersLeft_ = 0;  // in this second
+  TokenBucket answers_;
 };
 
 }  // namespace net::quic

@@ -1,14 +1,6 @@
 #include "net/quic/strangers.h"
 
 namespace net::quic {
-namespace {
-
-Ip networkOf(Ip address) {
-  if (!address.IsV4()) std::fill(address.Bytes.begin() + 8, address.Bytes.end(), 0);
-  return address;
-}
-
-}  // namespace
 
 bool Strangers::Crowded(const Ip& address) const {
   return entries_.size() >= limits_.Total / 2 || neighbours(address) >= limits_.PerNetwork / 2;
@@ -24,8 +16,8 @@ bool Strangers::MakeRoom(const Ip& address, Moment now) {
 }
 
 Strangers::Place Strangers::Add(const Ip& address, Moment now, std::function<void()> evict) {
-  ++perNetwork_[networkOf(address)];
-  return entries_.insert(entries_.end(), {networkOf(address), now, std::move(evict)});
+  ++perNetwork_[address.Network()];
+  return entries_.insert(entries_.end(), {address.Network(), now, std::move(evict)});
 }
 
 void Strangers::Remove(Place place) {
@@ -34,7 +26,7 @@ void Strangers::Remove(Place place) {
 }
 
 std::size_t Strangers::neighbours(const Ip& address) const {
-  const auto found = perNetwork_.find(networkOf(address));
+  const auto found = perNetwork_.find(address.Network());
   return found == perNetwork_.end() ? 0 : found->second;
 }
 

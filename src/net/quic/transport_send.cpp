@@ -4,7 +4,6 @@
 namespace net::quic {
 namespace {
 
-constexpr std::size_t largestPacket = 1500;
 constexpr std::size_t largestBurst = 64000;  // what one system call takes
 
 // The first byte, the longest packet number and the authentication tag; the connection id comes on top.
@@ -19,7 +18,7 @@ class Burst {
   std::size_t Size() const { return end_; }
 
   // Where the next packet is to be written.
-  std::span<std::uint8_t> Room() { return {bytes_ + end_, largestPacket}; }
+  std::span<std::uint8_t> Room() { return {bytes_ + end_, LargestPacket}; }
 
   void Add(const ngtcp2_path& path, std::size_t size) {
     if (end_ > start_ && (size > segment_ || !ngtcp2_path_eq(&path, path_.Get()))) Flush();
@@ -63,7 +62,7 @@ std::size_t Transport::LargestDatagram() const {
 void Transport::send() {
   const ngtcp2_tstamp now = Timestamp();
   const std::size_t quantum =
-      std::min(ngtcp2_conn_get_send_quantum(native_.get()), largestBurst - largestPacket);
+      std::min(ngtcp2_conn_get_send_quantum(native_.get()), largestBurst - LargestPacket);
   Burst burst(*host_);
   NativePath path;
   while (burst.Size() < quantum) {

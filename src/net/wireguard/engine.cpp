@@ -20,7 +20,6 @@ AllowedIps assignPrefixes(std::vector<PeerConfig>& peers) {
 
 Engine::Engine(Hooks hooks, Random& random, std::size_t mtu)
     : shared_{.Hooks = std::move(hooks), .Random = random, .Framer = Framer(random, mtu)},
-      limiter_(random),
       decrypted_(largestReceived) {}
 
 void Engine::Configure(Config config) {

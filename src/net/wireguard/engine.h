@@ -12,11 +12,15 @@
 // Device (net/wireguard/device.h) binds an engine to a socket and an event loop.
 #pragma once
 
+#include "net/io/handshake_limiter.h"
 #include "net/wireguard/allowed_ips.h"
-#include "net/wireguard/handshake_limiter.h"
 #include "net/wireguard/peer.h"
 
 namespace net::wireguard {
+
+// A handshake takes up to 0.3 ms. The most peers that an engine can have need 550 a second to rekey.
+inline constexpr HandshakeRates handshakeRates = {
+    .Calm = {1000, 250}, .Source = {20, 5}, .Total = {2000, 250}};
 
 class Engine {
  public:
@@ -71,7 +75,7 @@ class Engine {
 
   Shared shared_;
   std::optional<CookieIssuer> cookies_;
-  HandshakeLimiter limiter_;
+  HandshakeLimiter limiter_{handshakeRates};
   std::unordered_map<Key, std::unique_ptr<Peer>, HashOfKey> peersByKey_;
   std::vector<Peer*> peers_;  // in the order of the configuration
   AllowedIps allowedIps_;  // the owners are positions in peers_

@@ -3,8 +3,10 @@
 #include <future>
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "base/random.h"
+#include "net/io/socket_address.h"
 
 namespace net {
 namespace {
@@ -13,9 +15,22 @@ using namespace std::chrono_literals;
 
 Endpoint at(std::string_view text) { return Endpoint::Parse(text).Take(); }
 
+// The kernel refuses to split datagrams for a socket that sends no checksums, as it does for some devices.
+void refuseSplitting(const UdpSocket& socket) {
+  for (int descriptor = 0; descriptor < 1024; ++descriptor) {
+    SocketAddress address;
+    socklen_t size = sizeof address;
+    if (getsockname(descriptor, &address.Any, &size) != 0 || EndpointOf(address.Any) != socket.Local())
+      continue;
+    const int on = 1;
+    if (setsockopt(descriptor, SOL_SOCKET, SO_NO_CHECK, &on, sizeof on) == 0) return;
+  }
+  ADD_FAILURE() << "the socket's descriptor was not found";
+}
+
 // Sends the datagrams to an echo socket and returns the replies, which must come from the address asked.
 std::vector<std::string> echoed(std::string_view bound, std::string_view asked, const std::string& datagrams,
-                                std::size_t size) {
+                                std::size_t size, void (*prepareSender)(const UdpSocket&) = nullptr) {
   const auto loop = Loop::Start("test").Take();
   std::unique_ptr<UdpSocket> server, client;
   std::vector<std::string> replies;
@@ -32,6 +47,7 @@ std::vector<std::string> echoed(std::string_view bound, std::string_view asked, 
   loop->Call([&] {
     server = UdpSocket::Open(*loop, at(bound), {echo}).Take();
     client = UdpSocket::Open(*loop, {}, {collect}).Take();
+    if (prepareSender) prepareSender(*client);
     target.Port = server->Local().Port;
     if (datagrams.empty()) client->Send({.Remote = target}, "");
     else client->SendSegments({.Remote = target}, datagrams, size);
@@ -60,6 +76,8 @@ TEST(UdpSocketTest, SegmentsArriveAsTheDatagramsThatWereMeant) {
     std::vector<std::string> expected;
     for (std::size_t from = 0; from < total; from += size) expected.push_back(bytes.substr(from, size));
     EXPECT_TRUE(echoed("[::]:0", "127.0.0.7", bytes, size) == expected) << total << " by " << size;
+    EXPECT_TRUE(echoed("[::]:0", "127.0.0.7", bytes, size, refuseSplitting) == expected)
+        << total << " by " << size;
   }
 }
 

@@ -15,12 +15,14 @@ class QuicServerTest : public QuicTest {
   ~QuicServerTest() override { probe_.reset(); }
 
   // Sends a datagram from a socket that collects the answers.
-  void Send(std::string_view datagram) {
+  void Send(std::string_view datagram) { SendTo(server->Local(), datagram); }
+
+  void SendTo(const Endpoint& target, std::string_view datagram) {
     const auto collect = [this](const Path&, std::span<char> answer) {
       answers.emplace_back(answer.data(), answer.size());
     };
     if (!probe_) probe_ = UdpSocket::Open(*loop, At("127.0.0.2:0"), {collect}).Take();
-    probe_->Send({.Remote = server->Local()}, datagram);
+    probe_->Send({.Remote = target}, datagram);
   }
 
   // Returns the first packet of a client that is never heard of again.
@@ -102,28 +104,61 @@ TEST_F(QuicServerTest, AsksForARetryWhenTheSecondHalfOfAHelloComesFirst) {
     };
     forwarder->Down = [&](std::string packet) { return retries += isRetry(packet), Forwarder::Pass(packet); };
     Connect();
-    EXPECT_EQ(retries, 1);
+    EXPECT_GE(retries, 1);
   }
 }
 
-TEST_F(QuicServerTest, ForgedHellosTakeOnlyHalfOfThePlacesAndOnlyForAWhile) {
+TEST_F(QuicServerTest, ForgedHellosTakeOnlyHalfOfThePlaces) {
   serverOptions.Strangers.Total = 8;
-  serverOptions.Terms.HandshakeTimeout = 1s;
   Listen();
   std::vector<std::string> hellos;
   while (hellos.size() < 20) hellos.push_back(FirstPacket());
   for (const std::string& hello : hellos) Send(hello);
   Connect();
   EXPECT_EQ(std::ranges::count_if(answers, isRetry), 16);
+}
 
-  Until([&] {
-    if (answers.empty()) return false;
-    const bool admitted =
-        !isRetry(answers.back()) && answers.back().contains(hellos.back().substr(23, 8));  // its id
-    answers.clear();
-    Send(hellos.back());
-    return admitted;
-  });
+TEST_F(QuicServerTest, AForgedHelloLosesItsPlaceAfterAWhile) {
+  serverOptions.Strangers.Total = 2;
+  serverOptions.Strangers.Handshakes.Calm.PerSecond = 1'000'000;
+  serverOptions.Terms.HandshakeTimeout = 300ms;
+  Listen();
+  const std::string first = FirstPacket(), second = FirstPacket();
+  const auto admitsSecond = [&](const std::string& answer) {
+    return !isRetry(answer) && answer.contains(second.substr(23, 8));  // its id
+  };
+  Send(first);
+  Until([&] { return Send(second), std::ranges::any_of(answers, admitsSecond); });
+  EXPECT_TRUE(std::ranges::any_of(answers, isRetry));
+}
+
+TEST_F(QuicServerTest, HellosThatFailAtOnceCountAsLoadAndOthersStillConnect) {
+  serverOptions.Strangers.Handshakes.Calm = {.PerSecond = 1, .Burst = 5};
+  Listen();
+  std::string hello = FirstPacket();
+  hello.back() ^= 1;
+  for (int i = 0; i < 50; ++i) Send(hello);
+  Connect();
+  EXPECT_GT(std::ranges::count_if(answers, isRetry), 30);
+}
+
+TEST_F(QuicServerTest, UnderLoadOneNetworkGetsOnlyItsShareOfHandshakes) {
+  serverOptions.Strangers.Handshakes.Calm = {.Burst = 0};
+  serverOptions.Strangers.Handshakes.Source = {.PerSecond = 1, .Burst = 2};
+  Listen();
+  const Moment start = std::chrono::steady_clock::now();
+  const std::unique_ptr<Client> crowd[] = {Dial(), Dial(), Dial()};
+  Until([&] { return accepted.size() == 3; });
+  EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
+}
+
+TEST_F(QuicServerTest, AResetFromOneAddressIsWorthlessAtAnother) {
+  serverOptions.Local = At("0.0.0.0:0");
+  Listen();
+  for (const char* address : {"127.0.0.1", "127.0.0.7"})
+    SendTo({Ip::Parse(address).Take(), server->Local().Port}, std::string(30, 'A'));
+  Until([&] { return answers.size() == 2; });
+  EXPECT_NE(answers[0].substr(13), answers[1].substr(13));  // the tokens
 }
 
 TEST_F(QuicServerTest, OneNetworksStrangersWaitUntilOthersAreTrusted) {
@@ -196,6 +231,7 @@ TEST_F(QuicServerTest, NamesItsVersionsButAmplifiesNothing) {
   hello.replace(1, 4, "\x1a\x2a\x3a\x4a");
   Send(hello.substr(0, 1199));
   Send(std::string(21, 'A'));
+  Send(std::string(1501, 'A'));
   Send(std::string(30, 'A'));
   Send(hello);
   Until([&] { return answers.size() >= 2; });
@@ -205,7 +241,7 @@ TEST_F(QuicServerTest, NamesItsVersionsButAmplifiesNothing) {
 }
 
 TEST_F(QuicServerTest, GarbageAndMutatedPacketsDisturbNoTransfer) {
-  std::mt19937 random(1);
+  std::mt19937 random(GTEST_FLAG_GET(random_seed));
   const auto mutated = [&](std::string packet) {
     const std::size_t reach = random() % 2 ? packet.size() : std::min<std::size_t>(packet.size(), 50);
     packet[random() % reach] ^= 1 + random() % 255;

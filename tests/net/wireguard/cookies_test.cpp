@@ -22,7 +22,7 @@ std::string strangersInitiation(Tunnel& tunnel) {
 
 // Returns the server's answers.
 std::vector<test::Datagram> flood(Tunnel& tunnel, const std::string& datagram) {
-  for (int i = 0; i < calmRate.Burst + 10; ++i) tunnel.Server.Receive(attacker, datagram);
+  for (int i = 0; i < handshakeRates.Calm.Burst + 10; ++i) tunnel.Server.Receive(attacker, datagram);
   return tunnel.Server.TakeSent();
 }
 
@@ -110,7 +110,7 @@ TEST(WireguardCookies, WithCookiesDisabledAFloodGetsSilenceAndOthersConnect) {
   Tunnel tunnel("disable_cookies=true\n");
   // Too few to empty the bucket of their source, which may by chance be the client's too.
   const std::string initiation = strangersInitiation(tunnel);
-  for (int i = 0; i < calmRate.Burst + 2; ++i) tunnel.Server.Receive(attacker, initiation);
+  for (int i = 0; i < handshakeRates.Calm.Burst + 2; ++i) tunnel.Server.Receive(attacker, initiation);
   EXPECT_THAT(tunnel.Server.Sent, IsEmpty());
   EXPECT_TRUE(tunnel.Upload());
 }
@@ -118,11 +118,12 @@ TEST(WireguardCookies, WithCookiesDisabledAFloodGetsSilenceAndOthersConnect) {
 TEST(WireguardCookies, UnderLoadEachSourceAndAllTogetherAreLimited) {
   const struct {
     const char* addresses;
-    Rate rate;
-  } cases[] = {{"198.51.100.7", sourceRate}, {"2001:db8::{}:{}", sourceRate}, {"10.0.{}.{}", totalRate}};
+    net::Rate rate;
+  } cases[] = {{"198.51.100.7", handshakeRates.Source},
+               {"2001:db8::{}:{}", handshakeRates.Source},
+               {"10.0.{}.{}", handshakeRates.Total}};
   for (const auto& [addresses, rate] : cases) {
-    Random random;
-    HandshakeLimiter limiter(random);
+    net::HandshakeLimiter limiter(handshakeRates);
     int admitted = 0;
     for (int i = 0; i <= 10'000; ++i) {
       const net::Ip source = net::Ip::Parse(fmt::format(fmt::runtime(addresses), i / 256, i % 256)).value();

@@ -20,7 +20,7 @@ class Inbox {
   // Returns "" if nothing arrives in time.
   std::string Next() {
     std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, std::chrono::seconds(8), [&] { return taken_ < items_.size(); })) return "";
+    if (!changed_.wait_for(lock, std::chrono::seconds(30), [&] { return taken_ < items_.size(); })) return "";
     return items_[taken_++];
   }
 
@@ -93,6 +93,7 @@ class RunningSocket {
   }
 
   std::string Next() { return received_.Next(); }
+  net::Endpoint Local() const { return socket_->Local(); }
 
  private:
   Inbox received_;

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "net/wireguard/device_fixture.h"
-#include "support/ports.h"
 
 namespace {
 
@@ -52,10 +51,9 @@ TEST(WireguardDevice, KeepsItsSocketUnlessThePortChanges) {
 }
 
 TEST(WireguardDevice, RunsTheEnginesTimers) {
-  const std::string address = fmt::format("127.0.0.1:{}", test::FreePort());
-  test::RunningSocket silent(address);
+  test::RunningSocket silent("127.0.0.1:0");
   RunningDevice client(2);
-  ASSERT_TRUE(client.Configure("rekey_timeout=1\n" + PeerLines(1, address)));
+  ASSERT_TRUE(client.Configure("rekey_timeout=1\n" + PeerLines(1, silent.Local().Text())));
   client.Send(up);
   for (int attempt = 0; attempt < 2; ++attempt)
     EXPECT_EQ(silent.Next().size(), sizeof(net::wireguard::Initiation));

@@ -287,7 +287,7 @@ TEST(WireguardEngine, MutatedDatagramsHaveNoEffect) {
       "h3=2000000000-2999999999\nh4=3000000000-4294967295\nrandom_trailers=true\nheader_protection_key={:064}"
       "\n",
       1);
-  std::mt19937 random(1);
+  std::mt19937 random(GTEST_FLAG_GET(random_seed));
   for (const std::string& settings : {std::string(), everything}) {
     Tunnel tunnel(settings);
     ASSERT_TRUE(tunnel.Upload() && tunnel.Download());
@@ -310,7 +310,7 @@ TEST(WireguardEngine, MutatedDatagramsHaveNoEffect) {
 }
 
 TEST(WireguardEngine, AMutatedIpPacketIsNeverReadPastItsEnd) {
-  std::mt19937 random(1);
+  std::mt19937 random(GTEST_FLAG_GET(random_seed));
   for (int i = 0; i < 20'000; ++i) {
     const std::string bytes =
         mutated(i % 2 ? UdpPacket("10.0.0.2", "10.0.0.1", 28) : UdpPacket("fd00::2", "fd00::1", 48), random);

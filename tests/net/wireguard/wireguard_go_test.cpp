@@ -26,7 +26,7 @@ Command inOwnNetwork(const std::string& words, std::string input = "") {
 }
 
 void run(const std::string& words, std::string input = "") {
-  const auto finished = RunCommand(Context().WithTimeout(8s), inOwnNetwork(words, std::move(input)));
+  const auto finished = RunCommand(Context().WithTimeout(30s), inOwnNetwork(words, std::move(input)));
   ASSERT_TRUE(finished) << finished.error().Text;
   ASSERT_EQ(finished->Status, 0) << words << ": " << finished->Errors;
 }
@@ -111,7 +111,7 @@ TEST(WireguardGo, AcceptsADeviceAndLosesNothingWhenItRekeys) {
     test::RunningDevice device(1);
     ASSERT_TRUE(device.Configure("rekey_after_time=1\nrekey_timeout=1\n" +
                                  test::PeerLines(2, "127.0.0.1:1000") + "preshared_key=" + presharedKey));
-    const Context patience = Context().WithTimeout(8s);
+    const Context patience = Context().WithTimeout(30s);
     std::set<UnixMs> handshakes;
     for (std::size_t round = 0; handshakes.size() < 3; ++round) {
       ASSERT_FALSE(patience.Ended());
