@@ -50,6 +50,26 @@ void TlsSession::Attach(ngtcp2_conn* native) {
   ngtcp2_conn_set_tls_native_handle(native, session_.get());
 }
 
+// GnuTLS would let these pass, and ngtcp2 would fail an assertion. They must be refused before a key is
+// derived from them: afterwards not even a close can be written.
+void TlsSession::InspectHellos() {
+  const auto inspect = [](gnutls_session_t session, unsigned, unsigned when, unsigned,
+                          const gnutls_datum_t*) {
+    const TlsSession& self = of(session);
+    if (when == GNUTLS_HOOK_PRE) return self.HasOnlyTheEarlyKey() ? GNUTLS_E_UNEXPECTED_HANDSHAKE_PACKET : 0;
+    // The transport parameters settle the version.
+    if (ngtcp2_conn_get_negotiated_version(self.native_) == 0) return GNUTLS_E_MISSING_EXTENSION;
+    return self.Protocol().empty() ? GNUTLS_E_NO_APPLICATION_PROTOCOL : 0;
+  };
+  gnutls_handshake_set_hook_function(session_.get(), GNUTLS_HANDSHAKE_CLIENT_HELLO, GNUTLS_HOOK_BOTH,
+                                     inspect);
+}
+
+bool TlsSession::HasOnlyTheEarlyKey() const {
+  return ngtcp2_conn_get_0rtt_crypto_ctx(native_)->aead.native_handle &&
+         !ngtcp2_conn_get_crypto_ctx(native_)->aead.native_handle;
+}
+
 std::string TlsSession::Protocol() const {
   gnutls_datum_t name;
   if (gnutls_alpn_get_selected_protocol(session_.get(), &name) != 0) return "";
@@ -152,7 +172,10 @@ Result<std::unique_ptr<TlsSession>> TlsContext::NewSession() const {
   TRY(check(gnutls_credentials_set(session, GNUTLS_CRD_CERTIFICATE, credentials_.get()), "TLS credentials"));
   if (role_ == GNUTLS_SERVER) TRY(setUpServer(session));
   else TRY(check(ngtcp2_crypto_gnutls_configure_client_session(session), "TLS for QUIC"));
-  return std::make_unique<TlsSession>(std::move(owner));
+
+  auto made = std::make_unique<TlsSession>(std::move(owner));
+  if (role_ == GNUTLS_SERVER) made->InspectHellos();
+  return made;
 }
 
 Result<void> TlsContext::prepare() {

@@ -22,6 +22,13 @@ class TlsSession {
   // Makes this the session of the library's connection.
   void Attach(ngtcp2_conn* native);
 
+  // For a server, before the handshake: refuses a ClientHello that lacks ALPN or QUIC's transport parameters,
+  // and a second one after early data was accepted.
+  void InspectHellos();
+
+  // Whether the library has the key of early data, but not yet those of the handshake.
+  bool HasOnlyTheEarlyKey() const;
+
   // The ALPN name that was agreed on, or empty.
   std::string Protocol() const;
 

@@ -45,11 +45,11 @@ struct Transport::Events {
     if (offset + size > longestHandshakeFlight || (late && ngtcp2_conn_is_server(native)))
       return refuse(native, GNUTLS_A_UNEXPECTED_MESSAGE);
     const int status = ngtcp2_crypto_recv_crypto_data_cb(native, level, offset, bytes, size, transport);
-    if (status != 0 || !ngtcp2_conn_is_server(native) || !ngtcp2_conn_get_remote_transport_params(native))
-      return status;
+    if (status != 0 || !ngtcp2_conn_is_server(native)) return status;
 
-    // GnuTLS lets a client pass that names no protocol at all.
-    return of(transport).tls_->Protocol().empty() ? refuse(native, GNUTLS_A_NO_APPLICATION_PROTOCOL) : 0;
+    // GnuTLS yields the key of early data even when it asks for another key share, and ngtcp2 would fail an
+    // assertion at the next early packet. A client that resumes normally offers the share that worked before.
+    return of(transport).tls_->HasOnlyTheEarlyKey() ? refuse(native, GNUTLS_A_HANDSHAKE_FAILURE) : 0;
   }
 
   static int established(ngtcp2_conn* native, void* transport) {
@@ -232,6 +232,7 @@ ngtcp2_transport_params Transport::parameters() const {
   parameters.initial_max_streams_bidi = terms_.Streams;
   parameters.initial_max_streams_uni = terms_.Streams;
   parameters.max_idle_timeout = DurationOf(terms_.IdleTimeout);
+  parameters.max_udp_payload_size = LargestPacket;
   parameters.max_datagram_frame_size = anyDatagramFrame;
   parameters.active_connection_id_limit = idsKeptOfPeer;
   return parameters;
