@@ -9,6 +9,7 @@ using Cause = Ending::Cause;
 
 constexpr std::size_t longestReason = 256;
 constexpr std::size_t outgoingDatagramMemory = 512 << 10;
+constexpr ngtcp2_duration shortestFarewell = NGTCP2_SECONDS;
 constexpr ngtcp2_duration longestFarewell = 3 * NGTCP2_SECONDS;
 
 Ending endingOf(const ngtcp2_ccerr& close) {
@@ -174,7 +175,8 @@ void Transport::closeWith(const ngtcp2_ccerr& error, Ending ending) {
 
 void Transport::end(Ending ending) {
   lastPath_ = PathOf(*ngtcp2_conn_get_path(native_.get()));
-  finishAt_ = MomentOf(Timestamp() + std::min(3 * ngtcp2_conn_get_pto(native_.get()), longestFarewell));
+  finishAt_ = MomentOf(Timestamp() +
+                       std::clamp(3 * ngtcp2_conn_get_pto(native_.get()), shortestFarewell, longestFarewell));
   ending_ = std::move(ending);
   native_.reset();
   tls_.reset();

@@ -39,12 +39,12 @@ TEST_F(QuicConnectionTest, CodeAndReasonArriveEvenIfTheFirstCloseIsLost) {
 }
 
 TEST_F(QuicConnectionTest, SilenceEndsItUnlessItIsKeptAlive) {
-  serverOptions.Terms.IdleTimeout = 1s;
+  serverOptions.Terms.IdleTimeout = 2s;
   serverOptions.Terms.KeepAlive = 50ms;
   Interpose();
   Connect();
   const Moment start = std::chrono::steady_clock::now();
-  Until([&] { return std::chrono::steady_clock::now() > start + 1300ms; });
+  Until([&] { return std::chrono::steady_clock::now() > start + 2300ms; });
   EXPECT_FALSE(served->Ended() || client->Ended());
 
   forwarder->Up = forwarder->Down = Forwarder::Drop;
