@@ -1,0 +1,79 @@
+#include "net/netstack/flow/table.h"
+
+#include "net/io/keyed_hash.h"
+
+namespace net::netstack {
+
+std::size_t FlowTable::KeyHash::operator()(const Key& key) const {
+  static_assert(std::has_unique_object_representations_v<Path>);
+  return KeyedHash()({reinterpret_cast<const char*>(&key.Path), sizeof key.Path});
+}
+
+Flow* FlowTable::Find(Protocol protocol, const Path& path) const {
+  const auto found = index_.find({protocol, path});
+  return found == index_.end() ? nullptr : found->second;
+}
+
+bool FlowTable::AdmitsFlow(const Ip& peer) const { return admits(peer, &Usage::Flows); }
+
+bool FlowTable::AdmitsHandshake(const Ip& peer) const {
+  return AdmitsFlow(peer) && admits(peer, &Usage::Handshakes);
+}
+
+bool FlowTable::admits(const Ip& peer, std::size_t Usage::*amount) const {
+  const auto found = peers_.find(peer);
+  const std::size_t ofPeer = found == peers_.end() ? 0 : found->second.Used.*amount;
+  return ofPeer < peerLimit_.*amount && used_.*amount < totalLimit_.*amount;
+}
+
+void FlowTable::EndFlowsOf(const Ip& peer, const Error& reason) {
+  const auto found = peers_.find(peer);
+  if (found == peers_.end()) return;
+  const std::vector<Flow*> flows(found->second.Flows.begin(), found->second.Flows.end());
+  for (Flow* flow : flows) flow->End(reason);
+}
+
+void FlowTable::EndAll(const Error& reason) {
+  std::vector<Flow*> flows;
+  for (const auto& [address, peer] : peers_) flows.insert(flows.end(), peer.Flows.begin(), peer.Flows.end());
+  for (Flow* flow : flows) flow->End(reason);
+}
+
+Flow::Flow(std::shared_ptr<FlowTable> table, Protocol protocol, const Path& path)
+    : table_(std::move(table)), key_{protocol, path}, peer_(table_->peers_[path.Remote.Ip]) {
+  table_->index_.emplace(key_, this);
+  peer_.Flows.insert(this);
+  charge({.Flows = 1});
+}
+
+Flow::~Flow() {
+  stopReceiving();
+  charge({});
+  peer_.Flows.erase(this);
+  if (peer_.Flows.empty()) table_->peers_.erase(path().Remote.Ip);
+}
+
+void Flow::stopReceiving() {
+  if (std::exchange(isReceiving_, false)) table_->index_.erase(key_);
+}
+
+void Flow::charge(const Usage& usage) {
+  for (Usage* used : {&peer_.Used, &table_->used_}) {
+    used->Flows += usage.Flows - charged_.Flows;
+    used->Handshakes += usage.Handshakes - charged_.Handshakes;
+    used->BufferedBytes += usage.BufferedBytes - charged_.BufferedBytes;
+  }
+  charged_ = usage;
+}
+
+bool Flow::mayBuffer() const {
+  return peer_.Used.BufferedBytes < table_->peerLimit_.BufferedBytes &&
+         table_->used_.BufferedBytes < table_->totalLimit_.BufferedBytes;
+}
+
+bool Flow::isCrowded() const {
+  return peer_.Used.Flows > table_->peerLimit_.Flows / 2 ||
+         table_->used_.Flows > table_->totalLimit_.Flows / 2;
+}
+
+}  // namespace net::netstack

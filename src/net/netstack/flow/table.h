@@ -1,0 +1,106 @@
+// The flows of one stack: found by their addresses in constant time, and counted against the limits of their
+// peer and of the stack. The table owns no flow; each flow enters and leaves it by itself.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "net/netstack/flow/flows.h"
+#include "net/netstack/ip/icmp.h"
+
+namespace net::netstack {
+
+class Flow;
+
+class FlowTable {
+ public:
+  FlowTable(const Usage& peerLimit, const Usage& totalLimit)
+      : peerLimit_(peerLimit), totalLimit_(totalLimit) {}
+
+  // Returns null if no flow receives the packets of this path.
+  Flow* Find(Protocol protocol, const Path& path) const;
+
+  // Whether the limits leave room for one more flow of this peer.
+  bool AdmitsFlow(const Ip& peer) const;
+
+  // Whether the limits leave room for one more flow of this peer that begins with an incoming handshake.
+  bool AdmitsHandshake(const Ip& peer) const;
+
+  const Usage& Used() const { return used_; }
+
+  void EndFlowsOf(const Ip& peer, const Error& reason);
+  void EndAll(const Error& reason);
+
+ private:
+  friend class Flow;
+
+  struct Key {
+    netstack::Protocol Protocol;
+    net::Path Path;
+
+    bool operator==(const Key&) const = default;
+  };
+  struct KeyHash {
+    std::size_t operator()(const Key& key) const;
+  };
+  struct Peer {
+    Usage Used;
+    std::unordered_set<Flow*> Flows;
+  };
+
+  bool admits(const Ip& peer, std::size_t Usage::*amount) const;
+
+  const Usage peerLimit_;
+  const Usage totalLimit_;
+  Usage used_;
+  std::unordered_map<Key, Flow*, KeyHash> index_;
+  std::unordered_map<Ip, Peer> peers_;
+};
+
+// What flows need of their stack. They share it, as they may outlive the stack.
+struct Ground {
+  net::Loop& Loop;
+  std::shared_ptr<netstack::Outbox> Outbox;
+  std::shared_ptr<FlowTable> Table;
+};
+
+// A member of the table from its construction to its destruction.
+class Flow {
+ public:
+  Flow(const Flow&) = delete;
+
+  // Fails the flow at once, without calling its user. It may destroy this flow, but no other.
+  virtual void End(const Error& reason) = 0;
+
+  // It may destroy this flow.
+  virtual void OnIcmp(const IcmpError& error) = 0;
+
+ protected:
+  // No other flow may be receiving the packets of the path.
+  Flow(std::shared_ptr<FlowTable> table, Protocol protocol, const Path& path);
+  ~Flow();
+
+  const Path& path() const { return key_.Path; }
+
+  // Frees the path for another flow. Idempotent.
+  void stopReceiving();
+
+  // Replaces what this flow is charged with.
+  void charge(const Usage& usage);
+
+  // Whether the peer and the stack are both below their limits of buffered bytes.
+  bool mayBuffer() const;
+
+  // Whether the peer or the stack has more than half of the flows that it may have.
+  bool isCrowded() const;
+
+ private:
+  const std::shared_ptr<FlowTable> table_;
+  const FlowTable::Key key_;
+  FlowTable::Peer& peer_;
+  Usage charged_;
+  bool isReceiving_ = true;
+};
+
+}  // namespace net::netstack

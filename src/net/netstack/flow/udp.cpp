@@ -1,0 +1,85 @@
+#include "net/netstack/flow/udp.h"
+
+#include "net/netstack/ip/bytes.h"
+
+namespace net::netstack {
+namespace {
+
+constexpr std::size_t headerSize = 8;
+
+Moment now() { return std::chrono::steady_clock::now(); }
+
+}  // namespace
+
+std::optional<Datagram> ParseDatagram(const Packet& packet) {
+  if (packet.Payload.size() < headerSize) return std::nullopt;
+  const std::size_t size = Read16(packet.Payload, 4);
+  if (size < headerSize || size > packet.Payload.size()) return std::nullopt;
+
+  const std::string_view bytes = packet.Payload.substr(0, size);
+  const bool isSound = Read16(bytes, 6) == 0
+                           ? packet.Source.IsV4()  // only there the checksum is optional
+                           : PayloadChecksum({packet.Source, packet.Destination, Protocol::Udp, bytes}) == 0;
+  if (!isSound) return std::nullopt;
+  return Datagram{{{packet.Destination, Read16(bytes, 2)}, {packet.Source, Read16(bytes, 0)}},
+                  bytes.substr(headerSize)};
+}
+
+Result<void> SendDatagram(Outbox& outbox, const Path& path, std::string_view payload) {
+  if (path.Local.Ip.IsV4() != path.Remote.Ip.IsV4() || !IsRoutable(path.Local.Ip) ||
+      !IsRoutable(path.Remote.Ip))
+    return Fail("invalid UDP addresses: {} -> {}", path.Local.Text(), path.Remote.Text());
+  if (headerSize + payload.size() > LargestPayload(path.Local.Ip))
+    return Fail("UDP datagram too large: {} bytes", payload.size());
+
+  std::string message(headerSize, '\0');
+  Write16(&message[0], path.Local.Port);
+  Write16(&message[2], path.Remote.Port);
+  Write16(&message[4], headerSize + payload.size());
+  message += payload;
+  outbox.Add(path.Local.Ip, path.Remote.Ip, Protocol::Udp, message);
+  return {};
+}
+
+UdpAssociation::UdpAssociation(const Ground& ground, const Path& path, std::chrono::milliseconds idleTimeout,
+                               Hooks hooks)
+    : Flow(ground.Table, Protocol::Udp, path),
+      outbox_(ground.Outbox),
+      idleTimeout_(idleTimeout),
+      hooks_(std::make_shared<Hooks>(std::move(hooks))),
+      deadline_(now() + idleTimeout),
+      timer_(ground.Loop, [this] { expire(); }) {
+  timer_.SetAt(deadline_);
+}
+
+void UdpAssociation::Input(std::string_view payload) {
+  deadline_ = now() + idleTimeout_;
+  const auto hooks = hooks_;
+  hooks->Received(payload);
+}
+
+Result<void> UdpAssociation::Send(std::string_view datagram) {
+  if (failure_) return tl::unexpected(*failure_);
+  return SendDatagram(*outbox_, path(), datagram);
+}
+
+void UdpAssociation::End(const Error& reason) {
+  if (failure_) return;
+  failure_ = reason;
+  stopReceiving();
+  charge({});
+  timer_.SetAt({});
+}
+
+void UdpAssociation::OnIcmp(const IcmpError& error) {
+  if (error.What == IcmpError::Kind::PortUnreachable) End(FailAs(Refused, "connection refused").value());
+}
+
+void UdpAssociation::expire() {
+  if (!failure_ && now() < deadline_) return timer_.SetAt(deadline_);
+  if (!failure_) return End(FailAs(TimedOut, "timed out").value());
+  const auto hooks = hooks_;
+  hooks->Ended(Error(*failure_));
+}
+
+}  // namespace net::netstack

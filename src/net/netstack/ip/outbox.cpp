@@ -1,0 +1,85 @@
+#include "net/netstack/ip/outbox.h"
+
+#include "base/random.h"
+#include "net/netstack/ip/bytes.h"
+
+namespace net::netstack {
+namespace {
+
+constexpr std::size_t longestQueue = 8 << 20;  // bytes
+constexpr std::size_t largestSpareBuffer = 1 << 20;
+
+void writeChecksum(const Packet& packet, std::span<char> message) {
+  const bool isUdp = packet.Protocol == Protocol::Udp;
+  char* const field = message.data() + (isUdp ? 6 : packet.Protocol == Protocol::Tcp ? 16 : 2);
+  Write16(field, 0);
+  const std::uint16_t checksum = PayloadChecksum(packet);
+  Write16(field, isUdp && checksum == 0 ? 0xffff : checksum);  // in UDP, 0 means that there is none
+}
+
+}  // namespace
+
+Outbox::Outbox(Loop& loop, std::size_t mtu, Hooks hooks)
+    : mtu_(mtu),
+      hooks_(std::make_shared<Hooks>(std::move(hooks))),
+      lastId_(RandomBelow(1LL << 32)),
+      timer_(loop, [this] { Flush(); }) {}
+
+void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message) {
+  Add(source, destination, protocol, message, mtu_);
+}
+
+void Outbox::Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message,
+                 std::size_t mtu) {
+  if (!hooks_ || waiting_.Bytes.size() >= longestQueue) return;
+  if (!timer_.IsSet()) timer_.SetAt({});
+  const std::string_view whole(message.data(), message.size());
+  Packet packet{source, destination, protocol, whole};
+  writeChecksum(packet, message);
+  ++lastId_;
+  if (HeaderSize(packet) + whole.size() <= mtu) return append(packet);
+
+  packet.Fragment.emplace();
+  const std::size_t step = (mtu - HeaderSize(packet)) / 8 * 8;
+  for (std::size_t offset = 0; offset < whole.size(); offset += step) {
+    packet.Payload = whole.substr(offset, step);
+    packet.Fragment = {lastId_, offset, offset + step >= whole.size()};
+    append(packet);
+  }
+}
+
+void Outbox::append(const Packet& packet) {
+  AppendPacket(waiting_.Bytes, packet, lastId_);
+  waiting_.Entries.push_back({packet.Destination, HeaderSize(packet) + packet.Payload.size()});
+}
+
+void Outbox::Flush() {
+  if (waiting_.Entries.empty()) return;
+  const auto alive = shared_from_this();
+  const auto hooks = hooks_;
+  timer_.Cancel();
+  std::swap(leaving_, waiting_);
+  waiting_.Bytes.clear();
+  waiting_.Entries.clear();
+
+  std::string_view rest = leaving_.Bytes;
+  for (const Entry& entry : leaving_.Entries) {
+    if (hooks_ && !entry.IsDropped) hooks->Send(rest.substr(0, entry.Size));
+    rest.remove_prefix(entry.Size);
+  }
+  if (leaving_.Bytes.capacity() > largestSpareBuffer) std::exchange(leaving_, {});
+  if (hooks_) hooks->BatchEnded();
+}
+
+void Outbox::DropTo(const Ip& destination) {
+  for (Batch* batch : {&waiting_, &leaving_})
+    for (Entry& entry : batch->Entries) entry.IsDropped |= entry.Destination == destination;
+}
+
+void Outbox::Close() {
+  hooks_.reset();
+  timer_.Cancel();
+  waiting_ = {};
+}
+
+}  // namespace net::netstack

@@ -1,0 +1,63 @@
+// The packets that a stack is about to send. They wait here until the loop hands them to the stack's owner,
+// so that the owner's code never runs inside a call to the stack or under lwIP's lock.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "net/io/loop.h"
+#include "net/netstack/ip/packet.h"
+
+namespace net::netstack {
+
+// It must be owned by a shared_ptr, because a hook may destroy its other owners.
+class Outbox : public std::enable_shared_from_this<Outbox> {
+ public:
+  struct Hooks {
+    std::function<void(std::string_view packet)> Send;
+    std::function<void()> BatchEnded;
+  };
+
+  Outbox(Loop& loop, std::size_t mtu, Hooks hooks);
+
+  std::size_t Mtu() const { return mtu_; }
+
+  // Queues a message of TCP, UDP or ICMP, in fragments if it exceeds the MTU, and first writes the checksum
+  // into it. The message is dropped if the queue is full.
+  void Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message);
+
+  // Like Add, for a path whose MTU is smaller than the stack's.
+  void Add(const Ip& source, const Ip& destination, Protocol protocol, std::span<char> message,
+           std::size_t mtu);
+
+  // Calls the hooks now instead of in the loop's next round. Only for callbacks of the loop itself.
+  void Flush();
+
+  // Drops what is queued for this address.
+  void DropTo(const Ip& destination);
+
+  // No hook is called afterwards.
+  void Close();
+
+ private:
+  struct Entry {
+    Ip Destination;
+    std::size_t Size;
+    bool IsDropped = false;
+  };
+  struct Batch {
+    std::string Bytes;  // the packets, back to back
+    std::vector<Entry> Entries;
+  };
+
+  void append(const Packet& packet);
+
+  const std::size_t mtu_;
+  std::shared_ptr<const Hooks> hooks_;  // null once closed; shared with a call in progress
+  Batch waiting_;
+  Batch leaving_;  // what Flush is working on
+  std::uint32_t lastId_;
+  Timer timer_;
+};
+
+}  // namespace net::netstack

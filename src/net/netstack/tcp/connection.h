@@ -1,0 +1,82 @@
+// One TCP connection from its handshake to TIME-WAIT. It owns itself while the block exists, and its stream
+// owns it too, so either may end first.
+//
+// Calls only change the state and set the connection's timer. The timer notifies the user and then sends, so
+// that all that happens in one round of the loop shares its segments. An idle connection has no timer
+// running.
+#pragma once
+
+#include "net/netstack/flow/table.h"
+#include "net/netstack/tcp/receiver.h"
+#include "net/netstack/tcp/sender.h"
+
+namespace net::netstack {
+
+class Connection final : public Flow, public std::enable_shared_from_this<Connection> {
+ public:
+  using Accepted = std::function<void(std::unique_ptr<TcpStream>)>;
+
+  static std::unique_ptr<TcpStream> Connect(const Ground& ground, const Path& path,
+                                            std::chrono::milliseconds timeout);
+
+  // `accepted` is called from the loop if the handshake succeeds.
+  static void Accept(const Ground& ground, const Segment& syn, Accepted accepted);
+
+  // Only for Connect and Accept.
+  Connection(const Ground& ground, const Path& path, std::chrono::milliseconds handshakeTimeout);
+
+  // It may destroy the connection.
+  void Input(const Segment& segment);
+
+  // Frees the path if the connection is in TIME-WAIT, and returns whether it was. That may destroy it.
+  bool GiveWay();
+
+  void End(const Error& reason) override;
+  void OnIcmp(const IcmpError& error) override;
+
+ private:
+  class Handle;
+
+  std::size_t write(std::string_view bytes);
+  std::size_t room() const;
+  void release();
+
+  void begin();
+  void establish(Moment now);
+  void inputEstablished(const Segment& segment, Moment now);
+  void fail(const Error& reason);
+  void finish();
+  Memory memory() const { return mayBuffer() ? Memory::Plenty : Memory::Scarce; }
+  void account();
+
+  void wake();
+  void run();
+  void notify();
+  void expire(Moment now);
+  void output(Moment now);
+  void schedule(Moment now);
+
+  const std::shared_ptr<Outbox> outbox_;
+  ControlBlock block_;
+  Receiver receiver_{block_};
+  Sender sender_{block_};
+  std::shared_ptr<Connection> self_;  // set while the block exists
+
+  Accepted accepted_;  // set until the stream is handed over
+  std::shared_ptr<const std::function<void()>> changed_;  // shared with a call in progress
+  std::optional<Error> failure_;
+  bool isConnected_ = false;
+  bool isWriteClosed_ = false;
+  bool isReleased_ = false;  // the stream has been destroyed
+  bool isEnded_ = false;  // by End
+  bool awaitsRoom_ = false;  // a write was cut short
+  bool hasNews_ = false;
+  bool isAwake_ = false;  // the timer is set to expire at once
+
+  const Moment startedAt_;
+  Moment deadline_;  // of the handshake, of TIME-WAIT, or of a connection without a stream
+  Moment tickAt_ = Moment::max();
+  Timer timer_;
+};
+
+}  // namespace net::netstack

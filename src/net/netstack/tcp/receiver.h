@@ -1,0 +1,53 @@
+// The receiving half of an established connection: it stores the payload, sizes the window and decides when
+// to acknowledge. The window begins at 1 MiB and grows to 8 MiB while it limits the speed.
+#pragma once
+
+#include "net/netstack/tcp/control_block.h"
+#include "net/netstack/tcp/receive_buffer.h"
+
+namespace net::netstack {
+
+// Whether the limits of the peer and the stack leave memory. If not, a connection gets just enough to go on.
+enum class Memory { Plenty, Scarce };
+
+class Receiver {
+ public:
+  explicit Receiver(ControlBlock& block) : block_(block) {}
+
+  // To be called when the handshake has ended.
+  void Start(Moment now);
+
+  // Takes the payload and the FIN of a segment, and returns whether there is something new to read.
+  bool Input(const Segment& segment, Memory memory);
+
+  // Updates the window, and has the block's next output carry an ACK if one is due.
+  void PrepareOutput(Memory memory, Moment now, Moment::duration roundTrip);
+
+  // The functions below may also be called once the block has ended.
+  std::string_view Peek() const { return buffer_.Peek(); }
+  void Consume(std::size_t count) { buffer_.Consume(count); }
+  void ConsumeAll() { buffer_.Consume(buffer_.Readable()); }
+  bool AtEnd() const { return isFinished_ && buffer_.Readable() == 0; }
+  std::size_t BufferedBytes() const { return buffer_.Memory(); }
+
+  // Frees what is unread. The stream then never reaches its end, unless it had already.
+  void Discard();
+
+ private:
+  std::size_t limit(Memory memory) const;
+  void store(std::int64_t offset, const Segment& segment, Memory memory);
+  void publish(Memory memory);
+  void grow(Moment now, Moment::duration roundTrip);
+
+  ControlBlock& block_;
+  ReceiveBuffer buffer_;
+  std::size_t capacity_ = 0;  // how far the peer may be ahead of the reader
+  std::uint64_t latest_ = 0;  // the offset of the segment that arrived last
+  std::optional<std::uint64_t> end_;  // the offset of the FIN
+  bool isFinished_ = false;  // all up to the FIN has arrived
+  int unacknowledged_ = 0;  // segments
+  Moment measuredSince_;
+  std::uint64_t consumedBefore_ = 0;  // at measuredSince_
+};
+
+}  // namespace net::netstack

@@ -1,0 +1,77 @@
+#include "net/netstack/tcp/segment.h"
+
+#include "net/netstack/ip/bytes.h"
+
+namespace net::netstack {
+namespace {
+
+enum : std::uint8_t { endOfOptions = 0, padding = 1, sackOption = 5 };
+
+// Returns the option's value, or nothing if it is absent or follows a malformed one.
+std::string_view findOption(std::string_view options, std::uint8_t wanted) {
+  while (options.size() >= 2 && Read8(options, 0) != endOfOptions) {
+    const std::uint8_t kind = Read8(options, 0);
+    const std::size_t size = kind == padding ? 1 : Read8(options, 1);
+    if (kind != padding && (size < 2 || size > options.size())) break;
+    if (kind == wanted) return options.substr(2, size - 2);
+    options.remove_prefix(size);
+  }
+  return {};
+}
+
+}  // namespace
+
+std::array<SackBlock, 4> Segment::SackBlocks() const {
+  std::array<SackBlock, 4> blocks;
+  const std::string_view value = findOption(Options, sackOption);
+  for (std::size_t i = 0; i < std::min(value.size() / 8, blocks.size()); ++i)
+    blocks[i] = {Read32(value, 8 * i), Read32(value, 8 * i + 4)};
+  return blocks;
+}
+
+void Segment::WriteHeader(char* to) const {
+  Write16(to, Path.Remote.Port);
+  Write16(to + 2, Path.Local.Port);
+  Write32(to + 4, Sequence);
+  Write32(to + 8, Acknowledged);
+  Write16(to + 12, (HeaderSize + Options.size()) / 4 << 12 | Flags);
+  Write16(to + 14, Window);
+  Write32(to + 16, 0);
+  std::ranges::copy(Options, to + HeaderSize);
+}
+
+std::optional<Segment> ParseSegment(const Packet& packet) {
+  const std::string_view bytes = packet.Payload;
+  if (bytes.size() < Segment::HeaderSize) return std::nullopt;
+  const std::size_t headerSize = (Read8(bytes, 12) >> 4) * 4;
+  if (headerSize < Segment::HeaderSize || headerSize > bytes.size() || PayloadChecksum(packet) != 0)
+    return std::nullopt;
+
+  const Path path{{packet.Destination, Read16(bytes, 2)}, {packet.Source, Read16(bytes, 0)}};
+  if (path.Local.Port == 0 || path.Remote.Port == 0) return std::nullopt;
+  const std::uint8_t flags = Read8(bytes, 13) & (Segment::Fin | Segment::Syn | Segment::Rst | Segment::Ack);
+  return Segment{.Path = path,
+                 .Sequence = Read32(bytes, 4),
+                 .Acknowledged = Read32(bytes, 8),
+                 .Flags = flags,
+                 .Window = Read16(bytes, 14),
+                 .Options = bytes.substr(Segment::HeaderSize, headerSize - Segment::HeaderSize),
+                 .Payload = bytes.substr(headerSize)};
+}
+
+void SendReset(Outbox& outbox, const Segment& stray) {
+  if (stray.Has(Segment::Rst)) return;
+  Segment reset{.Path = {stray.Path.Remote, stray.Path.Local}, .Flags = Segment::Rst};
+  if (stray.Has(Segment::Ack)) {
+    reset.Sequence = stray.Acknowledged;
+  } else {
+    reset.Flags |= Segment::Ack;
+    reset.Acknowledged =
+        stray.Sequence + stray.Payload.size() + stray.Has(Segment::Syn) + stray.Has(Segment::Fin);
+  }
+  char header[Segment::HeaderSize];
+  reset.WriteHeader(header);
+  outbox.Add(stray.Path.Local.Ip, stray.Path.Remote.Ip, Protocol::Tcp, header);
+}
+
+}  // namespace net::netstack

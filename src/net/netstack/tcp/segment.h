@@ -1,0 +1,46 @@
+// TCP segments as they arrive.
+#pragma once
+
+#include "net/netstack/ip/outbox.h"
+
+namespace net::netstack {
+
+// Compares sequence numbers, which wrap around.
+inline bool Precedes(std::uint32_t a, std::uint32_t b) { return static_cast<std::int32_t>(a - b) < 0; }
+
+struct SackBlock {
+  std::uint32_t Begin = 0;
+  std::uint32_t End = 0;
+};
+
+struct Segment {
+  enum Flag : std::uint8_t { Fin = 1, Syn = 2, Rst = 4, Ack = 16 };
+  static constexpr std::size_t HeaderSize = 20;  // without options
+
+  net::Path Path;  // as seen by the receiver
+  std::uint32_t Sequence = 0;
+  std::uint32_t Acknowledged = 0;
+  std::uint8_t Flags = 0;
+  std::uint16_t Window = 0;  // not yet scaled
+  std::string_view Options;
+  std::string_view Payload;
+
+  bool Has(Flag flag) const { return Flags & flag; }
+
+  // Whether it asks for a new connection.
+  bool Opens() const { return Flags == Syn; }
+
+  // Those that it doesn't have are empty.
+  std::array<SackBlock, 4> SackBlocks() const;
+
+  // Writes HeaderSize bytes and the options. The checksum is left at 0.
+  void WriteHeader(char* to) const;
+};
+
+// Returns nullopt if the header is malformed or the checksum is wrong.
+std::optional<Segment> ParseSegment(const Packet& packet);
+
+// Replies to a segment that belongs to no connection.
+void SendReset(Outbox& outbox, const Segment& stray);
+
+}  // namespace net::netstack
