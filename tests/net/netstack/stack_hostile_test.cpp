@@ -1,4 +1,5 @@
-// Peers that break the rules. These tests are at their best under the address sanitizer.
+// Peers that break the rules. These tests find most under the address sanitizer; --gtest_random_seed varies
+// them.
 #include <set>
 
 #include "net/netstack/ip/bytes.h"

@@ -142,19 +142,18 @@ TEST_F(StackTcpTest, AStalledReaderStopsTheWriterAndLosesNothingThoughItsWindowU
   });
 }
 
-TEST_F(StackTcpTest, TwoStalledReadersFallSilent) {
-  int packets = 0;
+TEST_F(StackTcpTest, AWindowSmallerThanASegmentLetsEverythingThroughAndTheEndComesLast) {
+  const std::string text = Noise(30'000, 1);
   On([&] {
-    server->Answer = [] { return Talker{.Text = Noise(2 << 20, 1), .Reads = false}; };
-    client->Connect(site, {.Text = Noise(2 << 20, 2), .Reads = false});
-    client->Wire = [&, wire = client->Wire](std::string_view packet) {
-      ++packets;
-      wire(packet);
+    server->Wire = [&](std::string_view packet) {
+      Segment segment = *ParseSegment(*ParsePacket(packet));
+      segment.Window = 1;  // one byte in the handshake, and 256 once it is scaled
+      client->Stack->Input(PacketOf(segment));
     };
+    client->Connect(site, {.Text = text});
   });
-  EXPECT_TRUE(
-      Until([&] { return std::exchange(packets, 0) == 0 && server->Stack->Used().BufferedBytes > 1 << 20; }));
-  On([&] { client->Wire = nullptr; });
+  ASSERT_TRUE(Until([&] { return server->HasHeardAll(); }));
+  On([&] { EXPECT_TRUE(server->Accepted[0].Heard == text); });
 }
 
 TEST_F(StackTcpTest, APeerAtItsLimitOfBytesSlowsDownButStallsNeitherItsOtherFlowsNorOtherPeers) {

@@ -37,6 +37,8 @@ std::uint16_t checksum(std::uint64_t total) {
   return ntohs(~total);
 }
 
+int versionOf(std::string_view bytes) { return Read8(bytes, 0) >> 4; }
+
 std::optional<Fragment> fragmentOf(std::uint32_t id, std::size_t offset, bool moreFollow) {
   if (offset == 0 && !moreFollow) return std::nullopt;
   return Fragment{id, offset, !moreFollow};
@@ -122,7 +124,7 @@ bool IsRoutable(const Ip& address) {
 
 std::optional<Packet> ParseQuotedPacket(std::string_view bytes) {
   if (bytes.size() < v4HeaderSize) return std::nullopt;
-  const int version = Read8(bytes, 0) >> 4;
+  const int version = versionOf(bytes);
   const auto packet = version == 4 ? parseV4(bytes) : version == 6 ? parseV6(bytes) : std::nullopt;
   if (!packet || !IsRoutable(packet->Source) || !IsRoutable(packet->Destination)) return std::nullopt;
   return packet;
@@ -133,7 +135,7 @@ std::optional<Packet> ParsePacket(std::string_view bytes) {
   if (!packet) return std::nullopt;
   const std::size_t size = packet->Bytes.size();
   const bool isSound =
-      packet->Source.IsV4()
+      versionOf(bytes) == 4
           ? size == Read16(bytes, 2) && checksum(sum(bytes.substr(0, size - packet->Payload.size()))) == 0
           : size == v6HeaderSize + Read16(bytes, 4);
   return isSound ? packet : std::nullopt;

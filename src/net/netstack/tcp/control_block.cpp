@@ -136,9 +136,9 @@ void ControlBlock::feed(const Segment& header) {
 }
 
 bool ControlBlock::Tick() {
-  // lwIP leaves its probe timer running when a probe's single byte was the last one unsent. A window that is
-  // merely small is left to Output.
-  if (!pcb_->unsent || pcb_->snd_wnd > 0) pcb_->persist_backoff = 0;
+  // Only a closed window is probed. lwIP would cut a segment for a small one without regard to what is
+  // acknowledged.
+  if (pcb_->snd_wnd > 0) pcb_->persist_backoff = 0;
   if (pcb_->state == SYN_SENT) pcb_->nrtx = 0;  // the caller has a deadline of its own
   const u8_t timeouts = pcb_->nrtx;
   const u8_t lastVisit = pcb_->last_timer;

@@ -18,7 +18,7 @@ namespace net::netstack {
 
 class ControlBlock {
  public:
-  // How often Tick must be called while NeedsTicks.
+  // How often Tick must be called while NeedsTicks. At other times it must not be called.
   static constexpr std::chrono::milliseconds TickLength{100};
 
   ControlBlock(Outbox& outbox, const Path& path) : outbox_(outbox), path_(path), mtu_(outbox.Mtu()) {}

@@ -11,14 +11,15 @@ constexpr int reorderingTolerance = 3;  // segments
 constexpr int mostProbes = 3;
 constexpr Moment::duration probeMargin = 10ms;
 constexpr Moment::duration longestAckDelay = 200ms;
+constexpr Moment::duration longestHandshake = 400ms;
 constexpr Moment::duration longestTimeout = 10s;  // before it is doubled for each repetition
 
 }  // namespace
 
-void Sender::Start(Moment::duration roundTrip) {
-  roundTrip_ = shortestTrip_ = roundTrip;
-  deviation_ = roundTrip / 2;
-  measure(roundTrip);
+void Sender::Start(Moment::duration handshake) {
+  // A longer handshake has probably lost a segment. Either way the first segment of data is measured afresh.
+  measure(std::min(handshake, longestHandshake));
+  isMeasured_ = false;
   highestEnd_ = block_->snd_nxt;
   block_->nrtx = 0;
   block_->rto = block_->sv;
@@ -83,6 +84,10 @@ std::size_t Sender::arrive(std::uint32_t begin, std::uint32_t end, Moment now) {
 
 // As in RFC 6298. lwIP takes its timeout from the sum of `sa` and `sv`, in ticks.
 void Sender::measure(Moment::duration sample) {
+  if (!std::exchange(isMeasured_, true)) {
+    roundTrip_ = shortestTrip_ = sample;
+    deviation_ = sample / 2;
+  }
   shortestTrip_ = std::min(shortestTrip_, sample);
   deviation_ += (std::chrono::abs(sample - roundTrip_) - deviation_) / 4;
   roundTrip_ += (sample - roundTrip_) / 8;

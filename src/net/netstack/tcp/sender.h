@@ -18,7 +18,7 @@ class Sender {
   explicit Sender(ControlBlock& block) : block_(block) {}
 
   // To be called when the handshake has ended, with the time that it took.
-  void Start(Moment::duration roundTrip);
+  void Start(Moment::duration handshake);
 
   // To be called after the block has processed the segment.
   void Input(const Segment& segment, Moment now);
@@ -84,6 +84,7 @@ class Sender {
   int duplicateAcks_ = 0;
   int probes_ = 0;  // since the last arrival
 
+  bool isMeasured_ = false;
   Moment::duration roundTrip_{};  // smoothed
   Moment::duration deviation_{};
   Moment::duration shortestTrip_{};
