@@ -1,13 +1,13 @@
 // A TCP/IP stack in user space, for the inner end of a tunnel: IP packets on one side, streams and datagrams
 // on the other. It accepts TCP and UDP to every address and port, replies from there, and answers pings.
 //
-//   auto stack = TRY(Stack::Open(loop, {.Addresses = {own}},
-//                                {.Send = encryptAndSend, .Accepted = relayStream, .Received =
-//                                relayDatagram}));
+//   Stack::Hooks hooks{.Send = encryptAndSend, .Accepted = relayStream, .Received = relayDatagram};
+//   const auto stack = TRY(Stack::Open(loop, {.Addresses = {own}}, std::move(hooks)));
 //   stack->Input(decrypted);
 //
 // A stack and its flows belong to the thread of their loop. It has no thread of its own, and no timer runs
-// while its flows are idle.
+// while its connections are idle. It sends no keep-alives, so the user must close a stream that is idle for
+// too long.
 //
 // Stacks are independent of each other, also with equal addresses and ports, and their number is not limited.
 // They share one mutex, which is held while a TCP header is processed or written bytes are copied, so stacks
@@ -34,10 +34,12 @@ class Stack {
     // From 576 to 65535. Larger datagrams are sent in fragments.
     std::size_t Mtu = 1420;
 
-    // At a limit of flows or handshakes, requests for connections are ignored; the peer repeats them. At a
-    // limit of bytes, each connection slows down to about 4 KiB in either direction, for which it may hold up
-    // to 40 KiB of memory beyond the limit.
+    // For each remote address. At the limit of flows or handshakes, requests for connections are ignored; the
+    // peer repeats them. At the limit of bytes, each connection slows down to about 4 KiB per round trip in
+    // either direction, for which it may hold up to 40 KiB of memory beyond the limit.
     Usage PeerLimit{.Flows = 4096, .Handshakes = 256, .BufferedBytes = 32 << 20};
+
+    // Like PeerLimit, for all peers together.
     Usage TotalLimit{.Flows = 65535, .Handshakes = 8192, .BufferedBytes = 256 << 20};
   };
 
@@ -62,8 +64,7 @@ class Stack {
   // Fails if the MTU is out of range.
   static Result<std::unique_ptr<Stack>> Open(Loop& loop, Options options, Hooks hooks);
 
-  // Fails all flows with Closed; their users are notified from the loop. Nothing more is sent, not even
-  // resets.
+  // Fails all flows with Closed; their users are notified from the loop. It sends nothing, not even resets.
   ~Stack();
 
   // Processes a packet from the tunnel. One that is malformed is dropped.

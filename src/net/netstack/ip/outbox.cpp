@@ -67,7 +67,7 @@ void Outbox::Flush() {
     if (hooks_ && !entry.IsDropped) hooks->Send(rest.substr(0, entry.Size));
     rest.remove_prefix(entry.Size);
   }
-  if (leaving_.Bytes.capacity() > largestSpareBuffer) std::exchange(leaving_, {});
+  if (leaving_.Bytes.capacity() > largestSpareBuffer) std::exchange(leaving_, {});  // = {} keeps the memory
   if (hooks_) hooks->BatchEnded();
 }
 

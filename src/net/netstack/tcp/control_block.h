@@ -43,7 +43,10 @@ class ControlBlock {
   // How many bytes the send queue can take.
   std::size_t Room() const;
 
+  // Sends a SYN. The block stays false if there is no memory.
   void Connect();
+
+  // Replies to a SYN. The block stays false if there is no memory.
   void Accept(const Segment& syn);
 
   // Processes the header. It ends the connection on a valid reset, or when the last FIN is acknowledged.

@@ -1,5 +1,6 @@
 // The receiving half of an established connection: it stores the payload, sizes the window and decides when
 // to acknowledge. The window begins at 1 MiB and grows to 8 MiB while it limits the speed.
+// What has arrived can still be read once the block has ended.
 #pragma once
 
 #include "net/netstack/tcp/control_block.h"
@@ -23,7 +24,6 @@ class Receiver {
   // Updates the window, and has the block's next output carry an ACK if one is due.
   void PrepareOutput(Memory memory, Moment now, Moment::duration roundTrip);
 
-  // The functions below may also be called once the block has ended.
   std::string_view Peek() const { return buffer_.Peek(); }
   void Consume(std::size_t count) { buffer_.Consume(count); }
   void ConsumeAll() { buffer_.Consume(buffer_.Readable()); }
