@@ -13,7 +13,8 @@
 // They share one mutex, which is held while a TCP header is processed or written bytes are copied, so stacks
 // on different loops don't gain the full speed of their threads.
 //
-// A peer is a remote address. The stack trusts source addresses: the tunnel must have verified them. Packets
+// A peer is a remote address, so a client that may use many addresses has the limits of as many peers.
+// The stack trusts source addresses: the tunnel must have verified them. Packets
 // from or to loopback, multicast, broadcast and unspecified addresses are dropped.
 #pragma once
 
@@ -34,16 +35,18 @@ class Stack {
     // From 576 to 65535. Larger datagrams are sent in fragments.
     std::size_t Mtu = 1420;
 
-    // For each remote address. At the limit of flows or handshakes, requests for connections are ignored; the
-    // peer repeats them. At the limit of bytes, each connection slows down to about 4 KiB per round trip in
-    // either direction, for which it may hold up to 40 KiB of memory beyond the limit.
+    // For each remote address. At the limit of flows or handshakes, SYNs are dropped, and the
+    // peer retransmits them. At the limit of bytes, each connection slows down to about 4 KiB per round trip
+    // in either direction, for which it may hold up to 40 KiB of memory beyond the limit.
     Usage PeerLimit{.Flows = 4096, .Handshakes = 256, .BufferedBytes = 32 << 20};
 
     // Like PeerLimit, for all peers together.
     Usage TotalLimit{.Flows = 65535, .Handshakes = 8192, .BufferedBytes = 256 << 20};
+
+    netstack::Timeouts Timeouts;
   };
 
-  // Each may call the stack or destroy it. Bytes are valid during the call. In a path, Local is the address
+  // A hook may call the stack or destroy it. Bytes are valid during the call. In a path, Local is the address
   // and port that the peer has asked for.
   struct Hooks {
     // A packet for the tunnel, no larger than the MTU. Called from the loop, never from inside a call.

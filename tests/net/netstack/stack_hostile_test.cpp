@@ -86,17 +86,18 @@ TEST_F(StackHostileTest, MutatedPacketsOfLiveConversationsDoNoHarm) {
   expectServerStillWorksAndLeaksNothing();
 }
 
-// Its numbers are close enough to the truth to be believed: tiny and shrinking windows, acknowledgements of
-// parts of segments, false SACK blocks, options at the wrong time. It falls silent for long enough to let
-// timeouts and window probes happen.
+// The peer's numbers are close enough to the truth to be believed: tiny and shrinking windows,
+// acknowledgements of parts of segments, false SACK blocks, options at the wrong time. It falls silent for
+// long enough to let timeouts and window probes happen.
 TEST_F(StackHostileTest, APeerThatLiesAboutItsConnectionsDoesNoHarm) {
   struct Known {
     std::uint32_t Expected = 0;  // by the server
     std::uint32_t Begin = 0;  // of the server's latest segment
     std::uint32_t End = 0;
     bool IsOpen = false;
-    Moment SilentUntil;
+    int SilentUntil = 0;  // a round
   };
+  Restart({.Timeouts = {.Tick = 1ms}});
   std::vector<Known> known(200);
   const std::string noise = Noise(3000, 1);
   const auto lie = [&](std::uint16_t port, const Known& state) {
@@ -135,19 +136,102 @@ TEST_F(StackHostileTest, APeerThatLiesAboutItsConnectionsDoesNoHarm) {
       state.IsOpen = !segment.Has(Segment::Rst);
     };
   });
-  const Moment end = std::chrono::steady_clock::now() + 2s;
-  ASSERT_TRUE(Until([&] {
-    const Moment now = std::chrono::steady_clock::now();
-    for (Known& state : known) {
-      if (now < state.SilentUntil) continue;
-      lie(&state - known.data() + 1, state);
-      if (below(20) == 0) state.SilentUntil = now + 450ms;
-    }
-    if (server->Accepted.size() > known.size()) server->Accepted.pop_front();
-    return now >= end;
-  }));
+  for (int round = 0; round < 300; ++round) {
+    On([&] {
+      for (Known& state : known) {
+        if (round < state.SilentUntil) continue;
+        lie(&state - known.data() + 1, state);
+        if (below(20) == 0) state.SilentUntil = round + 30;
+      }
+      if (server->Accepted.size() > known.size()) server->Accepted.pop_front();
+    });
+  }
   On([&] { EXPECT_FALSE(server->Accepted.empty()); });
   expectServerStillWorksAndLeaksNothing();
+}
+
+// Only the address sanitizer sees the fault.
+TEST_F(StackHostileTest, AnOptionThatIsCutOffIsNotReadBeyondTheHeader) {
+  On([&] {
+    server->Wire = nullptr;
+    std::uint16_t port = 0;
+    for (const std::string_view options : {"\1\1\1\2", "\1\1\1\3", "\1\1\1\4", "\1\1\1\xfe"}) {
+      const Path path{EndpointOf("192.0.2.7:80"), {IpOf("10.8.1.2"), ++port}};
+      server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn, .Options = options}));
+    }
+    EXPECT_EQ(server->Stack->Used().Handshakes, port);
+  });
+}
+
+TEST_F(StackHostileTest, ASegmentWithGuessedNumbersDoesNotCloseTheWindowForGood) {
+  const std::pair<std::uint32_t, std::uint32_t> errors[] = {
+      {1 << 30, 0}, {1000, 1 << 30}, {1000, -(1 << 30)}};
+  for (const auto& [sequenceError, ackError] : errors) {
+    Restart({});
+    Segment latest;
+    On([&] {
+      server->Answer = [] { return Talker{.Closes = false}; };
+      client->Wire = [&](std::string_view packet) {
+        latest = *ParseSegment(*ParsePacket(packet));
+        server->Stack->Input(packet);
+      };
+      client->Connect("192.0.2.7:80", {.Closes = false});
+    });
+    EXPECT_TRUE(Until([&] { return !server->Accepted.empty(); }));
+    On([&] {
+      Join(*client, *server);
+      server->Stack->Input(PacketOf({.Path = latest.Path,
+                                     .Sequence = latest.Sequence + sequenceError,
+                                     .Acknowledged = latest.Acknowledged + ackError,
+                                     .Flags = Segment::Ack,
+                                     .Window = 0}));
+      server->Accepted.at(0).Stream->Write("still open");
+    });
+    ASSERT_TRUE(Until([&] { return client->Connected[0].Heard == "still open"; }));
+  }
+}
+
+// The peer lets the congestion window grow. From then on it acknowledges only the last segment of each burst,
+// which declares all others lost.
+TEST_F(StackHostileTest, APeerCannotHaveTheWholeWindowResentForEachAck) {
+  constexpr std::uint32_t honestBytes = 300'000;
+  const Path path{EndpointOf("192.0.2.7:80"), EndpointOf("10.8.1.2:9")};
+  std::optional<std::uint32_t> first;
+  std::uint32_t acknowledged = 0;
+  SackBlock last;
+  int segments = 0;
+  On([&] {
+    server->Answer = [] { return Talker{.Text = Noise(3 * honestBytes, 1)}; };
+    server->Wire = [&](std::string_view packet) {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      if (segment.Has(Segment::Syn)) first = acknowledged = segment.Sequence + 1;
+      if (segment.Payload.empty()) return;
+      ++segments;
+      last = {segment.Sequence, std::uint32_t(segment.Sequence + segment.Payload.size())};
+      if (last.Begin == acknowledged && acknowledged - *first < honestBytes) acknowledged = last.End;
+    };
+    const std::string_view options = "\2\4\5\x64\3\3\7\1\4\2\1\1";  // MSS 1380, window scale 7, SACK
+    server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn, .Options = options}));
+  });
+  const auto acknowledge = [&] {
+    std::string sack = "\1\1\5\x0a........";
+    Write32(&sack[4], last.Begin);
+    Write32(&sack[8], last.End);
+    server->Stack->Input(PacketOf({path, 1, acknowledged, Segment::Ack, 65535, sack}));
+  };
+  EXPECT_TRUE(Until([&] {
+    if (first) acknowledge();
+    return first && acknowledged - *first >= honestBytes;
+  }));
+  int acks = 0;
+  EXPECT_TRUE(Until([&] {
+    acknowledge();
+    return ++acks == 100;
+  }));
+  On([&] {
+    EXPECT_LT(segments, 3000);
+    server->Wire = nullptr;
+  });
 }
 
 }  // namespace

@@ -116,6 +116,57 @@ TEST_F(StackTcpTest, AConnectionIsRefusedOrTimesOut) {
   });
 }
 
+TEST_F(StackTcpTest, AHandshakeThatIsNeverCompletedExpires) {
+  Restart({.Timeouts = {.Handshake = 20ms}});
+  On([&] {
+    server->Wire = nullptr;
+    server->Stack->Input(
+        PacketOf({.Path = {EndpointOf(site), EndpointOf("10.8.1.2:9")}, .Flags = Segment::Syn}));
+    EXPECT_EQ(server->Stack->Used().Handshakes, 1);
+  });
+  ASSERT_TRUE(Until([&] { return server->Stack->Used() == Usage(); }));
+  On([&] { EXPECT_TRUE(server->Accepted.empty()); });
+}
+
+TEST_F(StackTcpTest, ADestroyedStreamDoesNotWaitForEverForAPeerThatNeitherReadsNorCloses) {
+  // The first text is delivered whole, and the second gets stuck at the peer's window.
+  for (const std::size_t size : {10, 1'060'000}) {
+    Restart({.Timeouts = {.Linger = 20ms}});
+    On([&] {
+      server->Answer = [=] { return Talker{.Text = Noise(size, 1)}; };
+      client->Connect(site, {.Reads = false, .Closes = false});
+    });
+    ASSERT_TRUE(Until([&] { return !server->Accepted.empty() && server->Accepted[0].Written == size; }));
+    On([&] { server->Accepted.clear(); });
+    ASSERT_TRUE(Until([&] { return server->Stack->Used() == Usage(); })) << size;
+  }
+}
+
+TEST_F(StackTcpTest, AConnectionGivesUpOnASilentPeerWhetherItsWindowIsOpenOrClosed) {
+  for (const bool isWindowOpen : {true, false}) {
+    Restart({.Timeouts = {.Tick = 0ms}});
+    const Path path{EndpointOf(site), EndpointOf("10.8.1.2:9")};
+    const std::uint16_t window = isWindowOpen ? 1000 : 0;
+    On([&] {
+      server->Answer = [] { return Talker{.Text = "anybody there?", .Closes = false}; };
+      server->Wire = [host = server, path, window](std::string_view packet) {
+        const Segment segment = *ParseSegment(*ParsePacket(packet));
+        if (segment.Has(Segment::Syn))
+          host->Stack->Input(PacketOf({path, 1, segment.Sequence + 1, Segment::Ack, window}));
+        if (!segment.Payload.empty()) host->Sent.emplace_back(packet);
+      };
+      server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn}));
+    });
+    ASSERT_TRUE(Until([&] { return server->HasHeardAll(); }));
+    On([&] {
+      EXPECT_TRUE(server->Accepted[0].FailedWith(TimedOut));
+      EXPECT_GE(server->Sent.size(), 12);
+      server->Accepted.clear();
+      EXPECT_EQ(server->Stack->Used(), Usage());
+    });
+  }
+}
+
 TEST_F(StackTcpTest, AStalledReaderStopsTheWriterAndLosesNothingThoughItsWindowUpdateIsLost) {
   const std::string text = Noise(4 << 20, 1);
   int window = -1;

@@ -1,6 +1,8 @@
 // What a stack hands to its users: TCP streams and UDP flows, the ways in which they fail, and their limits.
 #pragma once
 
+#include <chrono>
+
 #include "net/io/endpoint.h"
 #include "net/io/stream.h"
 
@@ -49,6 +51,19 @@ struct Usage {
   std::size_t BufferedBytes = 0;  // memory for what is unread, unsent or unacknowledged
 
   bool operator==(const Usage&) const = default;
+};
+
+// How long a TCP connection waits for its peer.
+struct Timeouts {
+  // For an incoming handshake to complete.
+  std::chrono::milliseconds Handshake{10'000};
+
+  // For the peer to acknowledge more bytes or to close its direction, once the stream has been destroyed.
+  std::chrono::milliseconds Linger{60'000};
+
+  // The unit of retransmission timeouts and window probes. Only tests shorten it: a connection gives up on a
+  // silent peer after about 3000 ticks, or more if its round-trip time is long.
+  std::chrono::milliseconds Tick{100};
 };
 
 }  // namespace net::netstack

@@ -63,6 +63,7 @@ struct Ground {
   net::Loop& Loop;
   std::shared_ptr<netstack::Outbox> Outbox;
   std::shared_ptr<FlowTable> Table;
+  netstack::Timeouts Timeouts;
 };
 
 // A member of the table from its construction to its destruction.
@@ -86,7 +87,7 @@ class Flow {
   // Frees the path for another flow. Idempotent.
   void stopReceiving();
 
-  // Replaces what this flow is charged with.
+  // Sets what this flow counts against the limits, in place of the previous amounts.
   void charge(const Usage& usage);
 
   // Whether the peer and the stack are both below their limits of buffered bytes.

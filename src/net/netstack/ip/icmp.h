@@ -16,7 +16,7 @@ struct IcmpError {
   std::size_t Mtu = 0;  // for TooBig
 };
 
-// Replies if the packet is an echo request, and returns the error that it reports if it is one.
+// Replies to an echo request. For an error message, returns the error; for anything else, nullopt.
 std::optional<IcmpError> HandleIcmp(Outbox& outbox, const Packet& packet);
 
 // Tells the sender of a datagram that nothing listens on its port. It does nothing for a reassembled packet.

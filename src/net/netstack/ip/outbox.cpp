@@ -67,7 +67,8 @@ void Outbox::Flush() {
     if (hooks_ && !entry.IsDropped) hooks->Send(rest.substr(0, entry.Size));
     rest.remove_prefix(entry.Size);
   }
-  if (leaving_.Bytes.capacity() > largestSpareBuffer) std::exchange(leaving_, {});  // = {} keeps the memory
+  if (leaving_.Bytes.capacity() > largestSpareBuffer)
+    std::exchange(leaving_, {});  // assigning would not free it
   if (hooks_) hooks->BatchEnded();
 }
 

@@ -7,11 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto acceptTimeout = 10s;
 constexpr auto timeWait = 10s;
-
-// How long a connection without a stream may go without delivering a byte.
-constexpr auto lingerTimeout = 60s;
 
 // The bounds of what may wait to be sent. Between them it is one congestion window.
 constexpr std::size_t shortestBacklog = 32 << 10;
@@ -19,6 +15,8 @@ constexpr std::size_t longestBacklog = 256 << 10;
 
 constexpr int scarceSegments = 3;  // the send queue when memory is scarce
 constexpr std::size_t smallestV6Mtu = 1280;
+
+static_assert(Timeouts().Tick == ControlBlock::TickLength);
 
 Moment now() { return std::chrono::steady_clock::now(); }
 
@@ -60,6 +58,7 @@ class Connection::Handle final : public TcpStream {
 Connection::Connection(const Ground& ground, const Path& path, std::chrono::milliseconds handshakeTimeout)
     : Flow(ground.Table, Protocol::Tcp, path),
       outbox_(ground.Outbox),
+      timeouts_(ground.Timeouts),
       block_(*outbox_, Flow::path()),
       startedAt_(now()),
       deadline_(startedAt_ + handshakeTimeout),
@@ -74,7 +73,7 @@ std::unique_ptr<TcpStream> Connection::Connect(const Ground& ground, const Path&
 }
 
 void Connection::Accept(const Ground& ground, const Segment& syn, Accepted accepted) {
-  const auto connection = std::make_shared<Connection>(ground, syn.Path, acceptTimeout);
+  const auto connection = std::make_shared<Connection>(ground, syn.Path, ground.Timeouts.Handshake);
   connection->accepted_ = std::move(accepted);
   connection->block_.Accept(syn);
   connection->begin();
@@ -92,6 +91,7 @@ void Connection::Input(const Segment& segment) {
     if (segment.Has(Segment::Fin) && !segment.Has(Segment::Rst)) block_.SendAck();
     return;
   }
+  if (block_.IsStray(segment)) return;
   const auto alive = self_;
   const std::uint32_t delivered = block_->lastack;
   block_.Input(segment);
@@ -102,8 +102,12 @@ void Connection::Input(const Segment& segment) {
 
   const Moment present = now();
   if (!isConnected_) establish(present);
-  if (isReleased_ && block_->lastack != delivered) deadline_ = present + lingerTimeout;
-  if ((segment.Flags & ~Segment::Fin) == Segment::Ack) inputEstablished(segment, present);
+  if (isReleased_ && block_->lastack != delivered) deadline_ = present + timeouts_.Linger;
+  if ((segment.Flags & ~Segment::Fin) == Segment::Ack) {
+    sender_.Input(segment, present);
+    hasNews_ |= receiver_.Input(segment, memory());
+    if (isReleased_) receiver_.ConsumeAll();
+  }
   account();
   wake();
   if (!block_.IsInTimeWait()) return;
@@ -116,13 +120,6 @@ void Connection::establish(Moment now) {
   deadline_ = Moment::max();
   receiver_.Start(now);
   sender_.Start(now - startedAt_);
-}
-
-void Connection::inputEstablished(const Segment& segment, Moment now) {
-  sender_.Input(segment, now);
-  if (Precedes(block_->snd_nxt, segment.Acknowledged)) return;
-  hasNews_ |= receiver_.Input(segment, memory());
-  if (isReleased_) receiver_.ConsumeAll();
 }
 
 bool Connection::GiveWay() {
@@ -182,10 +179,10 @@ std::size_t Connection::room() const {
 
 void Connection::release() {
   isReleased_ = true;
-  const auto changed = std::move(changed_);  // what it holds may call this connection as it is destroyed
+  const auto changed = std::move(changed_);  // destroyed last: its captures may call this connection
   receiver_.ConsumeAll();
   if (!block_ || !isConnected_ || !isWriteClosed_) return finish();
-  deadline_ = std::min(deadline_, now() + lingerTimeout);
+  deadline_ = std::min(deadline_, now() + timeouts_.Linger);
   account();
   wake();
 }
@@ -251,7 +248,7 @@ void Connection::schedule(Moment now) {
   isAwake_ = hasNews_;
   if (isAwake_) return timer_.SetAt({});
   if (!block_) return timer_.Cancel();
-  tickAt_ = block_.NeedsTicks() ? std::min(tickAt_, now + ControlBlock::TickLength) : Moment::max();
+  tickAt_ = block_.NeedsTicks() ? std::min(tickAt_, now + timeouts_.Tick) : Moment::max();
   const Moment next = std::min({deadline_, tickAt_, sender_.Deadline()});
   if (next == Moment::max()) timer_.Cancel();
   else timer_.SetAt(next);

@@ -1,9 +1,10 @@
-// One TCP connection from its handshake to TIME-WAIT. It owns itself while the block exists, and its stream
-// owns it too, so either may end first.
+// One TCP connection from its handshake to TIME-WAIT. It keeps itself alive while its ControlBlock is
+// open, and its stream keeps it alive too, so the stream may be destroyed before or after the connection
+// ends.
 //
 // Calls only change the state and set the connection's timer. The timer notifies the user and then sends, so
-// that all that happens in one round of the loop shares its segments. An idle connection has no timer
-// running.
+// that the writes and ACKs of one round of the loop are combined into few segments. An idle connection has no
+// timer running.
 #pragma once
 
 #include "net/netstack/flow/table.h"
@@ -28,7 +29,8 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   // It may destroy the connection.
   void Input(const Segment& segment);
 
-  // Frees the path if the connection is in TIME-WAIT, and returns whether it was. That may destroy it.
+  // Ends the connection if it is in TIME-WAIT, which may destroy it, and returns whether the path is free
+  // now.
   bool GiveWay();
 
   void End(const Error& reason) override;
@@ -43,7 +45,6 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
 
   void begin();
   void establish(Moment now);
-  void inputEstablished(const Segment& segment, Moment now);
   void fail(const Error& reason);
   void finish();
   Memory memory() const { return mayBuffer() ? Memory::Plenty : Memory::Scarce; }
@@ -57,6 +58,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   void schedule(Moment now);
 
   const std::shared_ptr<Outbox> outbox_;
+  const Timeouts timeouts_;
   ControlBlock block_;
   Receiver receiver_{block_};
   Sender sender_{block_};
@@ -70,7 +72,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   bool isReleased_ = false;  // the stream has been destroyed
   bool isEnded_ = false;  // by End
   bool awaitsRoom_ = false;  // a write was cut short
-  bool hasNews_ = false;
+  bool hasNews_ = false;  // the user is yet to be notified
   bool isAwake_ = false;  // the timer is set to expire at once
 
   const Moment startedAt_;

@@ -17,9 +17,9 @@ constexpr int firstTimeout = std::chrono::seconds(1) / ControlBlock::TickLength;
 constexpr u16_t smallestSegment = 256;  // whatever the peer asks for
 constexpr std::size_t segmentOverhead = 256;  // bytes of headers and bookkeeping
 constexpr std::size_t largestWrite = 0xffff;
-constexpr std::size_t v6Surcharge = 20;  // by which its header exceeds the one that lwIP reckons with
+constexpr std::size_t v6Surcharge = 20;  // lwIP assumes an IPv4 header, which is this much shorter
 
-// What lwIP takes for the address of both ends of every connection.
+// The address that lwIP sees at both ends of every connection.
 constexpr ip_addr_t placeholder{PP_HTONL(LWIP_MAKEU32(192, 0, 2, 1))};
 
 // The mutex guards all of lwIP and the variables below it.
@@ -29,7 +29,7 @@ tcp_pcb_listen listener{.state = LISTEN, .accept = [](void*, tcp_pcb*, err_t) ->
 
 }  // namespace
 
-// While it lives, lwIP knows this one connection.
+// Holds the mutex and keeps one connection in lwIP's lists for as long as it exists.
 class ControlBlock::Turn {
  public:
   explicit Turn(ControlBlock& block) : block_(block), lock_(mutex) {
@@ -91,6 +91,14 @@ void ControlBlock::prepare() {
   pcb_->recv = [](void*, tcp_pcb*, pbuf*, err_t) -> err_t { return ERR_OK; };
 }
 
+bool ControlBlock::IsStray(const Segment& segment) const {
+  // lwIP validates these itself.
+  if (IsOpening() || segment.Has(Segment::Syn) || segment.Has(Segment::Rst)) return false;
+  const bool isSequenceNear = segment.Sequence - pcb_->rcv_nxt + pcb_->rcv_wnd <= 2 * pcb_->rcv_wnd;
+  const bool acknowledgesSentBytes = pcb_->snd_nxt - segment.Acknowledged <= 2 * TCP_SND_BUF;
+  return !isSequenceNear || !acknowledgesSentBytes;
+}
+
 void ControlBlock::Input(const Segment& segment) {
   const bool wasOpening = IsOpening();
   if (pcb_->state == SYN_RCVD && segment.Has(Segment::Syn) && !segment.Opens()) return;
@@ -105,8 +113,8 @@ void ControlBlock::Input(const Segment& segment) {
   if (pcb_ && wasOpening && !IsOpening()) settleSegmentSize();
 }
 
-// lwIP cuts segments to half of the largest window that it has seen, but can't cope if that makes them
-// shrink.
+// lwIP limits segments to half of the largest window that it has seen. If that limit changed later, tcp_write
+// could fail an assertion, so it is raised to a full segment from the start.
 void ControlBlock::settleSegmentSize() {
   pcb_->mss = std::max(pcb_->mss, smallestSegment);
   pcb_->snd_wnd_max = std::max<tcpwnd_size_t>(pcb_->snd_wnd_max, 2 * pcb_->mss);
@@ -122,8 +130,12 @@ void ControlBlock::InputFin() {
 
 void ControlBlock::feed(const Segment& header) {
   const Turn turn(*this);
-  pbuf* const buffer = pbuf_alloc(PBUF_RAW, Segment::HeaderSize + header.Options.size(), PBUF_RAM);
+  // lwIP reads one byte beyond the header if the last option is cut off before its length.
+  const std::size_t size = Segment::HeaderSize + header.Options.size();
+  pbuf* const buffer = pbuf_alloc(PBUF_RAW, size + 1, PBUF_RAM);
   if (!buffer) return;
+  pbuf_put_at(buffer, size, 0);
+  buffer->len = buffer->tot_len = size;
   header.WriteHeader(static_cast<char*>(buffer->payload));
   if (pcb_) {
     // The Sender detects losses and measures round trips, so lwIP must do neither, nor send on its own.
@@ -142,7 +154,7 @@ bool ControlBlock::Tick() {
   if (pcb_->state == SYN_SENT) pcb_->nrtx = 0;  // the caller has a deadline of its own
   const u8_t timeouts = pcb_->nrtx;
   const u8_t lastVisit = pcb_->last_timer;
-  // lwIP skips a connection whose last visit had the same number, and those numbers wrap around.
+  // lwIP numbers its timer runs in 8 bits, and skips a connection that already carries the current number.
   while (pcb_ && pcb_->last_timer == lastVisit) {
     const Turn turn(*this);
     pcb_->tmr = tcp_ticks;  // all connections share that clock, so no timeout may depend on it
@@ -178,7 +190,7 @@ void ControlBlock::Output(std::size_t allowance, tcp_seg* newest) {
   // lwIP counts its window from the last acknowledged byte.
   const auto sent = static_cast<std::int32_t>(pcb_->snd_lbb - Unsent() - pcb_->lastack);
   pcb_->cwnd = std::max(sent, 0) + allowance;
-  // It would walk all unacknowledged segments to find the last one.
+  // lwIP would walk all unacknowledged segments to find the last one.
   tcp_seg* const oldest = std::exchange(pcb_->unacked, newest);
   tcp_output(pcb_);
   if (oldest) pcb_->unacked = oldest;

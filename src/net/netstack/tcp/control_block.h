@@ -49,6 +49,10 @@ class ControlBlock {
   // Replies to a SYN. The block stays false if there is no memory.
   void Accept(const Segment& syn);
 
+  // Whether the handshake is over and the segment's numbers are too far off to belong to this connection.
+  // Such a segment must not be given to Input: lwIP would adopt its window and ignore later updates.
+  bool IsStray(const Segment& segment) const;
+
   // Processes the header. It ends the connection on a valid reset, or when the last FIN is acknowledged.
   void Input(const Segment& segment);
 
@@ -80,7 +84,7 @@ class ControlBlock {
   // Ends the connection, with a reset unless it is in TIME-WAIT.
   void Abort();
 
-  // Where lwIP's output arrives.
+  // Queues a segment that lwIP has built. It is public only for lwIP's output function.
   void Emit(std::span<char> segment);
 
  private:

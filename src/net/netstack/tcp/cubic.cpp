@@ -10,7 +10,7 @@ constexpr double keptAtLoss = 0.7;
 constexpr double smallestWindow = 2;
 constexpr double renoGrowth = 3 * (1 - keptAtLoss) / (1 + keptAtLoss);  // segments in a round trip
 
-// A longer pause in seconds counts as this one, so that an idle connection doesn't climb the curve.
+// In seconds. Longer pauses are cut to this, so that idle time doesn't grow the window.
 constexpr double longestPause = 0.25;
 
 }  // namespace

@@ -10,7 +10,7 @@ constexpr std::size_t unscaledWindow = 0xffff;
 constexpr std::size_t firstWindow = 1 << 20;
 constexpr std::size_t largestWindow = 8 << 20;
 
-// Segments that arrive in one round of the loop share an ACK, but not more than these.
+// At most this many segments that arrive in one round of the loop share an ACK.
 constexpr int segmentsPerAck = 8;
 
 }  // namespace
@@ -18,7 +18,7 @@ constexpr int segmentsPerAck = 8;
 void Receiver::Start(Moment now) {
   capacity_ = block_->flags & TF_WND_SCALE ? firstWindow : unscaledWindow;
   measuredSince_ = now;
-  // lwIP needs this only to judge sequence numbers. At 0 it would acknowledge every ACK.
+  // This is not the advertised window. It only sets how far off a sequence number may be.
   block_->rcv_wnd = largestWindow;
 }
 

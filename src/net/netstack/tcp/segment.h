@@ -27,10 +27,10 @@ struct Segment {
 
   bool Has(Flag flag) const { return Flags & flag; }
 
-  // Whether it asks for a new connection.
+  // Whether the segment is a plain SYN, which asks for a new connection.
   bool Opens() const { return Flags == Syn; }
 
-  // Those that it doesn't have are empty.
+  // Returns the blocks of the SACK option, followed by empty ones.
   std::array<SackBlock, 4> SackBlocks() const;
 
   // Writes HeaderSize bytes and the options. The checksum is left at 0.

@@ -27,7 +27,7 @@ void Sender::Start(Moment::duration handshake) {
 
 std::size_t Sender::Window() const { return cubic_.Window() * block_->mss; }
 
-// Enters the segments that lwIP has sent since the last call.
+// Records the segments that lwIP has sent since the last call.
 void Sender::track(Moment now) {
   if (!Precedes(block_->lastack, newestEnd_)) newest_ = nullptr;
   for (tcp_seg* segment = newest_ ? newest_->next : block_->unacked; segment; segment = segment->next) {
@@ -118,17 +118,25 @@ void Sender::detectLosses(Moment now) {
     flying_.front().IsLost = true;
     flyingBytes_ -= flying_.front().Size;
     lost_.splice(lost_.end(), flying_, flying_.begin());
+    // A lost retransmission reduces the window again. Otherwise a peer could have the whole window resent for
+    // each ACK that it sends.
     if (!recoveringUntil_) beginRecovery(std::prev(lost_.end()), now);
+    else if (lost_.back().IsResent && lost_.back().Order > reducedAt_) reduceWindow();
   }
 }
 
 // The first retransmission doesn't wait until the reduced window has room.
 void Sender::beginRecovery(Position firstLost, Moment now) {
   if (!recoveringUntil_) {
-    cubic_.Reduce();
+    reduceWindow();
     recoveringUntil_ = block_->snd_nxt;
   }
   if (fitsPeerWindow(*firstLost)) resend(firstLost, now);
+}
+
+void Sender::reduceWindow() {
+  cubic_.Reduce();
+  reducedAt_ = transmissions_;
 }
 
 void Sender::resend(Position sent, Moment now) {

@@ -63,6 +63,7 @@ class Sender {
   Moment probeDeadline() const;
   void detectLosses(Moment now);
   void beginRecovery(Position firstLost, Moment now);
+  void reduceWindow();
   void resend(Position sent, Moment now);
   bool fitsPeerWindow(const Sent& sent) const;
 
@@ -80,7 +81,8 @@ class Sender {
   std::uint64_t transmissions_ = 0;
   std::uint64_t latestArrived_ = 0;  // the highest Order that is known to have arrived
   Moment arrivedAt_;
-  std::optional<std::uint32_t> recoveringUntil_;
+  std::optional<std::uint32_t> recoveringUntil_;  // the sequence number whose ACK ends the recovery
+  std::uint64_t reducedAt_ = 0;  // transmissions_ when the congestion window was last reduced
   int duplicateAcks_ = 0;
   int probes_ = 0;  // since the last arrival
 
