@@ -40,7 +40,7 @@ class Stack {
     // in either direction, for which it may hold up to 40 KiB of memory beyond the limit.
     Usage PeerLimit{.Flows = 4096, .Handshakes = 256, .BufferedBytes = 32 << 20};
 
-    // Like PeerLimit, for all peers together.
+    // Like PeerLimit, for all peers together. Bytes that a peer holds beyond its own limit are not counted.
     Usage TotalLimit{.Flows = 65535, .Handshakes = 8192, .BufferedBytes = 256 << 20};
 
     netstack::Timeouts Timeouts;
@@ -91,7 +91,7 @@ class Stack {
   // that wait for it, so that the next owner of the address inherits nothing.
   void EndFlowsOf(const Ip& peer);
 
-  // What counts against TotalLimit.
+  // What all peers use together.
   Usage Used() const;
 
  private:

@@ -68,7 +68,7 @@ TEST_F(StackHostileTest, MutatedPacketsOfLiveConversationsDoNoHarm) {
       };
     }
   });
-  ASSERT_TRUE(Until([&] {
+  const auto converse = [&] {
     const auto [own, remote] =
         below(2) ? std::pair("10.8.1.2:9", "192.0.2.7:53") : std::pair("[fd00::2]:9", "[2001:db8::7]:53");
     const Path path{EndpointOf(own), EndpointOf(remote)};
@@ -80,8 +80,14 @@ TEST_F(StackHostileTest, MutatedPacketsOfLiveConversationsDoNoHarm) {
     const std::string quoted = PacketOf({.Path = path, .Flags = Segment::Ack});
     client->Wire(
         PacketOf(path.Local.Ip, path.Remote.Ip, icmp, char(oneOf({1, 2, 3, 8, 128})) + Noise(7, 4) + quoted));
-    return mutations >= 20'000;
-  }));
+  };
+  // In steps, so that the deadline of Until is for progress and not for the whole work.
+  for (int goal = 1000; goal <= 20'000; goal += 1000) {
+    ASSERT_TRUE(Until([&] {
+      converse();
+      return mutations >= goal;
+    }));
+  }
   On([&] { client->Wire = [](std::string_view) {}; });
   expectServerStillWorksAndLeaksNothing();
 }

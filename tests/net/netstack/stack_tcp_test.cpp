@@ -230,6 +230,27 @@ TEST_F(StackTcpTest, APeerAtItsLimitOfBytesSlowsDownButStallsNeitherItsOtherFlow
   On([&] { EXPECT_LT(server->Stack->Used().BufferedBytes, limit + (320 << 10) + stalled * (40 << 10)); });
 }
 
+TEST_F(StackTcpTest, ItTakesSeveralPeersToReachTheTotalLimitOfBytes) {
+  Restart({.PeerLimit = {.Flows = 100, .Handshakes = 100, .BufferedBytes = 20'000},
+           .TotalLimit = {.Flows = 100, .Handshakes = 100, .BufferedBytes = 30'000}});
+  On([&] {
+    server->Answer = [] { return Talker{.Reads = false, .Closes = false}; };
+    for (int i = 0; i < 10; ++i) client->Connect(site, {.Text = "unread"});
+  });
+  ASSERT_TRUE(Until([&] { return server->Stack->Used().BufferedBytes > 160'000; }));
+  On([&] {
+    for (const auto otherPeer : {"10.8.1.3:80", "10.8.1.4:80"}) server->Connect(otherPeer, {.Closes = false});
+  });
+  ASSERT_TRUE(Until([&] {
+    return server->Connected[0].Stream->IsConnected() && server->Connected[1].Stream->IsConnected();
+  }));
+  On([&] {
+    const std::string text = Noise(15'000, 1);
+    EXPECT_EQ(server->Connected[0].Stream->Write(text), text.size());
+    EXPECT_LT(server->Connected[1].Stream->Write(text), 5000);
+  });
+}
+
 TEST_F(StackTcpTest, HandshakesAndFlowsAreLimitedForEachPeerAndInAll) {
   Restart({.PeerLimit = {.Flows = 5, .Handshakes = 3, .BufferedBytes = 1 << 20},
            .TotalLimit = {.Flows = 100, .Handshakes = 7, .BufferedBytes = 1 << 20}});

@@ -26,6 +26,10 @@ bool FlowTable::admits(const Ip& peer, std::size_t Usage::*amount) const {
   return ofPeer < peerLimit_.*amount && used_.*amount < totalLimit_.*amount;
 }
 
+std::size_t FlowTable::pooledBytesOf(const Peer& peer) const {
+  return std::min(peer.Used.BufferedBytes, peerLimit_.BufferedBytes);
+}
+
 void FlowTable::EndFlowsOf(const Ip& peer, const Error& reason) {
   const auto found = peers_.find(peer);
   if (found == peers_.end()) return;
@@ -58,17 +62,19 @@ void Flow::stopReceiving() {
 }
 
 void Flow::charge(const Usage& usage) {
+  table_->pooledBytes_ -= table_->pooledBytesOf(peer_);
   for (Usage* used : {&peer_.Used, &table_->used_}) {
     used->Flows += usage.Flows - charged_.Flows;
     used->Handshakes += usage.Handshakes - charged_.Handshakes;
     used->BufferedBytes += usage.BufferedBytes - charged_.BufferedBytes;
   }
+  table_->pooledBytes_ += table_->pooledBytesOf(peer_);
   charged_ = usage;
 }
 
 bool Flow::mayBuffer() const {
   return peer_.Used.BufferedBytes < table_->peerLimit_.BufferedBytes &&
-         table_->used_.BufferedBytes < table_->totalLimit_.BufferedBytes;
+         table_->pooledBytes_ < table_->totalLimit_.BufferedBytes;
 }
 
 bool Flow::isCrowded() const {

@@ -50,10 +50,16 @@ class FlowTable {
   };
 
   bool admits(const Ip& peer, std::size_t Usage::*amount) const;
+  std::size_t pooledBytesOf(const Peer& peer) const;
 
   const Usage peerLimit_;
   const Usage totalLimit_;
   Usage used_;
+
+  // The buffered bytes of all peers, each counted only up to its own limit. Every connection may exceed that
+  // limit a little, and a peer with many connections must not slow down all other peers that way.
+  std::size_t pooledBytes_ = 0;
+
   std::unordered_map<Key, Flow*, KeyHash> index_;
   std::unordered_map<Ip, Peer> peers_;
 };
