@@ -14,8 +14,8 @@
 // on different loops don't gain the full speed of their threads.
 //
 // A peer is a remote address, so a client that may use many addresses has the limits of as many peers.
-// The stack trusts source addresses: the tunnel must have verified them. Packets
-// from or to loopback, multicast, broadcast and unspecified addresses are dropped.
+// The stack trusts source addresses: the tunnel must have verified them. Packets from or to loopback,
+// multicast, broadcast and unspecified addresses are dropped.
 #pragma once
 
 #include <memory>
@@ -35,9 +35,9 @@ class Stack {
     // From 576 to 65535. Larger datagrams are sent in fragments.
     std::size_t Mtu = 1420;
 
-    // For each remote address. At the limit of flows or handshakes, SYNs are dropped, and the
-    // peer retransmits them. At the limit of bytes, each connection slows down to about 4 KiB per round trip
-    // in either direction, for which it may hold up to 40 KiB of memory beyond the limit.
+    // For each remote address. At the limit of flows or handshakes, SYNs are dropped, and the peer
+    // retransmits them. At the limit of bytes, each connection slows down to about 4 KiB per round trip in
+    // either direction, for which it may hold up to 40 KiB of memory beyond the limit.
     Usage PeerLimit{.Flows = 4096, .Handshakes = 256, .BufferedBytes = 32 << 20};
 
     // Like PeerLimit, for all peers together. Bytes that a peer holds beyond its own limit are not counted.

@@ -1,6 +1,5 @@
-// One TCP connection from its handshake to TIME-WAIT. It keeps itself alive while its ControlBlock is
-// open, and its stream keeps it alive too, so the stream may be destroyed before or after the connection
-// ends.
+// One TCP connection from its handshake to TIME-WAIT. It keeps itself alive while its ControlBlock is open,
+// and its stream keeps it alive too, so the stream may be destroyed before or after the connection ends.
 //
 // Calls only change the state and set the connection's timer. The timer notifies the user and then sends, so
 // that the writes and ACKs of one round of the loop are combined into few segments. An idle connection has no
@@ -29,8 +28,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   // It may destroy the connection.
   void Input(const Segment& segment);
 
-  // Ends the connection if it is in TIME-WAIT, which may destroy it, and returns whether the path is free
-  // now.
+  // Ends the connection if it is in TIME-WAIT, which may destroy it, and returns whether it did.
   bool GiveWay();
 
   void End(const Error& reason) override;
