@@ -17,7 +17,10 @@ namespace changes {
 namespace {
 
 constexpr ErrorKind AddressTaken;
-constexpr int mostAttempts = 5;
+
+// An attempt is lost only to another request that has committed meanwhile; an address that was taken before
+// fails with another error. Two busy tunnel inbounds make a request lose many times in a row.
+constexpr int mostAttempts = 100;
 
 using People = std::unordered_set<std::string>;  // folded emails
 
