@@ -83,7 +83,8 @@ void Panel::startCore() {
 
 void Panel::setFront(std::shared_ptr<Front> front) {
   const std::lock_guard lock(frontMutex_);
-  front_.swap(front);  // the old one ends outside the lock
+  // A swap, so that the old front is destroyed with the parameter, after the lock is released.
+  front_.swap(front);
 }
 
 void Panel::publish(Event event) {

@@ -17,7 +17,7 @@ Result<void> CoreControl::SaveTemplate(const std::string& text, const std::strin
   return xray_.RestartXray(core::Force::No);
 }
 
-// `state` is the core's after a success.
+// Sends the pages `state` if the action succeeded, and otherwise its error. Returns `done` unchanged.
 Result<void> CoreControl::report(Result<void> done, std::string_view action, std::string_view state) {
   if (done) {
     hooks_.NotifyCoreState(state, "");
