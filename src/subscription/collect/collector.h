@@ -1,0 +1,49 @@
+// From a subscription id to its content, for every format. Thread-safe.
+//
+// Clients, traffic and settings are read anew for each call, with a fixed number of small queries; inbounds
+// and their hosts come from a cache. Never writes and never waits for the writer.
+#pragma once
+
+#include "store/panel/settings.h"
+#include "subscription/collect/content.h"
+
+namespace subscription {
+
+class ExternalSources;
+class InboundViews;
+
+struct Query {
+  std::string SubId;
+  std::string Host;  // under which the caller reached us, without a port
+  subscription::Format Format = subscription::Format::Links;
+  Audience For = Audience::App;
+};
+
+class Collector {
+ public:
+  struct Sources {
+    db::Database& Database;
+    const store::Settings& Settings;
+    InboundViews& Inbounds;
+    ExternalSources& External;
+    Clock Now;
+  };
+
+  explicit Collector(Sources sources);
+
+  // An unknown id is no error, see Content::Exists. May wait some seconds for external subscriptions.
+  Result<Content> Collect(const Query& query) const;
+
+  // Returns the entries of a client on all its inbounds, enabled or not, for a reader of links. Only Entries
+  // and Names are set. Fails with db::NotFound if there is no such client.
+  Result<Content> OfClient(const std::string& host, const std::string& email) const;
+
+  // Like OfClient, for all clients of the user's inbounds.
+  Result<Content> OfInbounds(const std::string& host, std::int64_t userId) const;
+
+ private:
+  const Sources sources_;
+  const store::Settings::Texts defaults_;
+};
+
+}  // namespace subscription

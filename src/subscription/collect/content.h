@@ -1,0 +1,57 @@
+// What a subscription holds, collected once and in its final order. The writers of the three formats only
+// turn it into text:
+//
+//   for (const Entry& entry : content.Entries)
+//     for (const Endpoint& endpoint : entry.Endpoints)
+//       write(entry, endpoint, content.Names.EndpointRemark(entry, endpoint, entry.Inbound->Network));
+//
+// A plain value that belongs to one request. Tests of a writer may fill it by hand.
+#pragma once
+
+#include "subscription/collect/names.h"
+
+namespace subscription {
+
+// A share link of another server: a client's external link, or one line of its external subscription.
+struct ExternalLink {
+  std::string Link;  // trimmed, but otherwise as it came: untrusted, and still under its own name
+  std::string Name;  // the name to show; may be empty
+  std::string Email;  // of the client that it belongs to
+};
+
+// A placeholder entry that leads nowhere and whose name tells the state of the subscription.
+struct InfoEntry {
+  enum Kind {
+    None,
+    Info,  // goes in front of the other entries, and is left out if there are none
+    Expired,  // replaces all other entries
+    Depleted,  // replaces all other entries
+  };
+
+  Kind Is = None;
+  std::string Name;
+};
+
+struct Content {
+  bool Exists = false;  // the subscription has an enabled inbound or an external link
+
+  // In the order of the inbounds' sort index and id, then of the clients' ids. If hosts come first, there is
+  // one entry for each client and host, in the order of the hosts, and those without a host follow.
+  std::vector<Entry> Entries;
+  std::vector<ExternalLink> External;  // they follow the entries
+  InfoEntry Info;
+  subscription::Names Names;
+
+  bool HasHiddenClient = false;  // a client's host rules leave it nothing on some inbound
+  bool HasInactiveLink = false;  // an external link is withheld because its client is disabled or expired
+
+  // The sum over the subscription's clients. Only Up, Down, Total, ExpiryTime, ResetDay and Enable are set.
+  ClientTraffic Traffic;
+  UnixMs LastOnline = 0;
+  std::string Userinfo;  // the value of the header "Subscription-Userinfo"
+
+  Client Owner;  // the first client with the subscription id
+  std::string PublicHost;  // the request's host, unless clients can't reach that and a domain is configured
+};
+
+}  // namespace subscription
