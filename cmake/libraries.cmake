@@ -19,3 +19,6 @@ find_package(CURL REQUIRED)
 set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
 
 set(WEB_LIBRARIES OpenSSL::SSL ZLIB::ZLIB)
+
+find_package(yaml-cpp REQUIRED)
+set(SUBSCRIPTION_LIBRARIES yaml-cpp)

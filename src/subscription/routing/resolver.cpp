@@ -1,0 +1,192 @@
+#include "subscription/routing/resolver.h"
+
+#include "base/logger.h"
+#include "net/http_url.h"
+#include "net/url.h"
+
+namespace subscription {
+namespace {
+
+using Kind = RemoteRoutingKind;
+
+constexpr UnixMs freshFor = 600'000;
+constexpr UnixMs pauseAfterAttempt = 30'000;
+
+struct RoutingSetting {
+  RemoteRoutingKind Kind;
+  const char* Key;
+  const char* Title;
+};
+
+constexpr RoutingSetting routingSettings[] = {{Kind::Happ, "subRoutingRules", "Happ"},
+                                              {Kind::Clash, "subClashRules", "Clash"},
+                                              {Kind::JsonHapp, "subJsonRoutingRules", "JSON subscription"}};
+
+tl::unexpected<Error> unavailable() { return Fail("remote routing source is temporarily unavailable"); }
+
+// A moment in the future is not recent: the clock has been set back.
+bool isRecent(UnixMs moment, UnixMs span, UnixMs now) { return moment <= now && now - moment < span; }
+
+// The rest of a URL may hold a secret.
+std::string remoteRoutingHost(const std::string& url) {
+  const auto parsed = net::HttpUrl::Parse(url);
+  return parsed && !parsed->Host.empty() ? parsed->Host : "unknown host";
+}
+
+}  // namespace
+
+RemoteRoutingResolver::RemoteRoutingResolver(store::Settings& settings, const net::HttpClient& http,
+                                             Clock clock)
+    : RemoteRoutingResolver(settings, std::bind_front(&net::HttpClient::Send, &http), std::move(clock)) {}
+
+RemoteRoutingResolver::RemoteRoutingResolver(store::Settings& settings, SendRequest send, Clock clock)
+    : settings_(settings), send_(std::move(send)), now_(std::move(clock)) {}
+
+Result<std::string> RemoteRoutingResolver::ResolveRoutingSource(Kind kind, const std::string& setting) {
+  const std::string url = TRY(net::ParseRemoteRoutingURL(setting));
+  if (url.empty()) return setting;
+  const Entry entry = TRY(resolveEntry({kind, url}));
+  return entry->Content;
+}
+
+Result<std::shared_ptr<const ClashLayout>> RemoteRoutingResolver::ResolveClashRoutingSource(
+    const std::string& setting, RemoteDns dns) {
+  const std::string url = TRY(net::ParseRemoteRoutingURL(setting));
+  if (url.empty()) return nullptr;
+  const Entry entry = TRY(resolveEntry({Kind::Clash, url}));
+  return dns == RemoteDns::Allowed ? entry->ClashWithDns : entry->ClashWithoutDns;
+}
+
+Result<void> RemoteRoutingResolver::RefreshSource(const Context& context, Kind kind,
+                                                  const std::string& setting) {
+  const std::string url = TRY(net::ParseRemoteRoutingURL(setting));
+  if (url.empty()) return {};
+  ensurePersistedLoaded();
+
+  // The fetch runs on a task of its own, so that a caller who gives up doesn't spoil it for others.
+  const auto watch = context.OnEnd([this] {
+    const std::lock_guard lock(mutex_);
+    fetchEnded_.notify_all();
+  });
+  std::unique_lock lock(mutex_);
+  Source& source = sources_[{kind, url}];
+  startRefreshIfDue({kind, url}, source);
+  if (!source.Fetching) return isFresh(source) ? Result<void>() : unavailable();
+  fetchEnded_.wait(lock, [&] { return !source.Fetching || context.Ended(); });
+  return source.Fetching ? context.Check() : source.Outcome;
+}
+
+void RemoteRoutingResolver::RefreshRemoteRoutingSources(const Context& context) {
+  std::map<Kind, std::string> values;
+  for (const RoutingSetting& setting : routingSettings) {
+    const auto value = settings_.GetString(setting.Key);
+    if (!value)
+      return logger::Warning("Could not read {} routing source: {}", setting.Title, value.error().Text);
+    values[setting.Kind] = *value;
+  }
+  for (const auto& [kind, value] : values) {
+    if (context.Ended()) return;
+    if (!net::ParseRemoteRoutingURL(value))
+      logger::Warning("Remote {} routing source is invalid", NameOf(kind));
+    else std::ignore = RefreshSource(context, kind, value);  // refresh has logged a failure
+  }
+}
+
+auto RemoteRoutingResolver::resolveEntry(const Key& key) -> Result<Entry> {
+  const std::lock_guard lock(mutex_);
+  triggerPersistedLoad();
+  Source& source = sources_[key];
+  startRefreshIfDue(key, source);
+  if (!source.Value) return unavailable();
+  return source.Value;
+}
+
+bool RemoteRoutingResolver::isFresh(const Source& source) const {
+  return source.Value && isRecent(source.Value->FetchedAt, freshFor / 1000, now_() / 1000);
+}
+
+// Returns false if no thread could be had, in which case Tasks has dropped the task. Called with mutex_ held,
+// which every task needs before it can end.
+bool RemoteRoutingResolver::start(const char* name, Tasks::Task task) {
+  const auto shared = std::make_shared<Tasks::Task>(std::move(task));
+  tasks_.Start(name, [shared](const Context& context) { (*shared)(context); });
+  return shared.use_count() > 1;
+}
+
+// Called with mutex_ held.
+void RemoteRoutingResolver::startRefreshIfDue(const Key& key, Source& source) {
+  if (source.Fetching || isFresh(source)) return;
+  if (source.LastAttempt && isRecent(source.LastAttempt, pauseAfterAttempt, now_())) return;
+  source.Fetching =
+      start("remote-routing-refresh",
+            [this, key, cached = source.Value](const Context& context) { refresh(context, key, cached); });
+}
+
+void RemoteRoutingResolver::refresh(const Context& context, const Key& key, const Entry& cached) {
+  const auto& [kind, url] = key;
+  const Result<Entry> fetched = fetch(context, key, cached);
+  std::unique_lock lock(mutex_);
+  Source& source = sources_[key];
+  if (fetched) source.Value = *fetched;
+  const bool hasValue = source.Value != nullptr;
+  lock.unlock();
+
+  RunGuarded("remote-routing-refresh", [&] {
+    if (context.Ended()) return;
+    if (!fetched)
+      logger::Warning("Remote {} routing refresh from {} failed; {}", NameOf(kind), remoteRoutingHost(url),
+                      hasValue ? "keeping the last valid value" : "no validated value is cached");
+    else if (!settings_.SetString(RemoteRoutingSettingKey(kind), EncodeStoredRouting(**fetched)))
+      logger::Warning("Could not persist the last valid {} remote routing value", NameOf(kind));
+  });
+
+  lock.lock();
+  source.Fetching = false;
+  source.LastAttempt = now_();
+  source.Outcome = fetched ? Result<void>() : tl::unexpected(fetched.error());
+  fetchEnded_.notify_all();
+}
+
+auto RemoteRoutingResolver::fetch(const Context& context, const Key& key, const Entry& cached) const
+    -> Result<Entry> try {
+  RemoteRoutingCacheEntry entry =
+      TRY(FetchRemoteRouting(context, send_, key.first, key.second, cached.get()));
+  entry.FetchedAt = now_() / 1000;
+  return std::make_shared<const RemoteRoutingCacheEntry>(std::move(entry));
+} catch (const std::exception& error) {
+  return Fail("remote routing fetch panicked: {}", error.what());
+}
+
+// Called with mutex_ held.
+void RemoteRoutingResolver::triggerPersistedLoad() {
+  if (loaded_ || loadInFlight_) return;
+  loadInFlight_ = start("remote-routing-cache-load", [this](const Context&) {
+    ensurePersistedLoaded();
+    const std::lock_guard lock(mutex_);
+    loadInFlight_ = false;
+  });
+}
+
+void RemoteRoutingResolver::ensurePersistedLoaded() {
+  const std::lock_guard loading(loadMutex_);
+  if (const std::lock_guard lock(mutex_); loaded_) return;
+  for (const RoutingSetting& setting : routingSettings) {
+    const auto stored = settings_.GetStored(RemoteRoutingSettingKey(setting.Kind));
+    if (!stored) return;  // the next call tries again
+    auto entry = DecodeStoredRouting(setting.Kind, stored->value_or(""));
+    if (!entry) continue;
+    const std::lock_guard lock(mutex_);
+    Entry& value = sources_[{setting.Kind, entry->Source}].Value;
+    if (!value || value->FetchedAt < entry->FetchedAt)
+      value = std::make_shared<const RemoteRoutingCacheEntry>(std::move(*entry));
+  }
+  const std::lock_guard lock(mutex_);
+  loaded_ = true;
+}
+
+Result<std::string> ResolveIncyRoutingSource(const std::string& setting) {
+  const std::string url = TRY(net::ParseRemoteRoutingURL(setting));
+  return url.empty() ? setting : "incy://autorouting/onadd/" + url;
+}
+
+}  // namespace subscription

@@ -1,0 +1,18 @@
+// Reading YAML into a JSON value. Safe for text from strangers.
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+
+namespace subscription {
+
+// Parses the first document of `text`, which must be UTF-8. An empty document is null.
+//
+// Aliases are expanded and merge keys ("<<") applied. Keys are strings. Unquoted scalars are typed as in YAML
+// 1.2, so "yes" is a string; so is "0123", on whose value readers disagree.
+//
+// Fails for a key that stands twice, and for a document that is too deep or, once expanded, too large.
+Result<json::value> ParseYaml(std::string_view text);
+
+}  // namespace subscription
