@@ -1,5 +1,5 @@
 // Share links, which the subscription server generates for the pages. Without that server the functions are
-// unset, except IsShareLink. `host` is the name under which the caller reached the panel.
+// unset. `host` is the name under which the caller reached the panel.
 #pragma once
 
 #include <functional>
@@ -22,10 +22,6 @@ struct Links {
   // Returns an encrypted link to the client's subscription. May fail with HappSourceTooLong.
   std::function<Result<std::string>(const Context& caller, std::int64_t clientId, const std::string& host)>
       Happ;
-
-  std::function<bool(const std::string& text)> IsShareLink = [](const std::string& text) {
-    return text.find("://") != std::string::npos;
-  };
 };
 
 }  // namespace api

@@ -161,8 +161,7 @@ struct ExternalLinksForm {
 
 Answer setExternalLinks(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ExternalLinksForm>(request));
-  TRY(panel.Changes.Directory.SetExternalLinksByEmail(emailOf(request), form.ExternalLinks,
-                                                      panel.Links.IsShareLink));
+  TRY(panel.Changes.Directory.SetExternalLinksByEmail(emailOf(request), form.ExternalLinks));
   return Nothing();
 }
 

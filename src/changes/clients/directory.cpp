@@ -113,10 +113,8 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
 }
 
 Result<void> Directory::SetExternalLinksByEmail(const std::string& email,
-                                                const std::vector<store::ExternalLinkInput>& links,
-                                                const IsShareLink& isShareLink) {
-  TRY(writer_.Run(
-      [&](store::Write& write) { return store::SetExternalLinksByEmail(write, email, links, isShareLink); }));
+                                                const std::vector<store::ExternalLinkInput>& links) {
+  TRY(writer_.Run([&](store::Write& write) { return store::SetExternalLinksByEmail(write, email, links); }));
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }

@@ -43,12 +43,9 @@ class Directory {
   // db::NotFound for an unknown client.
   Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds);
 
-  using IsShareLink = std::function<bool(const std::string& text)>;
-
   // Replaces the links to other servers that the client's subscription includes.
   Result<void> SetExternalLinksByEmail(const std::string& email,
-                                       const std::vector<store::ExternalLinkInput>& links,
-                                       const IsShareLink& isShareLink);
+                                       const std::vector<store::ExternalLinkInput>& links);
 
   // Returns whether the client's entry on one of its inbounds is enabled.
   Result<bool> CheckIsEnabledByEmail(const std::string& email);

@@ -8,6 +8,8 @@
 namespace {
 
 constexpr std::size_t keyBytes = 32;
+constexpr std::int64_t usualMTU = 1420;
+constexpr std::int64_t smallestMTU = 1280;  // that IPv6 allows
 constexpr std::int64_t headerBand = 536'870'910;  // a quarter of all header values
 
 std::int64_t between(std::int64_t least, std::int64_t most) { return least + RandomBelow(most - least + 1); }
@@ -33,14 +35,48 @@ std::int64_t responsePrefix(std::int64_t first) {
 
 std::span<const Field> AmneziaWGServer::Fields() {
   static constexpr Field fields[] = {
+      Key<&AmneziaWGServer::PrivateKey>("privateKey"),
+      Key<&AmneziaWGServer::PublicKey>("publicKey"),
       Key<&AmneziaWGServer::SubnetIP>("subnetIp"),
       Key<&AmneziaWGServer::SubnetCIDR>("subnetCidr"),
       Key<&AmneziaWGServer::IPv6Enabled>("ipv6Enabled"),
       Key<&AmneziaWGServer::IPv6Subnet>("ipv6Subnet"),
       Key<&AmneziaWGServer::KernelMode>("kernelMode"),
       Key<&AmneziaWGServer::RouteThroughXray>("routeThroughXray"),
+      Key<&AmneziaWGServer::MTU>("mtu"),
+      Key<&AmneziaWGServer::PrimaryDNS>("primaryDns"),
+      Key<&AmneziaWGServer::SecondaryDNS>("secondaryDns"),
+      Key<&AmneziaWGServer::Jc>("jc"),
+      Key<&AmneziaWGServer::Jmin>("jmin"),
+      Key<&AmneziaWGServer::Jmax>("jmax"),
+      Key<&AmneziaWGServer::S1>("s1"),
+      Key<&AmneziaWGServer::S2>("s2"),
+      Key<&AmneziaWGServer::S3>("s3"),
+      Key<&AmneziaWGServer::S4>("s4"),
+      Key<&AmneziaWGServer::H1>("h1"),
+      Key<&AmneziaWGServer::H2>("h2"),
+      Key<&AmneziaWGServer::H3>("h3"),
+      Key<&AmneziaWGServer::H4>("h4"),
+      Key<&AmneziaWGServer::I1>("i1"),
+      Key<&AmneziaWGServer::I2>("i2"),
+      Key<&AmneziaWGServer::I3>("i3"),
+      Key<&AmneziaWGServer::I4>("i4"),
+      Key<&AmneziaWGServer::I5>("i5"),
+      Key<&AmneziaWGServer::HeaderProtectionKey>("headerProtectionKey"),
+      Key<&AmneziaWGServer::ContentPaddingAddition>("contentPaddingAddition"),
+      Key<&AmneziaWGServer::RekeyAfterTime>("rekeyAfterTime"),
+      Key<&AmneziaWGServer::RekeyTimeout>("rekeyTimeout"),
+      Key<&AmneziaWGServer::RejectAfterTime>("rejectAfterTime"),
+      Key<&AmneziaWGServer::KeepaliveTimeout>("keepaliveTimeout"),
+      Key<&AmneziaWGServer::MaxHandshakeAttempts>("maxHandshakeAttempts"),
+      Key<&AmneziaWGServer::RandomTrailers>("randomTrailers"),
+      Key<&AmneziaWGServer::DisableCookies>("disableCookies"),
   };
   return fields;
+}
+
+std::int64_t EffectiveMTU(const AmneziaWGServer& server) {
+  return server.MTU > 0 ? server.MTU : std::max(usualMTU - std::max<std::int64_t>(server.S4, 0), smallestMTU);
 }
 
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings) {

@@ -49,7 +49,62 @@ Result<void> normalize(json::object& block) {
   return {};
 }
 
+// Takes over the fields that `block` sets. An empty text or list and a number below 1 set nothing.
+Result<void> overlay(const json::object& block, TuicServerSettings& server) {
+  const TuicServerSettings before = server;
+  TRY(ReadJson(TuicServerSettings::Fields(), block, &server));
+  const auto restoreIfUnset = [&]<class T>(T TuicServerSettings::*member) {
+    if (server.*member <= T()) server.*member = before.*member;
+  };
+  using S = TuicServerSettings;
+  for (const auto text :
+       {&S::Certificate, &S::PrivateKey, &S::CongestionControl, &S::UDPRelayMode, &S::LogLevel, &S::SNI})
+    restoreIfUnset(text);
+  for (const auto number : {&S::MaxIdleTime, &S::AuthenticationTimeout, &S::MaxUdpRelayPacketSize})
+    restoreIfUnset(number);
+  restoreIfUnset(&S::ALPN);
+  return {};
+}
+
 }  // namespace
+
+std::span<const Field> TuicServerSettings::Fields() {
+  static constexpr Field fields[] = {
+      Key<&TuicServerSettings::Certificate>("certificate"),
+      Key<&TuicServerSettings::PrivateKey>("private_key"),
+      Key<&TuicServerSettings::CongestionControl>("congestion_control"),
+      Key<&TuicServerSettings::ALPN>("alpn"),
+      Key<&TuicServerSettings::UDPRelayMode>("udp_relay_mode"),
+      Key<&TuicServerSettings::ZeroRTTHandshake>("zero_rtt_handshake"),
+      Key<&TuicServerSettings::LogLevel>("log_level"),
+      Key<&TuicServerSettings::MaxIdleTime>("max_idle_time"),
+      Key<&TuicServerSettings::AuthenticationTimeout>("authentication_timeout"),
+      Key<&TuicServerSettings::MaxUdpRelayPacketSize>("max_udp_relay_packet_size"),
+      Key<&TuicServerSettings::SNI>("sni").OmitEmpty(),
+  };
+  return fields;
+}
+
+Result<TuicServerSettings> TuicServerOf(const json::value& settings) {
+  TuicServerSettings server;
+  for (const json::value* block : {&settings, FindMember(settings, "server")}) {
+    if (!block || block->is_null()) continue;
+    if (!block->is_object()) return Fail("invalid TUIC server settings: not an object");
+    TRY(overlay(block->get_object(), server));
+  }
+  server.CongestionControl = NormalizeCongestionControl(server.CongestionControl).value_or("new_reno");
+  if (server.MaxUdpRelayPacketSize <= largestDatagram)
+    server.MaxUdpRelayPacketSize = std::min(server.MaxUdpRelayPacketSize, largestPacket);
+  return server;
+}
+
+Result<std::string> NormalizeCongestionControl(std::string_view name) {
+  const std::string folded = LowerAscii(Trim(name));
+  if (folded.empty()) return "bbr";
+  if (folded == "reno") return "new_reno";
+  if (std::ranges::count(controllers, folded)) return folded;
+  return Fail("tuic: unsupported congestion controller {}", Quoted(name));
+}
 
 Result<void> NormalizeTuicSettings(json::object& settings) {
   TRY(normalize(settings));

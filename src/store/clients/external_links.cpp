@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "db/record.h"
+#include "model/links/reader.h"
 #include "net/http_url.h"
 #include "store/directory/rows.h"
 
@@ -13,7 +14,7 @@ bool isHTTPURL(const std::string& text) {
   return url && url->IsHttp() && !url->Host.empty();
 }
 
-Result<ClientExternalLink> normalize(const ExternalLinkInput& input, const IsShareLink& isShareLink) {
+Result<ClientExternalLink> normalize(const ExternalLinkInput& input) {
   ClientExternalLink link{.Kind = Trim(input.Kind),
                           .Value = Trim(input.Value),
                           .Remark = Trim(input.Remark),
@@ -22,7 +23,7 @@ Result<ClientExternalLink> normalize(const ExternalLinkInput& input, const IsSha
                           .NamePrefix = input.NamePrefix};
   if (link.Kind.empty()) link.Kind = "link";
   if (link.Kind == "link") {
-    if (!isShareLink(link.Value)) return Fail("unsupported or invalid share link: {}\n", link.Value);
+    if (!ParseLink(link.Value)) return Fail("unsupported or invalid share link: {}\n", link.Value);
   } else if (link.Kind != "subscription") {
     return Fail("unknown external link kind: {}\n", link.Kind);
   } else if (!isHTTPURL(link.Value)) {
@@ -53,11 +54,10 @@ Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& ha
 }
 
 Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
-                                       const std::vector<ExternalLinkInput>& links,
-                                       const IsShareLink& isShareLink) {
+                                       const std::vector<ExternalLinkInput>& links) {
   std::vector<ClientExternalLink> rows;
   for (const ExternalLinkInput& link : links)
-    if (!Trim(link.Value).empty()) rows.push_back(TRY(normalize(link, isShareLink)));
+    if (!Trim(link.Value).empty()) rows.push_back(TRY(normalize(link)));
 
   std::map<std::pair<std::string, std::string>, ClientExternalLink> stored;
   for (ClientExternalLink& row : TRY(GetExternalLinksForRecord(write, clientId)))
@@ -78,10 +78,9 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
 }
 
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
-                                     const std::vector<ExternalLinkInput>& links,
-                                     const IsShareLink& isShareLink) {
+                                     const std::vector<ExternalLinkInput>& links) {
   if (Trim(email).empty()) return Fail("client email is required\n");
-  return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links, isShareLink);
+  return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links);
 }
 
 }  // namespace store

@@ -1,8 +1,6 @@
 // External links: share links and subscriptions of other servers that are added to a client's subscription.
 #pragma once
 
-#include <functional>
-
 #include "model/clients/rows.h"
 #include "store/writer.h"
 
@@ -19,20 +17,15 @@ struct ExternalLinkInput {
   static std::span<const Field> Fields();
 };
 
-// Returns whether the text is a valid share link.
-using IsShareLink = std::function<bool(const std::string& text)>;
-
 Result<std::vector<ClientExternalLink>> GetExternalLinksForRecord(db::Handle& handle, std::int64_t clientId);
 
 // Validates the links and replaces the client's list with them, skipping those with a blank value. A link
 // that was in the list before keeps the time and error of its last fetch.
 Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
-                                       const std::vector<ExternalLinkInput>& links,
-                                       const IsShareLink& isShareLink);
+                                       const std::vector<ExternalLinkInput>& links);
 
 // Like SetExternalLinksForRecord. Fails with db::NotFound if there is no such client.
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
-                                     const std::vector<ExternalLinkInput>& links,
-                                     const IsShareLink& isShareLink);
+                                     const std::vector<ExternalLinkInput>& links);
 
 }  // namespace store

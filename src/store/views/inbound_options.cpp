@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols/tuic.h"
 #include "model/stream/rules.h"
 
 namespace store {
@@ -39,28 +40,11 @@ RawJson amneziaWGServer(const json::value& settings) {
   return {CompactJson(server)};
 }
 
-// Fields of "server" that are set override the older top-level fields of the same name.
 RawJson tuicServer(const json::value& settings) {
-  if (!settings.is_object()) return {};
-  json::object server{{"certificate", ""},           {"private_key", ""},
-                      {"congestion_control", "bbr"}, {"alpn", json::array{"h3", "spdy/3.1"}},
-                      {"udp_relay_mode", "native"},  {"zero_rtt_handshake", true},
-                      {"log_level", "info"},         {"max_idle_time", 15},
-                      {"authentication_timeout", 3}, {"max_udp_relay_packet_size", 1500}};
-  const auto isSet = [](const json::value& value) {
-    if (value.is_int64()) return value.get_int64() > 0;
-    return !value.is_null() && value != "" && value != json::array();
-  };
-  const json::object* nested = FindObject(settings, "server");
-  for (const json::object* source : {settings.if_object(), nested}) {
-    if (!source) continue;
-    for (const char* member :
-         {"certificate", "congestion_control", "alpn", "udp_relay_mode", "zero_rtt_handshake", "log_level",
-          "max_idle_time", "authentication_timeout", "max_udp_relay_packet_size", "sni"})
-      if (const json::value* value = source->if_contains(member); value && isSet(*value))
-        server[member] = *value;
-  }
-  return {CompactJson(server)};
+  auto server = TuicServerOf(settings);
+  if (!settings.is_object() || !server) return {};
+  server->PrivateKey.clear();
+  return ToJson(*server);
 }
 
 void describe(const json::value& stream, const json::value& settings, bool disablesFlow,

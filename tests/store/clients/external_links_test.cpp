@@ -11,10 +11,7 @@ class ExternalLinksTest : public test::ClientsTest {
     if (!IsSkipped()) AddInbound(1, "vless", R"([{"email": "a"}, {"email": "b"}])");
   }
   std::string Set(const std::string& email, const std::vector<store::ExternalLinkInput>& links) {
-    const auto isShareLink = [](const std::string& text) { return text.starts_with("vless://"); };
-    return Write([&](store::Write& write) {
-      return store::SetExternalLinksByEmail(write, email, links, isShareLink);
-    });
+    return Write([&](store::Write& write) { return store::SetExternalLinksByEmail(write, email, links); });
   }
   std::vector<ClientExternalLink> Get(const std::string& email) {
     return store::GetExternalLinksForRecord(Database(), Row(email).Id).value();
@@ -38,9 +35,8 @@ TEST_P(ExternalLinksTest, AreReplacedAsAWhole) {
   const std::vector<store::ExternalLinkInput> next{{.Kind = "subscription", .Value = "HTTPS://example.org/x"},
                                                    {.Value = "vless://2"}};
   const std::int64_t client = Row("a").Id;
-  WriteDespiteFaults([&](store::Write& write) {
-    return store::SetExternalLinksForRecord(write, client, next, [](const auto&) { return true; });
-  });
+  WriteDespiteFaults(
+      [&](store::Write& write) { return store::SetExternalLinksForRecord(write, client, next); });
   EXPECT_EQ(Get("a")[0].LastFetchAt, 5);
   EXPECT_EQ(Get("a")[0].LastFetchError, "e");
   EXPECT_EQ(Get("a")[0].SortIndex, 0);
@@ -54,7 +50,8 @@ TEST_P(ExternalLinksTest, OneThatIsWrongStoresNone) {
   const store::ExternalLinkInput good{.Value = "vless://1"};
   EXPECT_EQ(Set("a", {good}), "");
   const std::pair<store::ExternalLinkInput, const char*> cases[] = {
-      {{.Value = "x"}, "unsupported or invalid share link: x\n"},
+      {{.Value = "junk://x"}, "unsupported or invalid share link: junk://x\n"},
+      {{.Value = "vless://a@b:port"}, "unsupported or invalid share link: vless://a@b:port\n"},
       {{.Kind = "subscription", .Value = "ftp://example.org"},
        "external subscription must be an http(s) URL: ftp://example.org\n"},
       {{.Kind = "subscription", .Value = "example.org"},

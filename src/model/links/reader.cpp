@@ -1,0 +1,102 @@
+#include "model/links/reader.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "model/links/shadowsocks.h"
+#include "model/links/url.h"
+#include "model/links/url_forms.h"
+#include "model/links/vmess.h"
+
+namespace {
+
+using Reader = Result<ParseResult> (*)(std::string_view link);
+
+constexpr std::pair<std::string_view, Reader> readers[] = {
+    {"vmess://", ParseVmess},         {"vless://", ParseVless},         {"trojan://", ParseTrojan},
+    {"ss://", ParseShadowsocks},      {"hysteria2://", ParseHysteria2}, {"hy2://", ParseHysteria2},
+    {"wireguard://", ParseWireguard}, {"wg://", ParseWireguard}};
+
+// Members whose value is a path that the core opens. A link can bring them along in "downloadSettings" and in
+// its masks.
+constexpr std::string_view pathMembers[] = {"masterkeylog", "certificatefile", "keyfile", "remotefolder",
+                                            "script"};
+
+void replaceAll(std::string& text, std::string_view from, char to) {
+  std::string result;
+  std::size_t done = 0;
+  for (std::size_t at = 0; (at = text.find(from, done)) != text.npos; done = at + from.size())
+    result.append(text, done, at - done) += to;
+  if (done) text = std::move(result.append(text, done));
+}
+
+// The core matches member names under Unicode case folding, where "ſ" is an "s" and the Kelvin sign a "k".
+std::string foldCase(std::string_view name) {
+  std::string folded = LowerUnicode(name);
+  replaceAll(folded, "ſ", 's');
+  return folded;
+}
+
+bool refersToMachine(std::string_view name, const json::value& value) {
+  const std::string folded = foldCase(name);
+  if (std::ranges::count(pathMembers, folded)) return true;
+
+  // The core replaces the address "env:NAME" by that variable's value, and would send it to a name server.
+  return folded == "address" && value.is_string() && value.get_string().starts_with("env:");
+}
+
+void removeMachineReferences(json::value& value);
+
+void removeMachineReferences(json::object& object) {
+  for (auto member = object.begin(); member != object.end();) {
+    if (refersToMachine(member->key(), member->value())) member = object.erase(member);
+    else removeMachineReferences(member++->value());
+  }
+}
+
+void removeMachineReferences(json::value& value) {
+  if (value.is_object()) return removeMachineReferences(value.get_object());
+  if (!value.is_array()) return;
+  for (json::value& element : value.get_array()) removeMachineReferences(element);
+}
+
+std::string decodeBody(std::string_view body) {
+  const std::string text = Trim(body);
+  std::string packed = text;
+  std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  packed.append(-packed.size() % 4, '=');
+  for (const Base64 form : {Base64::Standard, Base64::Url})
+    if (auto decoded = Base64Decode(packed, form)) return *std::move(decoded);
+  return text;
+}
+
+}  // namespace
+
+Result<ParseResult> ParseLink(std::string_view link) {
+  const std::string trimmed = Trim(link);
+  for (const auto& [prefix, read] : readers) {
+    if (!trimmed.starts_with(prefix)) continue;
+    ParseResult result = TRY(read(trimmed));
+    removeMachineReferences(result.Outbound);
+    return result;
+  }
+  return Fail("unsupported link scheme");
+}
+
+std::vector<ParseResult> ParseSubscriptionBody(std::string_view body) {
+  std::string text = decodeBody(body);
+  replaceAll(text, "\\n", '\n');
+  std::ranges::replace(text, '\r', '\n');
+
+  std::vector<ParseResult> results;
+  std::unordered_map<std::string, int> seen;
+  for (std::string_view rest = text; !rest.empty();) {
+    std::string_view line = rest;
+    rest = CutOff(line, '\n');
+    auto result = ParseLink(line);
+    if (!result) continue;
+    if (const int earlier = seen[result->Identity]++) result->Identity += fmt::format("#{}", earlier);
+    results.push_back(*std::move(result));
+  }
+  return results;
+}

@@ -1,0 +1,15 @@
+// Reads other servers' share links into outbounds of the core.
+//
+// Links are untrusted: whatever a link says, its outbound names no file or environment variable of this
+// machine. The values are not validated beyond that, so the core may still refuse the outbound.
+#pragma once
+
+#include "model/links/result.h"
+
+// Reads a link that begins with vmess://, vless://, trojan://, ss://, hysteria2://, hy2://, wireguard:// or
+// wg://. Surrounding white space is ignored.
+Result<ParseResult> ParseLink(std::string_view link);
+
+// Reads the links of a subscription, which has one on each line and may be in base64 as a whole. Lines that
+// can't be read are skipped. Repetitions of an identity end in "#1", "#2" and so on.
+std::vector<ParseResult> ParseSubscriptionBody(std::string_view body);

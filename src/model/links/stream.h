@@ -1,0 +1,13 @@
+// From the parameters of a share link to the "streamSettings" of an outbound.
+#pragma once
+
+#include "base/json.h"
+#include "model/links/url.h"
+
+// Returns the transport, security and masks that the query describes, with defaults for what it omits. An
+// unknown transport or security is kept for the core to judge. No parameter turns off the verification of
+// certificates.
+json::object StreamOfQuery(const LinkQuery& query, std::string_view defaultSecurity);
+
+// Returns the items of a comma-separated text, or `fallback` if there are none.
+json::array CommaArray(std::string_view text, json::array fallback = {});

@@ -1,0 +1,107 @@
+#include "model/links/url_forms.h"
+
+#include "base/text.h"
+#include "model/links/masks.h"
+#include "model/links/stream.h"
+
+namespace {
+
+constexpr std::int64_t defaultPort = 443;
+
+json::object outboundOf(std::string_view protocol, const LinkUrl& url, json::object settings) {
+  return {{"protocol", protocol}, {"tag", url.Remark}, {"settings", std::move(settings)}};
+}
+
+std::string identityOf(std::string_view prefix, const LinkUrl& url) {
+  return fmt::format("{}{}@{}:{}?{}", prefix, url.User, url.Host, url.PortOr(defaultPort),
+                     url.Query.Canonical());
+}
+
+json::object hysteriaStream(const LinkUrl& url) {
+  const LinkQuery& query = url.Query;
+  json::object stream{{"network", "hysteria"},
+                      {"security", "tls"},
+                      {"hysteriaSettings", {{"version", 2}, {"auth", url.User}, {"udpIdleTimeout", 60}}},
+                      {"tlsSettings",
+                       {{"serverName", query.Get("sni")},
+                        {"alpn", CommaArray(query.Get("alpn"), {"h3"})},
+                        {"fingerprint", query.Get("fp")},
+                        {"echConfigList", query.Get("ech")},
+                        {"verifyPeerCertByName", query.Get("vcn")},
+                        {"pinnedPeerCertSha256", query.Get("pinSHA256")}}}};
+  ApplyFinalMask(stream, query);
+  ApplyHysteria2Masks(stream, query);
+  return stream;
+}
+
+json::array allAddresses() { return {"0.0.0.0/0", "::/0"}; }
+
+std::string wireguardEndpoint(const LinkUrl& url) {
+  if (url.Port.empty()) return url.Host;
+  return url.Host.contains(':') ? fmt::format("[{}]:{}", url.Host, url.Port) : url.Host + ':' + url.Port;
+}
+
+json::object wireguardPeer(const LinkUrl& url) {
+  const LinkQuery& query = url.Query;
+  json::object peer{{"publicKey", query.GetAny({"publickey", "publicKey", "public_key", "peerPublicKey"})},
+                    {"endpoint", wireguardEndpoint(url)},
+                    {"allowedIPs", CommaArray(query.GetAny({"allowedips", "allowed_ips"}), allAddresses())}};
+  const std::string_view key = query.GetAny({"presharedkey", "preshared_key", "pre-shared-key", "psk"});
+  if (!key.empty()) peer["preSharedKey"] = key;
+  const std::string_view keepAlive =
+      query.GetAny({"keepalive", "persistentkeepalive", "persistent_keepalive"});
+  if (const auto seconds = ParseSignedInteger(keepAlive)) peer["keepAlive"] = *seconds;
+  return peer;
+}
+
+json::object wireguardSettings(const LinkUrl& url) {
+  // Without "noKernelTun", a core that runs as root creates a network device and turns off the host's reverse
+  // path filter, even when it only tests a configuration.
+  json::object settings{{"secretKey", url.User},
+                        {"address", CommaArray(url.Query.GetAny({"address", "ip"}), allAddresses())},
+                        {"peers", json::array({wireguardPeer(url)})},
+                        {"noKernelTun", true}};
+  if (const auto mtu = ParseSignedInteger(url.Query.Get("mtu"))) settings["mtu"] = *mtu;
+  json::array reserved;
+  for (const std::string& item : CommaList(url.Query.Get("reserved")))
+    if (const auto byte = ParseSignedInteger(item)) reserved.push_back(*byte);
+  if (!reserved.empty()) settings["reserved"] = std::move(reserved);
+  return settings;
+}
+
+}  // namespace
+
+Result<ParseResult> ParseVless(std::string_view link) {
+  const LinkUrl url = TRY(LinkUrl::Parse(link));
+  json::object outbound = outboundOf("vless", url,
+                                     {{"address", url.Host},
+                                      {"port", url.PortOr(defaultPort)},
+                                      {"id", url.User},
+                                      {"flow", url.Query.Get("flow")},
+                                      {"encryption", url.Query.Get("encryption", "none")}});
+  outbound["streamSettings"] = StreamOfQuery(url.Query, "none");
+  return ParseResult{std::move(outbound), identityOf("vless:vless://", url)};
+}
+
+Result<ParseResult> ParseTrojan(std::string_view link) {
+  const LinkUrl url = TRY(LinkUrl::Parse(link));
+  json::object server{{"address", url.Host}, {"port", url.PortOr(defaultPort)}, {"password", url.User}};
+  json::object outbound = outboundOf("trojan", url, {{"servers", json::array({std::move(server)})}});
+  outbound["streamSettings"] = StreamOfQuery(url.Query, "tls");
+  return ParseResult{std::move(outbound), identityOf("trojan:trojan://", url)};
+}
+
+Result<ParseResult> ParseHysteria2(std::string_view link) {
+  const LinkUrl url = TRY(LinkUrl::Parse(link));
+  json::object outbound =
+      outboundOf("hysteria", url, {{"address", url.Host}, {"port", url.PortOr(defaultPort)}, {"version", 2}});
+  outbound["streamSettings"] = hysteriaStream(url);
+  return ParseResult{std::move(outbound), identityOf("hysteria2:", url)};
+}
+
+Result<ParseResult> ParseWireguard(std::string_view link) {
+  const LinkUrl url = TRY(LinkUrl::Parse(link));
+  return ParseResult{
+      outboundOf("wireguard", url, wireguardSettings(url)),
+      fmt::format("wireguard:{}@{}?{}", url.User, wireguardEndpoint(url), url.Query.Canonical())};
+}

@@ -1,0 +1,119 @@
+#include "model/links/vmess.h"
+
+#include <cmath>
+
+#include "base/encoding.h"
+#include "model/links/stream.h"
+
+namespace {
+
+// Members that mean the same as the query parameter of that name in other links.
+constexpr std::string_view sharedKeys[] = {"host", "path", "authority", "sni", "fp", "alpn",
+                                           "ech",  "vcn",  "pcs",       "cs",  "fm"};
+
+constexpr std::string_view vmessXhttpKeys[] = {"xPaddingBytes",        "xPaddingObfsMode",
+                                               "xPaddingKey",          "xPaddingHeader",
+                                               "xPaddingPlacement",    "xPaddingMethod",
+                                               "sessionIDPlacement",   "sessionIDKey",
+                                               "sessionIDTable",       "sessionIDLength",
+                                               "seqPlacement",         "seqKey",
+                                               "uplinkDataPlacement",  "uplinkDataKey",
+                                               "uplinkHTTPMethod",     "uplinkChunkSize",
+                                               "scMaxEachPostBytes",   "scMinPostsIntervalMs",
+                                               "scMaxBufferedPosts",   "scStreamUpServerSecs",
+                                               "serverMaxHeaderBytes", "noSSEHeader",
+                                               "noGRPCHeader",         "xmux",
+                                               "downloadSettings",     "headers"};
+
+constexpr std::pair<std::string_view, std::string_view> xhttpLegacyKeys[] = {
+    {"sessionPlacement", "sessionIDPlacement"}, {"sessionKey", "sessionIDKey"}};
+
+Result<json::object> decode(std::string_view text) {
+  auto bytes = Base64Decode(std::string(text) + std::string(-text.size() % 4, '='));
+  if (!bytes) bytes = Base64Decode(text, Base64::UrlUnpadded);
+  if (!bytes) return Wrap(std::move(bytes).error(), "vmess decode");
+  auto value = ParseJson(*bytes);
+  if (!value) return Wrap(std::move(value).error(), "vmess json");
+  if (value->is_null()) return json::object();
+  if (!value->is_object()) return Fail("vmess json: not an object");
+  return std::move(value->get_object());
+}
+
+// Numbers are written as JSON numbers or as strings. Returns 0 for anything else.
+std::int64_t num(const json::value* value) {
+  if (!value) return 0;
+  if (value->is_int64()) return value->get_int64();
+  if (value->is_string()) return ParseSignedInteger(value->get_string()).value_or(0);
+  const bool fits = value->is_double() && std::abs(value->get_double()) < 0x1p63;
+  return fits ? static_cast<std::int64_t>(value->get_double()) : 0;
+}
+
+// Returns nullopt if the member is missing or not a string.
+std::optional<std::string_view> textOf(const json::object& link, std::string_view key) {
+  const json::value* member = link.if_contains(key);
+  if (!member || !member->is_string()) return std::nullopt;
+  return member->get_string();
+}
+
+// Translates the members into the parameters that other links use.
+LinkQuery queryOf(const json::object& link) {
+  const std::string_view network = FindText(link, "net");
+  LinkQuery query;
+  for (const std::string_view key : sharedKeys) query.Set(std::string(key), FindText(link, key));
+  query.Set("type", network);
+  query.Set("security", FindText(link, "tls") == "tls" ? "tls" : "none");
+  query.Set("headerType", FindText(link, "type"));
+  query.Set("mode", FindText(link, network == "grpc" ? "type" : "mode"));
+  query.Set("seed", FindText(link, "path"));
+  query.Set("mtu", std::to_string(num(link.if_contains("mtu"))));
+  query.Set("tti", std::to_string(num(link.if_contains("tti"))));
+  return query;
+}
+
+void copyXhttpSettings(const json::object& link, json::object& settings) {
+  for (const std::string_view key : vmessXhttpKeys)
+    if (const json::value* value = link.if_contains(key)) settings[key] = *value;
+  for (const auto& [legacy, current] : xhttpLegacyKeys)
+    if (const std::string_view text = FindText(link, legacy); !text.empty()) settings.emplace(current, text);
+}
+
+// In a query an empty path counts as missing and becomes "/". Here it stays empty.
+void keepEmptyPath(json::object& stream) {
+  for (const char* transport : {"wsSettings", "httpupgradeSettings", "xhttpSettings"})
+    if (json::object* settings = FindObject(stream, transport)) (*settings)["path"] = "";
+  json::object* tcp = FindObject(stream, "tcpSettings");
+  if (json::object* request = tcp ? FindObject(tcp->at("header"), "request") : nullptr)
+    (*request)["path"] = json::array();
+}
+
+json::object streamOf(const json::object& link) {
+  json::object stream = StreamOfQuery(queryOf(link), "none");
+  if (textOf(link, "path") == "") keepEmptyPath(stream);
+  if (json::object* settings = FindObject(stream, "xhttpSettings")) copyXhttpSettings(link, *settings);
+  return stream;
+}
+
+json::object serverOf(const json::object& link) {
+  std::string_view cipher = textOf(link, "scy").value_or("auto");
+  if (cipher == "none" || cipher == "zero") cipher = "auto";
+  json::object user{{"id", FindText(link, "id")}, {"security", cipher}};
+  return {{"address", FindText(link, "add")},
+          {"port", num(link.if_contains("port"))},
+          {"users", json::array({std::move(user)})}};
+}
+
+std::string vmessIdentity(json::object link) {
+  link.erase("ps");
+  return "vmess:" + SortedJson(link);
+}
+
+}  // namespace
+
+Result<ParseResult> ParseVmess(std::string_view link) {
+  const json::object members = TRY(decode(link.substr(std::string_view("vmess://").size())));
+  return ParseResult{{{"protocol", "vmess"},
+                      {"tag", FindText(members, "ps")},
+                      {"settings", json::object{{"vnext", json::array({serverOf(members)})}}},
+                      {"streamSettings", streamOf(members)}},
+                     vmessIdentity(members)};
+}

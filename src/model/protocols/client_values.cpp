@@ -1,0 +1,39 @@
+#include "model/protocols/client_values.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "base/uuid.h"
+#include "model/stream/rules.h"
+
+std::string ApplyVlessRoute(std::string_view id, std::string_view route) {
+  const auto number = ParseInteger(Trim(route));
+  auto bytes = number && *number >= 0 && *number <= 0xFFFF ? ParseUuid(id) : std::nullopt;
+  if (!bytes) return std::string(id);
+  (*bytes)[6] = static_cast<char>(*number >> 8);
+  (*bytes)[7] = static_cast<char>(*number);
+  std::string uuid = HexEncode(*bytes);
+  for (const std::size_t at : {8, 13, 18, 23}) uuid.insert(at, 1, '-');
+  return uuid;
+}
+
+bool VlessFlowAllowed(std::string_view network, std::string_view security, const json::value& settings) {
+  if (network == "xdrive") return false;
+  return (network == "tcp" && (security == "tls" || security == "reality")) ||
+         VlessEncryptionEnabled(settings);
+}
+
+std::string_view VlessClientEncryption(const json::value& settings) {
+  const std::string_view encryption = FindText(settings, "encryption");
+  return encryption.empty() ? "none" : encryption;
+}
+
+std::string_view NormalizeVmessSecurity(std::string_view security) {
+  return security.empty() || security == "none" || security == "zero" ? "auto" : security;
+}
+
+std::optional<std::int64_t> KeepAliveForScalarExport(const Client& client) {
+  if (!client.KeepAlive) return std::nullopt;
+  const KeepAliveValue& value = *client.KeepAlive;
+  if (value.Text.contains('-') && Validate(value, KeepAliveRanges::Allowed)) return value.MinSeconds();
+  return value.Seconds() > 0 ? std::optional(value.Seconds()) : std::nullopt;
+}

@@ -1,0 +1,122 @@
+#include "model/stream/client_values.h"
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace {
+
+constexpr std::size_t pinBytes = 32;
+constexpr std::size_t spiderPathLength = 15;
+constexpr std::int64_t largestPacket = 2048;
+
+std::string_view textOf(const json::value* value) {
+  return value && value->is_string() ? std::string_view(value->get_string()) : std::string_view();
+}
+
+void addLegacyRange(json::object& settings, std::string_view key, std::string_view listKey) {
+  const auto ranges = Elements(settings, listKey);
+  if (settings.contains(key) || ranges.empty()) return;
+  const std::string last(textOf(&ranges.back()));
+  if (!Trim(last).empty()) settings[key] = last;
+}
+
+}  // namespace
+
+const json::value* SearchKey(const json::value* root, std::string_view key) {
+  if (!root) return nullptr;
+  if (const json::object* object = root->if_object()) {
+    if (const json::value* own = object->if_contains(key)) return own;
+    for (const auto& member : *object)
+      if (const json::value* found = SearchKey(&member.value(), key)) return found;
+  } else if (const json::array* array = root->if_array()) {
+    for (const json::value& element : *array)
+      if (const json::value* found = SearchKey(&element, key)) return found;
+  }
+  return nullptr;
+}
+
+std::string_view SearchHost(const json::value* headers) {
+  if (!headers || !headers->is_object()) return {};
+  for (const auto& header : headers->get_object()) {
+    if (!EqualIgnoringCase(header.key(), "host") || header.value().is_null()) continue;
+    const json::array* list = header.value().if_array();
+    return textOf(list ? list->if_contains(0) : &header.value());
+  }
+  return {};
+}
+
+std::string VerifyPeerCertByNameValue(const json::value* settings) {
+  return Trim(textOf(SearchKey(settings, "verifyPeerCertByName")));
+}
+
+std::vector<std::string> PinnedSha256List(const json::value* settings) {
+  std::vector<std::string> pins;
+  if (const json::value* list = SearchKey(settings, "pinnedPeerCertSha256"); list && list->is_array())
+    for (const json::value& pin : list->get_array())
+      if (!textOf(&pin).empty()) pins.emplace_back(pin.get_string());
+  return pins;
+}
+
+std::string HysteriaPinHex(std::string_view pin) {
+  const std::string trimmed = Trim(pin);
+  std::string digits = trimmed;
+  std::erase(digits, ':');
+  if (digits.size() == 2 * pinBytes && HexDecode(digits)) return LowerAscii(digits);
+  const auto bytes = Base64DecodeAny(trimmed);
+  return bytes && bytes->size() == pinBytes ? HexEncode(*bytes) : trimmed;
+}
+
+std::string DeriveSpiderX(std::string_view configured, std::string_view clientKey) {
+  if (configured.empty() && clientKey.empty()) return '/' + RandomText(spiderPathLength);
+  std::string path = '/' + Sha256Hex(fmt::format("{}|{}", configured, clientKey)).substr(0, spiderPathLength);
+  const std::size_t query = configured.find('?');
+  if (query != configured.npos && query + 1 < configured.size()) path += configured.substr(query);
+  return path;
+}
+
+std::string HysteriaHopPorts(const json::value& stream) {
+  const json::object* finalmask = FindObject(stream, "finalmask");
+  if (!finalmask) return "";
+  for (const json::value& mask : Elements(*finalmask, "udp")) {
+    const json::object* settings =
+        FindText(mask, "type") == "udphop" ? FindObject(mask, "settings") : nullptr;
+    if (std::string ports = settings ? Trim(FindText(*settings, "remotePorts")) : ""; !ports.empty())
+      return ports;
+  }
+  const json::object* parameters = FindObject(*finalmask, "quicParams");
+  const json::object* legacy = parameters ? FindObject(*parameters, "udpHop") : nullptr;
+  return legacy ? Trim(FindText(*legacy, "ports")) : "";
+}
+
+std::optional<PacketSize> ParseHysteriaPacketSize(std::string_view text) {
+  const std::size_t dash = text.find('-');
+  if (dash == text.npos) return std::nullopt;
+  const auto min = ParseInteger(text.substr(0, dash));
+  const auto max = ParseInteger(text.substr(dash + 1));
+  if (!min || !max || *min <= 0 || *max < *min || *max > largestPacket) return std::nullopt;
+  return PacketSize{*min, *max};
+}
+
+json::value WithLegacyFragmentRanges(json::value finalmask) {
+  for (json::value& mask : Elements(finalmask, "tcp")) {
+    json::object* settings = FindText(mask, "type") == "fragment" ? FindObject(mask, "settings") : nullptr;
+    if (!settings) continue;
+    addLegacyRange(*settings, "length", "lengths");
+    addLegacyRange(*settings, "delay", "delays");
+  }
+  return finalmask;
+}
+
+void DropServerOnlyFinalMasks(json::value& finalmask) {
+  const auto isFilter = [](const json::value& mask) {
+    return EqualIgnoringCase(FindText(mask, "type"), "filter");
+  };
+  for (const char* key : {"tcp", "udp"}) {
+    json::array* masks = FindArray(finalmask, key);
+    if (!masks) continue;
+    masks->erase(std::remove_if(masks->begin(), masks->end(), isFilter), masks->end());
+    if (masks->empty()) finalmask.get_object().erase(key);
+  }
+}

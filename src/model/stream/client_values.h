@@ -1,0 +1,45 @@
+// What clients are told about an inbound's stream, in share links and in whole configurations alike.
+//
+// A member that is missing or has the wrong type counts as empty, and so does a null pointer.
+#pragma once
+
+#include "base/json.h"
+
+// Returns the value of `key` at any depth, or null. An object's own members come before those inside them.
+const json::value* SearchKey(const json::value* root, std::string_view key);
+
+// Returns the "Host" of a "headers" object, ignoring the case of the name; of a list, its first element.
+std::string_view SearchHost(const json::value* headers);
+
+// Returns the trimmed "verifyPeerCertByName" in the "settings" of the TLS settings.
+std::string VerifyPeerCertByNameValue(const json::value* settings);
+
+// Returns the non-empty "pinnedPeerCertSha256" values in the "settings" of the TLS settings, as stored.
+std::vector<std::string> PinnedSha256List(const json::value* settings);
+
+// Converts a SHA-256 pin in hex, with or without colons, or in base64 to 64 lower-case hex digits. Returns
+// anything else trimmed.
+std::string HysteriaPinHex(std::string_view pin);
+
+// Returns the REALITY spider path of one client: stable for `clientKey`, and with the query of `configured`.
+// Random if both are empty.
+std::string DeriveSpiderX(std::string_view configured, std::string_view clientKey);
+
+// Returns the range for port hopping, from a "udphop" mask or else from the legacy QUIC parameter, or "".
+std::string HysteriaHopPorts(const json::value& stream);
+
+struct PacketSize {
+  std::int64_t Min = 0;
+  std::int64_t Max = 0;
+};
+
+// Parses the "packetSize" of a Salamander mask, such as "100-1200". Returns nullopt unless
+// 0 < Min <= Max <= 2048.
+std::optional<PacketSize> ParseHysteriaPacketSize(std::string_view text);
+
+// Gives each "fragment" mask the "length" and "delay" that older clients need, from the last of its "lengths"
+// and "delays".
+json::value WithLegacyFragmentRanges(json::value finalmask);
+
+// Removes the "filter" masks, and a list of masks that is empty afterwards.
+void DropServerOnlyFinalMasks(json::value& finalmask);
