@@ -51,6 +51,7 @@ endforeach()
 # Fixtures that stand on those of other rooms.
 target_link_libraries(changes_fixture PUBLIC wiring_fixture)
 target_link_libraries(api_fixture PUBLIC wiring_fixture)
+target_link_libraries(subscription_fixture PUBLIC wiring_fixture)
 target_link_libraries(runtime_tests PRIVATE core_fixture)
 
 target_link_libraries(net_tests PRIVATE ngtcp2)

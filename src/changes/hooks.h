@@ -21,8 +21,12 @@ struct Hooks {
   // Sets the restart flag, so that the core catches up. May run under an inbound's lock, so it can't block.
   std::function<void()> NeedRestart = [] {};
 
-  // Subscriptions must read their data again. May run under an inbound's lock, so it only clears a cache.
+  // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
+  // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};
+
+  // Like InvalidateSubData, but far cheaper, after a change of nothing but one inbound's entries.
+  std::function<void(std::int64_t inboundId)> InvalidateSubClients = [](std::int64_t) {};
 
   // Open pages must load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};

@@ -11,6 +11,7 @@
 #include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
+#include "wiring/subscriptions.h"
 
 namespace wiring {
 
@@ -35,6 +36,7 @@ struct Wings {
   wiring::Core Core;
   wiring::Outside Outside;
   wiring::Host Host;
+  wiring::Subscriptions Subscriptions;
   wiring::Runtime Runtime;
   wiring::Changes Changes;
   wiring::Control Control;

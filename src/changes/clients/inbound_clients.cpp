@@ -135,7 +135,7 @@ Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   if (!settings.IsChanged()) return {};
   const runtime::PushPlan plan = TRY(router_.NodePushPlan(inbound));
   TRY(writer_.Run([&](store::Write& write) { return commit(write, inbound, change); }));
-  hooks_.InvalidateSubData();
+  hooks_.InvalidateSubClients(inbound.Id);
   try {
     apply(plan, inbound, change);
   } catch (...) {  // the core may have applied only a part

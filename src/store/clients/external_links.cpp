@@ -83,4 +83,12 @@ Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
   return SetExternalLinksForRecord(write, TRY(GetRecordByEmail(write, email)).Id, links);
 }
 
+Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error) {
+  TRY(
+      write.Execute("UPDATE client_external_links SET last_fetch_at = ?, last_fetch_error = ? "
+                    "WHERE kind = 'subscription' AND value = ?",
+                    write.Now, error, url));
+  return {};
+}
+
 }  // namespace store

@@ -28,4 +28,7 @@ Result<void> SetExternalLinksForRecord(Write& write, std::int64_t clientId,
 Result<void> SetExternalLinksByEmail(Write& write, const std::string& email,
                                      const std::vector<ExternalLinkInput>& links);
 
+// Stores the time and the error, "" for none, of a fetch in every external subscription with this URL.
+Result<void> RecordExternalSubscriptionFetch(Write& write, const std::string& url, const std::string& error);
+
 }  // namespace store

@@ -4,33 +4,12 @@
 #include "base/unicode.h"
 #include "db/expressions.h"
 #include "db/record.h"
-#include "model/clients/record.h"
-#include "model/clients/rows.h"
 #include "model/emails.h"
 #include "model/inbounds/document.h"
 #include "model/protocols/tunnel_clients.h"
 
 namespace store {
 namespace {
-
-template <class... Args>
-Result<std::vector<Client>> listClients(db::Handle& handle, std::int64_t inboundId, const std::string& rest,
-                                        const Args&... args) {
-  std::unordered_map<std::int64_t, ClientInbound> links;
-  for (ClientInbound& link : TRY(db::Find<ClientInbound>(handle, "WHERE inbound_id = ?", inboundId)))
-    links[link.ClientId] = std::move(link);
-  std::vector<Client> clients;
-  for (const ClientRecord& record : TRY(db::Find<ClientRecord>(
-           handle,
-           "WHERE id IN (SELECT client_id FROM client_inbounds WHERE inbound_id = ?)" + rest + " ORDER BY id",
-           inboundId, args...))) {
-    ClientInbound& link = links[record.Id];
-    Client& client = clients.emplace_back(ToClient(record));
-    client.Flow = std::move(link.FlowOverride);
-    if (!link.PasswordOverride.empty()) client.Password = std::move(link.PasswordOverride);
-  }
-  return clients;
-}
 
 std::string labelOf(std::int64_t id, const std::string& remark, const std::string& tag) {
   return fmt::format("inbound '{}' (#{})", remark.empty() ? tag : remark, id);
@@ -52,13 +31,23 @@ std::string FoldedEmailList(const std::vector<std::string>& emails) {
   return db::List(forms);
 }
 
-Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId) {
-  return listClients(handle, inboundId, "");
+Client AttachedClient(const ClientRecord& record, const ClientInbound& attachment) {
+  Client client = ToClient(record);
+  client.Flow = attachment.FlowOverride;
+  if (!attachment.PasswordOverride.empty()) client.Password = attachment.PasswordOverride;
+  return client;
 }
 
-Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
-                                                  const std::string& subId) {
-  return listClients(handle, inboundId, " AND sub_id = ?", subId);
+Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId) {
+  std::unordered_map<std::int64_t, ClientInbound> attachments;
+  for (ClientInbound& attachment : TRY(db::Find<ClientInbound>(handle, "WHERE inbound_id = ?", inboundId)))
+    attachments[attachment.ClientId] = std::move(attachment);
+  std::vector<Client> clients;
+  for (const ClientRecord& record : TRY(db::Find<ClientRecord>(
+           handle, "WHERE id IN (SELECT client_id FROM client_inbounds WHERE inbound_id = ?) ORDER BY id",
+           inboundId)))
+    clients.push_back(AttachedClient(record, attachments[record.Id]));
+  return clients;
 }
 
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,

@@ -4,20 +4,19 @@
 
 #include <unordered_set>
 
-#include "model/clients/client.h"
+#include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "store/writer.h"
 
 namespace store {
 
-// Returns the inbound's clients from the directory, ordered by id, each with the flow and password that it
-// has on this inbound.
-Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
+// Returns the client with the flow and password that it has on the attachment's inbound.
+Client AttachedClient(const ClientRecord& record, const ClientInbound& attachment);
 
-// Like ListForInbound, but only the clients with this subscription id.
-Result<std::vector<Client>> ListForInboundBySubId(db::Handle& handle, std::int64_t inboundId,
-                                                  const std::string& subId);
+// Returns the inbound's clients from the directory, ordered by id, as AttachedClient does.
+Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
 
 // Returns those of the emails that are attached to an inbound other than `inboundId`, case-folded
 // (model/emails.h).

@@ -42,6 +42,10 @@ class Collector {
   Result<Content> OfInbounds(const std::string& host, std::int64_t userId) const;
 
  private:
+  struct Options;
+
+  Result<Options> readOptions(const std::string& host, Audience audience) const;
+
   const Sources sources_;
   const store::Settings::Texts defaults_;
 };

@@ -1,0 +1,112 @@
+#include "store/views/subscription.h"
+
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/inbounds/settings.h"
+#include "store/inbounds/rows.h"
+
+namespace store {
+namespace {
+
+bool fallsBackTo(const Inbound& inbound, const std::string& destination) {
+  const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
+  return std::ranges::any_of(Elements(settings, "fallbacks"), [&](const json::value& fallback) {
+    return FindText(fallback, "dest") == destination;
+  });
+}
+
+}  // namespace
+
+Result<std::vector<Subscriber>> ReadSubscribers(db::Handle& handle, const std::string& subId) {
+  std::vector<Subscriber> subscribers;
+  if (subId.empty() || !db::CanStoreText(handle, subId)) return subscribers;
+  for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "WHERE sub_id = ? ORDER BY id", subId)))
+    subscribers.push_back({.Record = std::move(record)});
+  if (subscribers.empty()) return subscribers;
+
+  std::unordered_map<std::int64_t, Subscriber*> byId;
+  std::unordered_map<std::string_view, Subscriber*> byEmail;
+  for (Subscriber& one : subscribers) byId[one.Record.Id] = byEmail[one.Record.Email] = &one;
+
+  // A client that was added since the first query is missing in the maps.
+  const std::string ofThem =
+      "WHERE client_id IN (SELECT id FROM clients WHERE sub_id = ?) ORDER BY client_id, ";
+  for (ClientInbound& row : TRY(db::Find<ClientInbound>(handle, ofThem + "inbound_id", subId)))
+    if (Subscriber* owner = byId[row.ClientId]) owner->Attachments.push_back(std::move(row));
+  for (ClientExternalLink& row : TRY(db::Find<ClientExternalLink>(handle, ofThem + "sort_index, id", subId)))
+    if (Subscriber* owner = byId[row.ClientId]) owner->ExternalLinks.push_back(std::move(row));
+  for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(
+           handle, "WHERE email IN (SELECT email FROM clients WHERE sub_id = ?)", subId)))
+    if (const auto owner = byEmail.find(row.Email); owner != byEmail.end())
+      owner->second->Traffic = std::move(row);
+  return subscribers;
+}
+
+Result<Subscriber> ReadSubscriber(db::Handle& handle, const std::string& email) {
+  Subscriber subscriber;
+  subscriber.Record = TRY(db::First<ClientRecord>(handle, "WHERE email = ?", email));
+  subscriber.Attachments =
+      TRY(db::Find<ClientInbound>(handle, "WHERE client_id = ? ORDER BY inbound_id", subscriber.Record.Id));
+  return subscriber;
+}
+
+Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id) {
+  SharedInbound inbound;
+  inbound.Row = TRY(GetInbound(handle, id));
+  inbound.Hosts = TRY(db::Find<Host>(handle, "WHERE inbound_id = ? ORDER BY sort_order, id", id));
+  return inbound;
+}
+
+Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child) {
+  const auto masters = TRY(handle.Query<std::int64_t>(
+      "SELECT master_id FROM inbound_fallbacks WHERE child_id = ? ORDER BY sort_order, id LIMIT 1",
+      child.Id));
+  if (!masters.empty()) {
+    auto found = TRY(db::Find<Inbound>(handle, "WHERE id = ?", masters.front()));
+    if (found.empty()) return std::nullopt;
+    return std::move(found.front());
+  }
+  if (!child.Listen.starts_with('@')) return std::nullopt;
+  for (Inbound& candidate : TRY(db::Find<Inbound>(
+           handle, "WHERE " + db::Contains(handle, "settings") + " ORDER BY id", "\"fallbacks\"")))
+    if (fallsBackTo(candidate, child.Listen)) return std::move(candidate);
+  return std::nullopt;
+}
+
+Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int64_t userId) {
+  return handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE user_id = ? ORDER BY id", userId);
+}
+
+Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int64_t>& hostIds) {
+  const std::string ids = db::List(hostIds);
+  HostPlaces places;
+  for (const auto& [id, inboundId, isDeleted] : TRY((handle.Query<std::int64_t, std::int64_t, std::int64_t>(
+           "SELECT id, inbound_id, 0 FROM hosts WHERE " + db::InNumbers(handle, "id") +
+               " UNION ALL SELECT host_id, inbound_id, 1 FROM host_tombstones WHERE " +
+               db::InNumbers(handle, "host_id") + " ORDER BY 3",
+           ids, ids))))
+    places.try_emplace(id, inboundId, isDeleted != 0);
+  return places;
+}
+
+Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
+  NodeAddresses addresses;
+  for (auto& [id, address] :
+       TRY((handle.Query<std::int64_t, std::string>("SELECT id, address FROM nodes WHERE address <> ''"))))
+    addresses[id] = std::move(address);
+  return addresses;
+}
+
+Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults) {
+  std::vector<std::string> keys;
+  for (const auto& [key, value] : defaults) keys.push_back(key);
+  // If a key has several rows, the one with the lowest id wins.
+  for (auto& [key, value] : TRY((handle.Query<std::string, std::string>(
+           "SELECT key, value FROM settings WHERE " + db::In(handle, "key") + " ORDER BY id DESC",
+           db::List(keys)))))
+    defaults[key] = std::move(value);
+  return defaults;
+}
+
+}  // namespace store

@@ -1,0 +1,60 @@
+// The reads behind a subscription. None of them grows with the number of an inbound's clients, except
+// ReadSharedInbound, whose result is meant to be cached.
+#pragma once
+
+#include <unordered_map>
+
+#include "model/clients/record.h"
+#include "model/clients/rows.h"
+#include "model/inbounds/hosts.h"
+#include "model/inbounds/inbound.h"
+#include "store/panel/settings.h"
+
+namespace store {
+
+// A client with the rows that belong to it.
+struct Subscriber {
+  ClientRecord Record;
+  std::vector<ClientInbound> Attachments;  // by inbound id
+  std::optional<ClientTraffic> Traffic;
+  std::vector<ClientExternalLink> ExternalLinks;  // in their order; disabled and expired ones too
+};
+
+// Returns the clients with this subscription id, ordered by id. An empty id has none.
+Result<std::vector<Subscriber>> ReadSubscribers(db::Handle& handle, const std::string& subId);
+
+// Sets only Record and Attachments. Fails with db::NotFound if there is no such client.
+Result<Subscriber> ReadSubscriber(db::Handle& handle, const std::string& email);
+
+struct SharedInbound {
+  Inbound Row;
+  std::vector<Host> Hosts;  // by sort order and id
+};
+
+// Fails with db::NotFound if there is no such inbound.
+Result<SharedInbound> ReadSharedInbound(db::Handle& handle, std::int64_t id);
+
+// Returns the inbound that has `child` as its fallback: by a row of fallbacks or, if the child listens on an
+// abstract socket, by a list in its settings.
+Result<std::optional<Inbound>> FindFallbackMaster(db::Handle& handle, const Inbound& child);
+
+Result<std::vector<std::int64_t>> InboundIdsOfUser(db::Handle& handle, std::int64_t userId);
+
+// The inbound that a host belongs to, or belonged to before it was deleted.
+struct HostPlace {
+  std::int64_t InboundId = 0;
+  bool IsDeleted = false;
+};
+using HostPlaces = std::unordered_map<std::int64_t, HostPlace>;  // by host id
+
+// Skips ids that never existed.
+Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int64_t>& hostIds);
+
+// By node id. Skips nodes without an address.
+using NodeAddresses = std::unordered_map<std::int64_t, std::string>;
+Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle);
+
+// Returns `defaults` with the stored values in their place, in one query. Not for secrets.
+Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults);
+
+}  // namespace store

@@ -1,0 +1,199 @@
+#include "subscription/collect/collector.h"
+
+#include <set>
+
+#include "db/record.h"
+#include "model/emails.h"
+#include "model/protocols/table.h"
+#include "model/protocols/tunnel_clients.h"
+#include "store/directory/attachments.h"
+#include "subscription/collect/external_links.h"
+#include "subscription/collect/inbound_views.h"
+#include "subscription/collect/reach.h"
+#include "subscription/collect/usage.h"
+#include "subscription/collect/walk.h"
+
+namespace subscription {
+
+// What the settings mean for one response.
+struct Collector::Options {
+  std::string PublicHost;
+  std::string Address;  // of the inbounds that have no address of their own
+  bool HostsFirst = false;
+  subscription::Names::Options Names;
+  InfoTemplates Info;
+  std::optional<TimeZone> Calendar;  // see SubscriptionUserinfo
+};
+
+namespace {
+
+using store::Subscriber;
+using Members = std::vector<Walk::Member>;
+
+store::Settings::Texts defaultsOf(const store::Settings& settings) {
+  const store::Settings::Texts all = settings.GetFactoryDefaults();
+  store::Settings::Texts defaults;
+  for (const char* key : {"subDomain", "webDomain", "subHostSortMode", "remarkTemplate", "subInfoNodeEnable",
+                          "subShowIdentityOnAllLinks", "subExpiredTemplate", "subTrafficDepletedTemplate",
+                          "subCalendarExpireInclusive"})
+    defaults[key] = all.at(key);
+  return defaults;
+}
+
+// Keeps the first client of each email. On a tunnel, each gets the keys and addresses of its entry there, and
+// one without an entry is dropped.
+Members matchingClients(const InboundView& inbound, Members members) {
+  const bool isTunnel = IsTunnelProtocol(inbound.Row.Protocol);
+  std::unordered_set<std::string> seen;
+  Members kept;
+  for (Walk::Member& member : members) {
+    Client& client = member.Client;
+    const auto [email, isNew] = seen.insert(FoldedEmail(client.Email));
+    if (!isNew) continue;
+    if (isTunnel) {
+      const auto peer = inbound.Peers.find(*email);
+      if (peer == inbound.Peers.end()) continue;
+      client.PrivateKey = peer->second.PrivateKey;
+      client.PublicKey = peer->second.PublicKey;
+      client.PreSharedKey = peer->second.PreSharedKey;
+      client.AllowedIPs = peer->second.AllowedIPs;
+      client.KeepAlive = peer->second.KeepAlive;
+    }
+    kept.push_back(std::move(member));
+  }
+  return kept;
+}
+
+struct Served {
+  std::shared_ptr<const InboundView> Inbound;
+  Members Clients;
+};
+
+// Returns the enabled inbounds of these clients, in the order of the output.
+Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vector<Subscriber>& subscribers) {
+  std::map<std::int64_t, Members> byInbound;
+  for (const Subscriber& one : subscribers)
+    for (const ClientInbound& attachment : one.Attachments)
+      byInbound[attachment.InboundId].push_back(
+          {store::AttachedClient(one.Record, attachment), one.Traffic ? &*one.Traffic : nullptr});
+
+  std::vector<Served> served;
+  for (auto& [id, members] : byInbound) {
+    const auto view = views.Get(id);
+    if (!view && view.error().Is(db::NotFound)) continue;  // deleted just now
+    const std::shared_ptr<const InboundView> inbound = TRY(view);
+    const ProtocolInfo* protocol = FindProtocol(inbound->Row.Protocol);
+    if (inbound->Row.Enable && protocol && protocol->HasClients)
+      served.push_back({inbound, matchingClients(*inbound, std::move(members))});
+  }
+  std::ranges::stable_sort(served, {}, [](const Served& one) { return one.Inbound->Row.SubSortIndex; });
+  return served;
+}
+
+// Sets the traffic of the clients with these emails, the last time online, and whether any of them is
+// enabled.
+void sumUp(Content& content, const std::vector<Subscriber>& subscribers, const std::set<std::string>& emails,
+           UnixMs now) {
+  std::vector<const Subscriber*> counted;
+  for (const Subscriber& one : subscribers)
+    if (emails.contains(one.Record.Email)) counted.push_back(&one);
+  content.Traffic = AggregateTraffic(counted, now);
+  content.Traffic.Enable =
+      std::ranges::any_of(counted, [](const Subscriber* one) { return one->Record.Enable; });
+  content.LastOnline = std::exchange(content.Traffic.LastOnline, 0);
+}
+
+}  // namespace
+
+Collector::Collector(Sources sources)
+    : sources_(std::move(sources)), defaults_(defaultsOf(sources_.Settings)) {}
+
+Result<Content> Collector::Collect(const Query& query) const {
+  Content content;
+  const std::vector<Subscriber> subscribers = TRY(store::ReadSubscribers(sources_.Database, query.SubId));
+  if (subscribers.empty()) return content;
+  const Options options = TRY(readOptions(query.Host, query.For));
+  const UnixMs now = options.Names.Now;
+
+  std::set<std::string> emails;  // of the clients whose traffic counts
+  Walk walk(sources_.Database, {query.Format, options.Address, options.HostsFirst});
+  for (auto& [inbound, clients] : TRY(servedInbounds(sources_.Inbounds, subscribers))) {
+    content.Exists = true;
+    for (const Walk::Member& member : clients) emails.insert(member.Client.Email);
+    walk.Add(inbound, inbound->Row.ExcludeFromSub ? Members() : std::move(clients));
+  }
+  walk.Finish(content);
+
+  for (const Subscriber& one : subscribers) {
+    if (ListedExternalLinks(one, now).empty()) continue;
+    content.Exists = true;
+    content.HasInactiveLink |= !IsActive(one.Record, now);
+    emails.insert(one.Record.Email);
+  }
+  content.External = ExpandExternalLinks(subscribers, sources_.External, now);
+
+  sumUp(content, subscribers, emails, now);
+  content.Userinfo = SubscriptionUserinfo(content.Traffic, options.Calendar);
+  if (options.Names.HasInfoEntry) {
+    const Client client{.Email = emails.empty() ? "" : *emails.begin(), .SubID = query.SubId};
+    content.Info = ResolveInfoNodeRemark(options.Info, client, content.Traffic, now);
+  }
+  content.Names = Names(options.Names);
+  content.Owner = ToClient(subscribers.front().Record);
+  content.PublicHost = options.PublicHost;
+  return content;
+}
+
+Result<Content> Collector::OfClient(const std::string& host, const std::string& email) const {
+  const Subscriber subscriber = TRY(store::ReadSubscriber(sources_.Database, email));
+  const Options options = TRY(readOptions(host, Audience::Reader));
+  Walk walk(sources_.Database, {.Address = options.Address});
+  for (const ClientInbound& attachment : subscriber.Attachments) {
+    const auto inbound = TRY(sources_.Inbounds.Get(attachment.InboundId));
+    walk.Add(inbound, matchingClients(*inbound, {{store::AttachedClient(subscriber.Record, attachment)}}));
+  }
+  Content content{.Names = Names(options.Names)};
+  walk.Finish(content);
+  return content;
+}
+
+Result<Content> Collector::OfInbounds(const std::string& host, std::int64_t userId) const {
+  const Options options = TRY(readOptions(host, Audience::Reader));
+  Walk walk(sources_.Database, {.Address = options.Address});
+  for (const std::int64_t id : TRY(store::InboundIdsOfUser(sources_.Database, userId))) {
+    const auto inbound = TRY(sources_.Inbounds.Get(id));
+    Members members;
+    for (Client& client : TRY(store::ListForInbound(sources_.Database, id)))
+      members.push_back({std::move(client)});
+    walk.Add(inbound, matchingClients(*inbound, std::move(members)));
+  }
+  Content content{.Names = Names(options.Names)};
+  walk.Finish(content);
+  return content;
+}
+
+Result<Collector::Options> Collector::readOptions(const std::string& host, Audience audience) const {
+  const store::Settings::Texts stored = TRY(store::ReadSettingTexts(sources_.Database, defaults_));
+  const auto filled = [&](const char* key) { return (stored.at(key).empty() ? defaults_ : stored).at(key); };
+  const auto isOn = [&](const char* key) {
+    bool value = false;
+    return ReadText(filled(key), value) && value;
+  };
+
+  const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
+  Options options{
+      .PublicHost = PublicHost(host, domain),
+      .HostsFirst = stored.at("subHostSortMode") == "hosts-first",
+      .Names = {.Template = stored.at("remarkTemplate"),
+                .For = audience,
+                .ShowIdentityOnAllLinks = isOn("subShowIdentityOnAllLinks"),
+                .HasInfoEntry = audience == Audience::App && isOn("subInfoNodeEnable"),
+                .Now = sources_.Now()},
+      .Info = {filled("remarkTemplate"), filled("subExpiredTemplate"), filled("subTrafficDepletedTemplate")},
+  };
+  options.Address = domain.empty() ? options.PublicHost : domain;
+  if (isOn("subCalendarExpireInclusive")) options.Calendar = TRY(sources_.Settings.GetTimeLocation());
+  return options;
+}
+
+}  // namespace subscription

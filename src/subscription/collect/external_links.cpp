@@ -1,0 +1,68 @@
+#include "subscription/collect/external_links.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "subscription/collect/external_sources.h"
+
+namespace subscription {
+namespace {
+
+bool isBefore(UnixMs now, UnixMs expiry) { return expiry <= 0 || now < expiry; }
+
+// Returns the name that a link carries itself, or "".
+std::string linkDisplayName(std::string_view link) {
+  constexpr std::string_view vmess = "vmess://";
+  if (link.starts_with(vmess)) {
+    const auto object = ParseJsonObject(Base64DecodeAny(link.substr(vmess.size())).value_or(""));
+    return object ? Trim(FindText(*object, "ps")) : "";
+  }
+  const std::size_t fragment = link.find('#');
+  return fragment == link.npos ? "" : Trim(UrlDecode(link.substr(fragment + 1)));
+}
+
+std::string prefixedLinkName(const std::string& name, const std::string& prefix, const std::string& email) {
+  if (Trim(prefix).empty()) return name;
+  return prefix + (name.empty() ? Trim(email) : name);
+}
+
+}  // namespace
+
+std::vector<const ClientExternalLink*> ListedExternalLinks(const store::Subscriber& subscriber, UnixMs now) {
+  std::vector<const ClientExternalLink*> listed;
+  for (const ClientExternalLink& row : subscriber.ExternalLinks)
+    if (row.Enable && isBefore(now, row.ExpiryTime)) listed.push_back(&row);
+  return listed;
+}
+
+bool IsActive(const ClientRecord& client, UnixMs now) {
+  return client.Enable && isBefore(now, client.ExpiryTime);
+}
+
+std::vector<ExternalLink> ExpandExternalLinks(const std::vector<store::Subscriber>& subscribers,
+                                              ExternalSources& sources, UnixMs now) {
+  std::vector<std::pair<const ClientExternalLink*, std::string>> rows;  // with their clients' emails
+  std::vector<std::string> urls;
+  for (const store::Subscriber& subscriber : subscribers) {
+    if (!IsActive(subscriber.Record, now)) continue;
+    for (const ClientExternalLink* row : ListedExternalLinks(subscriber, now)) {
+      rows.emplace_back(row, subscriber.Record.Email);
+      if (row->Kind == "subscription") urls.push_back(Trim(row->Value));
+    }
+  }
+
+  const auto fetched = urls.empty() ? std::vector<ExternalSources::Links>() : sources.Get(urls);
+  auto next = fetched.begin();
+  std::vector<ExternalLink> links;
+  for (const auto& [row, email] : rows) {
+    if (row->Kind == "subscription") {
+      for (const std::string& link : **next++)
+        links.push_back({link, prefixedLinkName(linkDisplayName(link), row->NamePrefix, email), email});
+    } else if (const std::string link = Trim(row->Value); !link.empty()) {
+      const std::string remark = Trim(row->Remark);
+      links.push_back({link, remark.empty() ? linkDisplayName(link) : remark, email});
+    }
+  }
+  return links;
+}
+
+}  // namespace subscription

@@ -1,0 +1,120 @@
+#include "subscription/collect/external_sources.h"
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "store/clients/external_links.h"
+
+namespace subscription {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto patience = 6s;
+constexpr auto patienceAfterFailure = 1s;
+constexpr UnixMs lifeOfLinks = 5 * 60'000;
+constexpr UnixMs lifeOfFailure = 30'000;
+constexpr std::size_t mostSources = 256;
+constexpr std::size_t largestBody = 2 << 20;
+
+// Returns the scheme and host. The rest of the URL is a credential.
+std::string originOf(std::string_view url) {
+  const std::size_t start = std::min(url.find("://"), url.size());
+  std::string_view host = url.substr(std::min(start + 3, url.size()));
+  host = host.substr(0, host.find_first_of("/?#"));
+  return fmt::format("{}://{}", url.substr(0, start), host.substr(host.rfind('@') + 1));
+}
+
+}  // namespace
+
+std::vector<std::string> DecodeSubscriptionBody(std::string_view body) {
+  std::string packed = Trim(body);
+  std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  while (packed.ends_with('=')) packed.pop_back();
+  std::string text = Base64DecodeAny(packed).value_or(std::string(body));
+  std::ranges::replace(text, '\r', '\n');
+
+  std::vector<std::string> links;
+  for (const std::string& line : Split(text, '\n'))
+    if (std::string link = Trim(line); !link.starts_with('#') && link.contains("://"))
+      links.push_back(std::move(link));
+  return links;
+}
+
+std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<std::string>& urls) {
+  const auto start = std::chrono::steady_clock::now();
+  std::unique_lock lock(mutex_);
+  std::vector<std::shared_ptr<Source>> sources;
+  for (const std::string& url : urls) sources.push_back(startIfDue(url));
+  trim();
+
+  if (waiting_ < MostWaiting && !tasks_.Life().Ended()) {
+    ++waiting_;
+    for (const auto& source : sources)
+      fetched_.wait_until(lock, start + (source->HasFailed ? patienceAfterFailure : patience),
+                          [&] { return !source->IsFetching; });
+    --waiting_;
+  }
+  std::vector<Links> links;
+  for (const auto& source : sources) links.push_back(source->LastGood);
+  return links;
+}
+
+std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const std::string& url) {
+  std::shared_ptr<Source>& source = cache_[url];
+  if (!source) source = std::make_shared<Source>();
+  if (source->IsFetching || sources_.Now() < source->DueAt) return source;
+  tasks_.Start("external subscription",
+               [this, url, source](const Context& context) { refresh(context, url, *source); });
+  source->IsFetching = true;
+  return source;
+}
+
+void ExternalSources::refresh(const Context& context, const std::string& url, Source& source) {
+  Result<std::vector<std::string>> links = Fail("internal error");
+  RunGuarded("external subscription", [&] { links = fetch(context, url); });
+  const std::string error = links ? "" : links.error().Text;
+  {
+    const std::lock_guard lock(mutex_);
+    source.IsFetching = false;
+    source.HasFailed = !links;
+    source.DueAt = sources_.Now() + (links ? lifeOfLinks : lifeOfFailure);
+    if (links) source.LastGood = std::make_shared<std::vector<std::string>>(*std::move(links));
+  }
+  fetched_.notify_all();
+  if (context.Ended()) return;
+
+  const auto recorded = sources_.Writer.Run(
+      [&](store::Write& write) { return store::RecordExternalSubscriptionFetch(write, url, error); });
+  if (!recorded)
+    logger::Warning("sub: recording fetch status for external subscription {}: {}", Quoted(originOf(url)),
+                    recorded.error().Text);
+}
+
+Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,
+                                                        const std::string& url) const {
+  net::Request request{.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = largestBody};
+  request.Headers.push_back(
+      {"User-Agent", sources_.Settings.GetExternalSubUserAgent().value_or("v2rayNG/1.8.5")});
+  if (std::string hwid = sources_.Settings.ExternalSubscriptionHwid(); !hwid.empty())
+    request.Headers.push_back({"X-HWID", std::move(hwid)});
+
+  const auto response = sources_.Http.Send(context, std::move(request));
+  if (!response && response.error().Is(net::TooLarge))
+    return Fail("subscription response body exceeds size limit");
+  if (!response) return tl::unexpected(response.error());
+  if (response->Status / 100 != 2) return Fail("non-2xx subscription response");
+  return DecodeSubscriptionBody(response->Body);
+}
+
+// Drops the sources that are the longest overdue. One that is being fetched stays.
+void ExternalSources::trim() {
+  const auto age = [](const auto& entry) { return std::pair(entry.second->IsFetching, entry.second->DueAt); };
+  while (cache_.size() > mostSources) {
+    const auto oldest = std::ranges::min_element(cache_, {}, age);
+    if (oldest->second->IsFetching) return;
+    cache_.erase(oldest);
+  }
+}
+
+}  // namespace subscription

@@ -1,0 +1,115 @@
+#include "subscription/collect/inbound_views.h"
+
+#include "base/logger.h"
+#include "base/panic.h"
+#include "base/wireguard_keys.h"
+#include "model/emails.h"
+#include "model/inbounds/settings.h"
+#include "model/protocols/tunnel_clients.h"
+#include "subscription/collect/reach.h"
+
+namespace subscription {
+namespace {
+
+constexpr UnixMs timeToLive = 10'000;
+
+json::object streamOf(const Inbound& inbound) {
+  return ParseJsonObject(inbound.StreamSettings.Text).value_or(json::object());
+}
+
+// The master terminates TLS, so clients need its address and security, but the child's own transport.
+void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::object& stream) {
+  child.Listen = master.Listen;
+  child.Port = master.Port;
+  const auto outer = ParseJsonObject(master.StreamSettings.Text);
+  if (!outer) return;
+  for (const char* key : {"security", "tlsSettings", "realitySettings"}) stream.erase(key);
+  for (const char* key : {"security", "tlsSettings", "realitySettings", "externalProxy"})
+    if (const json::value* member = FindMember(*outer, key)) stream[key] = *member;
+}
+
+void readPeers(InboundView& view) {
+  auto clients = ParseInboundSettingsClients(view.Row.Settings.Text);
+  if (!clients) {
+    logger::Error("SubService - matchingClients: inbound {} tunnel settings: {}", view.Row.Id,
+                  clients.error().Text);
+    return;
+  }
+  for (Client& client : *clients)
+    if (!client.Email.empty())
+      view.Peers.try_emplace(FoldedEmail(client.Email), std::move(client.PrivateKey),
+                             std::move(client.PublicKey), std::move(client.PreSharedKey),
+                             std::move(client.AllowedIPs), std::move(client.KeepAlive));
+}
+
+Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id) {
+  store::SharedInbound stored = TRY(store::ReadSharedInbound(database, id));
+  InboundView view{.Row = std::move(stored.Row), .Hosts = std::move(stored.Hosts)};
+
+  view.Settings = SettingsWithoutClients(view.Row.Settings.Text);
+  if (!view.Settings.is_object()) view.Settings = json::object();
+  if (IsTunnelProtocol(view.Row.Protocol)) readPeers(view);
+  if (view.Row.Protocol == "wireguard")
+    view.PublicKey = PublicKeyFromPrivate(FindText(view.Settings, "secretKey")).value_or("");
+
+  json::object stream = streamOf(view.Row);
+  if (ListenIsInternalOnly(view.Row.Listen))
+    if (const auto master = TRY(store::FindFallbackMaster(database, view.Row)))
+      projectThroughFallbackMaster(*master, view.Row, stream);
+  for (const json::value& element : Elements(stream, "externalProxy"))
+    if (element.is_object()) view.ExternalProxies.push_back(ExternalProxyToEndpoint(element.get_object()));
+  stream.erase("externalProxy");
+  view.Network = FindText(stream, "network");
+  view.Security = FindText(stream, "security");
+  view.Stream = std::move(stream);
+
+  // Assigning an empty string would keep the memory.
+  std::string().swap(view.Row.Settings.Text);
+  std::string().swap(view.Row.StreamSettings.Text);
+  return std::make_shared<const InboundView>(std::move(view));
+}
+
+}  // namespace
+
+Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
+  std::unique_lock lock(mutex_);
+  Slot& slot = slots_[id];
+  const std::uint64_t needed = slot.Generation;
+  const auto isUsable = [&] { return slot.View && slot.ViewGeneration >= needed; };
+
+  // A view that is merely old serves the others while one caller renews it.
+  loaded_.wait(lock, [&] { return isUsable() || !slot.IsLoading; });
+  if (isUsable() && (slot.IsLoading || std::abs(clock_() - slot.LoadedAt) < timeToLive)) return slot.View;
+
+  slot.IsLoading = true;
+  const std::uint64_t generation = slot.Generation;
+  lock.unlock();
+  Result<std::shared_ptr<const InboundView>> view;
+  if (const auto panic = CatchPanic([&] { view = load(database_, id); }))
+    view = Fail("panic: {}", panic->Text);
+  lock.lock();
+  slot.IsLoading = false;
+  slot.View = view.value_or(nullptr);
+  slot.ViewGeneration = generation;
+  slot.LoadedAt = clock_();
+  loaded_.notify_all();
+  return view;
+}
+
+void InboundViews::PurgeAll() {
+  const std::lock_guard lock(mutex_);
+  for (auto& [id, slot] : slots_) {
+    ++slot.Generation;
+    slot.View.reset();
+  }
+}
+
+void InboundViews::PurgeClientsOf(std::int64_t id) {
+  const std::lock_guard lock(mutex_);
+  Slot& slot = slots_[id];
+  // Only the view of a tunnel holds anything of its clients.
+  const bool isCurrent = slot.View && slot.ViewGeneration == slot.Generation;
+  if (!isCurrent || IsTunnelProtocol(slot.View->Row.Protocol)) ++slot.Generation;
+}
+
+}  // namespace subscription

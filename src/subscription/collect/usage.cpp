@@ -1,0 +1,72 @@
+#include "subscription/collect/usage.h"
+
+#include "base/text.h"
+#include "store/traffic/counters.h"
+#include "subscription/collect/remark.h"
+
+namespace subscription {
+namespace {
+
+// Returns the client's traffic row, completed from the directory, with the expiry as a point in time.
+ClientTraffic limitsOf(const store::Subscriber& subscriber, UnixMs now) {
+  const ClientTraffic& row = *subscriber.Traffic;
+  const ClientRecord& record = subscriber.Record;
+  const UnixMs expiry = row.ExpiryTime ? row.ExpiryTime : record.ExpiryTime;
+  return {
+      .Up = row.Up,
+      .Down = row.Down,
+      .ExpiryTime = expiry < 0 ? now - std::max(expiry, -db::LargestCounter) : expiry,
+      .Total = row.Total ? row.Total : record.TotalGB,
+      .ResetDay = expiry > 0 ? record.ResetDay : 0,
+      .LastOnline = row.LastOnline,
+  };
+}
+
+bool beginsMonth(UnixMs moment, const TimeZone& zone) {
+  const CivilTime time = zone.At(moment);
+  return moment % 1000 == 0 && time.Day == 1 && time.Hour == 0 && time.Minute == 0 && time.Second == 0;
+}
+
+}  // namespace
+
+ClientTraffic AggregateTraffic(const std::vector<const store::Subscriber*>& subscribers, UnixMs now) {
+  std::optional<ClientTraffic> sum;
+  for (const store::Subscriber* subscriber : subscribers) {
+    if (!subscriber->Traffic) continue;
+    const ClientTraffic one = limitsOf(*subscriber, now);
+    if (!sum) {
+      sum = one;
+      continue;
+    }
+    sum->Up = store::UsedTraffic(sum->Up, one.Up);
+    sum->Down = store::UsedTraffic(sum->Down, one.Down);
+    sum->Total = sum->Total && one.Total ? store::UsedTraffic(sum->Total, one.Total) : 0;
+    if (sum->ExpiryTime != one.ExpiryTime) sum->ExpiryTime = 0;
+    if (sum->ResetDay != one.ResetDay) sum->ResetDay = 0;
+    sum->LastOnline = std::max(sum->LastOnline, one.LastOnline);
+  }
+  return sum.value_or(ClientTraffic());
+}
+
+std::string SubscriptionUserinfo(const ClientTraffic& traffic, const std::optional<TimeZone>& calendar) {
+  const bool endsWithMonth = calendar && traffic.ResetDay == 1 && traffic.ExpiryTime > 0 &&
+                             beginsMonth(traffic.ExpiryTime, *calendar);
+  return fmt::format("upload={}; download={}; total={}; expire={}", traffic.Up, traffic.Down, traffic.Total,
+                     traffic.ExpiryTime / 1000 - (endsWithMonth ? 1 : 0));
+}
+
+InfoEntry ResolveInfoNodeRemark(const InfoTemplates& templates, const Client& client,
+                                const ClientTraffic& traffic, UnixMs now) {
+  const auto expand = [&](const std::string& text, const char* ifBlank) {
+    std::string name = ExpandRemarkVars(text, {.Client = client, .Traffic = traffic, .Now = now});
+    return Trim(name).empty() ? ifBlank : name;
+  };
+  if (traffic.ExpiryTime > 0 && traffic.ExpiryTime / 1000 <= now / 1000)
+    return {InfoEntry::Expired, expand(templates.Expired, "Expired")};
+  if (traffic.Total > 0 && store::UsedTraffic(traffic.Up, traffic.Down) >= traffic.Total)
+    return {InfoEntry::Depleted, expand(templates.Depleted, "Traffic Depleted")};
+  std::string name = expand(templates.Active, "");
+  return {name.empty() ? InfoEntry::None : InfoEntry::Info, name};
+}
+
+}  // namespace subscription

@@ -1,0 +1,102 @@
+#include "subscription/collect/external_sources.h"
+
+#include <future>
+#include <latch>
+
+#include <gmock/gmock.h>
+
+#include "base/encoding.h"
+#include "db/record.h"
+#include "model/clients/rows.h"
+#include "subscription/subscription_fixture.h"
+#include "support/http_server.h"
+
+namespace subscription {
+namespace {
+
+using testing::ElementsAre;
+using Texts = std::vector<std::string>;
+
+TEST(ExternalBodyTest, KeepsTheLinksOfPlainAndEncodedBodies) {
+  const std::string plain = "# a://comment\r\n\r\n vless://one?~~~ \rno link\ntrojan://two";
+  std::string folded = Base64Encode(plain);
+  folded.insert(20, "\r\n ");
+  for (const std::string& body : {plain, folded, Base64Encode(plain, Base64::UrlUnpadded)})
+    EXPECT_THAT(DecodeSubscriptionBody(body), ElementsAre("vless://one?~~~", "trojan://two"));
+}
+
+class ExternalSourcesTest : public test::SubscriptionTest {
+ protected:
+  ExternalSources& sources() { return Wings().Subscriptions.External; }
+  Texts get(const std::string& url) { return *sources().Get({url}).at(0); }
+
+  // The outcome is stored after the callers have their links.
+  std::string errorRecordedNow() {
+    for (;; std::this_thread::yield())
+      if (const auto row = db::First<ClientExternalLink>(Database(), "WHERE last_fetch_at = ?", Now))
+        return row->LastFetchError;
+  }
+};
+
+TEST_P(ExternalSourcesTest, AFailingSourceKeepsItsLastGoodLinks) {
+  test::HttpServer server;
+  const std::string url = server.Url("/list");
+  ASSERT_TRUE(db::Insert(Database(), ClientExternalLink{.Kind = "subscription", .Value = url}));
+  const std::string largest = "a://good\n" + std::string((2 << 20) - 9, '#');
+  const struct {
+    UnixMs Later;
+    std::string Body;
+    int Status, Requests;
+    const char *Link, *Error;
+  } steps[] = {
+      {0, largest, 200, 1, "a://good", ""},
+      {299'999, "a://early", 200, 1, "a://good", nullptr},
+      {1, "a://broken", 500, 2, "a://good", "non-2xx subscription response"},
+      {29'999, "a://early", 200, 2, "a://good", nullptr},
+      {1, largest + "#", 200, 3, "a://good", "subscription response body exceeds size limit"},
+      {30'000, "a://new", 200, 4, "a://new", ""},
+  };
+  for (const auto& step : steps) {
+    Now += step.Later;
+    server.Serve("/list", step.Body, step.Status);
+    const Texts links = get(url);
+    if (step.Error) {
+      EXPECT_EQ(errorRecordedNow(), step.Error);
+    }
+    EXPECT_THAT(step.Error && !*step.Error ? get(url) : links, ElementsAre(step.Link));
+    EXPECT_EQ(server.Requests(), step.Requests);
+  }
+}
+
+TEST_P(ExternalSourcesTest, SlowSourcesAreFetchedTogetherAndHoldOnlyAFewCallers) {
+  constexpr int slow = 5, extra = 4;
+  std::latch asked(slow), released(1);
+  test::SmallServer server([&](test::Peer& peer) {
+    EXPECT_THAT(peer.ReadRequest().value_or(""),
+                testing::AllOf(testing::HasSubstr("User-Agent: v2rayNG"), testing::HasSubstr("X-HWID: ")));
+    asked.count_down();
+    released.wait();
+    peer.Write(test::HttpAnswer("a://slow"));
+  });
+  Texts urls;
+  for (int i = 0; i < slow; ++i) urls.push_back(fmt::format("http://127.0.0.1:{}/{}", server.Port(), i));
+
+  std::latch turnedAway(extra);
+  std::vector<std::future<bool>> callers;
+  for (int i = 0; i < ExternalSources::MostWaiting + extra; ++i)
+    callers.push_back(std::async(std::launch::async, [&] {
+      const bool isServed = !sources().Get(urls).back()->empty();
+      if (!isServed) turnedAway.count_down();
+      return isServed;
+    }));
+  asked.wait();
+  turnedAway.wait();
+  released.count_down();
+  EXPECT_EQ(std::ranges::count_if(callers, &std::future<bool>::get), ExternalSources::MostWaiting);
+  EXPECT_EQ(server.Connections(), slow);
+}
+
+TEST_ON_BOTH_ENGINES(ExternalSourcesTest);
+
+}  // namespace
+}  // namespace subscription
