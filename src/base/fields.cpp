@@ -224,11 +224,13 @@ bool readPlain(const std::string& text, std::map<std::int64_t, double>& map) {
 
 // Rules -----------------------------------------------------------------------------------------------------
 
+bool beginsCharacter(char utf8) { return (utf8 & 0xC0) != 0x80; }
+
 std::string breach(std::string_view name, std::string_view parameter, const Member& member) {
   const bool empty = std::visit([](const auto* value) { return isEmpty(*value); }, member);
   if (name == "required") return empty ? "is required" : "";
+  const auto* text = std::get_if<std::string*>(&member);
   if (name == "oneof") {
-    const auto* text = std::get_if<std::string*>(&member);
     for (const std::string& choice : Split(parameter, ' '))
       if (text && **text == choice) return "";
     return fmt::format("must be one of: {}", parameter);
@@ -238,6 +240,8 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
   const auto* number = std::get_if<std::int64_t*>(&member);
   if (number && name == "min" && **number < bound) return fmt::format("must be at least {}", bound);
   if (number && name == "max" && **number > bound) return fmt::format("must be at most {}", bound);
+  if (text && name == "max" && std::ranges::count_if(**text, beginsCharacter) > bound)
+    return fmt::format("must be at most {} characters long", bound);
   return "";
 }
 

@@ -12,6 +12,8 @@ Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const ch
       ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, hooks),
       ClientTransfer(storage.Database, storage.Writer, BulkClients, Tombstones, hooks),
       Groups(storage.Writer, hooks),
+      Hosts(storage.Writer, hooks),
+      SubBalancers(storage.Writer),
       Devices(storage.Database, storage.Now),
       Inbounds({.Database = storage.Database,
                 .Writer = storage.Writer,

@@ -6,6 +6,8 @@
 #include "changes/clients/groups.h"
 #include "changes/clients/resets.h"
 #include "changes/clients/transfer.h"
+#include "changes/inbounds/balancers.h"
+#include "changes/inbounds/hosts.h"
 #include "changes/inbounds/inbounds.h"
 #include "store/clients/devices.h"
 #include "wiring/core.h"
@@ -24,6 +26,8 @@ struct Changes {
   changes::ClientResets ClientResets;
   changes::ClientTransfer ClientTransfer;
   changes::Groups Groups;
+  changes::Hosts Hosts;
+  changes::SubBalancers SubBalancers;
   store::Devices Devices;
   changes::Inbounds Inbounds;
 };

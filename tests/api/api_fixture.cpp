@@ -49,12 +49,16 @@ json::object ApiTest::Post(const std::string& path, const json::value& body) {
 
 json::object ApiTest::Get(const std::string& path) { return call("GET", path, ""); }
 
+web::Response ApiTest::SendAsAdmin(const char* method, const std::string& path, const char* type,
+                                   std::string body) {
+  return Send({.Method = method,
+               .Target = "/panel/api" + path,
+               .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", type}},
+               .Body = std::move(body)});
+}
+
 json::object ApiTest::call(const char* method, const std::string& path, std::string body) {
-  const web::Response response =
-      Send({.Method = method,
-            .Target = "/panel/api" + path,
-            .Headers = {{"Authorization", "Bearer " + token_}, {"Content-Type", "application/json"}},
-            .Body = std::move(body)});
+  const web::Response response = SendAsAdmin(method, path, "application/json", std::move(body));
   EXPECT_EQ(response.Status, 200) << path;
   if (response.AfterSending) response.AfterSending();
   return ParseJsonObject(response.Body).value_or(json::object());

@@ -42,6 +42,9 @@ class ApiTest : public WiringTest {
   // Like Post, with the method GET.
   json::object Get(const std::string& path);
 
+  // Sends any body with an admin token, and leaves the response unchecked.
+  web::Response SendAsAdmin(const char* method, const std::string& path, const char* type, std::string body);
+
   // Sends the request as it is, without adding a token.
   web::Response Send(web::Request request);
 

@@ -11,10 +11,12 @@ class HooksTest : public test::ChangesTest {
   changes::Hooks Hooks() override {
     changes::Hooks hooks = ChangesTest::Hooks();
     hooks.NotifyPages = [this](Stale stale) { notified = stale; };
+    hooks.InvalidateSubData = [this](auto...) { ++invalidations; };
     return hooks;
   }
 
   std::optional<Stale> notified;  // the last notification
+  std::atomic<int> invalidations = 0;
 };
 
 // Whoever calls an operation, a handler, a bot or a job, has nothing left to do after it.
@@ -63,6 +65,19 @@ TEST_P(HooksTest, AFailureNotifiesThePagesExactlyWhenItLeftAChange) {
     EXPECT_EQ(notified.has_value(), test::Dump(Database()) != before) << "statement " << statement;
     if (!failed) break;
   }
+}
+
+TEST_P(HooksTest, SubscriptionsHearOfEveryChangeOfHosts) {
+  const HostGroup group{.GroupId = "cdn", .InboundIds = {AddInbound({.Protocol = "vless"})}};
+  changes::Hosts& hosts = Changes().Hosts;
+  invalidations = 0;
+  EXPECT_TRUE(hosts.AddHostGroup(group));
+  EXPECT_TRUE(hosts.UpdateHostGroup("cdn", group));
+  EXPECT_TRUE(hosts.SetHostsGroupEnable({"cdn"}, false));
+  EXPECT_TRUE(hosts.ReorderHostGroups({"cdn"}));
+  EXPECT_TRUE(hosts.DeleteHostsGroup({"cdn"}));
+  EXPECT_FALSE(hosts.UpdateHostGroup("cdn", group));
+  EXPECT_EQ(invalidations, 5);
 }
 
 TEST_ON_BOTH_ENGINES(HooksTest);

@@ -3,8 +3,9 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(),    SettingRoutes(), CoreSettingRoutes(),  InboundRoutes(), ClientRoutes(),
-          BulkClientRoutes(), GroupRoutes(),   ServerStatusRoutes(), ServerRoutes(),  ServerKeyRoutes()};
+  return {GeneralRoutes(), SettingRoutes(),      CoreSettingRoutes(), InboundRoutes(),
+          HostRoutes(),    SubBalancerRoutes(),  ClientRoutes(),      BulkClientRoutes(),
+          GroupRoutes(),   ServerStatusRoutes(), ServerRoutes(),      ServerKeyRoutes()};
 }
 
 }  // namespace api

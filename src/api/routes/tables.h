@@ -11,6 +11,8 @@ std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
 std::span<const Route> CoreSettingRoutes();
 std::span<const Route> InboundRoutes();
+std::span<const Route> HostRoutes();
+std::span<const Route> SubBalancerRoutes();
 std::span<const Route> ClientRoutes();
 std::span<const Route> BulkClientRoutes();
 std::span<const Route> GroupRoutes();

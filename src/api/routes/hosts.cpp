@@ -1,0 +1,209 @@
+// Host groups: further addresses under which subscriptions offer inbounds.
+#include "api/routes/tables.h"
+#include "store/inbounds/host_groups.h"
+#include "wiring/changes.h"
+#include "wiring/storage.h"
+
+namespace api {
+namespace {
+
+constexpr const char* cantList = "pages.hosts.toasts.list";
+constexpr const char* added = "pages.hosts.toasts.add";
+constexpr const char* updated = "pages.hosts.toasts.update";
+constexpr const char* deleted = "pages.hosts.toasts.delete";
+
+struct EnableForm {
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+struct IdsForm {
+  std::vector<std::string> Ids;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&IdsForm::Ids>("ids")};
+    return fields;
+  }
+};
+
+struct BulkEnableForm {
+  std::vector<std::string> Ids;
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&BulkEnableForm::Ids>("ids"),
+                                       Key<&BulkEnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+const std::string& groupIdOf(const web::Request& request) { return request.Parameters.at("groupId"); }
+
+Answer list(const Services& panel, web::Request&) { return TRY(store::GetHosts(panel.Storage.Database)); }
+
+Answer listRows(const Services& panel, web::Request&) {
+  return TRY(store::GetRawHosts(panel.Storage.Database));
+}
+
+Answer get(const Services& panel, web::Request& request) {
+  return TRY(store::GetHostGroup(panel.Storage.Database, groupIdOf(request)));
+}
+
+Answer listByInbound(const Services& panel, web::Request& request) {
+  const std::int64_t inboundId = TRY(PathId(request, "inboundId"));
+  const auto groups = TRY(store::GetHostsByInbound(panel.Storage.Database, inboundId));
+  if (groups.empty()) return Nothing();
+  return groups;
+}
+
+Answer listTags(const Services& panel, web::Request&) {
+  return json::value_from(TRY(store::GetAllHostTags(panel.Storage.Database)));
+}
+
+Answer add(const Services& panel, web::Request& request) {
+  const auto group = TRY(ReadJsonBody<HostGroup>(request));
+  return TRY(panel.Changes.Hosts.AddHostGroup(group));
+}
+
+Answer update(const Services& panel, web::Request& request) {
+  const auto group = TRY(ReadJsonBody<HostGroup>(request));
+  return TRY(panel.Changes.Hosts.UpdateHostGroup(groupIdOf(request), group));
+}
+
+Answer remove(const Services& panel, web::Request& request) {
+  TRY(panel.Changes.Hosts.DeleteHostsGroup({groupIdOf(request)}));
+  return Nothing();
+}
+
+Answer setEnable(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<EnableForm>(request));
+  TRY(panel.Changes.Hosts.SetHostsGroupEnable({groupIdOf(request)}, form.Enable));
+  return Nothing();
+}
+
+Answer reorder(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+  TRY(panel.Changes.Hosts.ReorderHostGroups(form.Ids));
+  return Nothing();
+}
+
+Answer setEnableOfMany(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<BulkEnableForm>(request));
+  TRY(panel.Changes.Hosts.SetHostsGroupEnable(form.Ids, form.Enable));
+  return Nothing();
+}
+
+Answer removeMany(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<IdsForm>(request));
+  TRY(panel.Changes.Hosts.DeleteHostsGroup(form.Ids));
+  return Nothing();
+}
+
+constexpr JsonShape groupShape =
+    Shape<HostGroup>(R"({"remark":"CDN","inboundIds":[1],"hosts":["cdn.example.com"],"port":443})");
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/hosts/list",
+     .Scopes = NodeSync,
+     .Handler = list,
+     .Failed = cantList,
+     .Summary = "List the host groups",
+     .Reply = ListShape<HostGroup>()},
+    {.Method = "GET",
+     .Pattern = "/hosts/raw",
+     .Handler = listRows,
+     .Failed = cantList,
+     .Summary = "List the single hosts, by whose ids clients are bound to them",
+     .Reply = ListShape<Host>()},
+    {.Method = "GET",
+     .Pattern = "/hosts/get/:groupId",
+     .Handler = get,
+     .Failed = "pages.hosts.toasts.obtain",
+     .Summary = "Read a host group",
+     .Reply = Shape<HostGroup>()},
+    {.Method = "GET",
+     .Pattern = "/hosts/byInbound/:inboundId",
+     .Handler = listByInbound,
+     .Failed = cantList,
+     .BadId = "get",
+     .Summary = "List the host groups of an inbound; null if it has none",
+     .Reply = ListShape<HostGroup>()},
+    {.Method = "GET",
+     .Pattern = "/hosts/tags",
+     .Handler = listTags,
+     .Failed = cantList,
+     .Summary = "List the tags of all hosts",
+     .Reply = {.Example = R"(["cdn"])"}},
+    {.Method = "POST",
+     .Pattern = "/hosts/add",
+     .Handler = add,
+     .Succeeded = added,
+     .Failed = added,
+     .Summary = "Create a host group: one host for each address and inbound",
+     .Body = groupShape,
+     .Reply = ListShape<Host>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/hosts/update/:groupId",
+     .Handler = update,
+     .Succeeded = updated,
+     .Failed = updated,
+     .Summary = "Replace a host group; its hosts keep their ids where they can",
+     .Body = groupShape,
+     .Reply = ListShape<Host>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/hosts/del/:groupId",
+     .Handler = remove,
+     .Succeeded = deleted,
+     .Failed = deleted,
+     .Summary = "Delete a host group"},
+    {.Method = "POST",
+     .Pattern = "/hosts/setEnable/:groupId",
+     .Handler = setEnable,
+     .Succeeded = updated,
+     .Failed = updated,
+     .Summary = "Switch a host group on or off",
+     .Body = Shape<EnableForm>()},
+    {.Method = "POST",
+     .Pattern = "/hosts/reorder",
+     .Handler = reorder,
+     .Succeeded = updated,
+     .Failed = updated,
+     .Summary = "Put these host groups first, in this order",
+     .Body = Shape<IdsForm>()},
+    {.Method = "POST",
+     .Pattern = "/hosts/bulk/add",
+     .Handler = add,
+     .Succeeded = added,
+     .Failed = added,
+     .Summary = "The same as /hosts/add",
+     .Body = groupShape,
+     .Reply = ListShape<Host>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/hosts/bulk/setEnable",
+     .Handler = setEnableOfMany,
+     .Succeeded = updated,
+     .Failed = updated,
+     .Summary = "Switch several host groups on or off",
+     .Body = Shape<BulkEnableForm>()},
+    {.Method = "POST",
+     .Pattern = "/hosts/bulk/del",
+     .Handler = removeMany,
+     .Succeeded = deleted,
+     .Failed = deleted,
+     .Summary = "Delete several host groups",
+     .Body = Shape<IdsForm>()},
+};
+
+}  // namespace
+
+std::span<const Route> HostRoutes() { return routes; }
+
+}  // namespace api
