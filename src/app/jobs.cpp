@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include "api/live_traffic.h"
 #include "app/panel.h"
 #include "base/logger.h"
 #include "core/watchdog.h"
@@ -28,6 +29,18 @@ std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const store::
   return ParseSchedule(job.Schedule).value();
 }
 
+Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
+  return [&wings, &hub](const Context& context) {
+    if (const auto news = wings.Traffic.CoreTraffic.Run(context)) api::PushTraffic(wings, hub, *news);
+  };
+}
+
+// The zone is read now, like the scheduler's: with a newer one, midnight could fall on another date.
+Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
+  const TimeZone zone = wings.Storage.Settings.GetTimeLocation().value_or(TimeZone());
+  return [&wings, period, zone](const Context&) { wings.Traffic.PeriodicResets.Run(period, zone); };
+}
+
 }  // namespace
 
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
@@ -51,7 +64,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
-      {.Name = "core traffic", .Schedule = "@every 5s", .FirstRun = Job::FiveSecondsLater},
+      {.Name = "core traffic",
+       .Schedule = "@every 5s",
+       .Run = coreTraffic(wings, hub),
+       .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
@@ -74,10 +90,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
        .Schedule = releaseSchedule(wings.Storage.Environment),
        .Run = releaseMemory,
        .FirstRun = Job::AfterAMinuteToo},
-      {.Name = "hourly traffic reset", .Schedule = "@hourly"},
-      {.Name = "daily traffic reset", .Schedule = "@daily"},
-      {.Name = "weekly traffic reset", .Schedule = "@weekly"},
-      {.Name = "monthly traffic reset", .Schedule = "@daily"},
+      {.Name = "hourly traffic reset", .Schedule = "@hourly", .Run = trafficReset(wings, "hourly")},
+      {.Name = "daily traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "daily")},
+      {.Name = "weekly traffic reset", .Schedule = "@weekly", .Run = trafficReset(wings, "weekly")},
+      {.Name = "monthly traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "monthly")},
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus},
       {.Name = "history of the machine's figures",
        .Schedule = "@every 1m",

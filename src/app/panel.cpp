@@ -21,6 +21,12 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
+// No later charge makes up for a failure here, so it is worth a few attempts.
+void bookLastTraffic(changes::Charge& charge) {
+  for (int attempt = 1; !charge.BookCoreTraffic() && attempt < 3; ++attempt)
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
@@ -135,7 +141,8 @@ void Panel::stop(Reason reason) {
       {"MTProto servers", Reason::End, {}},
       {"AmneziaWG servers, with their traffic", Reason::End, {}},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},
-      {"the core's traffic that is not booked yet", Reason::End, {}},
+      {"the core's traffic that is not booked yet", Reason::End,
+       [this] { bookLastTraffic(Wings.Traffic.Charge); }},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::chrono::seconds reconnectTime(2);
 
-tl::unexpected<Error> notRunning() { return Fail("local xray is not running"); }
+tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray is not running"); }
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
 

@@ -1,6 +1,5 @@
 #include "runtime/forms.h"
 
-#include "model/inbounds/document.h"
 #include "model/stream/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/traffic/rows.h"
@@ -80,6 +79,26 @@ Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& i
   }
   if (isChanged) form.Settings.Text = WrittenJson(settings);
   return form;
+}
+
+json::object AccountOf(const Inbound& inbound, const SettingsDocument& settings, const Client& client) {
+  const std::string_view cipher =
+      inbound.Protocol == "shadowsocks" ? FindText(settings.Root(), "method") : "";
+  const std::int64_t keepAlive = KeepAliveSeconds(client);
+  json::object account{{"email", client.Email},
+                       {"id", client.ID},
+                       {"auth", client.Auth},
+                       {"security", client.Security},
+                       {"flow", client.Flow},
+                       {"password", client.Password},
+                       {"cipher", cipher},
+                       {"publicKey", client.PublicKey},
+                       {"allowedIPs", json::value_from(client.AllowedIPs)},
+                       {"preSharedKey", client.PreSharedKey},
+                       {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""},
+                       {"reverse", nullptr}};
+  if (client.ReverseTag) account["reverse"] = {{"tag", *client.ReverseTag}};
+  return account;
 }
 
 }  // namespace runtime

@@ -1,7 +1,8 @@
-// Builds the copies of a stored inbound that are handed to a runtime. The database is only read.
+// Builds the copies of a stored inbound or client that are handed to a runtime. The database is only read.
 #pragma once
 
 #include "db/handle.h"
+#include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
 
 namespace runtime {
@@ -14,5 +15,8 @@ Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbou
 // depleted clients, and without flows that it doesn't support. TUIC entries get "traffic_id", the id of their
 // traffic row.
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound);
+
+// Returns a client of the inbound as Runtime::AddUser takes it.
+json::object AccountOf(const Inbound& inbound, const SettingsDocument& settings, const Client& client);
 
 }  // namespace runtime

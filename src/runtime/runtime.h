@@ -1,7 +1,8 @@
 // A Runtime applies a stored change of an inbound or a client to whatever serves it: this panel's core and
 // protocol servers, or a node. A Router finds the runtime for an inbound.
 //
-// Call a runtime after the commit, never inside a write. Both interfaces are thread-safe.
+// Call a runtime after the commit, outside the write. Only the local runtime's AddUser, RemoveUser and
+// DelInbound for an inbound of the core may also run in Write::OnCommit. Both interfaces are thread-safe.
 #pragma once
 
 #include <memory>

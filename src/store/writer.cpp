@@ -33,6 +33,8 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
   if (!database_.IsNested()) rank.emplace(LockRank::Write);
   if (writing_ == std::this_thread::get_id()) return Fail("a write must not submit another write");
   TRY(waitForTurn());
+  const auto end = [](Writer* writer) { writer->endTurn(); };
+  std::unique_ptr<Writer, decltype(end)> turn(this);  // an exception must not keep all later writes waiting
   std::vector<std::function<void()>> afterwards;
   Result<void> done;
   for (const Work& body : bodies) {
@@ -42,7 +44,7 @@ Result<void> Writer::RunInTurn(std::span<const Work> bodies) {
     for (const auto& step : write.onCommit_) panicOf(step);
     std::ranges::move(write.afterCommit_, std::back_inserter(afterwards));
   }
-  endTurn();
+  turn.reset();
   rank.reset();
   for (const auto& step : afterwards) panicOf(step);
   return done;

@@ -3,7 +3,9 @@
 namespace wiring {
 
 Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks)
-    : Tombstones(storage.Now),
+    : Router(router),
+      Hooks(hooks),
+      Tombstones(storage.Now),
       Tables(Tombstones),
       InboundClients(storage.Database, storage.Writer, storage.Settings, Tables, router, Locks, hooks,
                      storage.Now),

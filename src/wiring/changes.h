@@ -17,6 +17,10 @@ namespace wiring {
 struct Changes {
   Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks);
 
+  // For the wings above, whose services make changes too.
+  runtime::Router& Router;
+  const changes::Hooks Hooks;
+
   store::ClientTombstones Tombstones;
   store::ClientTables Tables;
   changes::InboundLocks Locks;

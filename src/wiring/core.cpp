@@ -19,7 +19,7 @@ Core::Core(Storage& storage, Hooks hooks)
                .CoreLoader = *Loader,
                .LogFolder = storage.Environment.GetLogFolder(),
                .Servers = {.TuicPassword = relayPassword(), .AmneziaWGPassword = relayPassword()}},
-              {}),
+              {.SettleTraffic = hooks.SettleTraffic}),
       Xray(storage.Environment, *Loader, TuicRelays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .RestartXrayOnClientDisable =

@@ -13,6 +13,7 @@ namespace wiring {
 struct Core {
   struct Hooks {
     std::function<void(Event)> Publish = [](Event) {};  // must not block
+    std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks
   };
   Core(Storage& storage, Hooks hooks);
 

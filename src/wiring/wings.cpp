@@ -15,7 +15,7 @@ Result<void> checkDns(const std::string& text) {
 Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
     : Storage(storage),
       Access(Storage, {.JsonDns = checkDns, .HoldsPort = hooks.HoldsPort}),
-      Core(Storage, {.Publish = hooks.Publish}),
+      Core(Storage, {.Publish = hooks.Publish, .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); }}),
       Outside(Storage, Core),
       Host(Storage, Core, Outside,
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
@@ -26,6 +26,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages}),
+      Traffic(Storage, Core, Outside, Changes),
       Control(Storage, Access, Core,
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}) {}

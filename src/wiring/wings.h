@@ -12,6 +12,7 @@
 #include "wiring/host.h"
 #include "wiring/runtime.h"
 #include "wiring/subscriptions.h"
+#include "wiring/traffic.h"
 
 namespace wiring {
 
@@ -39,6 +40,7 @@ struct Wings {
   wiring::Subscriptions Subscriptions;
   wiring::Runtime Runtime;
   wiring::Changes Changes;
+  wiring::Traffic Traffic;
   wiring::Control Control;
 };
 

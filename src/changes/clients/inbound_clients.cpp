@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "core/api/client.h"
 #include "model/protocols/table.h"
+#include "runtime/forms.h"
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
@@ -25,24 +26,6 @@ store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
       delta.Removed.push_back(swap.Before);
   }
   return delta;
-}
-
-json::object accountOf(const Client& client, std::string_view cipher) {
-  const std::int64_t keepAlive = KeepAliveSeconds(client);
-  json::object account{{"email", client.Email},
-                       {"id", client.ID},
-                       {"auth", client.Auth},
-                       {"security", client.Security},
-                       {"flow", client.Flow},
-                       {"password", client.Password},
-                       {"cipher", cipher},
-                       {"publicKey", client.PublicKey},
-                       {"allowedIPs", json::value_from(client.AllowedIPs)},
-                       {"preSharedKey", client.PreSharedKey},
-                       {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""},
-                       {"reverse", nullptr}};
-  if (client.ReverseTag) account["reverse"] = {{"tag", *client.ReverseTag}};
-  return account;
 }
 
 const char* actionOf(const ClientSwap& swap) {
@@ -85,11 +68,11 @@ Result<Took> removeFromCore(runtime::Runtime& core, const Inbound& inbound, cons
   return tl::unexpected(removed.error());
 }
 
-Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
-                        std::string_view cipher) {
+Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const SettingsDocument& settings,
+                        const ClientSwap& swap) {
   const Result<Took> removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
   if (!swap.After || !swap.After->Enable) return removed;
-  TRY(core.AddUser(Context(), inbound, accountOf(*swap.After, cipher)));
+  TRY(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After)));
   TRY(removed);
   return Took::All;
 }
@@ -184,12 +167,10 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
 
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
   if (!core) return hooks_.NeedRestart();
-  const std::string_view cipher =
-      inbound.Protocol == "shadowsocks" ? FindText(change.Settings.Root(), "method") : "";
   std::vector<Error> refusals;
   bool connectionsRunOn = false;
   for (const ClientSwap& swap : change.Clients) {
-    const Result<Took> took = swapInCore(*core, inbound, swap, cipher);
+    const Result<Took> took = swapInCore(*core, inbound, change.Settings, swap);
     if (!took) refusals.push_back(took.error());
     else if (*took == Took::AllButConnections) connectionsRunOn = true;
   }

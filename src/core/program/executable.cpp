@@ -10,6 +10,7 @@ namespace core {
 namespace {
 
 constexpr const char* assetVariable = "XRAY_LOCATION_ASSET";
+constexpr const char* spliceVariable = "XRAY_BUF_SPLICE";
 
 std::string operatorsAssetFolder(const Environment& environment) {
   const std::string folder = environment.Get(assetVariable);
@@ -67,6 +68,9 @@ Command CoreCommand(const Environment& environment, std::vector<std::string> arg
   Command command{.Program = GetBinaryPath(environment), .Arguments = std::move(arguments)};
   if (operatorsAssetFolder(environment).empty())
     command.Environment[assetVariable] = std::filesystem::absolute(environment.GetBinFolderPath()).string();
+  // The core counts a spliced download only when it ends, and never if the core is stopped first.
+  if (!environment.Find(spliceVariable) && !environment.Find("xray.buf.splice"))
+    command.Environment[spliceVariable] = "disable";
   return command;
 }
 

@@ -213,14 +213,21 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
 }
 
 Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
-  const auto texts = TRY(handle.Query<std::string>(
-      "SELECT settings FROM inbounds WHERE " + db::Contains(handle, "settings") + " ORDER BY id LIMIT 1",
-      "\"" + query + "\""));
-  if (texts.empty()) return FailAs(db::NotFound, "record not found");
-  for (const Client& client : TRY(ParseInboundSettingsClients(texts[0])))
-    if ((client.ID == query || client.Password == query) && !client.Email.empty())
-      return db::First<ClientTraffic>(handle, "WHERE email = ?", client.Email);
-  return FailAs(db::NotFound, "record not found");
+  // Stored settings escape characters such as "&", unless they were imported without.
+  const std::string contains = db::Contains(handle, "settings");
+  const auto inbound = db::First<Inbound>(handle, fmt::format("WHERE {0} OR {0} ORDER BY id", contains),
+                                          "\"" + query + "\"", WrittenJson(json::string(query)));
+  if (!inbound) return Wrap(inbound.error(), "Error searching for inbound settings");
+  const auto clients = ParseInboundSettingsClients(inbound->Settings.Text);
+  if (!clients)
+    return Wrap(clients.error(), "Error unmarshalling inbound settings for inbound ID {}", inbound->Id);
+  for (const Client& client : *clients) {
+    if ((client.ID != query && client.Password != query) || client.Email.empty()) continue;
+    auto row = db::First<ClientTraffic>(handle, "WHERE email = ?", client.Email);
+    if (!row) return Wrap(row.error(), "Error retrieving ClientTraffic for email {}", client.Email);
+    return row;
+  }
+  return FailAs(db::NotFound, "No client found in inbound ID {}: record not found", inbound->Id);
 }
 
 std::span<const Field> InboundTrafficSummary::Fields() {

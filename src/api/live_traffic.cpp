@@ -1,0 +1,75 @@
+#include "api/live_traffic.h"
+
+#include "base/logger.h"
+#include "store/traffic/outbounds.h"
+#include "store/traffic/rows.h"
+
+namespace api {
+namespace {
+
+constexpr std::int64_t mostRowsOfSnapshot = 5000;
+
+template <class T>
+T orNothing(Result<T> read, std::string_view failure) {
+  if (read) return *std::move(read);
+  logger::Warning("{} {}", failure, read.error().Text);
+  return T();
+}
+
+struct ClientStats {
+  bool IsSnapshot = false;  // Rows has every client, not only the active ones
+  std::vector<ClientTraffic> Rows;
+};
+
+ClientStats readClientStats(wiring::Storage& storage, const std::vector<std::string>& activeEmails) {
+  db::Database& database = storage.Database;
+  const bool isSnapshot = orNothing(store::CountClientTraffics(database),
+                                    "count client traffics for websocket failed:") <= mostRowsOfSnapshot;
+  auto rows = isSnapshot ? store::GetAllClientTraffics(database, storage.Now())
+                         : store::GetActiveClientTraffics(database, activeEmails, storage.Now());
+  return {isSnapshot, orNothing(std::move(rows), "get client traffics for websocket failed:")};
+}
+
+void pushNews(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news,
+              const ClientStats& clients) {
+  json::object lastOnline;
+  for (const ClientTraffic& row : clients.Rows) lastOnline[row.Email] = row.LastOnline;
+  const core::OnlineClients& online = wings.Core.Xray.Online();
+  const std::string guid = wings.Storage.Settings.GetPanelGuid().value_or("");
+  const auto text = [](const auto& names) { return CompactJson(json::value_from(names)); };
+  hub.Broadcast(
+      "traffic",
+      {fmt::format(R"({{"traffics":{},"clientTraffics":{},"onlineClients":{},"onlineByGuid":{},)"
+                   R"("activeInbounds":{},"lastOnlineMap":{}}})",
+                   ToJson(news.Tags).Text, ToJson(news.Moved).Text, text(online.GetOnlineClients()),
+                   text(online.GetOnlineClientsByGuid(guid)), text(online.GetActiveInboundsByGuid(guid)),
+                   CompactJson(std::move(lastOnline)))});
+}
+
+void pushStats(db::Handle& handle, web::Hub& hub, const ClientStats& clients) {
+  const auto inbounds = orNothing(store::GetInboundsTrafficSummary(handle),
+                                  "get inbounds traffic summary for websocket failed:");
+  if (clients.Rows.empty() && inbounds.empty()) return;
+  std::string stats = fmt::format(R"({{"snapshot":{})", clients.IsSnapshot);
+  if (!clients.Rows.empty()) stats += R"(,"clients":)" + ToJson(clients.Rows).Text;
+  if (!inbounds.empty()) stats += R"(,"inbounds":)" + ToJson(inbounds).Text;
+  hub.Broadcast("client_stats", {std::move(stats += '}')});
+}
+
+void pushOutbounds(db::Handle& handle, web::Hub& hub) {
+  const auto outbounds = store::GetOutboundsTraffic(handle);
+  if (outbounds) hub.Broadcast("outbounds", ToJson(*outbounds));
+  else logger::Warning("get all outbounds for websocket failed: {}", outbounds.error().Text);
+}
+
+}  // namespace
+
+void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news) {
+  if (!hub.HasClients()) return;
+  const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
+  pushNews(wings, hub, news, clients);
+  pushStats(wings.Storage.Database, hub, clients);
+  pushOutbounds(wings.Storage.Database, hub);
+}
+
+}  // namespace api

@@ -1,0 +1,13 @@
+// The traffic figures that open pages get every few seconds.
+#pragma once
+
+#include "web/hub.h"
+#include "wiring/wings.h"
+
+namespace api {
+
+// Sends the messages "traffic", "client_stats" and "outbounds". Does nothing while no page is open. A panel
+// with very many clients sends the figures of the active ones only. Logs its failures.
+void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news);
+
+}  // namespace api

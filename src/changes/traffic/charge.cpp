@@ -1,0 +1,142 @@
+#include "changes/traffic/charge.h"
+
+#include "base/logger.h"
+#include "changes/traffic/lifecycle.h"
+#include "db/expressions.h"
+
+namespace changes {
+namespace {
+
+store::TrafficSums sumsByTag(const std::vector<core::Traffic>& tags, bool core::Traffic::*isOfKind) {
+  store::TrafficSums sums;
+  for (const core::Traffic& traffic : tags)
+    if (traffic.*isOfKind) sums.Add(traffic.Tag, traffic.Up, traffic.Down);
+  return sums;
+}
+
+Result<store::TrafficSums> sumsByEmail(db::Handle& handle, const std::vector<ClientTraffic>& clients) {
+  std::vector<std::int64_t> rowIds;
+  for (const ClientTraffic& client : clients)
+    if (client.TuicTrafficID > 0) rowIds.push_back(client.TuicTrafficID);
+  const auto emails = store::EmailsOfTrafficRows(handle, rowIds);
+  if (!emails) return Wrap(emails.error(), "resolve client traffic identities");
+
+  store::TrafficSums sums;
+  for (const ClientTraffic& client : clients) {
+    if (client.TuicTrafficID <= 0) sums.Add(client.Email, client.Up, client.Down);
+    else if (const auto email = emails->find(client.TuicTrafficID); email != emails->end())
+      sums.Add(email->second, client.Up, client.Down);
+  }
+  return sums;
+}
+
+void logSteps(const TrafficBatch& batch) {
+  if (!batch.RenewedEmails.empty()) logger::Debug("{} clients renewed", batch.RenewedEmails.size());
+  if (batch.DisabledClients) logger::Debug("{} clients disabled", batch.DisabledClients);
+  if (!batch.DisabledInbounds.empty()) logger::Debug("{} inbounds disabled", batch.DisabledInbounds.size());
+}
+
+template <class T>
+bool logged(const char* what, const Result<T>& done) {
+  if (!done) logger::Warning("{} {}", what, done.error().Text);
+  return done.has_value();
+}
+
+constexpr const char* inboundsFailed = "add inbound traffic failed:";
+
+}  // namespace
+
+Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tags,
+                                           const std::vector<ClientTraffic>& clients) {
+  return run([&](store::Write& write) { return addTraffic(write, tags, clients); });
+}
+
+void Charge::SettleTraffic() {
+  logged(inboundsFailed, run([this](store::Write& write) { return addUnbooked(write); }));
+  bookOutbounds();
+}
+
+bool Charge::BookCoreTraffic() {
+  const bool booked =
+      logged(inboundsFailed, sources_.Writer.Run([this](store::Write& write) { return addUnbooked(write); }));
+  return bookOutbounds() && booked;
+}
+
+Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
+  bool isCounted = false;
+  TrafficBatch batch;
+  const store::Writer::Work writes[] = {
+      [&](store::Write& write) {
+        write.OnCommit([&] { isCounted = true; });
+        return count(write);
+      },
+      [&](store::Write& write) { return enforceLimits(write, batch); },
+  };
+  const Result<void> done = sources_.Writer.RunInTurn(writes);
+  if (!isCounted) return tl::unexpected(done.error());
+  if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) return Outcome();
+
+  logSteps(batch);
+  if (batch.DisabledClients) clientsDisabled_ = true;
+  tellReaders(batch);
+  tellProtocolServers(batch);
+  tellNodes(batch);
+  return Outcome{.ClientsDisabled = batch.DisabledClients > 0};
+}
+
+Result<void> Charge::addTraffic(store::Write& write, const std::vector<core::Traffic>& tags,
+                                const std::vector<ClientTraffic>& clients) {
+  TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound)));
+  return AddClientTraffic(write, clients);
+}
+
+Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients) {
+  if (clients.empty()) return {};
+  const store::TrafficSums sums = TRY(sumsByEmail(write, clients));
+  if (const auto added = store::AddClientTraffic(write, sums); !added)
+    return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
+
+  const auto starts = TRY(FindDelayedStarts(write, sums));
+  if (starts.empty()) return {};
+  // The traffic counts even if the start fails; the client then starts with its next traffic.
+  const auto batch = std::make_shared<TrafficBatch>();
+  const Result<void> started = db::Savepoint(write, [&]() -> Result<void> {
+    TRY(StartDelayedClients(write, starts, *batch));
+    return batch->Store(write);
+  });
+  if (logged("AddClientTraffic update inbounds", started))
+    write.AfterCommit([this, batch] { tellReaders(*batch); });
+  return {};
+}
+
+// What is owed is read and marked as booked within the writer's turn, so that no two callers charge the same
+// bytes.
+Result<void> Charge::addUnbooked(store::Write& write) {
+  core::TrafficCounters& counters = sources_.Xray.Counters();
+  core::CoreTraffic owed = counters.Unbooked();
+  TRY(addTraffic(write, owed.Tags, owed.Clients));
+  write.OnCommit([&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
+  return {};
+}
+
+bool Charge::bookOutbounds() {
+  core::TrafficCounters& counters = sources_.Xray.Counters();
+  return logged("add outbound traffic failed:", sources_.Writer.Run([&](store::Write& write) {
+    const core::CoreTraffic owed = counters.Unbooked();
+    write.OnCommit([&counters, tags = owed.Tags] { counters.BookOutbounds({.Tags = tags}); });
+    return store::AddOutboundTraffic(write, sumsByTag(owed.Tags, &core::Traffic::IsOutbound));
+  }));
+}
+
+Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
+  if (const auto done = AutoRenewClients(write, sources_.Settings, batch); !done)
+    return Wrap(done.error(), "renew clients");
+  if (const auto done = DisableInvalidClients(write, batch); !done)
+    return Wrap(done.error(), "disable invalid clients");
+  if (const auto done = DisableInvalidInbounds(write, batch); !done)
+    return Wrap(done.error(), "disable invalid inbounds");
+  write.OnCommit([this, &batch] { tellCore(batch); });
+  return batch.Store(write);
+}
+
+}  // namespace changes

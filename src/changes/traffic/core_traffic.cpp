@@ -1,0 +1,76 @@
+#include "changes/traffic/core_traffic.h"
+
+#include "base/logger.h"
+#include "changes/traffic/report.h"
+#include "store/traffic/rows.h"
+
+namespace changes {
+namespace {
+
+constexpr UnixMs onlineWindow = 20'000;
+
+constexpr auto hasMoved = [](const auto& traffic) { return traffic.Up > 0 || traffic.Down > 0; };
+
+std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) {
+  std::vector<std::string> active;
+  for (const core::Traffic& traffic : tags)
+    if (traffic.IsInbound && hasMoved(traffic)) active.push_back(traffic.Tag);
+  return active;
+}
+
+}  // namespace
+
+std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
+  if (!sources_.Xray.IsXrayRunning()) {
+    bookLastReading();
+    return std::nullopt;
+  }
+  auto traffic = sources_.Xray.GetXrayTraffic();
+  if (!traffic) return std::nullopt;
+  sources_.Charge.SettleTraffic();
+  if (sources_.Charge.TakeClientsDisabled()) closeConnections();
+  ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
+
+  TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
+  std::erase_if(news.Moved, std::not_fn(hasMoved));
+  for (const ClientTraffic& client : news.Moved) news.ActiveEmails.push_back(client.Email);
+  addIdleClients(news.ActiveEmails);
+  sources_.Xray.Online().RefreshLocalOnline(news.ActiveEmails, activeInbounds(news.Tags), clock_(),
+                                            onlineWindow);
+  return news;
+}
+
+// The core is read once more when it is stopped, and may then stay down for long.
+void XrayTrafficJob::bookLastReading() {
+  const core::CoreTraffic owed = sources_.Xray.Counters().Unbooked();
+  if (!owed.Tags.empty() || !owed.Clients.empty()) sources_.Charge.BookCoreTraffic();
+}
+
+// Removing a client from the core doesn't close its connections; only a restart does.
+void XrayTrafficJob::closeConnections() {
+  const auto isWanted = sources_.Settings.Get<&AllSetting::RestartXrayOnClientDisable>();
+  if (!isWanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", isWanted.error().Text);
+  if (!isWanted.value_or(false)) return;
+  const Result<void> reconciled = sources_.Xray.RestartXray(core::Force::No);
+  if (reconciled) return;
+  logger::Warning("reconcile xray after disabling clients failed: {}", reconciled.error().Text);
+  sources_.Xray.SetToNeedRestart();
+}
+
+// The charge has raised the last-online time of the clients that moved bytes; this does it for the others.
+void XrayTrafficJob::addIdleClients(std::vector<std::string>& active) {
+  const auto online = sources_.Xray.GetOnlineUsers();
+  if (!online) return logger::Debug("get online users from xray api failed: {}", online.error().Text);
+  if (!*online) return;
+  const std::unordered_set<std::string> moved(active.begin(), active.end());
+  std::vector<std::string> idle;
+  for (const core::OnlineUser& user : **online)
+    if (!user.Email.empty() && !moved.contains(user.Email)) idle.push_back(user.Email);
+  if (idle.empty()) return;
+  active.insert(active.end(), idle.begin(), idle.end());
+  const auto bumped =
+      sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, idle); });
+  if (!bumped) logger::Warning("bump last online for connected clients failed: {}", bumped.error().Text);
+}
+
+}  // namespace changes

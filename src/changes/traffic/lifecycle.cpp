@@ -1,0 +1,181 @@
+#include "changes/traffic/lifecycle.h"
+
+#include "base/logger.h"
+#include "changes/clients/inbound_clients.h"
+#include "model/traffic/renewal.h"
+
+namespace changes {
+namespace {
+
+using Emails = std::vector<std::string>;
+using People = std::unordered_set<std::string>;
+
+// How long after its expiry a client is left to its renewal. That works in whole seconds, and may round the
+// expiry up by one. A client that only nodes serve is renewed by them, and their report takes a while.
+constexpr UnixMs renewalDelay = 2'000;
+constexpr UnixMs nodeRenewalDelay = 15'000;
+
+UnixMs wholeSeconds(UnixMs moment) { return moment / 1000 * 1000; }
+
+template <class Rows>
+Emails emailsOf(const Rows& rows) {
+  Emails emails;
+  for (const auto& row : rows) emails.push_back(row.Email);
+  return emails;
+}
+
+bool addMissingTimestamps(json::object& entry, UnixMs now) {
+  const bool lackedCreation = entry.emplace("created_at", now).second;
+  return entry.emplace("updated_at", now).second || lackedCreation;
+}
+
+TimeZone zoneOf(const store::Settings& settings) {
+  const auto zone = settings.GetTimeLocation();
+  if (zone) return *zone;
+  logger::Warning("autoRenewClients: could not read the panel time zone, using UTC: {}", zone.error().Text);
+  return TimeZone::Utc();
+}
+
+// Returns the clients that advance by at least one period, with their new expiry and count.
+std::vector<ClientTraffic> catchUp(std::vector<ClientTraffic> due, UnixMs now, const TimeZone& zone) {
+  std::vector<ClientTraffic> advanced;
+  for (ClientTraffic& client : due) {
+    const CaughtUp reached = CatchUpClientRenewal(client, now, zone);
+    if (!reached.Renewals) continue;
+    client.ExpiryTime = reached.Expiry;
+    client.ResetCount += reached.Renewals;
+    advanced.push_back(std::move(client));
+  }
+  return advanced;
+}
+
+Result<void> renewEntries(store::Write& write, const std::vector<ClientTraffic>& clients,
+                          const People& enabled, TrafficBatch& batch) {
+  std::unordered_map<std::string_view, UnixMs> expiries;
+  for (const ClientTraffic& client : clients) expiries[client.Email] = client.ExpiryTime;
+  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    People admitted;  // an inbound may list an email twice
+    inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
+      entry["expiryTime"] = expiries.at(email);
+      if (!enabled.contains(email)) return true;
+      entry["enable"] = true;
+      // The core refuses the account of a malformed entry, and then catches up from the directory.
+      if (admitted.insert(email).second)
+        inbound.Enabled.push_back(FromJson<Client>(entry).value_or(Client{.Email = email}));
+      return true;
+    });
+  });
+}
+
+bool isRenewable(const ClientTraffic& client) {
+  return RenewalRuleOf(client).IsSet() && (client.ResetMax <= 0 || client.ResetCount < client.ResetMax);
+}
+
+// Returns the clients that are depleted only by an expiry which their renewal has yet to see.
+Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraffic>& depleted,
+                               const std::vector<store::Attachment>& attachments) {
+  People renewable;
+  for (const ClientTraffic& client : depleted)
+    if (isRenewable(client)) renewable.insert(client.Email);
+  People local;
+  People onlyOnNodes;
+  for (const store::Attachment& attachment : attachments)
+    if (renewable.contains(attachment.Email))
+      (attachment.IsLocal ? local : onlyOnNodes).insert(attachment.Email);
+  std::erase_if(onlyOnNodes, [&](const std::string& email) { return local.contains(email); });
+
+  People spared;
+  for (const auto& [people, delay] : {std::pair(&local, renewalDelay), {&onlyOnNodes, nodeRenewalDelay}}) {
+    if (people->empty()) continue;
+    const Emails emails(people->begin(), people->end());
+    for (const std::string& email : TRY(store::DepletedEmails(write, emails, write.Now - delay)))
+      people->erase(email);
+    spared.merge(*people);
+  }
+  return spared;
+}
+
+}  // namespace
+
+Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
+                                                           const store::TrafficSums& used) {
+  std::vector<store::ClientLimits> starts;
+  for (auto& [email, expiry] : TRY(store::DelayedClients(write))) {
+    if (!used.ByName().contains(email)) continue;
+    const UnixMs duration = -std::max(expiry, -LatestRenewal);
+    starts.push_back({.Email = std::move(email), .ExpiryTime = write.Now + duration});
+  }
+  return starts;
+}
+
+Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientLimits> clients,
+                                 TrafficBatch& batch) {
+  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  if (attachments.empty()) return {};
+  People attached;
+  for (const store::Attachment& attachment : attachments) attached.insert(attachment.Email);
+  std::erase_if(clients, [&](const store::ClientLimits& client) { return !attached.contains(client.Email); });
+  TRY(store::StartClients(write, clients));
+
+  std::unordered_map<std::string_view, UnixMs> expiries;
+  for (const store::ClientLimits& client : clients) expiries[client.Email] = *client.ExpiryTime;
+  return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    if (!inbound.Settings) return;
+    inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
+      entry["expiryTime"] = expiries.at(email);
+      entry["updated_at"] = write.Now;
+      return true;
+    });
+    inbound.Settings->ChangeClients(
+        [&](json::object& entry) { return addMissingTimestamps(entry, write.Now); });
+  });
+}
+
+Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch) {
+  const UnixMs now = wholeSeconds(write.Now);
+  auto due = TRY(store::ClientsDueForRenewal(write, now));
+  if (due.empty()) return {};
+  const std::vector<ClientTraffic> advanced = catchUp(std::move(due), now, zoneOf(settings));
+  if (advanced.empty()) return {};
+
+  Emails enabled;
+  for (const ClientTraffic& client : advanced) {
+    if (client.ExpiryTime <= now) continue;
+    batch.RenewedEmails.push_back(client.Email);
+    if (!client.Enable) enabled.push_back(client.Email);
+  }
+  TRY(store::SaveRenewals(write, advanced));
+  TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));
+  if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
+  return renewEntries(write, advanced, People(enabled.begin(), enabled.end()), batch);
+}
+
+Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
+  auto depleted = TRY(store::EnabledDepletedClients(write, write.Now));
+  auto attachments = TRY(store::AttachmentsOf(write, emailsOf(depleted)));
+  const People spared = TRY(awaitingRenewal(write, depleted, attachments));
+  const auto isSpared = [&](const auto& row) { return spared.contains(row.Email); };
+  std::erase_if(depleted, isSpared);
+  std::erase_if(attachments, isSpared);
+  if (depleted.empty()) return {};
+
+  TRY(store::SetClientsEnabled(write, emailsOf(depleted), false));
+  batch.DisabledClients = depleted.size();
+  return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    inbound.Disabled.assign(emails.begin(), emails.end());
+    inbound.ChangeEntries(emails, [&](const std::string&, json::object& entry) {
+      if (!IsEnabled(entry)) return false;
+      entry["enable"] = false;
+      entry["updated_at"] = wholeSeconds(write.Now);
+      return true;
+    });
+  });
+}
+
+Result<void> DisableInvalidInbounds(store::Write& write, TrafficBatch& batch) {
+  batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, wholeSeconds(write.Now)));
+  return {};
+}
+
+}  // namespace changes

@@ -1,0 +1,31 @@
+// The steps that a client's limits call for. Each changes the traffic rows and the directory at once, and the
+// entries in `batch`, which the caller stores in the same write.
+#pragma once
+
+#include "changes/traffic/batch.h"
+#include "store/panel/settings.h"
+#include "store/traffic/charge.h"
+
+namespace changes {
+
+// Returns the new expiries of those of the clients whose time starts with their first use. Any mention is a
+// use, even one of 0 bytes.
+Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
+                                                           const store::TrafficSums& used);
+
+// Gives the clients their new expiries. A client without an inbound doesn't start.
+Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientLimits> clients,
+                                 TrafficBatch& batch);
+
+// Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows. Those
+// that are valid again start from zero and are enabled, even if the operator had disabled them.
+Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);
+
+// Disables the clients that have expired or used up their quota. One that has only just expired and is about
+// to be renewed is spared.
+Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch);
+
+// Disables this panel's inbounds that have expired or used up their own quota.
+Result<void> DisableInvalidInbounds(store::Write& write, TrafficBatch& batch);
+
+}  // namespace changes

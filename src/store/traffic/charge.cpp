@@ -1,0 +1,89 @@
+#include "store/traffic/charge.h"
+
+#include "base/json.h"
+#include "db/record.h"
+#include "model/traffic/rows.h"
+#include "store/traffic/counters.h"
+
+namespace store {
+namespace {
+
+// Compares before it adds: on PostgreSQL a sum beyond 64 bits fails the statement.
+std::string cappedSum(std::string_view a, std::string_view b) {
+  return fmt::format("(CASE WHEN {0} > {2} - {1} THEN {2} ELSE {0} + {1} END)", a, b, db::LargestCounter);
+}
+
+// Returns the rows for db::Given of the names that moved bytes, or "" if none did. A name that the database
+// can't hold has no row, but would fail this charge and every later one.
+std::string movedRows(const db::Handle& handle, const TrafficSums& sums) {
+  std::string rows;
+  for (const auto& [name, bytes] : sums.ByName()) {
+    if ((!bytes.Up && !bytes.Down) || !db::CanStoreText(handle, name)) continue;
+    rows += rows.empty() ? "[[" : ",[";
+    AppendJsonString(rows, name);
+    fmt::format_to(std::back_inserter(rows), ",{},{}]", bytes.Up, bytes.Down);
+  }
+  if (!rows.empty()) rows += ']';
+  return rows;
+}
+
+std::string addingGiven() {
+  return fmt::format("up = {}, down = {}", cappedSum("up", "given.more_up"),
+                     cappedSum("down", "given.more_down"));
+}
+
+std::string given(const db::Handle& handle) { return db::Given(handle, "name", {"more_up", "more_down"}); }
+
+}  // namespace
+
+void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t down) {
+  Bytes& sum = sums_[name];
+  sum = {UsedTraffic(sum.Up, up), UsedTraffic(sum.Down, down)};
+}
+
+Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag) {
+  const std::string rows = movedRows(write, byTag);
+  if (rows.empty()) return {};
+  TRY(write.Execute(fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL",
+                                addingGiven(), given(write)),
+                    rows));
+  return {};
+}
+
+Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail) {
+  const std::string rows = movedRows(write, byEmail);
+  if (rows.empty()) return {};
+  TRY(write.Execute(
+      fmt::format("UPDATE client_traffics SET {}, last_online = {} FROM {} WHERE email = given.name",
+                  addingGiven(), db::GreatestExpr(write, "COALESCE(last_online, 0)", "?"), given(write)),
+      write.Now, rows));
+  return {};
+}
+
+Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
+  std::vector<OutboundTraffics> rows;
+  for (const auto& [tag, bytes] : byTag.ByName())
+    if (db::CanStoreText(write, tag))
+      rows.push_back(
+          {.Tag = tag, .Up = bytes.Up, .Down = bytes.Down, .Total = UsedTraffic(bytes.Up, bytes.Down)});
+  std::ranges::sort(rows, {}, &OutboundTraffics::Tag);
+  const std::string up = cappedSum("outbound_traffics.up", "excluded.up");
+  const std::string down = cappedSum("outbound_traffics.down", "excluded.down");
+  TRY(db::InsertAll(
+      write, rows,
+      fmt::format("ON CONFLICT(tag) DO UPDATE SET up = {}, down = {}, total = {} WHERE excluded.total > 0",
+                  up, down, cappedSum(up, down))));
+  return {};
+}
+
+Result<std::unordered_map<std::int64_t, std::string>> EmailsOfTrafficRows(
+    db::Handle& handle, const std::vector<std::int64_t>& ids) {
+  std::unordered_map<std::int64_t, std::string> emails;
+  if (ids.empty()) return emails;
+  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id, email FROM client_traffics WHERE " + db::InNumbers(handle, "id"), db::List(ids)))))
+    emails[id] = std::move(email);
+  return emails;
+}
+
+}  // namespace store

@@ -1,0 +1,41 @@
+// Adds traffic to the counters of inbounds, clients and outbounds, with one statement for any number of them.
+// Counters stop at db::LargestCounter.
+#pragma once
+
+#include <unordered_map>
+
+#include "store/writer.h"
+
+namespace store {
+
+// Bytes to add, summed by name. A name is a tag or an email.
+class TrafficSums {
+ public:
+  struct Bytes {
+    std::int64_t Up = 0;
+    std::int64_t Down = 0;
+  };
+
+  // Negative values count as 0.
+  void Add(const std::string& name, std::int64_t up, std::int64_t down);
+
+  const std::unordered_map<std::string, Bytes>& ByName() const { return sums_; }
+
+ private:
+  std::unordered_map<std::string, Bytes> sums_;
+};
+
+// Skips tags that no inbound of this panel has.
+Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag);
+
+// Also raises the last-online time of the clients that moved bytes. Skips emails without a traffic row.
+Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail);
+
+// Creates the row of a new tag, even for 0 bytes.
+Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag);
+
+// Returns the emails of those traffic rows that exist, by row id.
+Result<std::unordered_map<std::int64_t, std::string>> EmailsOfTrafficRows(
+    db::Handle& handle, const std::vector<std::int64_t>& ids);
+
+}  // namespace store

@@ -1,0 +1,98 @@
+#include "store/traffic/lifecycle.h"
+
+#include "base/json.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "store/inbounds/rows.h"
+#include "store/traffic/masters.h"
+
+namespace store {
+namespace {
+
+// DepletedCond without the masters, for client_traffics and inbounds alike. Binds now.
+constexpr const char* spent =
+    "((expiry_time > 0 AND expiry_time <= ?) OR (total > 0 AND up >= total - down))";
+
+constexpr const char* attachments =
+    "FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
+    "JOIN inbounds ON inbounds.id = link.inbound_id";
+
+// The node's column lies behind the settings, and reading it for each attachment would walk through them.
+constexpr const char* isLocal = "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL)";
+
+}  // namespace
+
+Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vector<std::string>& emails) {
+  std::vector<Attachment> found;
+  if (emails.empty()) return found;
+  for (auto& [email, inboundId, local] : TRY((handle.Query<std::string, std::int64_t, bool>(
+           fmt::format("SELECT clients.email, link.inbound_id, {} {} WHERE {} ORDER BY clients.id", isLocal,
+                       attachments, db::In(handle, "clients.email")),
+           db::List(emails)))))
+    found.push_back({std::move(email), inboundId, local});
+  return found;
+}
+
+Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& handle) {
+  return handle.Query<std::string, UnixMs>(
+      "SELECT email, expiry_time FROM client_traffics WHERE expiry_time < 0");
+}
+
+Result<void> StartClients(Write& write, const std::vector<ClientLimits>& clients) {
+  TRY(SetClientLimits(write, clients));
+  std::vector<std::string> emails;
+  for (const ClientLimits& client : clients) emails.push_back(client.Email);
+  TRY(write.Execute("UPDATE clients SET updated_at = ? WHERE " + db::In(write, "email"), write.Now,
+                    db::List(emails)));
+  return {};
+}
+
+Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now) {
+  return db::Find<ClientTraffic>(
+      handle,
+      fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? "
+                  "AND (reset > 0 OR reset_day > 0 OR reset_weekday > 0) "
+                  "AND (reset_max <= 0 OR reset_count < reset_max) "
+                  "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email AND {})",
+                  attachments, isLocal),
+      now);
+}
+
+Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& clients) {
+  std::vector<ClientLimits> expiries;
+  json::array counts;
+  for (const ClientTraffic& client : clients) {
+    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
+    counts.push_back(json::array{client.Email, client.ResetCount});
+  }
+  TRY(SetClientLimits(write, expiries));
+  TRY(write.Execute(fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
+                                "WHERE email = given.name",
+                                db::Given(write, "name", {"renewals"})),
+                    CompactJson(counts)));
+  return {};
+}
+
+Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute("UPDATE client_traffics SET up = 0, down = 0 WHERE " + db::In(write, "email"),
+                    db::List(emails)));
+  return ClearGlobalTraffic(write, emails);
+}
+
+Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, UnixMs now) {
+  // Looking up the masters' reports for every client costs several times the rest, and most panels have none.
+  const UnixMs freshSince = now - GlobalTrafficLifetime;
+  if (TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", freshSince))
+          .empty())
+    return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", spent), now);
+  return db::Find<ClientTraffic>(handle, fmt::format("WHERE enable AND {}", DepletedCond), now, freshSince);
+}
+
+Result<std::vector<Inbound>> DisableDepletedInbounds(Write& write, UnixMs now) {
+  auto inbounds = TRY(db::Find<Inbound>(
+      write, fmt::format("WHERE enable AND {} AND node_id IS NULL ORDER BY id", spent), now));
+  for (const Inbound& inbound : inbounds) TRY(SetInboundEnable(write, inbound.Id, false));
+  return inbounds;
+}
+
+}  // namespace store

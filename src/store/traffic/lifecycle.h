@@ -1,0 +1,41 @@
+// Finds the clients and inbounds whose limits call for a step: a delayed start, a renewal, or being disabled.
+// Updates change the traffic rows and the directory, but not the entries.
+#pragma once
+
+#include "model/inbounds/inbound.h"
+#include "store/traffic/limits.h"
+
+namespace store {
+
+struct Attachment {
+  std::string Email;
+  std::int64_t InboundId = 0;
+  bool IsLocal = false;  // the inbound is this panel's own, not a node's
+};
+
+// Returns the attachments of these clients to existing inbounds.
+Result<std::vector<Attachment>> AttachmentsOf(db::Handle& handle, const std::vector<std::string>& emails);
+
+// Returns the email and the negative ExpiryTime of the clients whose time starts with their first use.
+Result<std::vector<std::tuple<std::string, UnixMs>>> DelayedClients(db::Handle& handle);
+
+// Like SetClientLimits, and also stamps the directory rows as updated.
+Result<void> StartClients(Write& write, const std::vector<ClientLimits>& clients);
+
+// Returns the expired clients that have a renewal rule, renewals left, and an inbound on this panel.
+Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, UnixMs now);
+
+// Stores the ExpiryTime and ResetCount of these clients.
+Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& clients);
+
+// Zeroes the counters of renewed clients and deletes what masters reported for them. Unlike a reset, it
+// lowers the totals of their groups and leaves the nodes' counters alone.
+Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails);
+
+// Returns the enabled traffic rows that match DepletedCond.
+Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, UnixMs now);
+
+// Disables this panel's inbounds that have expired or used up their own quota. Returns them as they were.
+Result<std::vector<Inbound>> DisableDepletedInbounds(Write& write, UnixMs now);
+
+}  // namespace store

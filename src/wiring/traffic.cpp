@@ -1,0 +1,29 @@
+#include "wiring/traffic.h"
+
+namespace wiring {
+
+Traffic::Traffic(Storage& storage, Core& core, Outside& outside, Changes& changes)
+    : Charge({.Writer = storage.Writer,
+              .Settings = storage.Settings,
+              .Xray = core.Xray,
+              .Router = changes.Router,
+              .Locks = changes.Locks},
+             changes.Hooks),
+      CoreTraffic({.Writer = storage.Writer,
+                   .Settings = storage.Settings,
+                   .Xray = core.Xray,
+                   .Charge = Charge,
+                   .Http = outside.Http},
+                  storage.Now),
+      PeriodicResets({.Database = storage.Database,
+                      .Writer = storage.Writer,
+                      .Inbounds = changes.Inbounds,
+                      .ClientResets = changes.ClientResets},
+                     storage.Now),
+      DepletedClients({.Writer = storage.Writer,
+                       .Tables = changes.Tables,
+                       .Template = core.Template,
+                       .Router = changes.Router},
+                      changes.Hooks) {}
+
+}  // namespace wiring

@@ -1,0 +1,21 @@
+// The wing that counts traffic and enforces the limits of clients and inbounds.
+#pragma once
+
+#include "changes/traffic/core_traffic.h"
+#include "changes/traffic/depleted.h"
+#include "changes/traffic/periodic_resets.h"
+#include "wiring/changes.h"
+#include "wiring/outside.h"
+
+namespace wiring {
+
+struct Traffic {
+  Traffic(Storage& storage, Core& core, Outside& outside, Changes& changes);
+
+  changes::Charge Charge;
+  changes::XrayTrafficJob CoreTraffic;
+  changes::PeriodicResets PeriodicResets;
+  changes::DepletedClients DepletedClients;
+};
+
+}  // namespace wiring
