@@ -20,6 +20,9 @@ constexpr std::size_t deepest = 32;
 constexpr std::size_t mostValues = 500'000;
 constexpr std::size_t mostBytes = 8 << 20;
 
+// yaml-cpp queues tokens until it knows what they are part of, at up to 250 bytes for each byte of text.
+constexpr std::size_t longestLookahead = 512 << 10;
+
 constexpr std::string_view plainTag = "?";  // what yaml-cpp reports for an unquoted scalar without a tag
 
 template <class Number, class... Base>
@@ -54,9 +57,28 @@ json::value typedScalar(std::string_view tag, std::string_view text) {
   return parseNumber(text).value_or(json::string(text));
 }
 
+// The parser's input. Throws when the parser reads too far without reporting anything.
+class Input : public std::stringbuf {
+ public:
+  explicit Input(std::string_view text) : std::stringbuf(std::string(text), std::ios::in) {}
+
+  void NoteEvent() { lookahead_ = 0; }
+
+ private:
+  std::streamsize xsgetn(char* bytes, std::streamsize count) override {
+    lookahead_ += count;
+    if (lookahead_ > longestLookahead) throw std::length_error("one item of the document is too large");
+    return std::stringbuf::xsgetn(bytes, count);
+  }
+
+  std::size_t lookahead_ = 0;
+};
+
 // Builds the value from the parser's events. Refuses by throwing, the only way to stop the parser.
 class Builder : public YAML::EventHandler {
  public:
+  explicit Builder(Input& input) : input_(input) {}
+
   json::value Document;
 
   void OnDocumentStart(const YAML::Mark& mark) override { mark_ = mark; }
@@ -117,6 +139,7 @@ class Builder : public YAML::EventHandler {
   }
 
   void charge(const Node& node) {
+    input_.NoteEvent();
     values_ += node.Values;
     bytes_ += node.Bytes;
     if (values_ > mostValues || bytes_ > mostBytes) refuse("the document is too large");
@@ -185,6 +208,7 @@ class Builder : public YAML::EventHandler {
     }
   }
 
+  Input& input_;
   std::vector<Collection> open_;
   std::map<YAML::anchor_t, Node> anchors_;
   std::size_t values_ = 0;
@@ -195,7 +219,7 @@ class Builder : public YAML::EventHandler {
 // yaml-cpp ends a document at the first token that doesn't fit, and takes the rest for the next document.
 class RestCheck : public Builder {
  public:
-  explicit RestCheck(std::string_view text) : text_(text) {}
+  RestCheck(Input& input, std::string_view text) : Builder(input), text_(text) {}
 
   void OnDocumentStart(const YAML::Mark& mark) override {
     if (!text_.substr(std::min<std::size_t>(mark.pos, text_.size())).starts_with("---"))
@@ -225,15 +249,18 @@ Result<json::value> ParseYaml(std::string_view text) {
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
   TRY(checkCharacters(text));
   try {
-    std::istringstream stream{std::string(text)};
+    Input input(text);
+    std::istream stream(&input);
     YAML::Parser parser(stream);
-    Builder builder;
+    Builder builder(input);
     parser.HandleNextDocument(builder);
-    RestCheck rest(text);
+    RestCheck rest(input, text);
     parser.HandleNextDocument(rest);
     return std::move(builder.Document);
   } catch (const YAML::Exception& error) {
     return Fail("line {}, column {}: {}", error.mark.line + 1, error.mark.column + 1, error.msg);
+  } catch (const std::length_error& error) {
+    return Fail("{}", error.what());
   }
 }
 

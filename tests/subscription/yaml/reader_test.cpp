@@ -72,13 +72,23 @@ TEST(YamlReader, RefusesWhatIsBrokenOrHostile) {
       {aliasBomb("x"), "too large"},
       {aliasBomb(std::string(100'000, 'x')), "too large"},
       {aliasTower(), "too deeply"},
-      {repeated("[", 2 << 20), "too deeply"},
+      {repeated("[", 1000), "too deeply"},
+      {repeated("[", 2 << 20), "one item of the document is too large"},
       {repeated("- ", 100'000), "too deeply"},
   };
   for (const auto& [yaml, error] : cases) {
     const auto value = ParseYaml(yaml);
     EXPECT_THAT(value ? "no error" : value.error().Text, testing::HasSubstr(error)) << yaml.substr(0, 80);
   }
+}
+
+TEST(YamlReader, ReadsLongListsInBothStyles) {
+  const std::string rule = "'DOMAIN-SUFFIX,example.org,DIRECT'";
+  const auto value = ParseYaml(fmt::format("block:\n{}flow: [{}]", repeated("- " + rule + "\n", 25'000),
+                                           repeated(rule + ", ", 25'000)));
+  ASSERT_TRUE(value) << value.error().Text;
+  EXPECT_EQ(Elements(*value, "block").size(), 25'000);
+  EXPECT_EQ(Elements(*value, "flow").size(), 25'000);
 }
 
 TEST(YamlReader, SurvivesMutationsAndReadsBackWhatItAccepted) {
