@@ -61,6 +61,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
     hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
     wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
   };
+  const auto refreshRouting = [&wings](const Context& context) {
+    wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
+  };
   return {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
@@ -76,7 +79,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       {.Name = "node traffic", .Schedule = "@every 5s"},
       {.Name = "outbound subscriptions", .Schedule = "@every 5m"},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m"},
-      {.Name = "remote routing", .Schedule = "@every 5m", .FirstRun = Job::AtOnceToo},
+      {.Name = "remote routing", .Schedule = "@every 5m", .Run = refreshRouting, .FirstRun = Job::AtOnceToo},
       {.Name = "clear logs", .Schedule = "@daily"},
       {.Name = "prune core logs", .Schedule = "@every 10m"},
       {.Name = "WARP address", .Schedule = "@hourly"},

@@ -10,6 +10,8 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside)
                  .Settings = storage.Settings,
                  .Inbounds = Inbounds,
                  .External = External,
-                 .Now = storage.Now}) {}
+                 .Now = storage.Now}),
+      Routing(storage.Settings, outside.Http, storage.Now),
+      JsonRouting(Routing) {}
 
 }  // namespace wiring

@@ -4,6 +4,8 @@
 #include "subscription/collect/collector.h"
 #include "subscription/collect/external_sources.h"
 #include "subscription/collect/inbound_views.h"
+#include "subscription/routing/json_routing.h"
+#include "subscription/routing/resolver.h"
 #include "wiring/outside.h"
 
 namespace wiring {
@@ -14,6 +16,8 @@ struct Subscriptions {
   subscription::InboundViews Inbounds;
   subscription::ExternalSources External;
   const subscription::Collector Collector;
+  subscription::RemoteRoutingResolver Routing;
+  subscription::JsonRouting JsonRouting;
 };
 
 }  // namespace wiring

@@ -119,7 +119,9 @@ Proxy WireguardProxy(const WireguardKeys& keys, const std::vector<std::string>& 
 Proxy WithServer(Proxy proxy, std::string_view address, std::int64_t port) {
   const std::size_t start = address.find_first_not_of("[]");
   if (!proxy || start == address.npos || port < 1 || port > 65535) return std::nullopt;
-  (*proxy)["server"] = address.substr(start, address.find_last_not_of("[]") + 1 - start);
+  const std::string_view host = address.substr(start, address.find_last_not_of("[]") + 1 - start);
+  if (host.find_first_of("[]") != host.npos) return std::nullopt;
+  (*proxy)["server"] = host;
   (*proxy)["port"] = port;
   return proxy;
 }
