@@ -48,6 +48,13 @@ foreach(room ${ROOMS})
   gtest_discover_tests(${room}_tests NO_PRETTY_VALUES DISCOVERY_TIMEOUT 60)
 endforeach()
 
+# Roads with real traffic, which skip unless TEST_REAL_CORE names a core.
+file(GLOB sources CONFIGURE_DEPENDS tests/real_core/*.cpp)
+add_executable(real_core_tests ${sources})
+test_code(real_core_tests)
+target_link_libraries(real_core_tests PRIVATE app_fixture)
+gtest_discover_tests(real_core_tests NO_PRETTY_VALUES DISCOVERY_TIMEOUT 60)
+
 # Fixtures that stand on those of other rooms.
 target_link_libraries(changes_fixture PUBLIC wiring_fixture)
 target_link_libraries(api_fixture PUBLIC wiring_fixture)
@@ -59,3 +66,5 @@ set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIE
   COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/net/wireguard/conversations.json")
 add_dependencies(app_tests tolvi)
 target_compile_definitions(app_tests PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
+set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS VERDICTS="${CMAKE_SOURCE_DIR}/tests/core/program/verdicts.json")

@@ -194,7 +194,7 @@ TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
 TEST_F(XrayServiceTest, TheOperatorDoesNotWaitForTheLoader) {
   Start();
   PauseRestart();
-  EXPECT_THAT(xray.OverrideBalancer("b", "direct").error().Text, HasSubstr("balancer b not found"));
+  EXPECT_THAT(xray.OverrideBalancer("b", "direct").error().Text, HasSubstr("cannot find tag"));
   EXPECT_TRUE(xray.StopXray());
   EXPECT_TRUE(IsPaused());
   EXPECT_TRUE(Resume());

@@ -6,15 +6,11 @@
 #include <sys/socket.h>
 
 #include "base/text.h"
+#include "standin_core/credentials.h"
+#include "standin_core/verdict.h"
 
 namespace standin {
 namespace {
-
-// Protocols that refuse a second user of one email, and the removal of one that is not there.
-bool knowsUsers(const std::string& protocol, std::string_view method) {
-  return protocol == "vless" || protocol == "vmess" || protocol == "trojan" ||
-         (protocol == "shadowsocks" && method.starts_with("2022-"));
-}
 
 bool hasUsers(const std::string& protocol) {
   return protocol != "socks" && protocol != "mixed" && protocol != "http" && protocol != "tunnel" &&
@@ -43,13 +39,14 @@ Core::Core(json::object document, Control& control) : document_(std::move(docume
 
 Result<void> Core::Start(std::int64_t apiPort) {
   apiPort_ = apiPort;
-  for (const json::object* outbound : Objects(document_, "outbounds")) outbounds_.push_back(*outbound);
+  for (const json::object* outbound : Objects(document_, "outbounds")) TRY(AddOutbound(*outbound));
   routing_.Load(Member(document_, "routing"));
   for (const json::object* inbound : Objects(document_, "inbounds")) TRY(AddInbound(*inbound));
   return {};
 }
 
 Result<void> Core::AddInbound(const json::object& config) {
+  TRY(CheckWhole({{"inbounds", json::array{config}}}));
   std::lock_guard lock(mutex_);
   const std::string tag(FindText(config, "tag"));
   if (!tag.empty() && inbounds_.contains(tag)) return Fail("existing tag found: {}", tag);
@@ -57,8 +54,10 @@ Result<void> Core::AddInbound(const json::object& config) {
   Inbound& inbound = inbounds_[tag.empty() ? fmt::format("#{}", inbounds_.size()) : tag];
   inbound.Protocol = FindText(config, "protocol");
   inbound.Settings = Member(config, "settings");
-  for (const json::object* client : Objects(inbound.Settings, "clients"))
-    inbound.Users.emplace(FindText(*client, "email"));
+  for (const json::object* client : ClientsOf(config))
+    inbound.Users.insert(UserKey(inbound.Protocol, FindText(*client, "email")));
+  for (const char* direction : {"uplink", "downlink"}) counter("inbound", tag, direction, {});
+  TRY(CheckStart(config));
   return listen(tag, config, inbound);
 }
 
@@ -94,11 +93,13 @@ Result<void> Core::RemoveInbound(const std::string& tag) {
 }
 
 Result<void> Core::AddOutbound(const json::object& outbound) {
+  TRY(CheckWhole({{"outbounds", json::array{outbound}}}));
   std::lock_guard lock(mutex_);
-  const std::string_view tag = FindText(outbound, "tag");
+  const std::string tag(FindText(outbound, "tag"));
   const auto same = [&](const json::object& known) { return FindText(known, "tag") == tag; };
-  if (std::ranges::any_of(outbounds_, same)) return Fail("existing tag found: {}", tag);
+  if (!tag.empty() && std::ranges::any_of(outbounds_, same)) return Fail("existing tag found: {}", tag);
   outbounds_.push_back(outbound);
+  for (const char* direction : {"uplink", "downlink"}) counter("outbound", tag, direction, {});
   return {};
 }
 
@@ -114,13 +115,14 @@ Result<Core::Inbound*> Core::findUsers(const std::string& tag) {
         "app/proxyman/command: failed to get handler: {} > app/proxyman/inbound: handler not found: {}", tag,
         tag);
   const bool single = FindText(inbound->second.Settings, "method").starts_with("2022-") &&
-                      !inbound->second.Settings.contains("clients");
+                      Objects(inbound->second.Settings, "clients").empty();
   if (!hasUsers(inbound->second.Protocol) || single)
     return Fail("app/proxyman/command: proxy is not a UserManager");
   return &inbound->second;
 }
 
-Result<void> Core::AddUser(const std::string& tag, const std::string& email, const std::string& accountType) {
+Result<void> Core::AddUser(const std::string& tag, const std::string& email, const std::string& accountType,
+                           const json::object& account) {
   std::lock_guard lock(mutex_);
   Inbound& inbound = *TRY(findUsers(tag));
   const std::string_view method = FindText(inbound.Settings, "method");
@@ -129,16 +131,21 @@ Result<void> Core::AddUser(const std::string& tag, const std::string& email, con
   if (inbound.Protocol == "wireguard") expected = "xray.proxy.wireguard.PeerConfig";
   if (method.starts_with("2022-")) expected = "xray.proxy.shadowsocks_2022.Account";
   if (accountType != expected) return Fail("proxy/{}: not a {} account", inbound.Protocol, inbound.Protocol);
-  if (knowsUsers(inbound.Protocol, method) && inbound.Users.contains(email))
+  if (inbound.Protocol == "vless" || inbound.Protocol == "vmess") TRY(CheckId(FindText(account, "id")));
+  const std::string key = UserKey(inbound.Protocol, email);
+  if ((IgnoresCase(inbound.Protocol) || Is2022(method)) && inbound.Users.contains(key))
     return Fail("proxy/{}: User {} already exists.", inbound.Protocol, email);
-  inbound.Users.insert(email);
+  inbound.Users.insert(key);
   return {};
 }
 
 Result<void> Core::RemoveUser(const std::string& tag, const std::string& email) {
   std::lock_guard lock(mutex_);
   Inbound& inbound = *TRY(findUsers(tag));
-  const auto user = inbound.Users.find(email);
+  // Shadowsocks minds the letter case when it adds a user, but not when it removes one.
+  const auto isMeant = [&](const std::string& known) { return EqualIgnoringCase(known, email); };
+  const auto user = inbound.Protocol == "shadowsocks" ? std::ranges::find_if(inbound.Users, isMeant)
+                                                      : inbound.Users.find(UserKey(inbound.Protocol, email));
   if (user != inbound.Users.end()) {
     inbound.Users.erase(user);
     return {};
@@ -164,7 +171,7 @@ Result<Way> Core::TestRoute(const Flow& flow) const {
 
 Result<Core::Balancer> Core::GetBalancer(const std::string& tag) const {
   std::lock_guard lock(mutex_);
-  if (!routing_.HasBalancer(tag)) return Fail("app/router: balancer {} not found", tag);
+  if (!routing_.HasBalancer(tag)) return Fail("app/router: cannot find tag");
   const auto forced = routing_.Overrides.find(tag);
   return Balancer{forced == routing_.Overrides.end() ? "" : forced->second,
                   routing_.Selected(tag, outboundTags())};
@@ -172,14 +179,14 @@ Result<Core::Balancer> Core::GetBalancer(const std::string& tag) const {
 
 Result<void> Core::OverrideBalancer(const std::string& tag, const std::string& target) {
   std::lock_guard lock(mutex_);
-  if (!routing_.HasBalancer(tag)) return Fail("app/router: balancer {} not found", tag);
+  if (!routing_.HasBalancer(tag)) return Fail("app/router: cannot find tag");
   if (target.empty()) routing_.Overrides.erase(tag);
   else routing_.Overrides[tag] = target;
   return {};
 }
 
 std::vector<std::pair<std::string, std::int64_t>> Core::Counters() {
-  std::lock_guard lock(mutex_);
+  std::lock_guard lock(counting_);
   for (const auto& [name, bytes] : control_.TakeFlows()) counters_[name] += bytes;
   return {counters_.begin(), counters_.end()};
 }
@@ -194,7 +201,7 @@ std::map<std::string, std::map<std::string, std::int64_t>> Core::Online() const 
     }
   std::lock_guard lock(mutex_);
   for (const auto& [email, addresses] : online_)
-    for (const std::string& address : addresses) online[email][address] = std::time(nullptr);
+    for (const auto& [address, visit] : addresses) online[email][address] = visit.LastOpened;
   return online;
 }
 
@@ -223,7 +230,7 @@ void Core::serve(const std::string& tag, const Socket& client) {
     if (flow.Host.empty()) flow.Host = FindText(inbound.Settings, key);
   for (const char* key : {"rewritePort", "port"})
     if (!flow.Port) flow.Port = Number(inbound.Settings, key);
-  carry(flow, client, [](bool) {});
+  carry(flow, client);
 }
 
 void Core::serveSocks(const Inbound& inbound, Flow flow, const Socket& client) {
@@ -234,28 +241,32 @@ void Core::serveSocks(const Inbound& inbound, Flow flow, const Socket& client) {
   flow.Port = request->Port;
   const std::string address = PeerOf(client, false);
   flow.Level = std::to_string(Number(inbound.Settings, "userLevel"));
-  const bool seen = !flow.User.empty() && counts("User", "Online", flow.Level);
+  const bool isLocal = address == "127.0.0.1" || address == "::1";
+  const bool seen = !flow.User.empty() && !isLocal && counts("User", "Online", flow.Level);
   if (seen) {
     std::lock_guard lock(mutex_);
-    online_[flow.User].insert(address);
+    Visit& visit = online_[flow.User][address];
+    visit = {visit.Connections + 1, std::time(nullptr)};
   }
-  if (request->Command == SocksRequest::Associate)
+  if (request->Command == SocksRequest::Associate) {
     RelayDatagrams(client, counter("user", flow.User, "uplink", flow),
                    counter("user", flow.User, "downlink", flow));
-  else carry(flow, client, [&](bool granted) { Answer(client, granted); });
+  } else {
+    Answer(client, true);  // before it is known whether the target can be reached
+    carry(flow, client);
+  }
   if (!seen) return;
   std::lock_guard lock(mutex_);
   auto& addresses = online_[flow.User];
-  addresses.erase(addresses.find(address));
+  if (--addresses[address].Connections == 0) addresses.erase(address);
   if (addresses.empty()) online_.erase(flow.User);
 }
 
-void Core::carry(const Flow& flow, const Socket& client, const std::function<void(bool)>& answer) {
+void Core::carry(const Flow& flow, const Socket& client) {
   const Way way = route(flow);
   const std::string apiTag(FindText(Member(document_, "api"), "tag"));
   if (!apiTag.empty() && way.OutboundTag == apiTag) return carryToApi(client);
   const Socket server = dial(way, flow);
-  answer(static_cast<bool>(server));
   if (!server) return;
   logAccess(flow, way, client);
 
@@ -266,7 +277,28 @@ void Core::carry(const Flow& flow, const Socket& client, const std::function<voi
       inbound(bytes), outbound(bytes), user(bytes);
     };
   };
-  Join(client, server, all("uplink"), all("downlink"));
+  const Count down = all("downlink");
+  if (!splices(way)) return Join(client, server, all("uplink"), down);
+  std::int64_t spliced = 0;
+  Join(client, server, all("uplink"), [&](std::int64_t bytes) { spliced += bytes; });
+  down(spliced);
+}
+
+// A spliced download is counted only when it ends.
+bool Core::splices(const Way& way) const {
+  constexpr const char* variable = "XRAY_BUF_SPLICE";
+  const char* inherited = std::getenv(variable);
+  const json::object& own = Member(document_, "env");
+  if ((own.contains(variable) ? FindText(own, variable) : inherited ? inherited : "") == "disable")
+    return false;
+  return IsOneOf(FindText(outboundOf(way), "protocol"), {"freedom", "direct"});
+}
+
+json::object Core::outboundOf(const Way& way) const {
+  std::lock_guard lock(mutex_);
+  for (const json::object& known : outbounds_)
+    if (FindText(known, "tag") == way.OutboundTag) return known;
+  return {};
 }
 
 void Core::carryToApi(const Socket& client) {
@@ -289,12 +321,7 @@ Way Core::route(const Flow& flow) const {
 }
 
 Socket Core::dial(const Way& way, const Flow& flow) const {
-  json::object outbound;
-  {
-    std::lock_guard lock(mutex_);
-    for (const json::object& known : outbounds_)
-      if (FindText(known, "tag") == way.OutboundTag) outbound = known;
-  }
+  const json::object outbound = outboundOf(way);
   const std::string_view protocol = FindText(outbound, "protocol");
   const json::object& settings = Member(outbound, "settings");
   if (protocol == "loopback") {
@@ -334,10 +361,12 @@ Count Core::counter(std::string kind, const std::string& name, std::string direc
   const std::string key = fmt::format("{}>>>{}>>>traffic>>>{}", kind, name, direction);
   for (std::string* word : {&kind, &direction}) word->front() = static_cast<char>(word->front() - 'a' + 'A');
   if (name.empty() || !counts(kind, direction, flow.Level)) return [](std::int64_t) {};
-  return [this, key](std::int64_t bytes) {
-    std::lock_guard lock(mutex_);
+  const Count count = [this, key](std::int64_t bytes) {
+    std::lock_guard lock(counting_);
     counters_[key] += bytes;
   };
+  count(0);
+  return count;
 }
 
 void Core::logAccess(const Flow& flow, const Way& way, const Socket& client) const {

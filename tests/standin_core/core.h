@@ -25,8 +25,9 @@ class Core {
   Result<void> AddOutbound(const json::object& outbound);
   void RemoveOutbound(const std::string& tag);
 
-  // `accountType` is the full name of the account's protobuf message.
-  Result<void> AddUser(const std::string& tag, const std::string& email, const std::string& accountType);
+  // `accountType` is the full name of the account's protobuf message, and `account` has its fields.
+  Result<void> AddUser(const std::string& tag, const std::string& email, const std::string& accountType,
+                       const json::object& account);
 
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
@@ -51,22 +52,32 @@ class Core {
   struct Inbound {
     json::object Settings;
     std::string Protocol;
-    std::multiset<std::string> Users;
+    std::multiset<std::string> Users;  // as UserKey returns them
     std::shared_ptr<Socket> Listener;
+  };
+
+  struct Visit {
+    int Connections = 0;
+    std::int64_t LastOpened = 0;  // Unix seconds
   };
 
   Result<void> listen(const std::string& tag, const json::object& config, Inbound& inbound);
   void accept(const std::string& tag, const std::shared_ptr<Socket>& listener);
   void serve(const std::string& tag, const Socket& client);
   void serveSocks(const Inbound& inbound, Flow flow, const Socket& client);
-  void carry(const Flow& flow, const Socket& client, const std::function<void(bool)>& answer);
+  void carry(const Flow& flow, const Socket& client);
+  bool splices(const Way& way) const;
+  json::object outboundOf(const Way& way) const;
   void carryToApi(const Socket& client);
   Socket dial(const Way& way, const Flow& flow) const;
   Result<Inbound*> findUsers(const std::string& tag);
 
   Way route(const Flow& flow) const;
   std::vector<std::string> outboundTags() const;
+
+  // Creates the counter with 0 if it is missing.
   Count counter(std::string kind, const std::string& name, std::string direction, const Flow& flow);
+
   bool counts(const std::string& kind, const std::string& what, const std::string& level) const;
   void logAccess(const Flow& flow, const Way& way, const Socket& client) const;
 
@@ -78,9 +89,11 @@ class Core {
   std::map<std::string, Inbound> inbounds_;
   std::vector<json::object> outbounds_;
   Routing routing_;
-  std::map<std::string, std::int64_t> counters_;
-  std::map<std::string, std::multiset<std::string>> online_;  // email to addresses
+  std::map<std::string, std::map<std::string, Visit>> online_;  // by email and address
   std::set<int> apiConnections_;
+
+  std::mutex counting_;  // taken after mutex_
+  std::map<std::string, std::int64_t> counters_;
 };
 
 }  // namespace standin

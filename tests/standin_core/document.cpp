@@ -1,138 +1,10 @@
 #include "standin_core/document.h"
 
-#include <set>
+#include <arpa/inet.h>
 
-#include "base/encoding.h"
+#include "base/text.h"
 
 namespace standin {
-namespace {
-
-using Names = std::set<std::string_view>;
-
-const Names inboundProtocols{"vless", "vmess",  "trojan", "shadowsocks",   "socks",    "mixed",    "http",
-                             "tun",   "masque", "tunnel", "dokodemo-door", "hysteria", "wireguard"};
-const Names outboundProtocols{"freedom",   "direct",   "blackhole", "block",    "dns",
-                              "vless",     "vmess",    "trojan",    "socks",    "http",
-                              "wireguard", "hysteria", "masque",    "loopback", "shadowsocks"};
-const Names transports{"",    "tcp",  "raw",   "ws",        "websocket", "grpc",   "httpupgrade",
-                       "kcp", "mkcp", "xhttp", "splithttp", "hysteria",  "xdrive", "masque"};
-const Names ciphers{"aes-128-gcm",
-                    "aead_aes_128_gcm",
-                    "aes-256-gcm",
-                    "aead_aes_256_gcm",
-                    "chacha20-poly1305",
-                    "chacha20-ietf-poly1305",
-                    "aead_chacha20_poly1305",
-                    "xchacha20-poly1305",
-                    "xchacha20-ietf-poly1305",
-                    "aead_xchacha20_poly1305",
-                    "none",
-                    "plain"};
-const Names conditions{"domain", "domains",    "ip",      "port",       "network",
-                       "source", "sourceIP",   "user",    "inboundTag", "protocol",
-                       "attrs",  "sourcePort", "localIP", "localPort",  "process"};
-
-bool is2022(std::string_view method) { return method.starts_with("2022-blake3-"); }
-
-Result<void> checkStream(const json::object& handler) {
-  const json::object* stream = FindObject(handler, "streamSettings");
-  if (!stream) return {};
-  const std::string_view network = FindText(*stream, "network");
-  if (!transports.contains(network))
-    return Fail("infra/conf: Config: unknown transport protocol: {}", network);
-  const std::string_view security = FindText(*stream, "security");
-  if (!Names{"", "none", "tls", "reality"}.contains(security))
-    return Fail("infra/conf: Unknown security \"{}\".", security);
-  return {};
-}
-
-Result<void> checkSecretKey(const json::object& settings) {
-  const std::string_view key = FindText(settings, "secretKey");
-  const auto bytes = key.size() == 64 ? HexDecode(key) : Base64Decode(key);
-  if (!bytes || bytes->size() != 32)
-    return FailAs(Panic, "panic: runtime error: index out of range [31] with length {}", key.size());
-  return {};
-}
-
-Result<void> checkInbound(const json::object& inbound) {
-  const std::string_view protocol = FindText(inbound, "protocol");
-  if (!inboundProtocols.contains(protocol)) return Fail("infra/conf: unknown config id: {}", protocol);
-  const json::value* listen = inbound.if_contains("listen");
-  if (listen && listen->is_string() && listen->get_string().empty())
-    return FailAs(Panic, "panic: runtime error: index out of range [0] with length 0");
-  TRY(checkStream(inbound));
-
-  const json::object& settings = Member(inbound, "settings");
-  if (protocol == "vless" && FindText(settings, "decryption").empty())
-    return Fail("infra/conf: VLESS settings: please add/set \"decryption\":\"none\" to every settings");
-  if (protocol == "shadowsocks") {
-    const std::string method = std::string(FindText(settings, "method"));
-    if (!ciphers.contains(method) && !is2022(method))
-      return Fail("infra/conf: unknown cipher method: {}", method);
-  }
-  if (protocol == "wireguard") TRY(checkSecretKey(settings));
-  return {};
-}
-
-Result<void> checkOutbound(const json::object& outbound) {
-  const std::string_view protocol = FindText(outbound, "protocol");
-  if (!outboundProtocols.contains(protocol)) return Fail("infra/conf: unknown config id: {}", protocol);
-  TRY(checkStream(outbound));
-  if (protocol == "wireguard") TRY(checkSecretKey(Member(outbound, "settings")));
-  return {};
-}
-
-Result<void> checkRouting(const json::object& routing) {
-  for (const json::object* rule : Objects(routing, "rules"))
-    if (FindText(*rule, "outboundTag").empty() && FindText(*rule, "balancerTag").empty())
-      return Fail("infra/conf: neither outboundTag nor balancerTag is specified in routing rule");
-  return {};
-}
-
-Result<void> checkTags(const json::object& document, std::string_view list) {
-  std::set<std::string_view> tags;
-  for (const json::object* handler : Objects(document, list)) {
-    const std::string_view tag = FindText(*handler, "tag");
-    if (!tag.empty() && !tags.insert(tag).second) return Fail("app/proxyman: existing tag found: {}", tag);
-  }
-  return {};
-}
-
-Result<void> checkClients(const json::object& inbound) {
-  const json::object& settings = Member(inbound, "settings");
-  const std::string_view protocol = FindText(inbound, "protocol");
-  const std::string_view method = FindText(settings, "method");
-  const bool sharedKeys = protocol == "shadowsocks" && is2022(method);
-  const std::size_t keyLength = method == "2022-blake3-aes-128-gcm" ? 16 : 32;
-  std::set<std::string_view> emails;
-  for (const json::object* client : Objects(settings, "clients")) {
-    const std::string_view email = FindText(*client, "email");
-    const bool unique = protocol == "vless" || protocol == "vmess" || protocol == "trojan" || sharedKeys;
-    if (unique && !email.empty() && !emails.insert(email).second)
-      return Fail("proxy/{}: User {} already exists.", protocol, email);
-    if (!sharedKeys) continue;
-    const auto key = Base64Decode(FindText(*client, "password"));
-    if (!key || key->size() != keyLength) return Fail("proxy/shadowsocks_2022: create service > bad key");
-  }
-  return {};
-}
-
-Result<void> checkRules(const json::object& document) {
-  const json::object& routing = Member(document, "routing");
-  for (const json::object* rule : Objects(routing, "rules")) {
-    const auto isCondition = [](const auto& member) { return conditions.contains(member.key()); };
-    if (std::ranges::none_of(*rule, isCondition))
-      return Fail("app/router: this rule has no effective fields");
-  }
-  for (const json::object* balancer : Objects(routing, "balancers")) {
-    const bool observed = document.contains("observatory") || document.contains("burstObservatory");
-    if (FindText(Member(*balancer, "strategy"), "type") == "leastPing" && !observed)
-      return Fail("core: not all dependencies are resolved.");
-  }
-  return {};
-}
-
-}  // namespace
 
 const json::object& Member(const json::object& parent, std::string_view key) {
   static const json::object none;
@@ -164,17 +36,47 @@ std::int64_t Number(const json::object& parent, std::string_view key) {
   return 0;
 }
 
-Result<void> CheckPieces(const json::object& document) {
-  for (const json::object* inbound : Objects(document, "inbounds")) TRY(checkInbound(*inbound));
-  for (const json::object* outbound : Objects(document, "outbounds")) TRY(checkOutbound(*outbound));
-  return checkRouting(Member(document, "routing"));
+bool Has(const json::object& parent, std::string_view key) {
+  const json::value* value = parent.if_contains(key);
+  return value && !value->is_null();
 }
 
-Result<void> CheckWhole(const json::object& document) {
-  TRY(checkTags(document, "inbounds"));
-  TRY(checkTags(document, "outbounds"));
-  for (const json::object* inbound : Objects(document, "inbounds")) TRY(checkClients(*inbound));
-  return checkRules(document);
+bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, LowerAscii(name)) != names.end();
+}
+
+Result<void> CheckKinds(const json::object& parent, json::kind kind,
+                        std::initializer_list<std::string_view> keys) {
+  for (const std::string_view key : keys)
+    if (Has(parent, key) && parent.at(key).kind() != kind)
+      return Fail("{} must be of type {}", Quoted(key), json::to_string(kind));
+  return {};
+}
+
+std::string AddressBytes(const std::string& text) {
+  char bytes[16];
+  if (inet_pton(AF_INET, text.c_str(), bytes) == 1) return {bytes, 4};
+  if (inet_pton(AF_INET6, text.c_str(), bytes) == 1) return {bytes, 16};
+  return "";
+}
+
+bool IsRange(const std::string& text) {
+  const std::vector<std::string> parts = Split(text, '/');
+  const auto bits = static_cast<std::int64_t>(8 * AddressBytes(parts.front()).size());
+  const std::int64_t prefix = parts.size() == 1 ? bits : ParseInteger(parts.back()).value_or(-1);
+  return bits > 0 && parts.size() <= 2 && prefix >= 0 && prefix <= bits;
+}
+
+bool InRange(const std::string& host, const std::string& range) {
+  const std::size_t slash = range.find('/');
+  const std::string address = AddressBytes(host);
+  const std::string network = AddressBytes(range.substr(0, slash));
+  if (address.empty() || address.size() != network.size()) return false;
+  const int bits =
+      slash == range.npos ? 8 * static_cast<int>(network.size()) : std::stoi(range.substr(slash + 1));
+  for (int bit = 0; bit < bits; ++bit)
+    if ((address[bit / 8] ^ network[bit / 8]) & (0x80 >> bit % 8)) return false;
+  return true;
 }
 
 }  // namespace standin

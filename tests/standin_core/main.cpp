@@ -1,6 +1,7 @@
 // A core to test and to try the panel with, where the real one can't be had. From outside it behaves like the
 // real one: command line, messages and exit codes, gRPC API, counters, metrics page. Its SOCKS inbounds carry
-// connections; inbounds of other protocols only hold their ports. Put it into the panel's bin folder under
+// connections; inbounds of other protocols only hold their ports. It refuses what the real one refuses, as
+// far as verdict.h tells, but in words of its own. Put it into the panel's bin folder under
 // the core's name ("xray-linux-amd64"). Tests steer it through control.h.
 
 #include <csignal>
@@ -14,6 +15,7 @@
 #include "standin_core/keys.h"
 #include "standin_core/metrics.h"
 #include "standin_core/services.h"
+#include "standin_core/verdict.h"
 #include "xray/core.pb.h"
 
 namespace standin {
@@ -82,13 +84,18 @@ int convert(const Words& words) {
   return config.SerializeToOstream(&file) ? 0 : 1;
 }
 
-int test(const Words& words) {
+// Returns the configuration of `run`, if it passes every check that opens no socket.
+Result<json::object> prepare(const Words& words) {
   const std::string path = option(words, {"-c", "-config", "--config"});
-  const auto document = load(path);
-  const Result<void> checked = document ? CheckWhole(*document) : tl::unexpected(document.error());
-  if (!checked)
-    return fail(checked.error(), "Failed to start: main: failed to load config files: [" + path + "] > ",
-                refused);
+  const Result<json::object> document = load(path);
+  TRY(Within(fmt::format("main: failed to load config files: [{}]", path), document.map([](auto&) {})));
+  TRY(Within("main: failed to create server", CheckWhole(*document)));
+  return document;
+}
+
+int test(const Words& words) {
+  const auto document = prepare(words);
+  if (!document) return fail(document.error(), "Failed to start: ", refused);
   puts("Configuration OK.");
   return 0;
 }
@@ -110,12 +117,8 @@ void say(const char* level, const std::string& message) {
 
 int run(const Words& words, Control& control) {
   std::signal(SIGUSR1, crash);
-  const std::string path = option(words, {"-c", "-config", "--config"});
-  const auto document = load(path);
-  const Result<void> checked = document ? CheckWhole(*document) : tl::unexpected(document.error());
-  if (!checked)
-    return fail(checked.error(), "Failed to start: main: failed to load config files: [" + path + "] > ",
-                refused);
+  const auto document = prepare(words);
+  if (!document) return fail(document.error(), "Failed to start: ", refused);
   puts(version);
   fflush(stdout);
 
@@ -145,6 +148,7 @@ std::string commandOf(const Words& words) {
 
 int main(const std::string& program, const Words& words) {
   static Control control(folderOf(program));
+  setenv("XRAY_LOCATION_ASSET", folderOf(program).c_str(), 0);
   const std::string command = commandOf(words);
   control.Log(command + " " + std::to_string(getpid()));
   if (const auto order = control.Take(command)) {

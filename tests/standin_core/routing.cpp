@@ -1,30 +1,9 @@
 #include "standin_core/routing.h"
 
-#include <arpa/inet.h>
-
 #include "base/text.h"
 
 namespace standin {
 namespace {
-
-std::string addressBytes(const std::string& text) {
-  char bytes[16];
-  if (inet_pton(AF_INET, text.c_str(), bytes) == 1) return {bytes, 4};
-  if (inet_pton(AF_INET6, text.c_str(), bytes) == 1) return {bytes, 16};
-  return "";
-}
-
-bool inRange(const std::string& host, const std::string& range) {
-  const std::size_t slash = range.find('/');
-  const std::string address = addressBytes(host);
-  const std::string network = addressBytes(range.substr(0, slash));
-  if (address.empty() || address.size() != network.size()) return false;
-  const int bits =
-      slash == range.npos ? 8 * static_cast<int>(network.size()) : std::stoi(range.substr(slash + 1));
-  for (int bit = 0; bit < bits; ++bit)
-    if ((address[bit / 8] ^ network[bit / 8]) & (0x80 >> bit % 8)) return false;
-  return true;
-}
 
 bool isDomain(const std::string& host, std::string_view pattern) {
   if (pattern.starts_with("full:")) return host == pattern.substr(5);
@@ -52,7 +31,7 @@ bool matches(const json::object& rule, const Flow& flow) {
   };
   const auto network = [&](const std::string& text) { return text.contains(flow.Network); };
   const auto domain = [&](const std::string& text) { return isDomain(flow.Host, text); };
-  const auto range = [&](const std::string& text) { return inRange(flow.Host, text); };
+  const auto range = [&](const std::string& text) { return InRange(flow.Host, text); };
   const json::value* port = rule.if_contains("port");
   const std::string ports = !port               ? ""
                             : port->is_string() ? std::string(port->get_string())

@@ -106,9 +106,11 @@ class HandlerService final : public handler::HandlerService::Service, Calls {
     handler::AddUserOperation addition;
     addition.ParseFromString(request->operation().value());
     const auto& user = addition.user();
-    return Run(context, "AddUser",
-               fmt::format("{} {} {}", request->tag(), user.email(), describe(user.account())),
-               [&] { return core_.AddUser(request->tag(), user.email(), user.account().type()); });
+    const std::string account = describe(user.account());
+    return Run(context, "AddUser", fmt::format("{} {} {}", request->tag(), user.email(), account), [&] {
+      return core_.AddUser(request->tag(), user.email(), user.account().type(),
+                           ParseJsonObject(account).value_or(json::object()));
+    });
   }
 
   grpc::Status AddOutbound(grpc::ServerContext* context, const handler::AddOutboundRequest* request,

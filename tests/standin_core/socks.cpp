@@ -35,7 +35,7 @@ bool logIn(const Socket& client, const std::optional<Accounts>& accounts, std::s
   const std::string password = readText(client);
   const auto account = accounts->find(user);
   const bool known = account != accounts->end() && account->second == password;
-  client.Write(std::string{'\1', known ? '\0' : '\1'});
+  client.Write(std::string{'\1', known ? '\0' : '\xFF'});
   return known;
 }
 

@@ -39,7 +39,8 @@ TEST_F(LoaderTest, RefusesInTheCoresWords) {
   const auto build = [&](const char* inbound) {
     return loader->Build({.Inbounds = {{inbound}}}).error().Text;
   };
-  EXPECT_EQ(build(R"({"protocol":"x"})"), "infra/conf: unknown config id: x");
+  EXPECT_EQ(build(R"({"protocol":"x","port":1,"tag":"t"})"),
+            "infra/conf: failed to build inbound config with tag t > unknown config id: x");
   EXPECT_THAT(build(R"({"protocol":"vless","listen":""})"), StartsWith("panic: "));
 }
 

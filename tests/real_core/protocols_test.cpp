@@ -1,0 +1,87 @@
+// Each protocol, and the usual transports and securities, from the first client to the last.
+#include "real_core/real_core_fixture.h"
+
+namespace {
+
+class ProtocolsTest : public test::RealCoreTest {};
+
+TEST_P(ProtocolsTest, TheUsualKindsCarryBytesAtOnceAndAfterARestart) {
+  const auto plain = [](const char* network) { return json::object{{"network", network}}; };
+  const struct {
+    const char* Protocol;
+    json::object Stream = {};
+    json::object Settings = {};
+    json::object Client = {};
+  } kinds[] = {
+      {"vless"},
+      {"vless", plain("ws")},
+      {"vless", plain("httpupgrade")},
+      {"vless", plain("grpc")},
+      {"vless", plain("xhttp")},
+      {"vless", plain("kcp")},
+      {"vless", Tls(), {}, {{"flow", "xtls-rprx-vision"}}},
+      {"vless", Tls("ws")},
+      {"vless", Tls("xhttp")},
+      {"vless", Reality(), {}, {{"flow", "xtls-rprx-vision"}}},
+      {"vless", Reality("xhttp")},
+      {"vmess"},
+      {"vmess", Tls("ws")},
+      {"trojan", Tls()},
+      {"trojan", Tls("grpc")},
+      {"shadowsocks"},
+      {"shadowsocks", {}, {{"method", "chacha20-ietf-poly1305"}}},
+      {"hysteria"},
+      {"wireguard"},
+  };
+  const auto first = CoreProcess();
+  std::vector<json::object> outbounds;
+  for (const auto& kind : kinds) {
+    const json::object inbound = AddInbound(kind.Protocol, kind.Stream, kind.Settings);
+    outbounds.push_back(AddClient(inbound, fmt::format("client{}", outbounds.size()), kind.Client));
+    EXPECT_TRUE(test::ClientApp(outbounds.back()).Download()) << outbounds.back();
+  }
+  EXPECT_EQ(CoreProcess(), first);
+
+  RestartPanel();
+  for (const json::object& outbound : outbounds)
+    EXPECT_TRUE(test::ClientApp(outbound).Download()) << outbound;
+}
+
+TEST_P(ProtocolsTest, ClientsComeAndGoBesideARunningDownload) {
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Settings.SetString("restartXrayOnClientDisable", "false"));
+  for (const std::string protocol : {"vless", "vmess", "trojan", "shadowsocks", "hysteria", "wireguard"}) {
+    SCOPED_TRACE(protocol);
+    const json::object inbound = AddInbound(protocol);
+    const test::ClientApp bystander(AddClient(inbound, "bystander-" + protocol));
+    const test::SlowDownload download = bystander.StartDownload();
+
+    // Each check starts an app of its own: one that is connected to Hysteria stays so.
+    const json::object outbound = AddClient(inbound, protocol);
+    EXPECT_TRUE(test::ClientApp(outbound).Download());
+    Reconcile();
+    Do("/clients/bulkDisable", {{"emails", json::array{protocol}}});
+    EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
+    Reconcile();
+    Do("/clients/bulkEnable", {{"emails", json::array{protocol}}});
+    EXPECT_TRUE(test::ClientApp(outbound).Download());
+    Do("/clients/del/" + protocol);
+    EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
+    Reconcile();
+    EXPECT_TRUE(download.IsAlive());
+  }
+}
+
+TEST_P(ProtocolsTest, ADisabledClientLosesItsOpenConnections) {
+  const json::object inbound = AddInbound("vless");
+  const test::ClientApp ann(AddClient(inbound, "ann"));
+  const test::ClientApp bob(AddClient(inbound, "bob"));
+  const test::SlowDownload download = ann.StartDownload();
+  Do("/clients/bulkDisable", {{"emails", {"ann"}}});
+  Reconcile();
+  EXPECT_FALSE(download.IsAlive());
+  EXPECT_TRUE(bob.Download());
+}
+
+TEST_WITH_REAL_CORE(ProtocolsTest);
+
+}  // namespace
