@@ -1,0 +1,121 @@
+#include "subscription/links/quic_links.h"
+
+#include <set>
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "model/protocols/tuic.h"
+#include "model/stream/client_values.h"
+#include "subscription/links/security.h"
+#include "subscription/links/transport.h"
+
+namespace subscription {
+namespace {
+
+bool isComplete(const Endpoint& endpoint) {
+  return endpoint.From == Endpoint::Source::Inbound || (!endpoint.Address.empty() && endpoint.Port);
+}
+
+std::string addressOf(const Endpoint& endpoint) {
+  return JoinHostPort(endpoint.Address, endpoint.Port.value_or(0));
+}
+
+// Every fetch would repeat the warning. Like the log itself, the memory of it belongs to the process.
+void warnOnce(const std::string& warning) {
+  static std::mutex mutex;
+  static std::set<std::string> given;
+  const std::lock_guard lock(mutex);
+  if (given.insert(warning).second) logger::Warning("{}", warning);
+}
+
+std::vector<std::string> extraSalamanderKeys(const json::object& settings,
+                                             const std::optional<PacketSize>& size) {
+  std::vector<std::string> keys;
+  for (const auto& member : settings)
+    if (member.key() != "password" && !(size && member.key() == "packetSize"))
+      keys.emplace_back(member.key());
+  std::ranges::sort(keys);
+  return keys;
+}
+
+// Returns the settings of the first Salamander mask that has a password, or null.
+const json::object* findSalamander(const json::value& stream) {
+  const json::object* finalmask = FindObject(stream, "finalmask");
+  if (!finalmask) return nullptr;
+  for (const json::value& mask : Elements(*finalmask, "udp")) {
+    const json::object* settings = FindObject(mask, "settings");
+    if (FindText(mask, "type") == "salamander" && settings && !FindText(*settings, "password").empty())
+      return settings;
+  }
+  return nullptr;
+}
+
+void applyObfuscation(const InboundView& inbound, LinkParams& params) {
+  const json::object* settings = findSalamander(inbound.Stream);
+  if (!settings) return;
+  const auto size = ParseHysteriaPacketSize(FindText(*settings, "packetSize"));
+  params["obfs"] = size ? "gecko" : "salamander";
+  params["obfs-password"] = FindText(*settings, "password");
+  if (size) {
+    params["minPacketSize"] = std::to_string(size->Min);
+    params["maxPacketSize"] = std::to_string(size->Max);
+  }
+  if (const auto extra = extraSalamanderKeys(*settings, size); !extra.empty())
+    warnOnce(fmt::format(
+        "SubService - inbound {}: salamander settings [{}] cannot be expressed in a hysteria2 URI; standard "
+        "clients will fail the handshake",
+        inbound.Row.Id, Join(extra, " ")));
+}
+
+LinkParams hysteriaParams(const InboundView& inbound) {
+  LinkParams params{{"security", "tls"}};
+  ApplyShareTLSParams(inbound.Stream, params);
+  params.erase("cs");
+  if (const auto pins = params.extract("pcs")) params["pinSHA256"] = JoinPinsInHex(Split(pins.mapped(), ','));
+  applyObfuscation(inbound, params);
+  SetIfGiven(params, "mport", HysteriaHopPorts(inbound.Stream));
+  return params;
+}
+
+}  // namespace
+
+std::vector<std::string> GenHysteriaLink(const Entry& entry, Names& names) {
+  const InboundView& inbound = *entry.Inbound;
+  const char* scheme = PositiveInteger(inbound.Settings, "version") == 1 ? "hysteria" : "hysteria2";
+  const std::string start = fmt::format("{}://{}@", scheme, UrlEncode(entry.Client.Auth));
+  const LinkParams common = hysteriaParams(inbound);
+  std::vector<std::string> links;
+  for (const Endpoint& endpoint : entry.Endpoints) {
+    if (!isComplete(endpoint)) continue;
+    LinkParams params = common;
+    SetIfGiven(params, "pinSHA256", JoinPinsInHex(endpoint.PinnedPeerCertSha256));
+    if (endpoint.AllowInsecure) params["insecure"] = "1";
+    const std::string remark =
+        WithServerDescription(names.EndpointRemark(entry, endpoint, "quic"), endpoint.ServerDescription);
+    links.push_back(AppendQueryAndFragment(start + addressOf(endpoint), params, remark));
+  }
+  return links;
+}
+
+std::vector<std::string> GenTuicLink(const Entry& entry, Names& names) {
+  const Client& client = entry.Client;
+  const std::string uuid = LowerAscii(Trim(client.ID));
+  const auto server = TuicServerOf(entry.Inbound->Settings);
+  if (!server || !client.Enable || uuid.empty() || client.Password.empty()) return {};
+  const std::string start = fmt::format("tuic://{}:{}@", UrlEncode(uuid), UrlEncode(client.Password));
+  std::vector<std::string> links;
+  for (const Endpoint& endpoint : entry.Endpoints) {
+    if (!isComplete(endpoint)) continue;
+    LinkParams params{{"congestion_control", server->CongestionControl},
+                      {"udp_relay_mode", server->UDPRelayMode},
+                      {"alpn", endpoint.Alpn.empty() ? Join(server->ALPN, ",") : endpoint.Alpn},
+                      {"allow_insecure", endpoint.AllowInsecure ? "1" : "0"}};
+    SetIfGiven(params, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
+    links.push_back(AppendQueryAndFragment(start + addressOf(endpoint), params,
+                                           names.EndpointRemark(entry, endpoint, "")));
+  }
+  return links;
+}
+
+}  // namespace subscription

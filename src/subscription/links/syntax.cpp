@@ -1,0 +1,83 @@
+#include "subscription/links/syntax.h"
+
+#include "base/encoding.h"
+
+namespace subscription {
+namespace {
+
+constexpr std::string_view descriptionMarker = "?serverDescription=";
+
+bool isUnreserved(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_' ||
+         c == '.' || c == '~';
+}
+
+void appendEscaped(std::string& link, unsigned char byte) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
+  link += {'%', digits[byte >> 4], digits[byte & 15]};
+}
+
+void appendQueryEscaped(std::string& link, std::string_view text) {
+  for (const char c : text) {
+    if (isUnreserved(c)) link += c;
+    else if (c == ' ') link += '+';
+    else appendEscaped(link, c);
+  }
+}
+
+// The decoder skips line breaks, which must not get into a link.
+bool isDescription(std::string_view text) {
+  return !text.empty() && text.find_first_of("\r\n") == text.npos && Base64Decode(text);
+}
+
+}  // namespace
+
+void SetIfGiven(LinkParams& params, std::string_view name, std::string_view value) {
+  if (!value.empty()) params[name] = value;
+}
+
+std::string QueryEscape(std::string_view text) {
+  std::string escaped;
+  appendQueryEscaped(escaped, text);
+  return escaped;
+}
+
+std::string PathEscape(std::string_view text) {
+  std::string escaped;
+  for (const char c : text) {
+    if (isUnreserved(c) || std::string_view("$&+:=@").contains(c)) escaped += c;
+    else appendEscaped(escaped, c);
+  }
+  return escaped;
+}
+
+std::string JoinHostPort(std::string_view host, std::int64_t port) {
+  while (host.starts_with('[') || host.starts_with(']')) host.remove_prefix(1);
+  while (host.ends_with('[') || host.ends_with(']')) host.remove_suffix(1);
+  return host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
+}
+
+std::string WithServerDescription(std::string remark, std::string_view description) {
+  if (!description.empty()) remark.append(descriptionMarker).append(Base64Encode(description));
+  return remark;
+}
+
+std::string EscapeLinkFragment(std::string_view remark, std::string (*escape)(std::string_view)) {
+  const std::size_t marker = remark.find(descriptionMarker);
+  if (marker == remark.npos || !isDescription(remark.substr(marker + descriptionMarker.size())))
+    return escape(remark);
+  return escape(remark.substr(0, marker)).append(remark.substr(marker));
+}
+
+std::string AppendQueryAndFragment(std::string link, const LinkParams& params, std::string_view remark) {
+  char separator = link.contains('?') ? '&' : '?';
+  for (const auto& [name, value] : params) {
+    link += std::exchange(separator, '&');
+    link.append(name) += '=';
+    appendQueryEscaped(link, value);
+  }
+  if (!remark.empty()) link.append("#").append(EscapeLinkFragment(remark, UrlEncode));
+  return link;
+}
+
+}  // namespace subscription

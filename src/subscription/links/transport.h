@@ -1,0 +1,24 @@
+// The parameters of a share link that describe the inbound's transport.
+#pragma once
+
+#include "subscription/collect/inbound_view.h"
+#include "subscription/links/syntax.h"
+
+namespace subscription {
+
+// For links in the form of a URL. Includes "type" and the masks.
+LinkParams ShareNetworkParams(const InboundView& inbound);
+
+// The members of a VMess link.
+struct VmessMembers {
+  LinkParams Texts;
+  json::object Others;  // which no endpoint overrides
+};
+
+// Includes "net", "type" and the masks.
+VmessMembers VmessNetworkMembers(const InboundView& inbound);
+
+// Returns a number without its fraction, or 0 if the member is no number or less than 1.
+std::int64_t PositiveInteger(const json::value& object, std::string_view key);
+
+}  // namespace subscription

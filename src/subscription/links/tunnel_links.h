@@ -1,0 +1,14 @@
+// The share links of WireGuard and AmneziaWG. A client whose private key isn't stored gets none. See GetLink.
+#pragma once
+
+#include "subscription/collect/names.h"
+
+namespace subscription {
+
+std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names);
+
+// Each link is "vpn://" and a whole configuration file in base64. An endpoint gets none if a value has a
+// control character, which could add lines to the file.
+std::vector<std::string> GenAmneziaWGLink(const Entry& entry, Names& names);
+
+}  // namespace subscription
