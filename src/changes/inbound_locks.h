@@ -1,34 +1,25 @@
-// One mutex for each inbound. Code that changes an inbound or its clients holds that mutex from before it
-// reads the inbound until the change is applied. So changes never interleave, and they reach the servers in
-// the order of their commits.
+// One lock for each inbound. Code that changes an inbound or its clients holds that lock from before it reads
+// the inbound until the change is applied. So changes never interleave, and they reach the servers in the
+// order of their commits.
 //
-// Hold at most one at a time, and take none inside a write. Thread-safe.
+// Take all that you need in one call, and none inside a write. Thread-safe.
 #pragma once
 
 #include <cstdint>
-#include <mutex>
-#include <unordered_map>
 
-#include "base/ranked_mutex.h"
+#include "changes/turns.h"
 
 namespace changes {
 
 class InboundLocks {
  public:
-  using Mutex = RankedMutex<LockRank::Inbound>;
+  using Turn = Turns<std::int64_t, LockRank::Inbound>::Turn;
 
-  [[nodiscard]] std::unique_lock<Mutex> LockInbound(std::int64_t inboundId) {
-    return std::unique_lock(find(inboundId));
-  }
+  Turn LockInbound(std::int64_t inboundId) { return turns_.Take({inboundId}); }
+  Turn LockInbounds(const std::vector<std::int64_t>& inboundIds) { return turns_.Take(inboundIds); }
 
  private:
-  Mutex& find(std::int64_t inboundId) {
-    const std::lock_guard lock(mutex_);
-    return locks_[inboundId];
-  }
-
-  std::mutex mutex_;
-  std::unordered_map<std::int64_t, Mutex> locks_;  // never erased: a thread may be waiting
+  Turns<std::int64_t, LockRank::Inbound> turns_;
 };
 
 }  // namespace changes

@@ -9,11 +9,13 @@ Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const ch
       Tables(Tombstones),
       InboundClients(storage.Database, storage.Writer, storage.Settings, Tables, router, Locks, hooks,
                      storage.Now),
-      Directory(storage.Database, storage.Writer, InboundClients, Tombstones, hooks, storage.Now),
-      BulkClients(storage.Database, storage.Writer, InboundClients, Tombstones, hooks, storage.Now),
-      ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, hooks),
-      ClientTransfer(storage.Database, storage.Writer, BulkClients, Tombstones, hooks),
-      Groups(storage.Writer, hooks),
+      Directory(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, hooks,
+                storage.Now),
+      BulkClients(storage.Database, storage.Writer, InboundClients, ClientLocks, Tombstones, hooks,
+                  storage.Now),
+      ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, ClientLocks, hooks),
+      ClientTransfer(storage.Database, storage.Writer, BulkClients, ClientLocks, Tombstones, hooks),
+      Groups(storage.Writer, ClientLocks, hooks),
       Hosts(storage.Writer, hooks),
       SubBalancers(storage.Writer),
       Devices(storage.Database, storage.Now),
@@ -23,7 +25,8 @@ Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const ch
                 .Tables = Tables,
                 .Template = core.Template,
                 .Router = router,
-                .Locks = Locks},
+                .Locks = Locks,
+                .ClientLocks = ClientLocks},
                hooks, storage.Now) {}
 
 }  // namespace wiring

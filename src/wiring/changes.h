@@ -24,6 +24,7 @@ struct Changes {
   store::ClientTombstones Tombstones;
   store::ClientTables Tables;
   changes::InboundLocks Locks;
+  changes::ClientLocks ClientLocks;
   changes::InboundClients InboundClients;
   changes::Directory Directory;
   changes::BulkClients BulkClients;

@@ -27,7 +27,7 @@ class InboundLocksDeathTest : public testing::Test {
   changes::InboundLocks locks_;
 };
 
-TEST_F(InboundLocksDeathTest, AreTakenOneAtATime) {
+TEST_F(InboundLocksDeathTest, AreTakenInOneCall) {
   const auto other = locks_.LockInbound(2);
   EXPECT_DEATH(lock_(), "taking Inbound while holding Inbound");
 }

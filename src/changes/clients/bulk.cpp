@@ -10,15 +10,21 @@
 namespace changes {
 
 BulkClients::BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                         store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
+                         ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
+      locks_(locks),
       tombstones_(tombstones),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 
 Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, bool enable) {
+  return BulkSetEnable(locks_.LockClients(emails), emails, enable);
+}
+
+Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const ClientLocks::Turn&, const Emails& emails,
+                                                       bool enable, const store::Writer::Work& last) {
   return ChangingClients(hooks_, [&]() -> Result<BulkSetEnableResult> {
     Selection selection = TRY(Selection::Of(database_, emails));
     const auto onInbound = [&](ClientsEdit& edit) -> Selection::Change {
@@ -32,25 +38,28 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
         return true;
       };
     };
-    TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound));
-    const Emails remaining = EmailsOf(selection.Remaining());
-    if (!remaining.empty())
-      TRY(Partly(writer_.Run(
-          [&](store::Write& write) { return store::SetClientsEnabled(write, remaining, enable); })));
-    return BulkSetEnableResult{.Changed = std::ssize(remaining), .Skipped = selection.Skipped()};
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      if (const Emails affected = EmailsOf(selection.Affected()); !affected.empty())
+        TRY(store::SetClientsEnabled(write, affected, enable));
+      return last ? last(write) : Result<void>();
+    };
+    TRY(selection.ChangeOnInbounds(database_, inbounds_, selection.Clients(), onInbound, finish));
+    return BulkSetEnableResult{.Changed = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }
 
 Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
+    const auto turn = locks_.LockClients(emails);
     Selection selection = TRY(Selection::Of(database_, emails));
     const Emails found = EmailsOf(selection.Clients());
     tombstones_.Add(found);
+    // The traffic rows stay until the directory rows go, in case the deletion gets no further.
     const auto leave = [&](std::int64_t id, const Emails& named) {
-      return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = keepsTraffic, .DeletesClients = true});
+      return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = true, .DeletesClients = true});
     };
     const auto deleted = [&]() -> Result<std::int64_t> {
-      TRY(selection.OnTheirInbounds(database_, selection.Clients(), leave));
+      TRY(selection.OnTheirInbounds(database_, leave));
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (!leaving.empty())
         TRY(Partly(writer_.Run([&](store::Write& write) {

@@ -1,13 +1,15 @@
 // Operations on many clients at once, identified by their emails.
 //
-// An inbound is changed in one write, however many of the clients it has. A client or inbound that fails is
-// listed in the result and doesn't stop the others; a client that one of its inbounds refused stays in the
-// directory. If the operation itself fails, as on a database error, the writes already committed stay.
+// An inbound is rewritten once, however many of the clients it has. A client or inbound that fails is listed
+// in the result and doesn't stop the others; a client that one of its inbounds refused stays in the
+// directory. New values are stored in one write for all inbounds; joining and leaving take one write for
+// each. If the operation itself fails, as on a database error, the writes already committed stay. Operations
+// that have a client in common take turns.
 //
 // The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
 
-#include "base/ranked_mutex.h"
+#include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/payload.h"
@@ -74,7 +76,7 @@ struct BulkAdjustment {
 
 class BulkClients {
  public:
-  BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds,
+  BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
               store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
   using Emails = std::vector<std::string>;
@@ -83,10 +85,13 @@ class BulkClients {
   Result<BulkDetachResult> BulkDetach(const Emails& emails, const InboundIds& inboundIds);
 
   // Also enables clients that were disabled for their quota or expiry and are within their limits afterwards.
-  // Concurrent adjustments run one at a time, so none is lost.
   Result<BulkAdjustResult> BulkAdjust(const Emails& emails, const BulkAdjustment& adjustment);
 
   Result<BulkSetEnableResult> BulkSetEnable(const Emails& emails, bool enable);
+
+  // `last`, if given, runs at the end of the same write, even if no client changes.
+  Result<BulkSetEnableResult> BulkSetEnable(const ClientLocks::Turn&, const Emails& emails, bool enable,
+                                            const store::Writer::Work& last = {});
 
   Result<BulkDeleteResult> BulkDelete(const Emails& emails, bool keepsTraffic);
 
@@ -97,18 +102,22 @@ class BulkClients {
   // how many were deleted.
   Result<std::int64_t> DelDepleted();
 
-  // If `created` is given, it receives the indexes of the payloads whose client did not exist before.
-  Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads,
-                                      std::vector<std::size_t>* created = nullptr);
+  Result<BulkCreateResult> BulkCreate(std::vector<ClientCreatePayload> payloads);
+
+  // `created` receives the indexes of the payloads whose client did not exist before.
+  Result<BulkCreateResult> BulkCreate(const ClientLocks::Turn&, std::vector<ClientCreatePayload> payloads,
+                                      std::vector<std::size_t>& created);
 
  private:
   db::Database& database_;
   store::Writer& writer_;
   InboundClients& inbounds_;
+  ClientLocks& locks_;
   store::ClientTombstones& tombstones_;
   const Hooks hooks_;
   const Clock clock_;
-  RankedMutex<LockRank::BulkAdjustment> adjusting_;
 };
+
+std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads);
 
 }  // namespace changes

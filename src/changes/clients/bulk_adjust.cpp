@@ -161,11 +161,12 @@ Result<std::int64_t> Adjustment::Store(store::Write& write) const {
   Emails tagged;
   std::vector<store::DeviceLimit> devices;
   std::int64_t adjusted = 0;
-  for (const ClientRecord& client : selection_.Remaining()) {
+  for (const ClientRecord& client : selection_.Affected()) {
     const std::string& email = client.Email;
     const auto own = limits_.find(email);
     if (own != limits_.end()) limits.push_back(own->second);
     if (adTag_.Took.contains(email)) tagged.push_back(email);
+    if (selection_.IsLeftOut(email)) continue;
     if (wishes_.LimitHwid) devices.push_back({email, *wishes_.LimitHwid});
     adjusted += own != limits_.end() || adTag_.Took.contains(email) || flow_.Took.contains(email) ||
                 wishes_.LimitHwid;
@@ -212,19 +213,22 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
   return ChangingClients(hooks_, [&]() -> Result<BulkAdjustResult> {
     if (emails.empty()) return BulkAdjustResult();
     const Wishes wishes = TRY(wishesOf(wanted));
-    const std::lock_guard turn(adjusting_);
+    const auto turn = locks_.LockClients(emails);
     Selection selection = TRY(Selection::Of(database_, emails));
     Adjustment adjustment(wishes, selection);
-    TRY(selection.ChangeOnInbounds(
-        database_, inbounds_, adjustment.ClientsOnInbounds(),
-        [&](ClientsEdit& edit) { return adjustment.OnInbound(edit, clock_() / 1000 * 1000); }));
-
-    const Emails switchedOff =
-        TRY(Partly(emailsSwitchedOff(database_, adjustment.WithNewLimits(), clock_())));
-    const std::int64_t adjusted =
-        TRY(Partly(writer_.Run([&](store::Write& write) { return adjustment.Store(write); })));
-    const Emails relieved = TRY(Partly(notDepleted(database_, switchedOff, clock_())));
-    TRY(Partly(BulkSetEnable(relieved, true)));
+    std::int64_t adjusted = 0;
+    Emails relieved;
+    const auto edit = [&](ClientsEdit& inbound) {
+      return adjustment.OnInbound(inbound, clock_() / 1000 * 1000);
+    };
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      Emails switchedOff = TRY(emailsSwitchedOff(write, adjustment.WithNewLimits(), write.Now));
+      adjusted = TRY(adjustment.Store(write));
+      relieved = TRY(notDepleted(write, std::move(switchedOff), write.Now));
+      return {};
+    };
+    TRY(selection.ChangeOnInbounds(database_, inbounds_, adjustment.ClientsOnInbounds(), edit, finish));
+    if (!relieved.empty()) TRY(Partly(BulkSetEnable(turn, relieved, true)));
     return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
   });
 }

@@ -79,6 +79,7 @@ Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<
 Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const InboundIds& inboundIds) {
   BulkAttachResult result;
   if (emails.empty() || inboundIds.empty()) return result;
+  const auto turn = locks_.LockClients(emails);
   Errors errors("BulkAttach", result.Errors);
   std::vector<Client> clients = TRY(clientsOf(database_, TRY(findMembers(database_, emails, errors))));
   Targets targets = TRY(Targets::Find(database_, inboundIds));
@@ -126,6 +127,7 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
 Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const InboundIds& inboundIds) {
   BulkDetachResult result;
   if (emails.empty() || inboundIds.empty()) return result;
+  const auto turn = locks_.LockClients(emails);
   Errors errors("BulkDetach", result.Errors);
   const std::vector<Member> members = TRY(findMembers(database_, emails, errors));
   const InboundIds ids = EachOnce(inboundIds);

@@ -125,8 +125,21 @@ void limitDevices(store::Writer& writer, std::vector<Entry>& entries) {
 
 }  // namespace
 
-Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads,
-                                                 std::vector<std::size_t>* created) {
+std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloads) {
+  std::vector<std::string> emails;
+  for (const ClientCreatePayload& payload : payloads) emails.push_back(payload.Client.Email);
+  return emails;
+}
+
+Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads) {
+  const auto turn = locks_.LockClients(EmailsOf(payloads));
+  std::vector<std::size_t> created;
+  return BulkCreate(turn, std::move(payloads), created);
+}
+
+Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,
+                                                 std::vector<ClientCreatePayload> payloads,
+                                                 std::vector<std::size_t>& created) {
   BulkCreateResult result;
   std::vector<Entry> entries = accept(std::move(payloads), clock_(), result.Skipped);
   if (entries.empty()) return result;
@@ -144,7 +157,7 @@ Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload
       continue;
     }
     ++result.Created;
-    if (created && !entry.IsReused) created->push_back(entry.Place);
+    if (!entry.IsReused) created.push_back(entry.Place);
   }
   hooks_.NotifyPages(Stale::Clients);
   return result;

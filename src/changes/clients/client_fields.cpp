@@ -16,21 +16,26 @@ Result<std::vector<std::int64_t>> inboundsOf(db::Handle& handle, const std::stri
 
 }  // namespace
 
-Result<void> Directory::applyClientFieldByEmail(const std::string& email,
-                                                const std::function<void(Client&)>& change) {
+Result<void> Directory::applyClientFieldByEmail(const std::string& email, const FieldChange& change) {
+  return applyClientFieldByEmail(locks_.LockClients({email}), email, change);
+}
+
+Result<void> Directory::applyClientFieldByEmail(const ClientLocks::Turn&, const std::string& email,
+                                                const FieldChange& change) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     std::atomic<bool> isKnown = false;
-    TRY(OnAllInbounds(TRY(inboundsOf(database_, email)), [&](std::int64_t id) -> Result<void> {
-      const auto updated = inbounds_.UpdateInboundClient(id, email, [&](Client client) {
-        change(client);
-        return client;
-      });
-      if (!updated && updated.error().Is(UnknownClient)) return {};
+    const auto next = [&](std::int64_t, Client client) {
       isKnown = true;
-      return updated;
-    }));
-    if (!isKnown) return Fail("Client Not Found For Email: {}\n", email);
-    return {};
+      change(client);
+      return client;
+    };
+    const auto update = TRY(inbounds_.Updating(email, next));
+    const auto edit = [&](ClientsEdit& inbound) { return Forgiving(UnknownClient, update(inbound)); };
+    const auto finish = [&](store::Write&) -> Result<void> {
+      if (!isKnown) return Fail("Client Not Found For Email: {}\n", email);
+      return {};
+    };
+    return NoneRefused(TRY(inbounds_.ChangeTogether(TRY(inboundsOf(database_, email)), edit, finish)));
   });
 }
 
@@ -43,14 +48,16 @@ Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {
 }
 
 Result<bool> Directory::ToggleClientEnableByEmail(const std::string& email) {
+  const auto turn = locks_.LockClients({email});
   const bool enable = !TRY(CheckIsEnabledByEmail(email));
-  TRY(applyClientFieldByEmail(email, [&](Client& client) { client.Enable = enable; }));
+  TRY(applyClientFieldByEmail(turn, email, [&](Client& client) { client.Enable = enable; }));
   return enable;
 }
 
 Result<bool> Directory::SetClientEnableByEmail(const std::string& email, bool enable) {
+  const auto turn = locks_.LockClients({email});
   if (TRY(CheckIsEnabledByEmail(email)) == enable) return false;
-  TRY(applyClientFieldByEmail(email, [&](Client& client) { client.Enable = enable; }));
+  TRY(applyClientFieldByEmail(turn, email, [&](Client& client) { client.Enable = enable; }));
   return true;
 }
 

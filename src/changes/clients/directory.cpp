@@ -21,7 +21,7 @@ tl::unexpected<Error> asLine(const Error& error) { return Fail("{}\n", error.Tex
 Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payload) {
   const Client& client = payload.Client;
   ClientRecord record = TRY(store::GetRecordByEmail(write, client.Email));
-  // A concurrent request took the email first, so the inbounds skipped this client.
+  // A node reported another client with this email meanwhile, so the inbounds skipped this one.
   if (record.SubID != client.SubID) return asLine(EmailInUse(client).value());
   if (client.ClientHostRuleIds) {
     record.ClientHostRuleIds = client.ClientHostRuleIds;
@@ -33,10 +33,11 @@ Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payloa
 }  // namespace
 
 Directory::Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                     store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
+                     ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
+      locks_(locks),
       tombstones_(tombstones),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
@@ -51,6 +52,7 @@ Result<void> Directory::Create(ClientCreatePayload payload) {
     Client& client = payload.Client;
     TRY(PrepareNewcomer(client, clock_()));
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
+    const auto turn = locks_.LockClients({client.Email});
     const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
     if (const auto checked = CheckNames(names, client); !checked) return asLine(checked.error());
 
@@ -71,6 +73,7 @@ Result<void> Directory::join(const InboundIds& inboundIds, Client& client) {
 
 Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds& inboundIds) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
+    const auto turn = locks_.LockClients({email});
     const ClientRecord record = TRY(getRecord(email));
     const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
     Client client = ToClient(record);
@@ -83,6 +86,7 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
 
 Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
+    const auto turn = locks_.LockClients({email});
     const ClientRecord record = TRY(getRecord(email));
     const InboundIds attached = TRY(store::GetInboundIdsForRecord(database_, record.Id));
     const InboundIds leaving = EachOnce(Among(inboundIds, attached));
@@ -96,12 +100,13 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
 
 Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
+    const auto turn = locks_.LockClients({email});
     const auto record = getRecord(email);
     if (!record && record.error().Is(db::NotFound)) return deleteUnlisted(email, keepsTraffic);
     if (!record) return tl::unexpected(record.error());
     tombstones_.Add({email});
     const auto deleted = [&]() -> Result<void> {
-      TRY(leave(TRY(store::GetInboundIdsForRecord(database_, record->Id)), email, keepsTraffic));
+      TRY(leave(TRY(store::GetInboundIdsForRecord(database_, record->Id)), email));
       return Partly(writer_.Run([&](store::Write& write) {
         return store::DeleteClientRecords(
             write, {*record}, keepsTraffic ? store::TrafficData::Kept : store::TrafficData::Deleted);
@@ -123,7 +128,7 @@ Result<void> Directory::SetExternalLinksByEmail(const std::string& email,
 Result<void> Directory::deleteUnlisted(const std::string& email, bool keepsTraffic) {
   const InboundIds inboundIds = TRY(store::FindInboundIdsByClientEmail(database_, email));
   if (inboundIds.empty()) return Fail("client {} not found in any inbound or client record\n", Quoted(email));
-  TRY(leave(inboundIds, email, keepsTraffic));
+  TRY(leave(inboundIds, email));
   if (keepsTraffic) return {};
   return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
     TRY(store::DelClientStats(write, {email}));
@@ -131,10 +136,11 @@ Result<void> Directory::deleteUnlisted(const std::string& email, bool keepsTraff
   }));
 }
 
-Result<void> Directory::leave(const InboundIds& inboundIds, const std::string& email, bool keepsTraffic) {
+// The traffic row stays until the directory row goes, in case the deletion gets no further.
+Result<void> Directory::leave(const InboundIds& inboundIds, const std::string& email) {
   return OnAllInbounds(inboundIds, [&](std::int64_t id) {
     const auto left = inbounds_.DelInboundClients(
-        id, {email}, {.KeepsTraffic = keepsTraffic, .CutsConnections = true, .DeletesClients = true});
+        id, {email}, {.KeepsTraffic = true, .CutsConnections = true, .DeletesClients = true});
     return Forgiving(db::NotFound, left);
   });
 }

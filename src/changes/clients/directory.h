@@ -1,13 +1,15 @@
 // Operations on one client across all its inbounds. The client's directory row is kept in step with its
 // entries.
 //
-// An operation validates what it can before it changes anything. Then each inbound is changed in its own
-// write, up to 4 in parallel. Those that succeed keep the change if others fail; the error is then PartlyDone
-// and has a line for each failed inbound. Clients are identified by their emails.
+// Operations on one client take turns, and each validates what it can before it changes anything. New values
+// are stored on all inbounds in one write, or on none. Joining and leaving take one write for each inbound,
+// up to 4 in parallel; those that succeed keep the change if others fail, and the error is then PartlyDone.
+// An error has a line for each failed inbound. Clients are identified by their emails.
 //
 // The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
 
+#include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/payload.h"
@@ -17,7 +19,7 @@ namespace changes {
 
 class Directory {
  public:
-  Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
+  Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
             store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
   // If a client with this email and subscription id exists, attaches it to the given inbounds instead.
@@ -29,8 +31,8 @@ class Directory {
     changes::InboundIds InboundIds = {};  // the inbounds to change; empty for all of the client's
   };
 
-  // Fails with db::NotFound for an unknown client. A rename applies to all inbounds of the client or to none,
-  // including those outside `InboundIds` and those that refuse the rest of the update.
+  // Fails with db::NotFound for an unknown client. A rename applies to all inbounds of the client, including
+  // those outside `InboundIds`.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // Also deletes a client that has entries but no directory row.
@@ -68,13 +70,18 @@ class Directory {
  private:
   Result<ClientRecord> getRecord(const std::string& email);
   Result<void> join(const InboundIds& inboundIds, Client& client);
-  Result<void> leave(const InboundIds& inboundIds, const std::string& email, bool keepsTraffic);
+  Result<void> leave(const InboundIds& inboundIds, const std::string& email);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
-  Result<void> applyClientFieldByEmail(const std::string& email, const std::function<void(Client&)>& change);
+
+  using FieldChange = std::function<void(Client&)>;
+  Result<void> applyClientFieldByEmail(const std::string& email, const FieldChange& change);
+  Result<void> applyClientFieldByEmail(const ClientLocks::Turn&, const std::string& email,
+                                       const FieldChange& change);
 
   db::Database& database_;
   store::Writer& writer_;
   InboundClients& inbounds_;
+  ClientLocks& locks_;
   store::ClientTombstones& tombstones_;
   const Hooks hooks_;
   const Clock clock_;

@@ -1,4 +1,6 @@
-// Updates a client: first its entries, then its directory row.
+// Updates a client in one write: first its entries, then its directory row.
+#include <mutex>
+
 #include "base/random.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
@@ -86,35 +88,19 @@ Client formOn(const Plan& plan, std::int64_t inboundId, const Client& current) {
   return form;
 }
 
-Result<void> renameOn(InboundClients& inbounds, const Plan& plan, const InboundIds& inboundIds) {
-  const auto renamed = [&](Client client) {
-    client.Email = plan.Form.Email;
-    client.SubID = plan.Form.SubID;
-    return client;
-  };
-  return OnAllInbounds(inboundIds, [&](std::int64_t id) {
-    return Forgiving(UnknownClient,
-                     Forgiving(db::NotFound, inbounds.UpdateInboundClient(id, plan.Stored.Email, renamed)));
-  });
+// Returns the client's next entry on any of its inbounds.
+Client nextOn(const Plan& plan, std::int64_t inboundId, Client current) {
+  if (IsAmong(inboundId, plan.Named)) return formOn(plan, inboundId, current);
+  current.Email = plan.Form.Email;
+  current.SubID = plan.Form.SubID;
+  return current;
 }
 
 // The directory row follows the inbound that changed last, so the inbounds that get the new values come last.
-Result<void> changeInbounds(InboundClients& inbounds, const Plan& plan) {
-  if (plan.IsRenamed()) TRY(renameOn(inbounds, plan, plan.Others));
-  return OnAllInbounds(plan.Named, [&](std::int64_t id) {
-    const auto next = [&](const Client& current) { return formOn(plan, id, current); };
-    return Forgiving(db::NotFound, inbounds.UpdateInboundClient(id, plan.Stored.Email, next));
-  });
-}
-
-// Entries and directory rows are matched by email, so an entry left with the old email could never be reached
-// again.
-Result<void> finishRenaming(db::Handle& handle, InboundClients& inbounds, const Plan& plan, Error failure) {
-  const auto record = store::GetRecordByID(handle, plan.Stored.Id);
-  if (record && record->Email == plan.Stored.Email) return tl::unexpected(std::move(failure));
-  if (record)
-    for (const InboundIds& ids : {plan.Others, plan.Named}) (void)renameOn(inbounds, plan, ids);
-  return Partly<void>(tl::unexpected(std::move(failure)));
+InboundIds inboundsToChange(const Plan& plan) {
+  InboundIds ids = plan.IsRenamed() ? plan.Others : InboundIds();
+  ids.insert(ids.end(), plan.Named.begin(), plan.Named.end());
+  return ids;
 }
 
 // Synchronizing from the entries never clears a field of the directory row, so fields that may become empty
@@ -122,7 +108,7 @@ Result<void> finishRenaming(db::Handle& handle, InboundClients& inbounds, const 
 Result<void> saveRecord(store::Write& write, const Plan& plan) {
   ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
   const ClientRecord form = ToRecord(plan.Form);
-  if (plan.Named.empty()) {
+  if (plan.Named.empty() || record.Email != form.Email) {
     TRY(store::RenameClientRows(write, 0, record.Email, plan.Form));
     store::ApplyClientRecordMerge(record, form);
     if (plan.Form.ForwardedPorts) record.ForwardedPorts = form.ForwardedPorts;
@@ -138,28 +124,40 @@ Result<void> saveRecord(store::Write& write, const Plan& plan) {
   return {};
 }
 
+Result<void> finishUpdate(store::Write& write, const Plan& plan, std::optional<std::int64_t> limitHwid) {
+  // All the client's nodes, so that no node's report can restore the old values.
+  for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
+  for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
+  TRY(saveRecord(write, plan));
+  if (!limitHwid) return {};
+  return store::SetClientLimitHwids(write, {{plan.Form.Email, *limitHwid}});
+}
+
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
+    const auto turn = locks_.LockClients({email, update.Client.Email});
     const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
 
-    // Marks the nodes dirty first, so that no node's report can restore the old values.
-    if (!plan.NodeIds.empty())
-      TRY(writer_.Run([&](store::Write& write) -> Result<void> {
-        for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
-        return {};
-      }));
-    if (plan.IsRenamed()) tombstones_.Withdraw({plan.Form.Email});
-    if (const auto changed = changeInbounds(inbounds_, plan); !changed)
-      return plan.IsRenamed() ? finishRenaming(database_, inbounds_, plan, changed.error()) : changed;
-
-    return Partly(writer_.Run([&](store::Write& write) -> Result<void> {
-      for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
-      TRY(saveRecord(write, plan));
-      if (!update.LimitHwid) return {};
-      return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
-    }));
+    // An inbound that has an attachment but no entry is reported, but must not block the client for good.
+    std::mutex mutex;
+    InboundClients::Refusals lacking;
+    const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
+    const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
+      const auto updated = updating(inbound);
+      if (updated || !updated.error().Is(UnknownClient)) return updated;
+      const std::lock_guard lock(mutex);
+      if (IsAmong(inbound.Inbound.Id, plan.Named)) lacking.emplace(inbound.Inbound.Id, updated.error());
+      return {};
+    };
+    const auto finish = [&](store::Write& write) -> Result<void> {
+      if (lacking.size() == plan.Named.size()) TRY(NoneRefused(lacking));
+      if (plan.IsRenamed()) write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
+      return finishUpdate(write, plan, update.LimitHwid);
+    };
+    TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish))));
+    return Partly(NoneRefused(lacking));
   });
 }
 

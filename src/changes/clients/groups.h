@@ -4,6 +4,7 @@
 // themselves. Thread-safe.
 #pragma once
 
+#include "changes/client_locks.h"
 #include "changes/hooks.h"
 #include "store/writer.h"
 
@@ -11,7 +12,8 @@ namespace changes {
 
 class Groups {
  public:
-  Groups(store::Writer& writer, Hooks hooks) : writer_(writer), hooks_(std::move(hooks)) {}
+  Groups(store::Writer& writer, ClientLocks& locks, Hooks hooks)
+      : writer_(writer), locks_(locks), hooks_(std::move(hooks)) {}
 
   Result<void> CreateGroup(const std::string& name);
 
@@ -36,6 +38,7 @@ class Groups {
   auto change(const Body& body);
 
   store::Writer& writer_;
+  ClientLocks& locks_;
   const Hooks hooks_;
 };
 

@@ -119,12 +119,7 @@ Result<void> InboundClients::Change(std::int64_t inboundId, const Edit& edit) {
   const runtime::PushPlan plan = TRY(router_.NodePushPlan(inbound));
   TRY(writer_.Run([&](store::Write& write) { return commit(write, inbound, change); }));
   hooks_.InvalidateSubClients(inbound.Id);
-  try {
-    apply(plan, inbound, change);
-  } catch (...) {  // the core may have applied only a part
-    hooks_.NeedRestart();
-    throw;
-  }
+  apply(plan, inbound, change);
   return {};
 }
 
@@ -149,11 +144,17 @@ void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
 Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, const ClientsEdit& change) {
   if (change.Rows) TRY(change.Rows(write));
   TRY(store::CommitInboundClientSettings(write, inbound, change.Settings));
+  return syncRows(write, change);
+}
+
+Result<void> InboundClients::syncRows(store::Write& write, const ClientsEdit& change) {
+  const Inbound& inbound = change.Inbound;
   TRY(tables_.ApplyInboundClientDelta(write, inbound.Id, change.Settings, deltaOf(change.Clients)));
   return store::MarkNodeDirty(write, inbound.NodeID);
 }
 
-void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change) {
+void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound,
+                           const ClientsEdit& change) try {
   if (inbound.NodeID) {
     if (plan.Target) tellNode(*plan.Target, inbound, change);
     return;
@@ -163,6 +164,9 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
   if (!IsServedByCore(inbound.Protocol)) router_.ApplyLocalServer(inbound.Id);
   else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);
   if (change.Applied == Applied::ByRestart) hooks_.NeedRestart();
+} catch (...) {  // the core may have applied only a part
+  hooks_.NeedRestart();
+  throw;
 }
 
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {

@@ -16,9 +16,13 @@
 // synchronized later, and what the core can't take live sets the restart flag. Notifying the pages is left to
 // the caller.
 //
-// Thread-safe. Must not be called with an inbound's lock held or inside a write.
+// Thread-safe. Must not be called with an inbound's lock held or inside a write. The caller holds the locks
+// of the clients (changes/client_locks.h).
 #pragma once
 
+#include <map>
+
+#include "changes/clients/inbound_ids.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "runtime/runtime.h"
@@ -78,6 +82,16 @@ class InboundClients {
   // there is no such inbound.
   Result<void> Change(std::int64_t inboundId, const Edit& edit);
 
+  using Refusals = std::map<std::int64_t, Error>;  // by inbound id
+
+  // Like Change, for several inbounds at once: their edits, in this order, and then `finish` are one write.
+  // If any inbound fails, nothing changes and the result lists why. Skips inbounds that don't exist.
+  //
+  // `edit` runs for several inbounds in parallel, and again inside the write for an inbound whose settings
+  // have changed meanwhile. So it must be repeatable, and must not use the database.
+  Result<Refusals> ChangeTogether(const InboundIds& inboundIds, const Edit& edit,
+                                  const store::Writer::Work& finish);
+
   using Emails = std::vector<std::string>;
 
   // Adds clients and returns the emails of those added. They must have their credentials; only tunnel keys
@@ -91,6 +105,10 @@ class InboundClients {
   // new value lacks are kept, as are unknown JSON fields. Fails with UnknownClient if the inbound has no such
   // entry.
   Result<void> UpdateInboundClient(std::int64_t inboundId, const std::string& email, const NextForm& next);
+
+  // Returns the edit that UpdateInboundClient makes, for ChangeTogether. `next` also gets the inbound's id.
+  Result<Edit> Updating(std::string email,
+                        std::function<Result<Client>(std::int64_t, const Client&)> next) const;
 
   // Options of DelInboundClients. ClientsEdit explains CutsConnections and DeletesClients.
   struct Removal {
@@ -109,6 +127,7 @@ class InboundClients {
 
  private:
   Result<void> commit(store::Write& write, Inbound& inbound, const ClientsEdit& change);
+  Result<void> syncRows(store::Write& write, const ClientsEdit& change);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
   void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
   bool restartsOnClientDisable() const;
@@ -126,5 +145,8 @@ class InboundClients {
   const Hooks hooks_;
   const Clock clock_;
 };
+
+// Fails with a line for each refusal: "inbound 7: ...".
+Result<void> NoneRefused(const InboundClients::Refusals& refusals);
 
 }  // namespace changes

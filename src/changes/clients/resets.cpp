@@ -20,30 +20,54 @@ Result<void> markNodesDirty(store::Write& write, const std::vector<std::int64_t>
   return {};
 }
 
+// The nodes and the MTProto servers hear of the reset before the clients are admitted again.
+Result<void> resetElsewhere(store::Write& write, const Hooks& hooks, const Emails& emails) {
+  const auto nodeIds = TRY(store::QueueNodeResets(write, emails));
+  write.AfterCommit([&hooks, emails, nodeIds] {
+    hooks.ResetMtprotoQuotas(emails);
+    hooks.DeliverNodeResets(nodeIds);
+  });
+  return {};
+}
+
+Result<Emails> disabledAmong(db::Handle& handle, Emails emails) {
+  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  std::erase_if(emails, [&](const std::string& email) {
+    const auto record = records.find(email);
+    return record == records.end() || record->second.Enable;
+  });
+  return emails;
+}
+
 }  // namespace
 
 ClientResets::ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                           BulkClients& bulk, Hooks hooks)
-    : database_(database), writer_(writer), inbounds_(inbounds), bulk_(bulk), hooks_(std::move(hooks)) {}
+                           BulkClients& bulk, ClientLocks& locks, Hooks hooks)
+    : database_(database),
+      writer_(writer),
+      inbounds_(inbounds),
+      bulk_(bulk),
+      locks_(locks),
+      hooks_(std::move(hooks)) {}
 
 Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
   if (email.empty()) return Fail("client email is required\n");
+  const auto turn = locks_.LockClients({email});
   const ClientRecord client = TRY(store::GetRecordByEmail(database_, email));
   const auto inboundIds = TRY(store::GetInboundIdsForRecord(database_, client.Id));
   bool wasOff = false;
-  const auto nodeIds = TRY(writer_.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
+  const auto reset = [&](store::Write& write) -> Result<void> {
     wasOff = !TRY(store::TrafficDisabledEmails(write, {email})).empty();
     const std::int64_t rows = TRY(store::ResetClientTraffics(write, {email}));
     if (!rows && !inboundIds.empty()) return Fail("client {} has no traffic", Quoted(email));
     TRY(store::StampTrafficReset(write, inboundIds, write.Now));
     TRY(markNodesDirty(write, inboundIds));
-    return store::QueueNodeResets(write, {email});
-  }));
-  hooks_.ResetMtprotoQuotas({email});
-  hooks_.DeliverNodeResets(nodeIds);
-  if (wasOff)
+    return resetElsewhere(write, hooks_, {email});
+  };
+  const auto find = [&](db::Handle& handle) { return disabledAmong(handle, {email}); };
+  TRY(resetAndEnable(turn, find, "auto-enable client during traffic reset", reset));
+  if (wasOff && client.Enable)
     for (const std::int64_t id : inboundIds) inbounds_.Readmit(id, email);
-  if (!client.Enable) enableAgain({email}, "auto-enable client during traffic reset");
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }
@@ -51,58 +75,52 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
 Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
   const Emails names = TrimmedUniqueEmails(emails);
   if (names.empty()) return 0;
-  const auto records = TRY(store::ClientRecordsByEmail(database_, names));
-  std::vector<std::int64_t> nodeIds;
-  const std::int64_t rows = TRY(writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
-    nodeIds = TRY(store::QueueNodeResets(write, names));
-    return store::ResetClientTraffics(write, names);
-  }));
-  hooks_.ResetMtprotoQuotas(names);
-  hooks_.DeliverNodeResets(nodeIds);
-  Emails disabled = names;
-  std::erase_if(disabled, [&](const std::string& email) {
-    const auto record = records.find(email);
-    return record == records.end() || record->second.Enable;
-  });
-  enableAgain(disabled, "auto-enable client during bulk traffic reset");
+  const auto turn = locks_.LockClients(names);
+  std::int64_t rows = 0;
+  const auto reset = [&](store::Write& write) -> Result<void> {
+    TRY(resetElsewhere(write, hooks_, names));
+    rows = TRY(store::ResetClientTraffics(write, names));
+    return {};
+  };
+  const auto find = [&](db::Handle& handle) { return disabledAmong(handle, names); };
+  TRY(resetAndEnable(turn, find, "auto-enable client during bulk traffic reset", reset));
   hooks_.NeedRestart();
   hooks_.NotifyPages(Stale::Clients);
   return rows;
 }
 
 Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> inboundId) {
-  Emails emails;
-  Emails outOfQuota;
-  std::vector<std::int64_t> nodeIds;
-  TRY(writer_.Run([&](store::Write& write) -> Result<void> {
-    emails = TRY(inboundId ? store::AttachedEmails(write, *inboundId) : store::EmailsWithTraffic(write));
-    if (emails.empty()) return {};
-    outOfQuota = TRY(store::QuotaDisabledEmails(write, emails));
+  const auto turn = locks_.LockAllClients();
+  const Emails emails =
+      TRY(inboundId ? store::AttachedEmails(database_, *inboundId) : store::EmailsWithTraffic(database_));
+  if (emails.empty()) return {};
+  const auto reset = [&](store::Write& write) -> Result<void> {
     TRY(store::ResetClientTraffics(write, emails));
-    nodeIds = TRY(store::QueueNodeResets(write, emails));
+    TRY(resetElsewhere(write, hooks_, emails));
     const UnixMs moment = write.Now / 1000 * 1000;
     return inboundId ? store::StampTrafficReset(write, {*inboundId}, moment)
                      : store::StampTrafficResetOfAll(write, moment);
-  }));
-  if (emails.empty()) return {};
-  hooks_.ResetMtprotoQuotas(emails);
-  hooks_.DeliverNodeResets(nodeIds);
-  enableAgain(outOfQuota, "re-enable depleted clients after resetting inbound traffic");
+  };
+  const auto find = [&](db::Handle& handle) { return store::QuotaDisabledEmails(handle, emails); };
+  TRY(resetAndEnable(turn, find, "re-enable depleted clients after resetting inbound traffic", reset));
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }
 
 Result<void> ClientResets::ResetAllTraffics() {
-  Emails outOfQuota;
-  std::vector<std::int64_t> nodeIds;
-  const std::int64_t rows = TRY(writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
-    outOfQuota = TRY(store::QuotaDisabledEmails(write));
-    nodeIds = TRY(store::QueueAllNodeResets(write));
-    return store::ResetAllClientTraffics(write);
-  }));
-  hooks_.ResetAllMtprotoQuotas();
-  hooks_.DeliverNodeResets(nodeIds);
-  enableAgain(outOfQuota, "re-enable depleted clients after resetting all traffic");
+  const auto turn = locks_.LockAllClients();
+  std::int64_t rows = 0;
+  const auto reset = [&](store::Write& write) -> Result<void> {
+    const auto nodeIds = TRY(store::QueueAllNodeResets(write));
+    write.AfterCommit([this, nodeIds] {
+      hooks_.ResetAllMtprotoQuotas();
+      hooks_.DeliverNodeResets(nodeIds);
+    });
+    rows = TRY(store::ResetAllClientTraffics(write));
+    return {};
+  };
+  const auto find = [](db::Handle& handle) { return store::QuotaDisabledEmails(handle); };
+  TRY(resetAndEnable(turn, find, "re-enable depleted clients after resetting all traffic", reset));
   if (rows > 0) hooks_.NeedRestart();
   hooks_.NotifyPages(Stale::Clients);
   return {};
@@ -122,10 +140,25 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, 
   return {};
 }
 
+// Enables the clients that `find` returns, and runs `reset` in the same write: once their counters are zero,
+// nothing tells any more why they were disabled.
+Result<void> ClientResets::resetAndEnable(const ClientLocks::Turn& turn, const FindDisabled& find,
+                                          const char* action, const store::Writer::Work& reset) {
+  Emails left;  // an inbound refused them, or traffic accounting has disabled them meanwhile
+  const auto last = [&](store::Write& write) -> Result<void> {
+    left = TRY(find(write));
+    return reset(write);
+  };
+  if (const Emails disabled = TRY(find(database_)); disabled.empty()) TRY(writer_.Run(last));
+  else TRY(bulk_.BulkSetEnable(turn, disabled, true, last));
+  enableAgain(turn, left, action);
+  return {};
+}
+
 // The reset is already committed, so a failure is only logged.
-void ClientResets::enableAgain(const Emails& emails, const char* action) {
+void ClientResets::enableAgain(const ClientLocks::Turn& turn, const Emails& emails, const char* action) {
   if (emails.empty()) return;
-  const auto enabled = bulk_.BulkSetEnable(emails, true);
+  const auto enabled = bulk_.BulkSetEnable(turn, emails, true);
   if (!enabled) return logger::Warning("Failed to {}: {}", action, enabled.error().Text);
   if (enabled->Skipped.empty()) return;
   const SkippedClient& first = enabled->Skipped.front();

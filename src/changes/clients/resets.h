@@ -1,6 +1,6 @@
 // Resets of clients' traffic. Unless noted otherwise, the counters go back to zero here and on the clients'
-// nodes, and clients that were disabled for their quota are enabled again. A failure to enable them is only
-// logged.
+// nodes, and clients that were disabled for their quota are enabled again in the same write. If an inbound
+// refuses that, it is only logged.
 //
 // The operations notify the pages and set the restart flag themselves. Thread-safe.
 #pragma once
@@ -12,7 +12,7 @@ namespace changes {
 class ClientResets {
  public:
   ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds, BulkClients& bulk,
-               Hooks hooks);
+               ClientLocks& locks, Hooks hooks);
 
   // Enables the client even if the operator had disabled it. Fails with db::NotFound for an unknown client.
   Result<void> ResetTrafficByEmail(const std::string& email);
@@ -36,12 +36,16 @@ class ClientResets {
 
  private:
   using Emails = std::vector<std::string>;
-  void enableAgain(const Emails& emails, const char* action);
+  using FindDisabled = std::function<Result<Emails>(db::Handle&)>;
+  Result<void> resetAndEnable(const ClientLocks::Turn& turn, const FindDisabled& find, const char* action,
+                              const store::Writer::Work& reset);
+  void enableAgain(const ClientLocks::Turn& turn, const Emails& emails, const char* action);
 
   db::Database& database_;
   store::Writer& writer_;
   InboundClients& inbounds_;
   BulkClients& bulk_;
+  ClientLocks& locks_;
   const Hooks hooks_;
 };
 

@@ -1,7 +1,5 @@
 #include "changes/clients/selection.h"
 
-#include <mutex>
-
 #include "changes/clients/fanout.h"
 #include "model/emails.h"
 #include "store/directory/rows.h"
@@ -13,11 +11,32 @@ Client clientOf(const std::string& email, const json::object& entry) {
   return FromJson<Client>(entry).value_or(Client{.Email = email, .Enable = IsEnabled(entry)});
 }
 
-// Returns the emails that have no entry in the inbound.
-std::vector<std::string> changeNamed(ClientsEdit& edit, std::vector<std::string> emails,
-                                     const Selection::Change& change) {
-  const std::unordered_set<std::string> named(emails.begin(), emails.end());
-  std::unordered_set<std::string> found;
+using People = std::unordered_set<std::string>;
+using EmailsByInbound = std::map<std::int64_t, std::vector<std::string>>;
+
+Result<EmailsByInbound> groupByInbound(db::Handle& handle, const std::vector<ClientRecord>& clients) {
+  EmailsByInbound named;
+  if (clients.empty()) return named;
+  std::vector<std::int64_t> clientIds;
+  for (const ClientRecord& client : clients) clientIds.push_back(client.Id);
+  const auto inboundIds = TRY(store::GetInboundIdsForRecords(handle, clientIds));
+  for (const ClientRecord& client : clients)
+    if (const auto ids = inboundIds.find(client.Id); ids != inboundIds.end())
+      for (const std::int64_t id : ids->second) named[id].push_back(client.Email);
+  return named;
+}
+
+InboundIds idsOf(const EmailsByInbound& named) {
+  InboundIds ids;
+  for (const auto& [id, emails] : named) ids.push_back(id);
+  return ids;
+}
+
+// Returns the emails that have an entry in the inbound.
+People changeNamed(ClientsEdit& edit, const std::vector<std::string>& emails,
+                   const Selection::Change& change) {
+  const People named(emails.begin(), emails.end());
+  People found;
   edit.Settings.ChangeClients([&](json::object& client) {
     const std::string email(FindText(client, "email"));
     if (!named.contains(email)) return false;
@@ -27,8 +46,7 @@ std::vector<std::string> changeNamed(ClientsEdit& edit, std::vector<std::string>
     edit.Clients.push_back({.Before = email, .WasEnabled = wasEnabled, .After = clientOf(email, client)});
     return true;
   });
-  std::erase_if(emails, [&](const std::string& email) { return found.contains(email); });
-  return emails;
+  return found;
 }
 
 }  // namespace
@@ -46,18 +64,9 @@ Result<Selection> Selection::Of(db::Handle& handle, const Emails& emails) {
   return selection;
 }
 
-Result<void> Selection::OnTheirInbounds(db::Handle& handle, const std::vector<ClientRecord>& clients,
-                                        const Step& step) {
-  std::vector<std::int64_t> clientIds;
-  for (const ClientRecord& client : clients) clientIds.push_back(client.Id);
-  const auto inboundIds = TRY(store::GetInboundIdsForRecords(handle, clientIds));
-  std::map<std::int64_t, Emails> named;
-  for (const ClientRecord& client : clients)
-    if (const auto ids = inboundIds.find(client.Id); ids != inboundIds.end())
-      for (const std::int64_t id : ids->second) named[id].push_back(client.Email);
-
-  std::vector<std::int64_t> targets;
-  for (const auto& [id, emails] : named) targets.push_back(id);
+Result<void> Selection::OnTheirInbounds(db::Handle& handle, const Step& step) {
+  const EmailsByInbound named = TRY(groupByInbound(handle, clients_));
+  const InboundIds targets = idsOf(named);
   const auto answers = OnInbounds(targets, [&](std::int64_t id) { return step(id, named.at(id)); });
   for (std::size_t i = 0; i < targets.size(); ++i)
     if (!answers[i])
@@ -66,19 +75,30 @@ Result<void> Selection::OnTheirInbounds(db::Handle& handle, const std::vector<Cl
 }
 
 Result<void> Selection::ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
-                                         const std::vector<ClientRecord>& clients, const Edit& edit) {
-  std::mutex mutex;
-  Emails missing;
-  TRY(OnTheirInbounds(handle, clients, [&](std::int64_t id, const Emails& emails) {
-    return inbounds.Change(id, [&](ClientsEdit& inbound) -> Result<void> {
-      const Emails lacking = changeNamed(inbound, emails, edit(inbound));
-      const std::lock_guard lock(mutex);
-      missing.insert(missing.end(), lacking.begin(), lacking.end());
+                                         std::vector<ClientRecord> clients, const Edit& edit,
+                                         const store::Writer::Work& finish) {
+  // Each further round is without the clients of the inbounds that failed, and so without those inbounds.
+  while (true) {
+    const EmailsByInbound named = TRY(groupByInbound(handle, clients));
+    std::map<std::int64_t, std::optional<People>> found;  // nullopt: the inbound is gone
+    for (const auto& [id, emails] : named) found[id];
+    const auto change = [&](ClientsEdit& inbound) -> Result<void> {
+      found.at(inbound.Inbound.Id) = changeNamed(inbound, named.at(inbound.Inbound.Id), edit(inbound));
       return {};
-    });
-  }));
-  for (const std::string& email : missing) LeaveOut(email, "Client Not Found In Inbound");
-  return {};
+    };
+    const auto settle = [&](store::Write& write) {
+      for (const auto& [id, there] : found)
+        for (const std::string& email : named.at(id))
+          if (there && there->contains(email)) edited_.insert(email);
+          else LeaveOut(email, there ? "Client Not Found In Inbound" : "record not found");
+      return finish(write);
+    };
+    const auto refusals = TRY(inbounds.ChangeTogether(idsOf(named), change, settle));
+    if (refusals.empty()) return {};
+    for (const auto& [id, error] : refusals)
+      for (const std::string& email : named.at(id)) LeaveOut(email, error.Text);
+    std::erase_if(clients, [&](const ClientRecord& client) { return IsLeftOut(client.Email); });
+  }
 }
 
 void Selection::LeaveOut(const std::string& email, const std::string& reason) {
@@ -90,6 +110,14 @@ std::vector<ClientRecord> Selection::Remaining() const {
   std::vector<ClientRecord> remaining = clients_;
   std::erase_if(remaining, [&](const ClientRecord& client) { return IsLeftOut(client.Email); });
   return remaining;
+}
+
+std::vector<ClientRecord> Selection::Affected() const {
+  std::vector<ClientRecord> affected = clients_;
+  std::erase_if(affected, [&](const ClientRecord& client) {
+    return IsLeftOut(client.Email) && !edited_.contains(client.Email);
+  });
+  return affected;
 }
 
 std::vector<SkippedClient> Selection::Skipped() const {

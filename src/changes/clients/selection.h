@@ -23,8 +23,7 @@ class Selection {
 
   // Calls `step` once for each inbound that has any of the clients, several in parallel. If a step fails, the
   // clients of its inbound are left out.
-  Result<void> OnTheirInbounds(db::Handle& handle, const std::vector<ClientRecord>& clients,
-                               const Step& step);
+  Result<void> OnTheirInbounds(db::Handle& handle, const Step& step);
 
   // Edits one client's entry and returns whether it changed it.
   using Change = std::function<bool(const std::string& email, json::object& client)>;
@@ -32,10 +31,12 @@ class Selection {
   // Called once for each inbound; returns the function that edits its entries.
   using Edit = std::function<Change(ClientsEdit& edit)>;
 
-  // Like OnTheirInbounds, with InboundClients::Change as the step. A client whose entry is missing from one
-  // of its inbounds is left out too.
+  // Edits the entries of `clients` and runs `finish`, all in one write; see InboundClients::ChangeTogether.
+  // If an inbound fails, its clients are left out and change nowhere. A client whose entry is missing from an
+  // inbound is left out too, but changes on its others.
   Result<void> ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
-                                const std::vector<ClientRecord>& clients, const Edit& edit);
+                                std::vector<ClientRecord> clients, const Edit& edit,
+                                const store::Writer::Work& finish);
 
   // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
   void Report(const std::string& email, const std::string& reason) { reasons_.try_emplace(email, reason); }
@@ -49,6 +50,10 @@ class Selection {
   // Returns the clients that are not left out.
   std::vector<ClientRecord> Remaining() const;
 
+  // Returns the clients whose rows must get the new values: those that remain, and those that are left out
+  // although ChangeOnInbounds has edited one of their entries.
+  std::vector<ClientRecord> Affected() const;
+
   // Returns the reported clients, sorted by email.
   std::vector<SkippedClient> Skipped() const;
 
@@ -56,6 +61,7 @@ class Selection {
   std::vector<ClientRecord> clients_;  // as loaded, in the order of the request
   std::map<std::string, std::string> reasons_;
   std::unordered_set<std::string> leftOut_;
+  std::unordered_set<std::string> edited_;
 };
 
 std::vector<std::string> EmailsOf(const std::vector<ClientRecord>& clients);

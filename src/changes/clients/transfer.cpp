@@ -70,20 +70,26 @@ Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads 
 }  // namespace
 
 ClientTransfer::ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk,
-                               store::ClientTombstones& tombstones, Hooks hooks)
-    : database_(database), writer_(writer), bulk_(bulk), tombstones_(tombstones), hooks_(std::move(hooks)) {}
+                               ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks)
+    : database_(database),
+      writer_(writer),
+      bulk_(bulk),
+      locks_(locks),
+      tombstones_(tombstones),
+      hooks_(std::move(hooks)) {}
 
 Result<Payloads> ClientTransfer::ExportAll() { return store::ExportClients(database_); }
 
 Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads) {
   return ChangingClients(hooks_, [&]() -> Result<BulkCreateResult> {
+    const auto turn = locks_.LockClients(EmailsOf(payloads));
     Payloads attached;
     Payloads unattached;
     for (const ClientCreatePayload& payload : payloads)
       (payload.InboundIds.empty() ? unattached : attached).push_back(payload);
 
     std::vector<std::size_t> places;
-    BulkCreateResult result = TRY(bulk_.BulkCreate(attached, &places));
+    BulkCreateResult result = TRY(bulk_.BulkCreate(turn, attached, places));
     Payloads created;
     for (const std::size_t place : places) {
       created.push_back(std::move(attached[place]));
@@ -101,9 +107,10 @@ Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads)
 }
 
 Result<std::int64_t> ClientTransfer::DeleteOrphans() {
+  const auto turn = locks_.LockAllClients();
   const std::int64_t deleted = TRY(writer_.Run([&](store::Write& write) -> Result<std::int64_t> {
     const auto orphans = TRY(store::ClientsWithoutInbound(write));
-    tombstones_.Add(EmailsOf(orphans));
+    write.OnCommit([this, emails = EmailsOf(orphans)] { tombstones_.Add(emails); });
     TRY(store::DeleteClientRecords(write, orphans, store::TrafficData::Deleted));
     return std::ssize(orphans);
   }));

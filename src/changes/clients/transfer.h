@@ -8,7 +8,7 @@ namespace changes {
 
 class ClientTransfer {
  public:
-  ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk,
+  ClientTransfer(db::Database& database, store::Writer& writer, BulkClients& bulk, ClientLocks& locks,
                  store::ClientTombstones& tombstones, Hooks hooks);
 
   Result<std::vector<ClientCreatePayload>> ExportAll();
@@ -24,6 +24,7 @@ class ClientTransfer {
   db::Database& database_;
   store::Writer& writer_;
   BulkClients& bulk_;
+  ClientLocks& locks_;
   store::ClientTombstones& tombstones_;
   const Hooks hooks_;
 };

@@ -77,11 +77,18 @@ Result<void> check(const ClientsEdit& edit, const Client& old, const Client& cli
 
 Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const std::string& email,
                                                  const NextForm& next) {
-  return Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
+  const auto nextHere = [&](std::int64_t, const Client& stored) { return next(stored); };
+  return Change(inboundId, TRY(Updating(email, nextHere)));
+}
+
+Result<InboundClients::Edit> InboundClients::Updating(
+    std::string email, std::function<Result<Client>(std::int64_t, const Client&)> next) const {
+  const std::int64_t webPort = TRY(settings_.GetWebPort());
+  return [=, this](ClientsEdit& edit) -> Result<void> {
     const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
     if (!stored) return FailAs(UnknownClient, "empty client ID\n");
     const Client old = TRY(FromJson<Client>(*stored));
-    Client client = TRY(next(old));
+    Client client = TRY(next(edit.Inbound.Id, old));
     TRY(keepWhatLacks(edit, stored, old, client));
     TRY(check(edit, old, client));
 
@@ -100,13 +107,13 @@ Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const s
 
     edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
     edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
-                 webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
+                 webPort](store::Write& write) -> Result<void> {
       if (client.Email != old) TRY(store::CheckEmailsExistForClients(write, {client}));
       TRY(checkForwardedPorts(write, inbound, webPort, {client}));
       return store::RenameClientRows(write, inbound.Id, old, client);
     };
     return {};
-  });
+  };
 }
 
 }  // namespace changes

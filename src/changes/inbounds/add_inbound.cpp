@@ -43,6 +43,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings());
+  const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(insert(write, draft, std::move(clients), surroundings));
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);

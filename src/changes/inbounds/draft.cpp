@@ -126,6 +126,12 @@ Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
   return ValidateShadowsocks2022Inbound(protocol, Settings.Root());
 }
 
+std::vector<std::string> Draft::Emails() const {
+  std::vector<std::string> emails;
+  for (const json::value& entry : Settings.Entries()) emails.emplace_back(EmailOf(entry));
+  return emails;
+}
+
 unsigned Draft::Transports() const { return InboundTransports(Inbound.Protocol, Stream, Settings.Root()); }
 
 }  // namespace changes

@@ -27,6 +27,9 @@ struct Draft {
   // Serializes Settings back into Inbound.
   void Finish() { Inbound.Settings.Text = Settings.Text(); }
 
+  // Returns the emails of the entries.
+  std::vector<std::string> Emails() const;
+
   // Returns the mask of the transports on which the inbound listens; see InboundTransports.
   unsigned Transports() const;
 

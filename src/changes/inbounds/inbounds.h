@@ -10,6 +10,7 @@
 // Thread-safe. Must not be called with an inbound's lock held or inside a write.
 #pragma once
 
+#include "changes/client_locks.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
@@ -45,6 +46,7 @@ class Inbounds {
     core::Template& Template;  // its routing rules are updated when a tag is renamed or deleted
     runtime::Router& Router;
     InboundLocks& Locks;
+    changes::ClientLocks& ClientLocks;
   };
   Inbounds(Sources sources, Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}

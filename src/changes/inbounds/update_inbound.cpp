@@ -86,10 +86,15 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 }  // namespace
 
 Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
-  const auto lock = sources_.Locks.LockInbound(wanted.Id);
-  Inbound old = TRY(store::GetInbound(sources_.Database, wanted.Id));
+  const std::int64_t id = wanted.Id;
+  auto drafted = Draft::Of(std::move(wanted));
+  const bool bringsClients = drafted && sender == Sender::Master;
+  const auto turn =
+      sources_.ClientLocks.LockClients(bringsClients ? drafted->Emails() : std::vector<std::string>());
+  const auto lock = sources_.Locks.LockInbound(id);
+  Inbound old = TRY(store::GetInbound(sources_.Database, id));
   SettingsDocument oldSettings = TRY(SettingsDocument::Parse(old.Settings.Text));
-  Draft draft = TRY(Draft::Of(std::move(wanted)));
+  Draft draft = TRY(std::move(drafted));
   Inbound& inbound = draft.Inbound;
   inbound.NodeID = old.NodeID;
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);

@@ -15,8 +15,8 @@ namespace {
 
 using Emails = std::unordered_set<std::string>;
 
-// A client is renamed on one inbound after the other, and its directory row with the first. Meanwhile its
-// other entries have no row but are not orphans; they are recognized by still having an attachment.
+// An entry that has no row although the inbound has an attachment to spare is not an orphan: it may belong to
+// a client that a node has renamed on another inbound.
 Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const SettingsDocument& settings) {
   const std::size_t attached =
       TRY(handle.Query<std::size_t>("SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?", inboundId))

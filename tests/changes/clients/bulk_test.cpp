@@ -46,6 +46,7 @@ TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
   const auto ssh = AddInbound({.Protocol = "trojan"});
   std::vector<std::size_t> created;
   const auto result = bulk().BulkCreate(
+      Changes().ClientLocks.LockAllClients(),
       {
           {.Client = Named("ann"), .InboundIds = {web, ssh}, .LimitHwid = 2},
           {.Client = {.Email = " bob "}, .InboundIds = {ssh, ssh}},
@@ -57,7 +58,7 @@ TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
           {.Client = Named("lost")},
           {.Client = Named("gone"), .InboundIds = {web, 9}},
       },
-      &created);
+      created);
   ASSERT_TRUE(result) << result.error().Text;
   EXPECT_EQ(summary(result->Created, result->Skipped),
             "2; (missing email): client email is required; ANN: email already in use: ANN; "
@@ -168,6 +169,16 @@ TEST_P(BulkTest, AClientThatAnInboundLacksIsReported) {
   EXPECT_EQ(summary(result.Changed, result.Skipped), "0; ann: Client Not Found In Inbound");
   EXPECT_TRUE(traffic("ann").Enable);
   EXPECT_EQ(bulk().BulkDelete({"ann"}, false)->Deleted, 1);
+}
+
+TEST_P(BulkTest, TheClientsOfAnInboundThatFailsChangeNowhereAndStopNobodyElse) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  const auto broken = AddInbound({.Protocol = "vmess"}, {Named("bob")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '' WHERE id = ?", broken));
+  const auto result = bulk().BulkSetEnable({"ann", "bob"}, false).value();
+  EXPECT_EQ(summary(result.Changed, result.Skipped), "1; bob: inbound settings is empty\n");
+  EXPECT_FALSE(StoredClient(web, "ann").Enable || record("ann").Enable || traffic("ann").Enable);
+  EXPECT_TRUE(StoredClient(web, "bob").Enable && record("bob").Enable && traffic("bob").Enable);
 }
 
 TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {

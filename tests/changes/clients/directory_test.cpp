@@ -150,24 +150,32 @@ TEST_P(DirectoryTest, InboundsThatOnlyTakeTheNewEmailDoNotUndoTheChange) {
   EXPECT_FALSE(Tombstones().Has("eve"));
 }
 
-TEST_P(DirectoryTest, AnInboundThatRefusesTheChangeStillLearnsTheNewEmail) {
+TEST_P(DirectoryTest, AnUpdateThatOneInboundRefusesChangesNone) {
   const auto web = AddInbound({.Protocol = "vless"});
   const auto tunnel = AddInbound({.Protocol = "wireguard"});
   ASSERT_EQ(create(Named("ann"), {web, tunnel}), "");
   ASSERT_EQ(create(Named("bob"), {tunnel}), "");
-  Client form = Named("bob");
-  form.Email = "rob";
-  form.AllowedIPs = StoredClient(tunnel, "ann").AllowedIPs;
-  EXPECT_THAT(update("bob", form), testing::HasSubstr("overlaps"));
-  EXPECT_THAT(EmailsOn(tunnel), ElementsAre("ann", "bob"));  // nobody took it
-
-  form = Named("ann");
+  const auto before = test::Dump(Database());
+  Calls();
+  Client form = Named("ann");
   form.Email = "eve";
   form.AllowedIPs = StoredClient(tunnel, "bob").AllowedIPs;
   EXPECT_THAT(update("ann", form), testing::StartsWith("inbound 2: wireguard: allowedIPs entry"));
-  EXPECT_THAT(EmailsOn(tunnel), ElementsAre("eve", "bob"));
-  form.AllowedIPs.clear();
-  EXPECT_EQ(update("eve", form), "");
+  EXPECT_EQ(test::Dump(Database()), before);
+  EXPECT_THAT(Calls(), IsEmpty());
+}
+
+TEST_P(DirectoryTest, AnInboundThatLacksTheEntryIsReportedButStopsNoUpdate) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{}' WHERE id = ?", mail));
+  Client form = Named("ann");
+  form.Email = "eve";
+  EXPECT_EQ(update("ann", form, {mail}), "inbound 2: empty client ID\n");
+  EXPECT_THAT(EmailsOn(web), ElementsAre("ann"));
+  EXPECT_EQ(update("ann", form), "inbound 2: empty client ID\n");
+  EXPECT_THAT(EmailsOn(web), ElementsAre("eve"));
+  EXPECT_TRUE(traffic("eve"));
 }
 
 TEST_P(DirectoryTest, AChangeMustSuitTheInboundsThatItIsNotMeantFor) {

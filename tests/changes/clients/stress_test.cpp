@@ -12,10 +12,10 @@
 #include "store/clients/groups.h"
 #include "store/directory/names.h"
 #include "store/directory/rows.h"
+#include "store/traffic/limits.h"
+#include "support/agreement.h"
 
 namespace {
-
-using testing::UnorderedElementsAreArray;
 
 constexpr int threadCount = 32;
 
@@ -62,15 +62,7 @@ class ClientsStressTest : public test::ChangesTest {
     return trouble(Changes().Directory.UpdateByEmail(old, {.Client = form}));
   }
 
-  // Every inbound has the clients that the directory says it has, and each of them its traffic row.
-  void expectInStep() {
-    for (const std::int64_t id : ids_) {
-      const std::vector<std::string> emails = EmailsOn(id);
-      EXPECT_THAT(store::AttachedEmails(Database(), id).value(), UnorderedElementsAreArray(emails));
-      for (const std::string& email : emails)
-        EXPECT_TRUE(db::First<ClientTraffic>(Database(), "WHERE email = ?", email)) << email;
-    }
-  }
+  void expectInStep() { EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty()); }
 
   // Two clients on both inbounds, and one client on none.
   void beginAnew() {
@@ -131,7 +123,8 @@ TEST_P(ClientsStressTest, OperationsOfOneWriteAreDoneWholeOrNotAtAll) {
   };
   for (const Operation& operation : operations) {
     SCOPED_TRACE(operation.Name);
-    withEachFault(operation.Run, [](const std::string& said, bool isUnchanged) {
+    withEachFault(operation.Run, [&](const std::string& said, bool isUnchanged) {
+      EXPECT_FALSE(Tombstones().Has("loose"));
       EXPECT_THAT(said, testing::EndsWith("injected failure"));
       EXPECT_TRUE(isUnchanged);
     });
@@ -153,12 +146,7 @@ TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecon
     std::function<bool()> IsDone;
   } operations[] = {
       {"create", [&] { return create("eve"); }, [&] { return isOnBoth("eve"); }},
-      {"rename",
-       [&] {
-         const std::string said = rename("ann", "anna");
-         return said == "record not found" ? rename("anna", "anna") : said;
-       },
-       [&] { return isOnBoth("anna") && !isKnown("ann"); }},
+      {"rename", [&] { return rename("ann", "anna"); }, [&] { return isOnBoth("anna") && !isKnown("ann"); }},
       {"delete", [&] { return trouble(Changes().Directory.DeleteByEmail("ann", false)); },
        [&] { return !isKnown("ann"); }},
       {"attach many", [&] { return trouble(Changes().BulkClients.BulkAttach({"loose"}, ids_)); },
@@ -190,6 +178,43 @@ TEST_P(ClientsStressTest, AFailedStepAmongSeveralInboundsLeavesNothingThatASecon
       }
       EXPECT_TRUE(operation.IsDone());
     });
+  }
+}
+
+TEST_P(ClientsStressTest, AResetAndTheEnablingOfItsClientsAreOneWrite) {
+  for (int statement = 0; !HasFailure(); ++statement) {
+    beginAnew();
+    ASSERT_EQ(trouble(Changes().BulkClients.BulkSetEnable({"bob"}, false)), "");
+    FailAt(statement);
+    const bool isReset = Changes().ClientResets.ResetAllTraffics().has_value();
+    const bool hasFailed = FailNoMore();
+    EXPECT_EQ(StoredClient(ids_[0], "bob").Enable, isReset) << statement;
+    expectInStep();
+    if (!hasFailed) break;
+  }
+}
+
+TEST_P(ClientsStressTest, TrafficAccountingThatDisablesAClientDuringAChangeDoesNotTearIt) {
+  // It takes no lock. Here it comes after the node's inbound was read for the change.
+  const auto disable = [&](store::Write& write) -> Result<void> {
+    TRY(write.Execute(
+        R"(UPDATE inbounds SET settings = REPLACE(settings, '"enable": true', '"enable": false'))"));
+    return store::SetClientsEnabled(write, {"ann", "bob"}, false);
+  };
+  const Operation operations[] = {
+      {"rename", [&] { return rename("ann", "anna"); }},
+      {"set a field", [&] { return trouble(Changes().Directory.ResetClientIpLimitByEmail("ann", 2)); }},
+      {"enable many", [&] { return trouble(Changes().BulkClients.BulkSetEnable({"ann"}, true)); }},
+      {"adjust many", [&] { return trouble(Changes().BulkClients.BulkAdjust({"ann"}, {.AddBytes = 1})); }},
+  };
+  for (const Operation& operation : operations) {
+    SCOPED_TRACE(operation.Name);
+    beginAnew();
+    Router.IsReachable = [&](std::int64_t) { return Writer().Run(disable).has_value(); };
+    EXPECT_EQ(operation.Run(), "");
+    Router.IsReachable = [](std::int64_t) { return true; };
+    EXPECT_FALSE(StoredClient(ids_[0], "bob").Enable);
+    expectInStep();
   }
 }
 

@@ -1,0 +1,140 @@
+// Several threads do everything to the same few clients. Whenever one looks, and wherever the process dies,
+// the four places of each client agree.
+#include "support/agreement.h"
+
+#include <csignal>
+#include <random>
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include "changes/changes_fixture.h"
+#include "db/record.h"
+#include "store/schema/tables.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+constexpr int threadCount = 6;
+const changes::InboundIds inboundIds{1, 2, 3};
+
+// The wing of changes, on a database with three inbounds.
+class Panel {
+ public:
+  explicit Panel(const db::Source& source) : storage_(environment_, Codec(), source, SystemClock) {}
+
+  // Does one thing, picked at random, to a client picked at random. Returns whether it succeeded.
+  bool Meddle(std::mt19937& random);
+
+ private:
+  const Environment environment_ = test::EnvironmentIn("/nonexistent");
+  wiring::Storage storage_;
+  test::RecordingRouter router_;
+  wiring::Core core_{storage_, {}};
+  wiring::Changes changes_{storage_, core_, router_, {}};
+};
+
+bool Panel::Meddle(std::mt19937& random) {
+  const auto anybody = [&] { return std::string(std::array{"ann", "bob", "eve"}[random() % 3]); };
+  const std::string email = anybody();
+  const std::vector<std::string> both{email, anybody()};
+  const std::int64_t number = random() % 1000 + 1;
+  const changes::InboundIds one{inboundIds[random() % inboundIds.size()]};
+  const Client form{.Email = email, .TotalGB = number, .Enable = number % 2 == 0, .Group = "old"};
+  Client renamed = form;
+  renamed.Email = both[1];
+
+  changes::Directory& directory = changes_.Directory;
+  changes::BulkClients& bulk = changes_.BulkClients;
+  const std::function<bool()> operations[] = {
+      [&] { return !!directory.Create({.Client = form, .InboundIds = inboundIds}); },
+      [&] { return !!directory.UpdateByEmail(email, {.Client = form}); },
+      [&] { return !!directory.UpdateByEmail(email, {.Client = renamed}); },
+      [&] { return !!directory.DeleteByEmail(email, false); },
+      [&] { return !!directory.AttachByEmail(email, inboundIds); },
+      [&] { return !!directory.DetachByEmailMany(email, one); },
+      [&] { return !!directory.ToggleClientEnableByEmail(email); },
+      [&] { return !!directory.ResetClientExpiryTimeByEmail(email, -number); },
+      [&] { return !!bulk.BulkCreate({{.Client = form, .InboundIds = inboundIds}}); },
+      [&] { return !!bulk.BulkSetEnable(both, form.Enable); },
+      [&] { return !!bulk.BulkAdjust(both, {.AddBytes = number}); },
+      [&] { return !!bulk.BulkAttach(both, inboundIds); },
+      [&] { return !!bulk.BulkDetach(both, one); },
+      [&] { return !!bulk.BulkDelete({email}, false); },
+      [&] { return !!changes_.Groups.AddToGroup(both, "other"); },
+      [&] { return !!changes_.Groups.RenameGroup("old", fmt::format("new {}", number)); },
+      [&] { return !!changes_.ClientResets.ResetTrafficByEmail(email); },
+      [&] { return !!changes_.ClientTransfer.DeleteOrphans(); },
+  };
+  return operations[random() % std::size(operations)]();
+}
+
+class AgreementTest : public test::DatabaseTest {
+ protected:
+  db::Source withInbounds() {
+    const db::Source source = Fresh();
+    db::Database database(source);
+    EXPECT_TRUE(store::PrepareSchema(database));
+    for (const char* protocol : {"vless", "vmess", "trojan"})
+      EXPECT_TRUE(db::Insert(
+          database,
+          Inbound{.Enable = true, .Protocol = protocol, .Settings = {R"({"clients":[]})"}, .Tag = protocol}));
+    return source;
+  }
+};
+
+TEST_P(AgreementTest, HoldsAtEveryMomentWhileThreadsChangeTheSameClients) {
+  const db::Source source = withInbounds();
+  db::Database database(source);
+  Panel panel(source);
+  std::atomic<int> successes = 0;
+  std::vector<std::jthread> threads;
+  for (int seed = 0; seed < threadCount; ++seed)
+    threads.emplace_back([&, seed] {
+      std::mt19937 random(seed);
+      for (int step = 0; step < 120 && !HasFailure(); ++step) {
+        successes += panel.Meddle(random);
+        EXPECT_THAT(test::Disagreements(database), IsEmpty());
+      }
+    });
+  threads.clear();
+  EXPECT_GT(successes, 300);
+}
+
+// Writes a byte to the pipe after each operation.
+[[noreturn]] void meddleForever(const db::Source& source, int round, int pipe) {
+  Panel panel(source);
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < threadCount; ++thread)
+    threads.emplace_back([&, thread] {
+      std::mt19937 random(round * threadCount + thread);
+      do panel.Meddle(random);
+      while (write(pipe, ".", 1) == 1);
+    });
+  threads.clear();
+  _exit(1);
+}
+
+TEST_P(AgreementTest, HoldsAfterAKill) {
+  const db::Source source = withInbounds();
+  for (int round = 0; round < 20 && !HasFailure(); ++round) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    if (child == 0) meddleForever(source, round, ends[1]);
+    close(ends[1]);
+    char byte = 0;
+    for (int count = 0; count < 10; ++count) EXPECT_EQ(read(ends[0], &byte, 1), 1);
+    usleep(round * 300);  // into the middle of the next operations
+    kill(child, SIGKILL);
+    ASSERT_EQ(waitpid(child, nullptr, 0), child);
+    close(ends[0]);
+    db::Database database(source);
+    EXPECT_THAT(test::Disagreements(database), IsEmpty()) << "round " << round;
+  }
+}
+
+TEST_ON_BOTH_ENGINES(AgreementTest);
+
+}  // namespace

@@ -1,0 +1,86 @@
+#include "support/agreement.h"
+
+#include <set>
+
+#include "db/record.h"
+#include "model/clients/record.h"
+#include "model/clients/rows.h"
+#include "model/inbounds/document.h"
+#include "model/inbounds/inbound.h"
+#include "model/traffic/client.h"
+
+namespace test {
+namespace {
+
+// For a Client or a ClientRecord.
+template <class Place>
+std::string valuesOf(const Place& client) {
+  return fmt::format("sub {}, group {}, comment {}, IPs {}, Telegram {}", client.SubID, client.Group,
+                     client.Comment, client.LimitIP, client.TgID);
+}
+
+template <class Place>
+std::string limitsOf(const Place& client, std::int64_t quota) {
+  return fmt::format("{}, quota {}, expiry {}, renewal {} {} {} {}", client.Enable ? "on" : "off", quota,
+                     client.ExpiryTime, client.Reset, client.ResetDay, client.ResetWeekday, client.ResetMax);
+}
+
+class Comparison {
+ public:
+  Result<void> Run(db::Handle& handle) {
+    for (const ClientRecord& row : TRY(db::Find<ClientRecord>(handle, ""))) rows_[row.Email] = row;
+    for (const ClientInbound& link : TRY(db::Find<ClientInbound>(handle, "")))
+      attachments_.emplace(link.ClientId, link.InboundId);
+    for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, ""))) checkTraffic(traffic);
+    for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, "")))
+      for (const Client& entry : TRY(ParseInboundSettingsClients(inbound.Settings.Text)))
+        checkEntry(inbound.Id, entry);
+    for (const auto& [clientId, inboundId] : attachments_)
+      Lines.push_back(
+          fmt::format("client {} on inbound {}: an attachment without entry", clientId, inboundId));
+    return {};
+  }
+
+  std::vector<std::string> Lines;
+
+ private:
+  void compare(const std::string& place, const std::string& there, const std::string& inDirectory) {
+    if (there != inDirectory)
+      Lines.push_back(fmt::format("{}: {}; directory: {}", place, there, inDirectory));
+  }
+
+  void checkTraffic(const ClientTraffic& traffic) {
+    counted_.insert(traffic.Email);
+    const std::string place = "traffic row of " + traffic.Email;
+    const auto row = rows_.find(traffic.Email);
+    if (row == rows_.end()) return Lines.push_back(place + ": no directory row");
+    compare(place, limitsOf(traffic, traffic.Total), limitsOf(row->second, row->second.TotalGB));
+  }
+
+  void checkEntry(std::int64_t inboundId, const Client& entry) {
+    const std::string place = fmt::format("{} on inbound {}", entry.Email, inboundId);
+    if (!counted_.contains(entry.Email)) Lines.push_back(place + ": no traffic row");
+    const auto found = rows_.find(entry.Email);
+    if (found == rows_.end()) return Lines.push_back(place + ": no directory row");
+    const ClientRecord& row = found->second;
+    if (!attachments_.erase({row.Id, inboundId})) Lines.push_back(place + ": no attachment of its own");
+    if (!entry.ID.empty()) compare(place, entry.ID, row.UUID);
+    compare(place, valuesOf(entry), valuesOf(row));
+    compare(place, limitsOf(entry, entry.TotalGB), limitsOf(row, row.TotalGB));
+  }
+
+  std::map<std::string, ClientRecord> rows_;  // by email
+  std::set<std::pair<std::int64_t, std::int64_t>> attachments_;  // client and inbound; no entry seen so far
+  std::set<std::string> counted_;  // the emails that have a traffic row
+};
+
+}  // namespace
+
+std::vector<std::string> Disagreements(db::Database& database) {
+  Comparison comparison;
+  const auto compared = database.Snapshot([&](db::Handle& handle) { return comparison.Run(handle); });
+  if (!compared) comparison.Lines.push_back(compared.error().Text);
+  return comparison.Lines;
+}
+
+}  // namespace test
