@@ -1,0 +1,81 @@
+// Profiles of inbounds and clients that the panel itself has stored.
+#include <gmock/gmock.h>
+
+#include "base/wireguard_keys.h"
+#include "subscription/clash/document.h"
+#include "subscription/clash/mihomo_fixture.h"
+#include "subscription/subscription_fixture.h"
+#include "subscription/yaml/python_yaml.h"
+#include "support/json.h"
+
+namespace {
+
+using subscription::Content;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr const char* tls =
+    R"("security": "tls", "tlsSettings": {"serverName": "a.org", "echServerKeys": "SECRET",
+    "certificates": [{"certificate": ["SECRET"], "key": ["SECRET"]}]})";
+
+constexpr const char* reality = R"({"network": "tcp", "security": "reality", "realitySettings": {
+    "target": "SECRET:443", "privateKey": "SECRET", "serverNames": ["a.org"], "shortIds": ["0123"],
+    "settings": {"publicKey": "hSDwCYkwp1R0i33ctD73Wg2_Og0mOBr066SpjqqbTmo"}}})";
+
+class StoredClashTest : public test::SubscriptionTest {
+ protected:
+  std::int64_t Add(const char* protocol, std::string settings, std::string stream = "") {
+    return AddInbound({.Remark = "NO",
+                       .Protocol = protocol,
+                       .Settings = {std::move(settings)},
+                       .StreamSettings = {std::move(stream)}});
+  }
+};
+
+TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
+  const std::string serverKey = GenerateWireguardKeypair().PrivateKey;
+  const std::vector<std::int64_t> inbounds = {
+      Add("vless", "", reality),
+      Add("vmess", "", R"({"network": "ws", "wsSettings": {"path": "/ws"}})"),
+      Add("trojan", "", fmt::format(R"({{"network": "grpc", {}}})", tls)),
+      Add("shadowsocks",
+          R"({"method": "2022-blake3-aes-128-gcm", "password": "MDEyMzQ1Njc4OWFiY2RlZg==", "clients": []})"),
+      Add("hysteria", R"({"version": 2, "clients": []})",
+          fmt::format(R"({{"network": "hysteria", {}}})", tls)),
+      Add("tuic", R"({"server": {"certificate": "SECRET", "private_key": "SECRET"}, "clients": []})"),
+      Add("wireguard", fmt::format(R"({{"secretKey": "{}", "clients": []}})", serverKey)),
+      Add("amneziawg", "{}")};
+  AddHost({.InboundId = inbounds[1], .Address = "cdn.org", .Port = 8443});
+  AddClient({.Email = "stranger"}, inbounds);
+  const Content ofStranger = Collect();
+  Execute("UPDATE clients SET sub_id = 'other'");
+  AddClient({.Email = "ann"}, inbounds);
+
+  Content content = Collect(subscription::Format::Clash);
+  const subscription::SubClashService service(Wings().Subscriptions.Routing, {});
+  const std::string body = service.GetClash(content).value().Body;
+  const auto profile = test::ReadAsMihomo(body);
+  ASSERT_TRUE(profile) << profile.error().Text;
+  EXPECT_EQ(test::Written(test::ReadYamlWithPython(body).value()), test::Written(*profile));
+
+  std::vector<std::string> offers;
+  for (const json::value& proxy : Elements(*profile, "proxies"))
+    offers.push_back(fmt::format("{} {}", FindText(proxy, "type"), FindText(proxy, "server")));
+  EXPECT_THAT(offers,
+              testing::ElementsAre("vless panel.example", "vmess cdn.org", "trojan panel.example",
+                                   "ss panel.example", "hysteria2 panel.example", "tuic panel.example",
+                                   "wireguard panel.example", "wireguard panel.example"));
+
+  const json::value& amnezia = content.Entries.back().Inbound->Settings.at("server");
+  std::vector<std::string> secrets = {"SECRET", "stranger", serverKey,
+                                      std::string(FindText(amnezia, "privateKey"))};
+  for (const subscription::Entry& entry : ofStranger.Entries)
+    secrets.insert(secrets.end(),
+                   {entry.Client.ID, entry.Client.Password, entry.Client.Auth, entry.Client.PrivateKey});
+  std::erase(secrets, "");
+  for (const std::string& secret : secrets) EXPECT_THAT(body, Not(HasSubstr(secret)));
+}
+
+TEST_ON_BOTH_ENGINES(StoredClashTest);
+
+}  // namespace
