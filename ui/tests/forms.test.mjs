@@ -176,7 +176,7 @@ onClients('a date alone lasts to the end of its day, and half a date is refused'
   await on.press('JSON')
   await assert.rejects(on.finish(), /incomplete/)
   await on.page.keyboard.type('01312091')
-  await on.finish()
+  await on.finishAdding()
   const { expiryTime, totalGB } = await clientOf(on.panel, 'bob')
   assert.deepEqual([expiryTime, totalGB], [endOf('2091-01-31'), 1.5 * GB])
   assert.ok(await hasFocus(on.page.getByRole('button', { name: 'Add client' })))

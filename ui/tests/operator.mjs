@@ -26,6 +26,12 @@ export function operate(page) {
     press,
     row,
     finish,
+    /** Saves new clients, and closes the dialog with their links that follows. */
+    async finishAdding() {
+      await press('Save')
+      await dialog.getByRole('heading', { name: /^(Links of|Copy links)/ }).waitFor()
+      await finish('Close')
+    },
     field: (label) => dialog.getByLabel(label, { exact: true }),
     unfold: (title) => dialog.locator('summary').getByText(title, { exact: true }).click(),
     /** An item of a row's menu. */

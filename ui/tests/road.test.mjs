@@ -38,7 +38,7 @@ async function allAgree(wanted) {
 
 test('from inbounds of every protocol to a client that comes, changes and goes', async () => {
   const page = await visit('panel/inbounds', { panel })
-  const { dialog, press, field, finish, row, choose, agree, told, lists } = operate(page)
+  const { dialog, press, field, finish, finishAdding, row, choose, agree, told, lists } = operate(page)
 
   for (const protocol of [...five, ...others, ...outsideTheCore]) {
     await press('Add inbound')
@@ -62,7 +62,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   for (const protocol of five) await dialog.getByLabel(`my ${protocol}`).check()
   await field('Traffic quota').fill('50')
   await press('+30 days')
-  await finish()
+  await finishAdding()
   await lists('anna')
   const { client: anna } = await panel.get('clients/get/anna')
   assert.equal(anna.totalGB, 50 * GB)
@@ -72,7 +72,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   assert.match(accounts.join('\n'), new RegExp(`"id":"${anna.uuid}","flow":"xtls-rprx-vision"`))
 
   await choose('anna', 'Links and QR codes')
-  await dialog.getByText('This client has no links yet.').waitFor()
+  await dialog.getByText(`/sub/${anna.subId}`).waitFor()
   await finish('Close')
 
   await choose('anna', 'Edit')

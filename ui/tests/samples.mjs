@@ -76,6 +76,15 @@ export async function addSamples(panel, count = 120) {
     await addInbound(panel, 'Routers', 'wireguard'),
   ]
   await addInbound(panel, 'Office', 'http', { enable: false })
+  await panel.post('hosts/add', {
+    remark: 'CDN',
+    inboundIds: [main, others[0]],
+    hosts: ['a.very.long.name.of.a.server.cdn.example.com', '198.51.100.0/24'],
+    port: 443,
+    security: 'tls',
+  })
+  await panel.post('hosts/add', { remark: 'Direct', inboundIds: [main], sortOrder: 1 })
+  await panel.post('sub-balancers', { remark: 'Auto', strategy: 'leastLoad', inboundIds: [main, others[0]] })
 
   const people = ['anna', 'hugo', 'leila', 'minh', 'olga', 'زهرا', 'a.very.long.name.of.somebody@example.com']
   const clients = Array.from({ length: count }, (_, index) => ({

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 
-const { configurationOf } = await load('src/pages/clients/tunnel.ts')
+const { configurationOf } = await load('src/lib/tunnel.ts')
 
 test('links of tunnels become files for their apps', () => {
   const link = (host) =>

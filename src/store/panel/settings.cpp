@@ -290,6 +290,7 @@ Result<json::object> Settings::GetDefaultSettings(const std::string& host) const
       {"subEnable", settings.SubEnable},
       {"subJsonEnable", settings.SubJsonEnable},
       {"subClashEnable", settings.SubClashEnable},
+      {"happLinkEnable", settings.HappLinkEnable},
       {"subPath", settings.SubPath},
       {"subJsonPath", settings.SubJsonPath},
       {"subClashPath", settings.SubClashPath},

@@ -1,10 +1,21 @@
-// What the pages of inbounds and of clients both know of inbounds.
+// What several pages know of inbounds.
+import { api } from './api'
 import type { InboundOption } from './types'
 
 export const nameOf = ({ remark, tag }: Pick<InboundOption, 'remark' | 'tag'>) => remark || tag
+export const namesAmong = (inbounds: InboundOption[], ids: number[] | null) =>
+  inbounds.filter(({ id }) => ids?.includes(id)).map(nameOf)
 
 export const hasClients = (protocol: string) => !['http', 'mixed', 'tunnel', 'tun'].includes(protocol)
 export const isTunnel = (protocol: string) => ['wireguard', 'amneziawg'].includes(protocol)
+
+export async function inboundsWithClients() {
+  const all = await api.get<InboundOption[] | null>('inbounds/options')
+  return (all ?? []).filter(({ protocol }) => hasClients(protocol))
+}
+
+/** The browsers whose TLS handshake an app can imitate. */
+export const fingerprints = ['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized']
 
 /** How often traffic figures may go back to zero by themselves. */
 export const trafficResets = ['never', 'hourly', 'daily', 'weekly', 'monthly']

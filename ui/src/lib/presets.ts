@@ -14,6 +14,7 @@ export interface Presets {
   subJsonURI: string
   subClashEnable: boolean
   subClashURI: string
+  happLinkEnable: boolean
 }
 
 let loaded: Partial<Presets> = {}

@@ -6,9 +6,10 @@ import { confirmedFor, heading, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { optionsOf, type Field, type Section } from '../../parts/form'
-import { newClient, type ClientValues } from './client'
+import { newClient, type ClientValues, type Subscriber } from './client'
 import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, type Known } from './form'
+import { hostRules } from './hosts'
 import { limitsAndRenewal } from './renewal'
 import { stateOf } from './state'
 
@@ -29,7 +30,10 @@ export interface Outcome {
 const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
 const translated = (reason: string) => (reasons[reason] ? t(reasons[reason]) : reason)
 
-/** Posts to a route that changes many clients, and tells what became of it. `warning` is asked after the change. */
+/**
+ * Posts to a route that changes many clients, tells what became of it, and returns those who were left out.
+ * `warning` is asked after the change.
+ */
 export async function run(action: TextKey, path: string, body: object = {}, warning?: () => Promise<string>) {
   const outcome = await change(api.post<Outcome>(path, body))
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
@@ -41,6 +45,7 @@ export async function run(action: TextKey, path: string, body: object = {}, warn
   )
   const warned = await warning?.().catch(() => '') // the change is made: a failure here must not invite a second one
   tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))], warned)
+  return left.map(({ name }) => name)
 }
 
 export const deletion: Deed = { title: 'delete', question: 'client.deleteAsk', button: 'client.deleteCount' }
@@ -67,7 +72,7 @@ export async function flip(client: ClientRow) {
 type Several = ClientValues & { first: number; count: number }
 
 /** Many new clients that differ only in their numbers. */
-export const several = (known: Known, inboundIds: number[]) => ({
+export const several = (known: Known, inboundIds: number[], added: (clients: Subscriber[]) => void) => ({
   start: { ...newClient(inboundIds), email: 'client-', first: 1, count: 10 },
   sections: (values: Several): Section[] => [
     {
@@ -82,13 +87,16 @@ export const several = (known: Known, inboundIds: number[]) => ({
     },
     limitsAndRenewal(values, 0),
     notes(values, known),
+    ...hostRules(values, known),
   ],
-  save({ first, count, inboundIds, ...client }: Several) {
+  async save({ first, count, inboundIds, ...client }: Several) {
     const one = (_: unknown, index: number) => {
       const { id, subId } = newClient()
       return { client: { ...client, id, subId, email: `${client.email}${first + index}` }, inboundIds }
     }
-    return run('bulk.several', 'clients/bulkCreate', Array.from({ length: count }, one))
+    const all = Array.from({ length: count }, one)
+    const left = new Set(await run('bulk.several', 'clients/bulkCreate', all))
+    added(all.map(({ client }) => client).filter(({ email }) => !left.has(email)))
   },
 })
 

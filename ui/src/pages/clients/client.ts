@@ -5,6 +5,7 @@ import type { Client, ClientPage, ClientRow } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
 
 export type ClientValues = Client & { inboundIds: number[] }
+export type Subscriber = Pick<Client, 'email' | 'subId'>
 
 export const pathOf = encodeURIComponent
 
@@ -59,6 +60,10 @@ export async function currentClient(email: string): Promise<ClientRow> {
     api.get<ClientRow['traffic'] | null>(`clients/traffic/${pathOf(email)}`),
   ])
   return { ...client, inboundIds, traffic: traffic ?? undefined }
+}
+
+export async function linksOf(email: string) {
+  return ((await api.get<string[] | null>(`clients/links/${pathOf(email)}`)) ?? []).filter(Boolean)
 }
 
 export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })

@@ -1,6 +1,7 @@
 import { api } from '../../lib/api'
 import { selfSigned } from '../../lib/certificate'
 import { t } from '../../lib/i18n.svelte'
+import { fingerprints } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
@@ -192,8 +193,6 @@ export function settled(stream: any, stored: any) {
   return Object.fromEntries(Object.entries(stream).filter(([key]) => !tried.includes(key)))
 }
 
-const fingerprints = optionsOf(['chrome', 'firefox', 'safari', 'ios', 'android', 'edge', 'random', 'randomized'])
-
 function tls(stream: any): Section[] {
   const tls = stream.tlsSettings
   const certificate = tls.certificates?.[0]
@@ -294,7 +293,13 @@ function reality(stream: any): Section[] {
       summary: ['fingerprint'],
       fields: below('settings', [
         { key: 'publicKey', label: 'inbound.publicKey', type: 'code' },
-        { key: 'fingerprint', label: 'reality.fingerprint', type: 'choice', options: fingerprints, half: true },
+        {
+          key: 'fingerprint',
+          label: 'reality.fingerprint',
+          type: 'choice',
+          options: optionsOf(fingerprints),
+          half: true,
+        },
         { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
       ]),
     },

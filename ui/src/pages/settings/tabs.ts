@@ -1,4 +1,7 @@
+import type { Component } from 'svelte'
 import type { TextKey } from '../../lib/i18n.svelte'
+import Balancers from '../balancers/Balancers.svelte'
+import Hosts from '../hosts/Hosts.svelte'
 import { apps } from './fields/apps'
 import { directory } from './fields/directory'
 import { formats } from './fields/formats'
@@ -13,6 +16,8 @@ export interface Tab {
   path: string
   title: TextKey
   sections: Section[]
+  /** Shown in place of settings. It has a search of its own, and saves each change at once. */
+  List?: Component
 }
 
 /** All settings but those of the two-factor login, which is set up with the account. */
@@ -21,6 +26,8 @@ export const tabs: Tab[] = [
   { page: 'settings', path: 'notifications', title: 'settings.notifications', sections: notifications },
   { page: 'settings', path: 'directory', title: 'settings.directory', sections: directory },
   { page: 'subscriptions', path: '', title: 'settings.general', sections: subscription },
+  { page: 'subscriptions', path: 'hosts', title: 'hosts', sections: [], List: Hosts },
+  { page: 'subscriptions', path: 'balancers', title: 'balancers', sections: [], List: Balancers },
   { page: 'subscriptions', path: 'formats', title: 'settings.formats', sections: formats },
   { page: 'subscriptions', path: 'apps', title: 'settings.apps', sections: apps },
 ]

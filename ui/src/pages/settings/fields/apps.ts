@@ -13,7 +13,7 @@ export const apps = [
     'settings.happ',
     [
       ...atRestart([{ key: 'subEnableRouting', type: 'switch' }]),
-      ...under('subEnableRouting', atRestart([{ key: 'subRoutingRules', type: 'code', rows: 3 }])),
+      ...atRestart([{ key: 'subRoutingRules', type: 'code', rows: 3 }]), // sent also while the switch is off
       ...atRestart([{ key: 'subHappAutoDetect', type: 'switch' }]),
       ...happ([
         { key: 'subHappProviderId', type: 'code' },

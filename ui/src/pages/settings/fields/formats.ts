@@ -16,11 +16,11 @@ export const formats = [
       ]),
     ],
     {
-      rare: under(
-        'subJsonEnable',
-        atRestart([
+      rare: atRestart([
+        // Happ and Incy get these rules in every format.
+        { key: 'subJsonRoutingRules', type: 'code', rows: 3, example: 'https://example.com/routing.json' },
+        ...under('subJsonEnable', [
           { key: 'subJsonAlwaysArray', type: 'switch' },
-          { key: 'subJsonRoutingRules', type: 'code', rows: 3, example: 'https://example.com/routing.json' },
           {
             key: 'subJsonRules',
             type: 'json',
@@ -42,7 +42,7 @@ export const formats = [
             check: json('subJsonObservatory'),
           },
         ]),
-      ),
+      ]),
     },
   ),
   section('settings.clash', [

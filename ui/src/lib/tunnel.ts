@@ -1,3 +1,5 @@
+import { unpacked } from './links'
+
 function ofWireguard(link: string) {
   const { username, host, searchParams } = new URL(link.replace(/^wireguard:/, 'https:')) // else it has no parts
   const given = (name: string, key: string) => (searchParams.get(key) ? [`${name} = ${searchParams.get(key)}`] : [])
@@ -17,10 +19,19 @@ function ofWireguard(link: string) {
   ].join('\n')
 }
 
-/** The configuration file for the tunnel apps that a link stands for, if it is such a link. */
+/** The configuration file for the tunnel apps that a link stands for, if it is such a link and can be read. */
 export function configurationOf(link: string): string | undefined {
-  if (link.startsWith('wireguard://')) return ofWireguard(link)
-  if (!link.startsWith('vpn://')) return undefined
-  const packed = atob(link.slice('vpn://'.length).replaceAll('-', '+').replaceAll('_', '/'))
-  return new TextDecoder().decode(Uint8Array.from(packed, (letter) => letter.charCodeAt(0)))
+  try {
+    if (link.startsWith('wireguard://')) return ofWireguard(link)
+    return link.startsWith('vpn://') ? unpacked(link) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The apps name the interface after the file, and refuse other signs and more than 15 of them. */
+export function tunnelFile(owner: string, number?: number) {
+  const end = number ? `-${number}` : ''
+  const name = owner.replace(/[^\w=+.-]/g, '') || 'tunnel'
+  return `${name.slice(0, 15 - end.length)}${end}.conf`
 }

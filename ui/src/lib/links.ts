@@ -1,0 +1,47 @@
+// What can be told from a share link.
+
+const protocols: Record<string, string> = {
+  vless: 'VLESS',
+  vmess: 'VMess',
+  trojan: 'Trojan',
+  ss: 'Shadowsocks',
+  hysteria: 'Hysteria',
+  hysteria2: 'Hysteria 2',
+  tuic: 'TUIC',
+  wireguard: 'WireGuard',
+  vpn: 'AmneziaWG',
+  tg: 'MTProto',
+}
+
+/** The text that a link holds in base64 behind its scheme. Throws if it holds none. */
+export function unpacked(link: string) {
+  const bytes = atob(
+    link
+      .replace(/^\w+:\/\//, '')
+      .replaceAll('-', '+')
+      .replaceAll('_', '/'),
+  )
+  return new TextDecoder().decode(Uint8Array.from(bytes, (letter) => letter.charCodeAt(0)))
+}
+
+function remarkOf(link: string): string | undefined {
+  try {
+    if (link.startsWith('vmess://')) return JSON.parse(unpacked(link)).ps
+    if (link.startsWith('vpn://')) return /^# (.+)$/m.exec(unpacked(link))?.[1]
+    return decodeURIComponent(/#(.*?)(\?serverDescription=.*)?$/.exec(link)?.[1] ?? '')
+  } catch {
+    return undefined // links of other servers may hold anything
+  }
+}
+
+/** "VLESS · Frankfurt-anna" */
+export function titleOf(link: string) {
+  const scheme = link.split(':')[0]!
+  return [protocols[scheme] ?? scheme, remarkOf(link)].filter(Boolean).join(' · ')
+}
+
+/** Whether a link or a subscription's address leads to the device that opens it. */
+export function isLocal(link: string) {
+  const host = /^\w+:\/\/(?:[^@/?#]*@)?(\[.*?\]|[^:/?#]*)/.exec(link)?.[1] ?? ''
+  return /^((.+\.)?localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/i.test(host)
+}

@@ -1,0 +1,73 @@
+// A host group on its way from the panel into the form, and back.
+import { api } from '../../lib/api'
+import { change } from '../../lib/change.svelte'
+import { confirmedFor, tell, type Deed } from '../../lib/outcome'
+
+/** As far as the pages read it. Empty lists are null. */
+export interface HostGroup {
+  groupId: string
+  remark: string
+  inboundIds: number[]
+  /** Addresses, each perhaps with a port; an empty one is the inbound's own. */
+  hosts: string[] | null
+  /** Of the addresses that name none; 0 is the inbound's. */
+  port: number
+  sortOrder: number
+  isDisabled: boolean
+  tags?: string[] | null
+}
+
+const pathOf = encodeURIComponent
+
+export const listGroups = () => api.get<HostGroup[]>('hosts/list')
+
+export const newGroup = (inboundIds: number[], sortOrder: number) => ({
+  groupId: '',
+  remark: '',
+  inboundIds,
+  hosts: [],
+  port: 0,
+  sortOrder,
+  isDisabled: false,
+  security: 'same',
+  randomCount: 1,
+  muxParams: '',
+  sockoptParams: '',
+  finalMask: '',
+})
+
+/** The panel writes the group's port behind each address, where it would win over a new one that is typed. */
+export async function storedGroup(groupId: string): Promise<HostGroup> {
+  const group = await api.get<HostGroup>(`hosts/get/${pathOf(groupId)}`)
+  const withPort = new RegExp(`^(?:\\[(.*)\\]|([^:]*)):${group.port}$`)
+  const hosts = (group.hosts ?? []).map((entry) => entry.replace(withPort, '$1$2'))
+  return { ...group, hosts: hosts.some(Boolean) ? hosts : [] }
+}
+
+/** Without an id the group is new. */
+export const saveGroup = (groupId: string, group: HostGroup) =>
+  change(groupId ? api.post(`hosts/update/${pathOf(groupId)}`, group) : api.post('hosts/add', group))
+
+/** Puts `group` where `other` stands among `all`. */
+export function move(all: HostGroup[], group: HostGroup, other: HostGroup) {
+  const order = all.map(({ groupId }) => groupId)
+  const ids = order.filter((id) => id !== group.groupId)
+  ids.splice(order.indexOf(other.groupId), 0, group.groupId)
+  return change(api.postQuietly('hosts/reorder', { ids }))
+}
+
+const disabling: Deed = { title: 'disable', question: 'hosts.loseAsk', button: 'hosts.disableCount' }
+const deletion: Deed = { title: 'delete', question: 'hosts.loseAsk', button: 'hosts.deleteCount' }
+const namesOf = (groups: HostGroup[]) => groups.map(({ remark }) => remark)
+
+async function run(title: Deed['title'], path: string, groups: HostGroup[], more = {}) {
+  await change(api.postQuietly(`hosts/bulk/${path}`, { ids: groups.map(({ groupId }) => groupId), ...more }))
+  tell(title, groups.length)
+}
+export const enable = (groups: HostGroup[]) => run('enable', 'setEnable', groups, { enable: true })
+export async function disable(groups: HostGroup[]) {
+  if (await confirmedFor(disabling, namesOf(groups))) await run('disable', 'setEnable', groups, { enable: false })
+}
+export async function remove(groups: HostGroup[]) {
+  if (await confirmedFor(deletion, namesOf(groups))) await run('delete', 'del', groups)
+}
