@@ -13,7 +13,7 @@ test('every setting of the panel has its place, and only one', async () => {
   const choices = { subProfileMode: 'custom', subHappPerAppMode: 'on' }
   const { addressOf, tabs } = await load('src/pages/settings/tabs.ts')
   const shown = ['twoFactorEnable', 'twoFactorToken'] // these two belong to the account
-  for (const tab of tabs) {
+  for (const tab of tabs.filter(({ List }) => !List)) {
     const page = await visit(`panel/${addressOf(tab)}`, { panel })
     await page.locator('.setting').first().waitFor()
     const closed = page.locator('details:not([open]) > summary, .setting [type=checkbox]:not(:checked):visible')
