@@ -21,4 +21,4 @@ set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
 set(WEB_LIBRARIES OpenSSL::SSL ZLIB::ZLIB)
 
 find_package(yaml-cpp REQUIRED)
-set(SUBSCRIPTION_LIBRARIES yaml-cpp)
+set(SUBSCRIPTION_LIBRARIES yaml-cpp ctemplate OpenSSL::Crypto)

@@ -27,6 +27,22 @@ void bookLastTraffic(changes::Charge& charge) {
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
 }
 
+subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web::Files& frontEnd) {
+  const auto isAnyOnline = [&wings](const std::vector<std::string>& emails) {
+    const std::vector<std::string> online = wings.Core.Xray.Online().GetOnlineClients();
+    return std::ranges::find_first_of(online, emails) != online.end();
+  };
+  return {.Database = wings.Subscriptions.Database,
+          .Settings = wings.Storage.Settings,
+          .Collector = wings.Subscriptions.Collector,
+          .Routing = wings.Subscriptions.Routing,
+          .JsonRouting = wings.Subscriptions.JsonRouting,
+          .Devices = wings.Changes.Devices,
+          .Fetches = wings.Subscriptions.Fetches,
+          .FrontEnd = frontEnd,
+          .IsAnyOnline = isAnyOnline};
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hooks hooks, Clock clock) {
@@ -46,20 +62,24 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
     : storage_(std::move(storage)),
       NewUser(std::move(newUser)),
       ProcessStart(storage_->Now()),
-      Wings(*storage_, {.Publish = [this](Event event) { publish(std::move(event)); },
-                        .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
-                        .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
-                        .HoldsPort = [this](std::int64_t port) { return port == port_; },
-                        .Restart = std::move(hooks.Restart),
-                        .Replace = std::move(hooks.Replace)}),
+      Wings(
+          *storage_,
+          {.Publish = [this](Event event) { publish(std::move(event)); },
+           .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
+           .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
+           .HoldsPort = [this](std::int64_t port) { return port == port_ || subscriptions_.HoldsPort(port); },
+           .Restart = std::move(hooks.Restart),
+           .Replace = std::move(hooks.Replace)}),
       Languages(std::move(languages)),
       FrontEnd(web::FrontEndFiles()),
       LoginLimiter(storage_->Now),
-      Workers(workers) {}
+      Workers(workers),
+      subscriptions_(subscriptionSources(Wings, FrontEnd), storage_->Now) {}
 
 Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
+  subscriptions_.Start();
   TRY(listen());
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());
@@ -114,6 +134,7 @@ Result<void> Panel::Restart() {
   stop(Reason::Restart);
   TRY(Start());
   logger::Info("Web server restarted successfully.");
+  if (subscriptions_.IsServing()) logger::Info("Sub server restarted successfully.");
   return {};
 }
 
@@ -149,7 +170,8 @@ void Panel::stop(Reason reason) {
       {"Telegram bot", Reason::Restart, {}},
       {"Discord bot", Reason::Restart, {}},
       {"live data", Reason::Restart, ofServer(&PanelServer::StopLiveData)},
-      {"subscription server", Reason::Restart, {}},
+      {"external subscriptions", Reason::End, [this] { Wings.Subscriptions.External.Stop(); }},
+      {"subscription server", Reason::Restart, [this] { subscriptions_.Stop(); }},
   };
   for (const auto& step : steps) {
     if (!step.Stop || step.Least > reason) continue;

@@ -10,6 +10,7 @@
 #include "api/login_limiter.h"
 #include "base/worker_pool.h"
 #include "store/panel/users.h"
+#include "subscription/server.h"
 #include "web/files.h"
 #include "web/languages.h"
 #include "web/server.h"
@@ -94,6 +95,7 @@ class Panel {
   std::string listensAt_;
   std::atomic<std::int64_t> port_ = 0;
   std::unique_ptr<PanelServer> server_;
+  subscription::Server subscriptions_;  // serves on while the panel's own server can't start
 
   bool begun_ = false;
   bool ended_ = false;

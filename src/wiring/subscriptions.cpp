@@ -1,17 +1,31 @@
 #include "wiring/subscriptions.h"
 
 namespace wiring {
+namespace {
+
+constexpr int connections = 4;
+
+std::string keysFolder(const Environment& environment) {
+  const std::string folder = environment.Get("TOLVI_KEYS_FOLDER");
+  return folder.empty() ? environment.GetDBFolderPath() + "/keys" : folder;
+}
+
+}  // namespace
 
 Subscriptions::Subscriptions(Storage& storage, Outside& outside)
-    : Inbounds(storage.Database, storage.Now),
+    : Database(storage.Database, connections),
+      Inbounds(storage.Database, storage.Now),
       External(
           {.Http = outside.Http, .Writer = storage.Writer, .Settings = storage.Settings, .Now = storage.Now}),
-      Collector({.Database = storage.Database,
+      Collector({.Database = Database,
                  .Settings = storage.Settings,
                  .Inbounds = Inbounds,
                  .External = External,
                  .Now = storage.Now}),
       Routing(storage.Settings, outside.Http, storage.Now),
-      JsonRouting(Routing) {}
+      JsonRouting(Routing),
+      Fetches(storage.Writer, storage.Now),
+      Links(Collector),
+      Happ(storage.Database, storage.Settings, keysFolder(storage.Environment)) {}
 
 }  // namespace wiring

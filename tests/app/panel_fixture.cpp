@@ -16,7 +16,9 @@ void FreeCorePorts(wiring::Storage& storage) {
 RunningPanel::RunningPanel(std::map<std::string, std::string> variables)
     : Environment(std::move(variables)),
       Panel(app::Panel::Open(Environment, {}).value()),
-      Port(static_cast<std::uint16_t>(FreePort())) {
+      Port(static_cast<std::uint16_t>(FreePort())),
+      SubPort(static_cast<std::uint16_t>(FreePort())) {
+  EXPECT_TRUE(Panel->Wings.Storage.Settings.SetInt("subPort", SubPort));
   EXPECT_TRUE(Panel->Wings.Storage.Settings.SetInt("webPort", Port));
   FreeCorePorts(Panel->Wings.Storage);
   Authorization =

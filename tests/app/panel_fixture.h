@@ -26,6 +26,7 @@ struct RunningPanel {
   ::Environment Environment;
   std::unique_ptr<app::Panel> Panel;
   std::uint16_t Port;
+  std::uint16_t SubPort;  // of the subscription server
   std::string Authorization;  // header of an admin token
 };
 

@@ -42,6 +42,12 @@ TEST(LoggerTest, ForgetsTheOldestLines) {
   EXPECT_TRUE(logs.back().ends_with(" - 10"));
 }
 
+TEST(LoggerTest, DebugLinesPushOutNoOthers) {
+  logger::Warning("a login");
+  for (int i = 0; i < 10'250; ++i) logger::Debug("{}", i);
+  EXPECT_EQ(withoutTime(logger::GetLogs(1, "info").at(0)), "WARNING - a login");
+}
+
 TEST(LoggerTest, FileBeginsWithTheRing) {
   const test::TemporaryFolder folder;
   logger::Debug("before");

@@ -12,6 +12,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Changes(wings.Changes),
       Control(wings.Control),
       Host(wings.Host),
+      Subscriptions(wings.Subscriptions),
       Languages(languages),
       Sessions(sessions),
       Hub(hub),

@@ -3,7 +3,6 @@
 
 #include <chrono>
 
-#include "api/frame/links.h"
 #include "api/frame/notifiers.h"
 #include "base/json.h"
 #include "base/time.h"
@@ -16,6 +15,7 @@ struct Control;
 struct Core;
 struct Host;
 struct Storage;
+struct Subscriptions;
 struct Wings;
 }  // namespace wiring
 namespace web {
@@ -36,6 +36,7 @@ struct Services {
   wiring::Changes& Changes;
   wiring::Control& Control;
   wiring::Host& Host;
+  wiring::Subscriptions& Subscriptions;
 
   const web::Languages& Languages;
   const web::Sessions& Sessions;
@@ -47,7 +48,6 @@ struct Services {
 
   // Optional services; handlers check whether a function is set.
   api::Notifiers Notifiers;
-  api::Links Links;
   std::function<json::array()> SubscriptionOutbounds;  // of all enabled outbound subscriptions
   std::function<RawJson()> AmneziaWGReadiness;  // whether the host's kernel can serve it
   std::function<RawJson()> GeodataSources;  // where the known data files come from

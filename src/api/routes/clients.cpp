@@ -14,6 +14,7 @@
 #include "wiring/changes.h"
 #include "wiring/core.h"
 #include "wiring/storage.h"
+#include "wiring/subscriptions.h"
 
 namespace api {
 namespace {
@@ -127,27 +128,26 @@ Answer previewRenewal(const Services& panel, web::Request& request) {
   return TRY(PreviewClientRenewal(form, panel.Now(), TRY(panel.Storage.Settings.GetTimeLocation())));
 }
 
-// Links, which the subscription server makes --------------------------------------------------------------
+// Links --------------------------------------------------------------------------------------------------
 
 Answer getSubLinks(const Services& panel, web::Request& request) {
-  if (!panel.Links.OfSubscription) return Fail("sub link provider not registered\n");
   const std::string& subId = request.Parameters.at("subId");
-  return json::value_from(TRY(panel.Links.OfSubscription(GetRequestHost(panel, request), subId)));
+  return json::value_from(TRY(panel.Subscriptions.Links.GetSubLinks(GetRequestHost(panel, request), subId)));
 }
 
 Answer getClientLinks(const Services& panel, web::Request& request) {
-  if (!panel.Links.OfClient) return Fail("sub link provider not registered\n");
-  return json::value_from(TRY(panel.Links.OfClient(GetRequestHost(panel, request), emailOf(request))));
+  const std::string host = GetRequestHost(panel, request);
+  return json::value_from(TRY(panel.Subscriptions.Links.GetAllClientLinks(host, emailOf(request))));
 }
 
 Answer generateHappLink(const Services& panel, web::Request& request) {
-  const auto unavailable = Fail("happ link unavailable");
   const auto id = PathId(request);
-  if (!id || *id <= 0 || !panel.Links.Happ) return unavailable;
-  const auto link = panel.Links.Happ(request.Caller, *id, std::string(request.GetHeader("Host")));
-  if (link) return json::value{{"encryptedLink", *link}};
-  if (!link.error().Is(HappSourceTooLong)) return unavailable;
-  return Envelope(false, "happ_source_too_long");
+  if (!id || *id <= 0) return Fail("happ link unavailable");
+  auto link = panel.Subscriptions.Happ.Generate(request.Caller, *id, std::string(request.GetHeader("Host")));
+  if (!link && link.error().Is(subscription::HappSourceTooLong))
+    return Envelope(false, "happ_source_too_long");
+  const std::string encrypted = TRY(std::move(link));
+  return json::value{{"encryptedLink", encrypted}};
 }
 
 struct ExternalLinksForm {

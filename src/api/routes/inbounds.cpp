@@ -9,6 +9,7 @@
 #include "store/views/inbound_options.h"
 #include "wiring/changes.h"
 #include "wiring/storage.h"
+#include "wiring/subscriptions.h"
 
 namespace api {
 namespace {
@@ -47,10 +48,8 @@ Answer listOptions(const Services& panel, web::Request& request) {
 }
 
 Answer getAllLinks(const Services& panel, web::Request& request) {
-  if (!panel.Links.OfInbounds) return Fail("sub link provider not registered\n");
-  const std::vector<std::string> links =
-      TRY(panel.Links.OfInbounds(GetRequestHost(panel, request), userOf(panel, request)));
-  return json::value(json::array(links.begin(), links.end()));
+  const std::string host = GetRequestHost(panel, request);
+  return json::value_from(TRY(panel.Subscriptions.Links.GetAllInboundLinks(host, userOf(panel, request))));
 }
 
 Answer get(const Services& panel, web::Request& request) {

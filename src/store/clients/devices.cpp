@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t shortestHwid = 6;  // bytes
 constexpr std::size_t longestText = 512;  // characters
+constexpr std::size_t mostSightings = 10'000;  // between two calls of StoreSightings
 
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
 std::string trimHwidMeta(const std::string& text) {
@@ -38,9 +39,13 @@ ClientHwid deviceOf(const std::string& subId, const HwidRequest& request, UnixMs
           .DeviceModel = trimHwidMeta(request.DeviceModel)};
 }
 
-Result<std::int64_t> effectiveLimit(db::Handle& handle, const std::string& subId) {
-  return TRY(handle.Query<std::int64_t>(
-                 "SELECT COALESCE(MAX(limit_hwid), 0) FROM clients WHERE sub_id = ? AND enable", subId))
+// Returns 0 for no limit, and nullopt if no client has the subscription id.
+Result<std::optional<std::int64_t>> effectiveLimit(db::Handle& handle, const std::string& subId) {
+  if (subId.empty() || !db::CanStoreText(handle, subId)) return std::nullopt;
+  return TRY(handle.Query<std::optional<std::int64_t>>(
+                 "SELECT MAX(CASE WHEN enable AND limit_hwid > 0 THEN limit_hwid ELSE 0 END) FROM clients "
+                 "WHERE sub_id = ?",
+                 subId))
       .at(0);
 }
 
@@ -56,22 +61,30 @@ Result<bool> refresh(db::Handle& transaction, const ClientHwid& device) {
              device.SubID, device.HwidHash)) > 0;
 }
 
-Result<HwidGateResult> admit(db::Handle& transaction, const ClientHwid& device) {
-  // Two new devices at once must not both take the last slot.
-  TRY(db::AdvisoryLock(transaction, "devices", device.SubID));
-  HwidGateResult result{.Allowed = true, .Limit = TRY(effectiveLimit(transaction, device.SubID))};
-  if (result.Limit <= 0) return HwidGateResult{.Allowed = true};
-  result.Active = true;
-  const bool isKnown = TRY(refresh(transaction, device));
-  result.Registered = TRY(countDevices(transaction, device.SubID));
-  result.MaxDevicesReached = !isKnown && result.Registered >= result.Limit;
-  result.Allowed = !result.MaxDevicesReached;
-  if (!isKnown && result.Allowed) {
-    TRY(db::Insert(transaction, device));
-    ++result.Registered;
-  }
-  result.LimitReached = result.Registered >= result.Limit;
-  return result;
+// Says what the limit means for the device. `isKnown` tells whether it has a slot.
+Result<HwidGateResult> judge(db::Handle& handle, const ClientHwid& device, std::int64_t limit,
+                             bool& isKnown) {
+  const auto [registered, matches] =
+      TRY((handle.Query<std::int64_t, std::int64_t>(
+              "SELECT COUNT(*), COUNT(CASE WHEN hwid_hash = ? THEN 1 END) FROM client_hwids WHERE sub_id = ?",
+              device.HwidHash, device.SubID)))
+          .at(0);
+  isKnown = matches > 0;
+  const bool isRefused = !isKnown && registered >= limit;
+  const std::int64_t afterwards = isKnown || isRefused ? registered : registered + 1;
+  return HwidGateResult{.Allowed = !isRefused,
+                        .Active = true,
+                        .MaxDevicesReached = isRefused,
+                        .LimitReached = afterwards >= limit,
+                        .Limit = limit,
+                        .Registered = afterwards};
+}
+
+// The limit, or the client itself, may have changed since the device was seen.
+Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device) {
+  if (TRY(refresh(transaction, device)) || TRY(effectiveLimit(transaction, device.SubID)) != 0) return {};
+  TRY(db::Insert(transaction, device, "ON CONFLICT DO NOTHING"));
+  return {};
 }
 
 // Deletes the least recently seen devices beyond the limit of each subscription id that these clients have.
@@ -119,45 +132,69 @@ std::span<const Field> ClientHwidInfo::Fields() {
 Result<HwidGateResult> Devices::EnforceHwidForSubID(const std::string& givenSubId,
                                                     const HwidRequest& request) {
   const std::string subId = Trim(givenSubId);
-  if (subId.empty()) return HwidGateResult{.Allowed = true};
-  const std::int64_t limit = TRY(effectiveLimit(database_, subId));
+  const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
   const bool namesDevice = Trim(request.Hwid).size() >= shortestHwid;
-  if (limit <= 0) {
-    if (namesDevice) trackUnlimited(subId, request);
+  if (limit.value_or(0) == 0) {
+    if (limit && namesDevice) remember(deviceOf(subId, request, clock_()));
     return HwidGateResult{.Allowed = true};
   }
-  if (!namesDevice) return HwidGateResult{.Active = true, .NotSupported = true, .Limit = limit};
-  HwidGateResult result;
+  if (!namesDevice) return HwidGateResult{.Active = true, .NotSupported = true, .Limit = *limit};
+
+  const ClientHwid device = deviceOf(subId, request, clock_());
+  bool isKnown = false;
+  const HwidGateResult result = TRY(judge(reads_, device, *limit, isKnown));
+  if (isKnown) remember(device);
+  if (isKnown || !result.Allowed) return result;
+  return admitNew(device);
+}
+
+Result<HwidGateResult> Devices::admitNew(const ClientHwid& device) {
+  HwidGateResult result{.Allowed = true};
+  const std::lock_guard lock(admitting_);
   TRY(database_.Transaction([&](db::Handle& transaction) -> Result<void> {
-    result = TRY(admit(transaction, deviceOf(subId, request, clock_())));
+    // Another process must not give away the same slot.
+    TRY(db::AdvisoryLock(transaction, "devices", device.SubID));
+    const std::int64_t limit = TRY(effectiveLimit(transaction, device.SubID)).value_or(0);
+    if (limit == 0) return {};
+    bool isKnown = false;
+    result = TRY(judge(transaction, device, limit, isKnown));
+    if (result.Allowed && !isKnown) TRY(db::Insert(transaction, device));
     return {};
   }));
   return result;
 }
 
-void Devices::trackUnlimited(const std::string& subId, const HwidRequest& request) {
-  const auto track = [&]() -> Result<void> {
-    const auto client =
-        TRY(database_.Query<std::int64_t>("SELECT id FROM clients WHERE sub_id = ? LIMIT 1", subId));
-    if (client.empty()) return {};
-    TRY(db::Insert(database_, deviceOf(subId, request, clock_()),
-                   "ON CONFLICT(sub_id, hwid_hash) DO UPDATE SET last_seen = excluded.last_seen, "
-                   "user_agent = excluded.user_agent, device_os = excluded.device_os, "
-                   "os_version = excluded.os_version, device_model = excluded.device_model"));
+void Devices::remember(ClientHwid device) {
+  const std::lock_guard lock(mutex_);
+  if (sightings_.size() >= mostSightings) return;
+  ClientHwid& known = sightings_[{device.SubID, device.HwidHash}];
+  if (known.FirstSeen) device.FirstSeen = known.FirstSeen;
+  known = std::move(device);
+}
+
+void Devices::StoreSightings() {
+  decltype(sightings_) sightings;
+  {
+    const std::lock_guard lock(mutex_);
+    sightings.swap(sightings_);
+  }
+  if (sightings.empty()) return;
+  const auto stored = database_.Transaction([&](db::Handle& transaction) -> Result<void> {
+    for (const auto& [key, device] : sightings) TRY(storeSighting(transaction, device));
     return {};
-  };
-  if (const auto tracked = track(); !tracked)
-    logger::Warning("track HWID for unlimited subscription failed: {}", tracked.error().Text);
+  });
+  if (!stored) logger::Warning("track HWID for unlimited subscription failed: {}", stored.error().Text);
 }
 
 Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std::string& givenSubId) {
   const std::string subId = Trim(givenSubId);
-  const auto limits = TRY(database_.Query<std::optional<std::int64_t>>(
+  if (!db::CanStoreText(database_, subId)) return std::nullopt;
+  const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
       "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
   if (subId.empty() || !limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
   if (limit <= 0) return HwidSlotStatus();
-  const std::int64_t registered = TRY(countDevices(database_, subId));
+  const std::int64_t registered = TRY(countDevices(reads_, subId));
   return HwidSlotStatus{.Active = true,
                         .Limit = limit,
                         .Registered = registered,

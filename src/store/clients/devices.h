@@ -5,7 +5,11 @@
 // Thread-safe. Devices uses transactions of its own, not the writer.
 #pragma once
 
+#include <map>
+#include <mutex>
+
 #include "base/fields.h"
+#include "db/share.h"
 #include "model/clients/rows.h"
 #include "store/writer.h"
 
@@ -58,9 +62,13 @@ class Devices {
  public:
   Devices(db::Database& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
 
-  // Call for every fetch of a subscription. Admits and records the device, or refuses it; a refusal is a
-  // result, not an error. Devices are recorded even if there is no limit.
+  // Call for every fetch of a subscription. Admits or refuses the device; a refusal is a result, not an
+  // error. Only a new device that takes a free slot is written at once, and may wait for the database. All
+  // other admitted devices are remembered for StoreSightings, even if there is no limit.
   Result<HwidGateResult> EnforceHwidForSubID(const std::string& subId, const HwidRequest& request);
+
+  // Stores the devices that were seen since the last call, in one transaction. Logs a failure.
+  void StoreSightings();
 
   // Returns nullopt if no enabled client has the subscription id.
   Result<std::optional<HwidSlotStatus>> HwidSlotStatusForSubID(const std::string& subId);
@@ -76,10 +84,18 @@ class Devices {
   Result<void> DeleteClientHwid(const std::string& email, std::int64_t id);
 
  private:
-  void trackUnlimited(const std::string& subId, const HwidRequest& request);
+  Result<HwidGateResult> admitNew(const ClientHwid& device);
+  void remember(ClientHwid device);
 
   db::Database& database_;
   const Clock clock_;
+
+  // Strangers cause these reads and writes, so they get only a few of the connections.
+  db::Share reads_{database_, 2};
+  std::mutex admitting_;
+
+  std::mutex mutex_;
+  std::map<std::pair<std::string, std::string>, ClientHwid> sightings_;  // by subscription id and hash
 };
 
 struct DeviceLimit {

@@ -22,7 +22,7 @@ struct Query {
 class Collector {
  public:
   struct Sources {
-    db::Database& Database;
+    db::Handle& Database;
     const store::Settings& Settings;
     InboundViews& Inbounds;
     ExternalSources& External;

@@ -143,21 +143,12 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(post("groups/delete", R"({"name":"a/b"})"), gave(R"({"affected":1})"));
 }
 
-TEST_P(ClientsApiTest, LinksComeFromTheSubscriptionServer) {
-  EXPECT_EQ(get("links/ann"), envelope(false, "Obtain (sub link provider not registered\n)"));
-  Panel().Links.OfClient = [](const std::string& host, const std::string& email) {
-    return std::vector{host + "#" + email};
-  };
-  EXPECT_EQ(get("links/ann"), gave(R"(["#ann"])"));
-
-  Panel().Links.Happ = [](const Context&, std::int64_t id, const std::string&) -> Result<std::string> {
-    if (id == 1) return "happ://x";
-    if (id == 2) return FailAs(api::HappSourceTooLong, "too long");
-    return Fail("a secret");
-  };
-  EXPECT_EQ(post("happLink/1"), gave(R"({"encryptedLink":"happ://x"})"));
-  EXPECT_EQ(post("happLink/2"), envelope(false, "happ_source_too_long"));
-  for (const char* id : {"0", "x", "3"})
+TEST_P(ClientsApiTest, HandsOutLinks) {
+  create("ann");
+  EXPECT_THAT(get("links/ann"), testing::HasSubstr("vless://"));
+  EXPECT_EQ(get("links/nobody"), envelope(false, "Obtain (record not found)"));
+  EXPECT_EQ(get("subLinks/unknown"), gave("[]"));
+  for (const char* id : {"0", "x", "1"})
     EXPECT_EQ(post("happLink/" + std::string(id)), failed("happ link unavailable"));
 }
 

@@ -41,7 +41,7 @@ TEST_P(InboundsApiTest, CreateChangeAndDelete) {
   EXPECT_EQ(Get("/inbounds/list/slim")["obj"].as_array().size(), 1);
   EXPECT_EQ(Get("/inbounds/options")["obj"].at(0).at("port"), 443);
   EXPECT_EQ(Get("/inbounds/get/1")["obj"].at("id"), 1);
-  EXPECT_EQ(Get("/inbounds/allLinks")["msg"], "Obtain (sub link provider not registered\n)");
+  EXPECT_EQ(Get("/inbounds/allLinks")["success"], true);
 
   answer = Post("/inbounds/update/1", vless(444));
   EXPECT_EQ(answer["msg"], updated);

@@ -29,6 +29,7 @@ class DevicesTest : public test::ClientsTest {
     ++Now;
     const auto result = Devices->EnforceHwidForSubID(subId, {.Hwid = device, .UserAgent = " agent "});
     if (!result) return result.error().Text;
+    Devices->StoreSightings();
     EXPECT_EQ(result->Allowed, !result->MaxDevicesReached && !result->NotSupported);
     std::string text = result->NotSupported ? "no device" : result->Allowed ? "allowed" : "refused";
     if (result->Active) text += fmt::format(" {}/{}", result->Registered, result->Limit);
@@ -108,7 +109,30 @@ TEST_P(DevicesTest, LongTextsAreCut) {
   std::string name;
   for (int i = 0; i < 600; ++i) name += "я";
   ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = name}));
+  Devices->StoreSightings();
   EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, name.substr(0, 1024));
+}
+
+TEST_P(DevicesTest, OnlyANewDeviceThatTakesASlotWaitsForAWrite) {
+  Limit("a", 1);
+  Enter("phone1");
+  ++Now;
+  ASSERT_TRUE(Database().Transaction([&](db::Handle& other) -> Result<void> {
+    TRY(other.Execute("UPDATE client_hwids SET device_os = 'locked'"));
+    EXPECT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1"}).value().Allowed);
+    EXPECT_FALSE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone2"}).value().Allowed);
+    return {};
+  }));
+  Devices->StoreSightings();
+  EXPECT_EQ(Devices->ListClientHwids("a")->at(0).LastSeen, Now);
+}
+
+TEST_P(DevicesTest, ADeviceSeenBeforeALimitWasSetTakesNoSlotAfterwards) {
+  Enter("phone1");
+  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone2"}));
+  Limit("a", 1);
+  EXPECT_EQ(Enter("phone1"), "allowed 1/1 full");
+  EXPECT_EQ(Enter("phone2"), "refused 1/1 full");
 }
 
 TEST_P(DevicesTest, TwoNeverTakeTheLastPlace) {

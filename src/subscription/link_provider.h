@@ -1,0 +1,28 @@
+// Share links for the panel's pages and the bots: those of a subscription's body, but without usage in their
+// names. `host` is the name under which the caller reached the panel. Thread-safe.
+#pragma once
+
+#include "subscription/collect/collector.h"
+
+namespace subscription {
+
+class LinkProvider {
+ public:
+  using Links = Result<std::vector<std::string>>;
+
+  explicit LinkProvider(const Collector& collector) : collector_(collector) {}
+
+  // An unknown id has none.
+  Links GetSubLinks(const std::string& host, const std::string& subId) const;
+
+  // Includes disabled and excluded inbounds. Fails with db::NotFound if there is no such client.
+  Links GetAllClientLinks(const std::string& host, const std::string& email) const;
+
+  // Returns the links of all clients on all of the user's inbounds.
+  Links GetAllInboundLinks(const std::string& host, std::int64_t userId) const;
+
+ private:
+  const Collector& collector_;
+};
+
+}  // namespace subscription

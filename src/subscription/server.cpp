@@ -1,0 +1,96 @@
+#include "subscription/server.h"
+
+#include "base/logger.h"
+#include "net/url.h"
+#include "subscription/collect/external_sources.h"
+
+namespace subscription {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t workers = 2 * ExternalSources::MostWaiting;
+constexpr int secondsBetweenAttempts = 5;
+
+// Returns null for plain HTTP.
+std::shared_ptr<web::ServerTls> loadTls(const AllSetting& settings, const Clock& clock) {
+  if (settings.SubCertFile.empty() && settings.SubKeyFile.empty()) return nullptr;
+  const auto tls = web::ServerTls::Load({settings.SubCertFile, settings.SubKeyFile, ""}, clock);
+  if (!tls) logger::Error("Error loading certificates: {}", tls.error().Text);
+  return tls.value_or(nullptr);
+}
+
+}  // namespace
+
+void Server::Start() {
+  if (upkeep_) return;
+  tryToServe();
+  upkeep_.emplace().Start("subscription server", [this](const Context& context) {
+    for (int second = 1; context.Sleep(1s); ++second) {
+      storeVisits();
+      if (!failure_.empty() && second % secondsBetweenAttempts == 0) tryToServe();
+    }
+  });
+}
+
+void Server::Stop() {
+  if (!upkeep_) return;
+  upkeep_.reset();
+  if (server_ && !server_->Stop()) logger::Debug("Error stopping sub server: requests were still running");
+  server_.reset();
+  failure_.clear();
+  storeVisits();
+}
+
+// A failure that lasts is logged once.
+void Server::tryToServe() {
+  const auto served = serve();
+  const std::string failure = served ? "" : served.error().Text;
+  if (!served && failure != failure_)
+    logger::Error("Error starting sub server: {}; trying again in 5 s", failure);
+  failure_ = failure;
+}
+
+Result<void> Server::serve() {
+  if (!TRY(sources_.Settings.Get<&AllSetting::SubEnable>())) {
+    closeListener();
+    return {};
+  }
+  const auto site = TRY(Site::Open(sources_));
+  const AllSetting& settings = site->Settings();
+  TRY(listen(settings));
+  if (!workers_) workers_.emplace(workers);
+
+  const web::ServerOptions options{
+      .Tls = loadTls(settings, clock_),
+      .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
+      .StallLimit = 30s,
+  };
+  server_ = TRY(web::Server::Start(
+      listener_, options, [site](web::Request& request) { return site->Answer(request); }, *workers_));
+  logger::Info("Sub server running {} on {}:{}", options.Tls ? "HTTPS" : "HTTP",
+               net::HostWithoutPort(settings.SubListen), listener_->Port());
+  return {};
+}
+
+Result<void> Server::listen(const AllSetting& settings) {
+  const std::string place = fmt::format("{} {}", settings.SubListen, settings.SubPort);
+  if (listener_ && place == listensAt_) return {};
+  closeListener();
+  listener_ = TRY(web::Listener::Open(settings.SubListen, static_cast<std::uint16_t>(settings.SubPort)));
+  listensAt_ = place;
+  port_ = settings.SubPort;
+  return {};
+}
+
+void Server::closeListener() {
+  listener_.reset();
+  port_ = 0;
+}
+
+void Server::storeVisits() {
+  sources_.Devices.StoreSightings();
+  sources_.Fetches.Store();
+}
+
+}  // namespace subscription

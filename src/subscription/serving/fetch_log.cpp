@@ -1,0 +1,25 @@
+#include "subscription/serving/fetch_log.h"
+
+#include "base/logger.h"
+#include "store/traffic/fetches.h"
+
+namespace subscription {
+
+void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
+  const std::lock_guard lock(mutex_);
+  fetched_[subId] = clock_();
+}
+
+void FetchLog::Store() {
+  std::unordered_map<std::string, UnixMs> fetched;
+  {
+    const std::lock_guard lock(mutex_);
+    fetched.swap(fetched_);
+  }
+  if (fetched.empty()) return;
+  const auto stored =
+      writer_.Run([&](store::Write& write) { return store::SetLastSubFetches(write, fetched); });
+  if (!stored) logger::Warning("Failed to record subscription fetch: {}", stored.error().Text);
+}
+
+}  // namespace subscription

@@ -1,0 +1,28 @@
+// Remembers which subscriptions were fetched, so that requests never wait for the database's writer.
+// Thread-safe.
+#pragma once
+
+#include <mutex>
+#include <unordered_map>
+
+#include "store/writer.h"
+
+namespace subscription {
+
+class FetchLog {
+ public:
+  FetchLog(store::Writer& writer, Clock clock) : writer_(writer), clock_(std::move(clock)) {}
+
+  void RecordSubscriptionFetch(const std::string& subId);
+
+  // Stores the times that were recorded since the last call, in one write. Logs a failure.
+  void Store();
+
+ private:
+  store::Writer& writer_;
+  const Clock clock_;
+  std::mutex mutex_;
+  std::unordered_map<std::string, UnixMs> fetched_;  // by subscription id
+};
+
+}  // namespace subscription

@@ -1,0 +1,57 @@
+#include "subscription/serving/origin.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "web/client_address.h"
+
+namespace subscription {
+namespace {
+
+void warnSuppressedForwardedHeaders(const std::string& names, const std::string& peer) {
+  logger::Debug("sub: ignoring {} from {}, which is outside trustedProxyCIDRs", names, peer);
+  static std::atomic_flag hasWarned;
+  if (hasWarned.test_and_set()) return;
+  logger::Warning(
+      "sub: ignoring {} from {} because it is outside trustedProxyCIDRs; subscription URLs will use the "
+      "request "
+      "host. Add the proxy to that setting, or set subURI, if the generated links look wrong.",
+      names, peer);
+}
+
+bool forwardedHeadersTrusted(const web::Request& request, const store::Settings& settings) {
+  std::vector<std::string> names;
+  for (const char* name : {"X-Forwarded-Host", "X-Forwarded-Proto", "X-Real-IP"})
+    if (!request.GetHeader(name).empty()) names.emplace_back(name);
+  if (names.empty()) return true;
+  const std::string trusted = settings.Get<&AllSetting::TrustedProxyCIDRs>().value_or("");
+  if (web::IsTrustedProxy(request.RemoteAddress, trusted)) return true;
+  warnSuppressedForwardedHeaders(Join(names, ", "), request.RemoteAddress);
+  return false;
+}
+
+// Returns nullopt unless the text has the form "host:port" or "[host]:port".
+std::optional<std::string> hostBeforePort(const std::string& text) {
+  const std::size_t colon = text.rfind(':');
+  if (colon == text.npos || colon == 0) return std::nullopt;
+  if (text.starts_with('[') && text[colon - 1] == ']') return text.substr(1, colon - 2);
+  if (text.find(':') == colon) return text.substr(0, colon);
+  return std::nullopt;
+}
+
+}  // namespace
+
+Origin ResolveRequest(const web::Request& request, const store::Settings& settings) {
+  const std::string host(request.GetHeader("Host"));
+  Origin origin{request.OverTls ? "https" : "http", hostBeforePort(host).value_or(host), host};
+  if (!forwardedHeadersTrusted(request, settings)) return origin;
+
+  if (EqualIgnoringCase(request.GetHeader("X-Forwarded-Proto"), "https")) origin.Scheme = "https";
+  const std::string forwarded = Trim(Split(request.GetHeader("X-Forwarded-Host"), ',').front());
+  if (forwarded.empty()) return origin;
+  origin.HostWithPort = forwarded;
+  const bool isBare = !forwarded.contains(':') || forwarded.ends_with(']');
+  origin.Host = isBare ? forwarded : hostBeforePort(forwarded).value_or(origin.Host);
+  return origin;
+}
+
+}  // namespace subscription

@@ -1,0 +1,128 @@
+#include "subscription/serving/page.h"
+
+#include <unordered_set>
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "store/traffic/counters.h"
+#include "web/base_path.h"
+#include "web/shell.h"
+
+namespace subscription {
+namespace {
+
+constexpr const char* html = "text/html; charset=utf-8";
+
+std::string joinPathWithID(const std::string& prefix, const std::string& subId) {
+  return prefix + (prefix.ends_with('/') ? "" : "/") + UrlEncode(subId);
+}
+
+// Returns "https://host:port" for an absolute URL, and else "".
+std::string originOf(const std::string& url) {
+  const std::size_t mark = url.find("://");
+  if (mark == url.npos || mark == 0) return "";
+  const std::string origin = url.substr(0, url.find_first_of("/?#", mark + 3));
+  return origin.size() > mark + 3 ? origin : "";
+}
+
+// Other servers' subscriptions may hold any line, and an operator's page may turn it into a hyperlink.
+bool runsScript(const std::string& link) {
+  std::string scheme = LowerAscii(link.substr(0, link.find(':')));
+  std::erase_if(scheme, [](unsigned char c) { return c <= ' '; });  // as browsers do
+  return scheme == "javascript" || scheme == "data" || scheme == "vbscript";
+}
+
+json::object usageOf(const Content& content) {
+  const ClientTraffic& traffic = content.Traffic;
+  const std::int64_t used = store::UsedTraffic(traffic.Up, traffic.Down);
+  const bool isLimited = traffic.Total > 0;
+  return {
+      {"enabled", traffic.Enable},
+      {"download", FormatTraffic(traffic.Down)},
+      {"upload", FormatTraffic(traffic.Up)},
+      {"used", FormatTraffic(used)},
+      {"total", isLimited ? FormatTraffic(traffic.Total) : "∞"},
+      {"remained", isLimited ? FormatTraffic(std::max<std::int64_t>(traffic.Total - used, 0)) : ""},
+      {"downloadByte", traffic.Down},
+      {"uploadByte", traffic.Up},
+      {"totalByte", traffic.Total},
+      {"expire", traffic.ExpiryTime / 1000},
+      {"lastOnline", content.LastOnline},
+  };
+}
+
+// No text in it can end the script element.
+std::string scriptJson(const json::object& data) {
+  std::string escaped;
+  for (const char c : SortedJson(data))
+    if (c == '<' || c == '>' || c == '&') escaped += fmt::format("\\u{:04x}", static_cast<int>(c));
+    else escaped += c;
+  return escaped;
+}
+
+}  // namespace
+
+Result<json::object> Page::Context(const Content& content, const std::vector<ShareLink>& links,
+                                   const Metadata& metadata) const {
+  const AllSetting now = TRY(sources_.Settings.GetAllSetting());
+  const std::string& subId = content.Owner.SubID;
+  std::string base = originOf(now.SubURI);
+  if (base.empty()) base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost));
+  const auto url = [&](const std::string& configured, const std::string& path) {
+    return joinPathWithID(
+        configured.empty() ? base + web::EscapeBasePath(net::NormalizeBasePath(path)) : configured, subId);
+  };
+
+  std::vector<std::string> lines, emails;
+  for (const ShareLink& link : links) {
+    if (link.Link.empty() || runsScript(link.Link)) continue;
+    lines.push_back(link.Link);
+    emails.push_back(link.Email);
+  }
+
+  json::object context = usageOf(content);
+  context.insert({
+      {"sId", subId},
+      {"isOnline", sources_.IsAnyOnline(emails)},
+      {"subUrl", url(now.SubURI, started_.SubPath)},
+      {"subJsonUrl", started_.SubJsonEnable ? url(now.SubJsonURI, started_.SubJsonPath) : ""},
+      {"subClashUrl", started_.SubClashEnable ? url(now.SubClashURI, started_.SubClashPath) : ""},
+      {"subTitle", metadata.Title},
+      {"subSupportUrl", metadata.SupportUrl},
+      {"announce", metadata.Announce},
+      {"subUpdates", now.SubUpdates},
+      {"datepicker", now.Datepicker.empty() ? "gregorian" : now.Datepicker},
+      {"links", json::value_from(lines)},
+      {"emails", json::value_from(emails)},
+  });
+  return context;
+}
+
+web::Response Page::Html(const json::object& context) {
+  web::Response page = web::SendFile(sources_.FrontEnd, "subpage.html", web::Request());
+  if (page.Status != 200)
+    return {.Status = 500, .ContentType = "text/plain; charset=utf-8", .Body = "missing embedded subpage"};
+
+  if (const auto folder = sources_.Settings.Get<&AllSetting::SubThemeDir>().value_or(""); !folder.empty())
+    if (auto own = theme_.Render(folder, context)) return {.ContentType = html, .Body = *std::move(own)};
+
+  const std::string basePath = web::EscapeBasePath(net::NormalizeBasePath(started_.SubPath));
+  const std::string script =
+      fmt::format(R"(<script>window.TOLVI_BASE_PATH="{}";window.__SUB_PAGE_DATA__={};</script>)",
+                  web::EscapeJavaScript(basePath), scriptJson(context));
+  const std::string_view shell = page.Lasting.empty() ? page.Body : page.Lasting;
+  return {.ContentType = html, .Body = web::FillShell(shell, basePath, script)};
+}
+
+web::Response Page::Info(json::object context) {
+  context.erase("links");
+  json::array emails;
+  std::unordered_set<std::string_view> seen{""};
+  for (const json::value& email : Elements(context, "emails"))
+    if (seen.insert(email.get_string()).second) emails.push_back(email);
+  context["emails"] = std::move(emails);
+  return {.ContentType = "application/json; charset=utf-8", .Body = SortedJson(context)};
+}
+
+}  // namespace subscription

@@ -1,0 +1,253 @@
+#include "subscription/site.h"
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "subscription/links/syntax.h"
+#include "subscription/serving/origin.h"
+#include "web/steps.h"
+
+namespace subscription {
+
+// One request for a subscription.
+struct Site::Visit {
+  const web::Request& Request;
+  std::string SubId;
+  std::string_view UserAgent;
+  subscription::Origin Origin;
+  std::vector<web::Header> Headers;  // sent with any response, errors included
+  bool IsDownload = false;
+};
+
+namespace {
+
+constexpr const char* plainText = "text/plain; charset=utf-8";
+constexpr const char* jsonText = "application/json; charset=utf-8";
+
+std::optional<Pattern> compileUserAgentRegex(const char* label, const std::string& setting,
+                                             const std::string& fallback) {
+  const std::string text = Trim(setting).empty() ? fallback : Trim(setting);
+  if (text.empty()) return std::nullopt;
+  auto pattern = Pattern::Compile(text);
+  if (pattern) return *std::move(pattern);
+  logger::Warning("Invalid {} User-Agent regex {}; falling back to default {}: {}", label, Quoted(text),
+                  Quoted(fallback), pattern.error().Text);
+  return compileUserAgentRegex(label, "", fallback);
+}
+
+std::string sanitizeUserAgentForLog(std::string_view text) {
+  constexpr int longest = 512;  // characters
+  std::string clean;
+  for (int count = 0; count < longest && !text.empty(); ++count) {
+    const std::size_t size = CharacterSize(text);
+    const std::string_view character = text.substr(0, size);
+    const bool isControl = character < " " || (character >= "\x7f" && character <= "\u009f");
+    clean += isControl ? " " : character;
+    text.remove_prefix(std::max<std::size_t>(size, 1));
+  }
+  return clean;
+}
+
+void logSubscriptionRoute(const char* branch, std::string_view userAgent) {
+  logger::Debug("Subscription request routed: branch={} user_agent={}", branch,
+                Quoted(sanitizeUserAgentForLog(userAgent)));
+}
+
+bool wantsPage(const web::Request& request) {
+  return LowerAscii(request.GetHeader("Accept")).contains("text/html") || request.Query("html") == "1" ||
+         EqualIgnoringCase(request.Query("view"), "html");
+}
+
+void offerAs(web::Response& response, std::string_view parameter) {
+  response.Headers.push_back({"Content-Disposition", fmt::format("attachment; {}", parameter)});
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Site>> Site::Open(Sources sources) {
+  AllSetting settings = TRY(sources.Settings.GetAllSetting());
+  Metadata metadata{.Title = settings.SubTitle, .Announce = settings.SubAnnounce};
+  metadata.SupportUrl = TRY(sources.Settings.GetSubSupportUrl());
+  if (settings.SubProfileMode == "custom") metadata.ProfileUrl = TRY(sources.Settings.GetSubProfileUrl());
+  return std::shared_ptr<Site>(new Site(std::move(sources), std::move(settings), std::move(metadata)));
+}
+
+Site::Site(Sources sources, AllSetting settings, Metadata metadata)
+    : sources_(std::move(sources)),
+      settings_(std::move(settings)),
+      metadata_(std::move(metadata)),
+      routes_(settings_),
+      clashUserAgent_(
+          settings_.SubClashEnable && settings_.SubClashAutoDetect
+              ? compileUserAgentRegex("Clash/Mihomo", settings_.SubClashUserAgentRegex, "(?i)(clash|mihomo)")
+              : std::nullopt),
+      jsonUserAgent_(settings_.SubJsonEnable && settings_.SubJsonAutoDetect
+                         ? compileUserAgentRegex("Xray JSON", settings_.SubJsonUserAgentRegex, "")
+                         : std::nullopt),
+      headers_(settings_, sources_.Routing, sources_.JsonRouting),
+      clash_(sources_.Routing,
+             {settings_.SubClashEnableRouting, settings_.SubClashRules, settings_.SubClashRemoteDNS}),
+      json_(settings_, sources_.Database, sources_.JsonRouting),
+      page_({sources_.Settings, sources_.FrontEnd, sources_.IsAnyOnline}, settings_),
+      answer_(web::Around({web::CheckDomain(settings_.SubDomain)},
+                          [this](web::Request& request) { return route(request); })) {}
+
+web::Response Site::Answer(web::Request& request) { return answer_(request); }
+
+web::Response Site::route(web::Request& request) {
+  if (request.Method != "GET" && request.Method != "HEAD") return web::Bare(404);
+  if (const std::string_view asset = routes_.AssetOf(request.Path()); !asset.empty())
+    return web::SendAsset(sources_.FrontEnd, asset, request);
+  auto match = routes_.Find(request.Path());
+  if (!match) return web::Bare(404);
+
+  Visit visit{request, std::move(match->SubId), request.GetHeader("User-Agent"),
+              ResolveRequest(request, sources_.Settings)};
+  visit.Headers = {
+      {"Cache-Control", "no-cache, no-store, must-revalidate"}, {"Pragma", "no-cache"}, {"Expires", "0"}};
+  Result<web::Response> answer = match->Route == Route::Links        ? subs(visit)
+                                 : match->Route == Route::HwidStatus ? hwidStatus(visit)
+                                                                     : structured(visit, match->Route);
+  if (!answer) logger::Warning("sub: request failed: {}", answer.error().Text);
+  web::Response response = answer ? *std::move(answer) : web::Bare(500);
+  std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
+  return response;
+}
+
+// Routes ----------------------------------------------------------------------------------------------------
+
+Result<web::Response> Site::subs(Visit& visit) {
+  if (EqualIgnoringCase(visit.Request.Query("format"), "info")) {
+    logSubscriptionRoute("info", visit.UserAgent);
+    auto context = TRY(buildSubPageData(visit));
+    return context ? Page::Info(*std::move(context)) : web::Bare(404);
+  }
+  if (wantsPage(visit.Request)) {
+    logSubscriptionRoute("html", visit.UserAgent);
+    return serveSubPage(visit);
+  }
+  if (!TRY(enforceHwid(visit))) return web::Bare(404);
+
+  if (clashUserAgent_ && clashUserAgent_->FoundIn(visit.UserAgent))
+    if (web::Response response = TRY(serveClashBody(visit, Route::Clash)); response.Status != 404) {
+      logSubscriptionRoute("clash", visit.UserAgent);
+      return response;
+    }
+  if (jsonUserAgent_ && jsonUserAgent_->FoundIn(visit.UserAgent))
+    if (web::Response response = TRY(serveJsonBody(visit, SubJsonService::Shape::Array, jsonText));
+        response.Status != 404) {
+      logSubscriptionRoute("json", visit.UserAgent);
+      return response;
+    }
+  logSubscriptionRoute("raw", visit.UserAgent);
+  return serveLinks(visit);
+}
+
+Result<web::Response> Site::structured(Visit& visit, Route route) {
+  using Shape = SubJsonService::Shape;
+  visit.IsDownload = EqualIgnoringCase(visit.Request.Query("view"), "raw");
+  if (!visit.IsDownload && wantsPage(visit.Request)) return serveSubPage(visit);
+  if (!TRY(enforceHwid(visit))) return web::Bare(404);
+  if (route != Route::Json) return serveClashBody(visit, route);
+  return serveJsonBody(visit, settings_.SubJsonAlwaysArray ? Shape::Array : Shape::ObjectIfSingle,
+                       visit.IsDownload ? jsonText : plainText);
+}
+
+Result<web::Response> Site::hwidStatus(const Visit& visit) {
+  const auto status = TRY(sources_.Devices.HwidSlotStatusForSubID(visit.SubId));
+  if (!status) return web::Bare(404);
+  return web::Response{.ContentType = jsonText, .Body = ToJson(*status).Text};
+}
+
+Result<bool> Site::enforceHwid(Visit& visit) {
+  const auto header = [&](std::string_view name) { return std::string(visit.Request.GetHeader(name)); };
+  const store::HwidRequest device{header("X-HWID"), header("User-Agent"), header("X-Device-OS"),
+                                  header("X-Ver-OS"), header("X-Device-Model")};
+  const store::HwidGateResult gate = TRY(sources_.Devices.EnforceHwidForSubID(visit.SubId, device));
+  for (const auto& [name, holds] : {std::pair("X-Hwid-Active", gate.Active),
+                                    {"X-Hwid-Not-Supported", gate.NotSupported},
+                                    {"X-Hwid-Limit", gate.LimitReached},
+                                    {"X-Hwid-Max-Devices-Reached", gate.MaxDevicesReached}})
+    if (holds) visit.Headers.push_back({name, "true"});
+  return gate.Allowed;
+}
+
+// The page --------------------------------------------------------------------------------------------------
+
+Result<std::optional<json::object>> Site::buildSubPageData(const Visit& visit) {
+  Content content = TRY(collect(visit, Format::Links, Audience::Reader));
+  const auto links = ListLinks(content);
+  if (!links) return std::nullopt;
+  return TRY(page_.Context(content, *links, metadataFor(visit, content)));
+}
+
+Result<web::Response> Site::serveSubPage(const Visit& visit) {
+  const auto context = TRY(buildSubPageData(visit));
+  return context ? page_.Html(*context) : web::Bare(404);
+}
+
+// The three formats -----------------------------------------------------------------------------------------
+
+Result<web::Response> Site::serveLinks(const Visit& visit) {
+  Content content = TRY(collect(visit, Format::Links));
+  const auto links = ListLinks(content);
+  if (!links) return web::Bare(404);
+  std::string body = PlainBody(*links);
+  const std::string routing = headers_.IncyRoutingLine(visit.UserAgent);
+  if (!routing.empty()) body += routing + '\n';
+
+  web::Response response =
+      deliver(visit, content, plainText, settings_.SubEncrypt ? Base64Encode(body) : body);
+  if (!routing.empty())
+    std::erase_if(response.Headers, [](const web::Header& header) { return header.Name == "Routing"; });
+  return response;
+}
+
+Result<web::Response> Site::serveJsonBody(const Visit& visit, SubJsonService::Shape shape, const char* type) {
+  Content content = TRY(collect(visit, Format::Json));
+  auto body = json_.GetJson(content, shape);
+  if (!body) return web::Bare(404);
+  web::Response response = deliver(visit, content, type, *std::move(body));
+  if (visit.IsDownload) offerAs(response, R"(filename="subscription.json")");
+  return response;
+}
+
+Result<web::Response> Site::serveClashBody(const Visit& visit, Route route) {
+  Content content = TRY(collect(visit, Format::Clash));
+  auto written = route == Route::ClashLegacy ? clash_.GetClashLegacy(content) : clash_.GetClash(content);
+  if (!written && written.error().Is(NoClashForWindowsProxies))
+    return web::Response{.Status = 422, .ContentType = plainText, .Body = written.error().Text};
+  ClashDocument document = TRY(std::move(written));
+  if (document.Userinfo.empty()) return web::Bare(404);
+
+  web::Response response =
+      deliver(visit, content, "application/yaml; charset=utf-8", std::move(document.Body));
+  // Clash apps name the profile after the file.
+  const std::string title = metadataFor(visit, content).Title;
+  if (visit.IsDownload) offerAs(response, R"(filename="subscription.yaml")");
+  else if (!title.empty()) offerAs(response, "filename*=UTF-8''" + PathEscape(title));
+  return response;
+}
+
+Result<Content> Site::collect(const Visit& visit, Format format, Audience audience) {
+  return sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience});
+}
+
+Metadata Site::metadataFor(const Visit& visit, const Content& content) const {
+  Metadata metadata = RenderSubPlaceholders(metadata_, content.Owner);
+  if (settings_.SubProfileMode == "builtin")
+    metadata.ProfileUrl =
+        fmt::format("{}://{}{}?html=1", visit.Origin.Scheme, visit.Origin.HostWithPort, visit.Request.Path());
+  return metadata;
+}
+
+// Adds the common headers and records the fetch.
+web::Response Site::deliver(const Visit& visit, const Content& content, const char* type, std::string body) {
+  web::Response response{.ContentType = type, .Body = std::move(body)};
+  headers_.Apply(visit.UserAgent, content.Userinfo, metadataFor(visit, content), response);
+  if (visit.Request.Method == "GET") sources_.Fetches.RecordSubscriptionFetch(visit.SubId);
+  return response;
+}
+
+}  // namespace subscription

@@ -1,0 +1,79 @@
+// Answers the requests to the subscription server: chooses the format, checks the device, adds the headers.
+// Thread-safe.
+//
+// Strangers reach it by design. A path holds the subscription id, which is a credential, so no path is
+// logged.
+#pragma once
+
+#include "store/clients/devices.h"
+#include "subscription/clash/document.h"
+#include "subscription/collect/collector.h"
+#include "subscription/serving/fetch_log.h"
+#include "subscription/serving/headers.h"
+#include "subscription/serving/page.h"
+#include "subscription/serving/routes.h"
+#include "subscription/xray/document.h"
+
+namespace subscription {
+
+class Site {
+ public:
+  struct Sources {
+    db::Handle& Database;
+    const store::Settings& Settings;
+    const subscription::Collector& Collector;
+    RemoteRoutingResolver& Routing;
+    subscription::JsonRouting& JsonRouting;
+    store::Devices& Devices;
+    FetchLog& Fetches;
+    const web::Files& FrontEnd;
+    std::function<bool(const std::vector<std::string>& emails)> IsAnyOnline;
+  };
+
+  // Reads the settings that hold until the next restart.
+  static Result<std::shared_ptr<Site>> Open(Sources sources);
+
+  const AllSetting& Settings() const { return settings_; }
+
+  web::Response Answer(web::Request& request);
+
+  // Whether the request is for an embedded file, which Answer sends without blocking.
+  bool IsAsset(const web::Request& request) const { return !routes_.AssetOf(request.Path()).empty(); }
+
+ private:
+  struct Visit;
+
+  Site(Sources sources, AllSetting settings, Metadata metadata);
+
+  web::Response route(web::Request& request);
+  Result<web::Response> subs(Visit& visit);
+  Result<web::Response> structured(Visit& visit, Route route);
+  Result<web::Response> hwidStatus(const Visit& visit);
+  Result<bool> enforceHwid(Visit& visit);
+
+  Result<std::optional<json::object>> buildSubPageData(const Visit& visit);
+  Result<web::Response> serveSubPage(const Visit& visit);
+
+  // These respond with 404 if the subscription has nothing in their format.
+  Result<web::Response> serveLinks(const Visit& visit);
+  Result<web::Response> serveJsonBody(const Visit& visit, SubJsonService::Shape shape, const char* type);
+  Result<web::Response> serveClashBody(const Visit& visit, Route route);
+
+  Result<Content> collect(const Visit& visit, Format format, Audience audience = Audience::App);
+  Metadata metadataFor(const Visit& visit, const Content& content) const;
+  web::Response deliver(const Visit& visit, const Content& content, const char* type, std::string body);
+
+  const Sources sources_;
+  const AllSetting settings_;
+  const Metadata metadata_;
+  const Routes routes_;
+  const std::optional<Pattern> clashUserAgent_;  // nullopt unless Clash is detected on the plain route
+  const std::optional<Pattern> jsonUserAgent_;  // nullopt unless JSON is detected on the plain route
+  const CommonHeaders headers_;
+  const SubClashService clash_;
+  SubJsonService json_;
+  Page page_;
+  const web::Handler answer_;
+};
+
+}  // namespace subscription

@@ -1,0 +1,38 @@
+// The frame of every client configuration: local listeners, DNS, policy and routing. Thread-safe.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "model/panel/all_setting.h"
+#include "subscription/routing/json_routing.h"
+
+namespace subscription {
+
+class ClientTemplate {
+ public:
+  // Reads subJsonRules, subJsonRoutingRules and subJsonDns. What is unusable in them is ignored.
+  ClientTemplate(const AllSetting& settings, JsonRouting& routing);
+
+  // Returns the template with the routing profile applied. While the profile is unavailable, the last one
+  // stays.
+  std::shared_ptr<const json::object> Baked();
+
+  // Returns the template without a routing profile.
+  const json::object& Plain() const { return *plain_; }
+
+ private:
+  JsonRouting& routing_;
+  const std::string routingRules_;
+  const std::optional<json::object> dns_;
+  const std::shared_ptr<const json::object> plain_;
+
+  std::mutex mutex_;
+  std::shared_ptr<const JsonRoutingSpec> bakedSpec_;
+  std::shared_ptr<const json::object> baked_;
+};
+
+// Returns a copy of the template under this name, with `proxies` in front of its outbounds.
+json::object Configuration(const json::object& frame, std::string_view remarks, json::array proxies);
+
+}  // namespace subscription

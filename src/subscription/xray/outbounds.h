@@ -1,0 +1,16 @@
+// The outbound, tagged "proxy", through which a client's core reaches the server.
+#pragma once
+
+#include "subscription/collect/entry.h"
+
+namespace subscription {
+
+// Returns nullopt if the core doesn't speak the protocol, or for a WireGuard client whose private key isn't
+// stored. `stream` comes from ClientStream. An empty `mux` means none; the endpoint may bring its own.
+std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& endpoint,
+                                          const json::object& stream, const json::object& mux);
+
+// Returns nullopt if the link can't be read.
+std::optional<json::object> ParsedExternalOutbound(std::string_view link);
+
+}  // namespace subscription

@@ -1,0 +1,96 @@
+// The subscription server of a whole panel, over HTTP.
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "base/encoding.h"
+#include "base/files.h"
+#include "net/certificates.h"
+#include "support/ports.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class SubscriptionServerTest : public test::PanelTest {
+ protected:
+  test::RunningPanel& startWithClient() {
+    test::RunningPanel& panel = StartPanel();
+    const json::object settings{{"clients", json::array()}, {"decryption", "none"}};
+    EXPECT_EQ(panel.Post("/inbounds/add", {{"protocol", "vless"},
+                                           {"port", test::FreePort()},
+                                           {"enable", true},
+                                           {"settings", settings}})["success"],
+              true);
+    EXPECT_EQ(panel.Post("/clients/add", {{"client", {{"email", "ann"}, {"subId", "key"}}},
+                                          {"inboundIds", json::array({1})}})["success"],
+              true);
+    return panel;
+  }
+
+  static void restartWith(test::RunningPanel& panel, const store::Settings::Texts& settings) {
+    ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetAll(settings));
+    ASSERT_TRUE(panel.Panel->Restart());
+  }
+
+  static std::string links(std::uint16_t port) {
+    return Base64Decode(test::Ask(port, "GET /sub/key").Body).value_or("");
+  }
+};
+
+TEST_P(SubscriptionServerTest, EveryChangeIsInTheNextFetch) {
+  test::RunningPanel& panel = startWithClient();
+  EXPECT_THAT(links(panel.SubPort), HasSubstr("#ann\n"));
+
+  const std::string id = "00000000-0000-4000-8000-000000000001";
+  panel.Post("/clients/update/ann", {{"email", "anna"}, {"id", id}, {"subId", "key"}, {"enable", true}});
+  EXPECT_THAT(links(panel.SubPort), testing::AllOf(HasSubstr(id), HasSubstr("#anna\n")));
+  panel.Post("/inbounds/setEnable/1", {{"enable", false}});
+  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 404);
+
+  // The fetches are stored when the server stops, at the latest.
+  ASSERT_TRUE(panel.Panel->Restart());
+  EXPECT_NE(panel.Get("/clients/traffic/anna").at("obj").at("lastSubFetch"), 0);
+}
+
+TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
+  test::RunningPanel& panel = startWithClient();
+  auto other = web::Listener::Open("127.0.0.1", 0).value();
+  const std::uint16_t port = other->Port();
+  restartWith(panel, {{"subListen", "127.0.0.1"}, {"subPort", std::to_string(port)}});
+  EXPECT_EQ(panel.Get("/inbounds/list")["success"], true);
+
+  other.reset();
+  while (web::Listener::Open("127.0.0.1", port)) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_THAT(links(port), HasSubstr("vless://"));
+
+  // The port is the panel's own, so it is no obstacle to a change of the address.
+  json::object settings = panel.Post("/setting/all", {}).at("obj").as_object();
+  settings["subListen"] = "";
+  EXPECT_EQ(panel.Post("/setting/update", settings)["success"], true);
+
+  restartWith(panel, {{"subEnable", "false"}});
+  EXPECT_TRUE(web::Listener::Open("127.0.0.1", port));
+}
+
+TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
+  test::RunningPanel& panel = startWithClient();
+  const test::TemporaryFolder folder;
+  const net::KeyPair pair = net::SelfSigned({"localhost"}).value();
+  ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));
+  restartWith(panel, {{"subCertFile", folder / "cert"}, {"subKeyFile", folder / "key"}});
+  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 200);
+
+  ASSERT_TRUE(WriteFile(folder / "key", pair.KeyPem));
+  restartWith(panel, {});
+  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 307);
+  const auto response =
+      net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/sub/key", panel.SubPort),
+                                  .AllowPrivate = true,
+                                  .Tls = {.CaPem = pair.CertificatePem}});
+  EXPECT_EQ(response.value().Status, 200);
+}
+
+TEST_ON_BOTH_ENGINES(SubscriptionServerTest);
+
+}  // namespace
