@@ -1,21 +1,17 @@
 // Requests per second of the panel's own server beside nginx, which sends the same bytes from a file: at
 // least 0.3 of it for a route that a worker handles after the login was checked, 0.8 for a file of the front
 // end. Needs nginx and wrk.
-#include <csignal>
-
 #include "api/api_fixture.h"
 #include "api/site.h"
-#include "base/child_process.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/random.h"
 #include "db/record.h"
+#include "load.h"
 #include "table.h"
 #include "web/server.h"
 
 namespace {
-
-using namespace std::chrono_literals;
 
 constexpr int rounds = 5;
 
@@ -26,49 +22,6 @@ struct Case {
   std::string File;  // of the same bytes, for nginx
   double Panel = 0;
   double Nginx = 0;
-};
-
-void must(const Result<void>& done) {
-  if (done) return;
-  fmt::print(stderr, "{}\n", done.error().Text);
-  std::exit(2);
-}
-
-std::string run(const std::string& program, const std::vector<std::string>& arguments) {
-  const auto finished =
-      RunCommand(Context().WithTimeout(60s), {.Program = program, .Arguments = arguments}).value();
-  if (finished.Status != 0) fmt::print(stderr, "{}: {}\n", program, finished.Errors);
-  return finished.Output;
-}
-
-double requestsPerSecond(const std::string& address, const std::string& cookie) {
-  const std::string report = run("wrk", {"-t4", "-c64", "-d2", "-H", "Cookie: " + cookie, address});
-  const std::string mark = "Requests/sec:";
-  const bool failed = report.contains("Non-2xx") || !report.contains(mark);
-  return failed ? 0 : std::strtod(report.c_str() + report.find(mark) + mark.size(), nullptr);
-}
-
-// Its workers outlive a master that is killed, so it is asked to end.
-class Nginx {
- public:
-  Nginx(const std::string& folder, std::uint16_t port) {
-    must(WriteFile(folder + "/nginx.conf",
-                   fmt::format("daemon off; user root; worker_processes auto; pid {0}/pid;\n"
-                               "error_log {0}/error.log; events {{}}\n"
-                               "http {{ access_log off; sendfile on; tcp_nopush on;\n"
-                               "keepalive_requests 1000000000;\n"
-                               "server {{ listen 127.0.0.1:{1}; root {0}; }} }}\n",
-                               folder, port)));
-    process_ =
-        ChildProcess::Start({.Program = "nginx", .Arguments = {"-c", folder + "/nginx.conf"}}, {}).value();
-  }
-  ~Nginx() {
-    process_->Signal(SIGTERM);
-    process_->WaitFor(10s);
-  }
-
- private:
-  std::unique_ptr<ChildProcess> process_;
 };
 
 std::uint16_t freePort() { return web::Listener::Open("127.0.0.1", 0).value()->Port(); }
@@ -103,20 +56,20 @@ int main() {
                           [&](web::Request& request) { return site.Answer(request); }, workers)
                           .value();
 
-  must(WriteFile(folder.Path() + "/route.json", R"({"success":true,"msg":"","obj":"token"})"));
-  must(WriteFile(folder.Path() + "/panel.js", script));
+  bench::Check(WriteFile(folder.Path() + "/route.json", R"({"success":true,"msg":"","obj":"token"})"));
+  bench::Check(WriteFile(folder.Path() + "/panel.js", script));
   const std::uint16_t nginxPort = freePort();
-  const Nginx nginx(folder.Path(), nginxPort);
+  const bench::Nginx nginx(folder.Path(), nginxPort);
 
   Case cases[] = {{"route behind the login", 0.3, "/panel/csrf-token", "/route.json"},
                   {"file of the front end", 0.8, "/assets/a/panel.js", "/panel.js"}};
-  const std::string cookie = logIn(wired.Services);
+  const std::string cookie = "Cookie: " + logIn(wired.Services);
   for (int round = 0; round < rounds; ++round)
     for (Case& one : cases) {
       const std::string panel = fmt::format("http://127.0.0.1:{}{}", listener->Port(), one.Path);
-      one.Panel = std::max(one.Panel, requestsPerSecond(panel, cookie));
+      one.Panel = std::max(one.Panel, bench::RequestsPerSecond(panel, cookie));
       const std::string yardstick = fmt::format("http://127.0.0.1:{}{}", nginxPort, one.File);
-      one.Nginx = std::max(one.Nginx, requestsPerSecond(yardstick, cookie));
+      one.Nginx = std::max(one.Nginx, bench::RequestsPerSecond(yardstick, cookie));
     }
 
   bool holds = true;

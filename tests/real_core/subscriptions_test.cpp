@@ -1,0 +1,96 @@
+// A configuration fetched from the subscription server downloads through its inbound.
+#include "base/files.h"
+#include "db/record.h"
+#include "real_core/real_core_fixture.h"
+#include "support/json.h"
+
+namespace {
+
+class SubscriptionsTest : public test::RealCoreTest {
+ protected:
+  // Tells clients which certificate to expect, as an operator does for a self-signed one.
+  json::object pinned(const std::string& network) {
+    json::object stream = Tls(network);
+    const std::string hash = net::CertificateSha256(ReadFile(BinFolder() + "/cert.pem").value()).value();
+    stream.at("tlsSettings").as_object()["settings"] =
+        json::object{{"pinnedPeerCertSha256", json::array{hash}}};
+    return stream;
+  }
+
+  json::array fetch(const std::string& subId) {
+    const test::Answer answer = test::Ask(Panel().SubPort, "GET /json/" + subId);
+    EXPECT_EQ(answer.Status, 200);
+    return test::Json(answer.Body).as_array();
+  }
+
+  void serveJson(store::Settings::Texts settings = {}) {
+    settings.insert({{"subJsonEnable", "true"}, {"subJsonAlwaysArray", "true"}});
+    ASSERT_TRUE(Panel().Panel->Wings.Storage.Settings.SetAll(settings));
+    ASSERT_TRUE(Panel().Panel->Restart());
+  }
+
+  // Without a host, the address would be the name under which the subscription was fetched.
+  void offer(const json::object& inbound) {
+    Do("/hosts/add", {{"remark", "here"},
+                      {"inboundIds", json::array({inbound.at("id")})},
+                      {"hosts", json::array({"127.0.0.1"})}});
+  }
+};
+
+TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
+  const json::object vision{{"flow", "xtls-rprx-vision"}};
+  const struct {
+    const char* Protocol;
+    json::object Stream = {};
+    json::object Settings = {};
+    json::object Client = {};
+  } kinds[] = {
+      {"vless", {{"network", "ws"}}},
+      {"vless", {{"network", "kcp"}}},
+      {"vless", pinned("tcp"), {}, vision},
+      {"vless", Reality(), {}, vision},
+      {"vless", Reality("xhttp")},
+      {"vmess", pinned("httpupgrade")},
+      {"trojan", pinned("grpc")},
+      {"shadowsocks"},
+      {"shadowsocks", {}, {{"method", "chacha20-ietf-poly1305"}}},
+      {"hysteria", pinned("hysteria")},
+      {"wireguard"},
+  };
+  serveJson();
+  int count = 0;
+  for (const auto& kind : kinds) {
+    const std::string name = fmt::format("client{}", ++count);
+    json::object client = kind.Client;
+    client["subId"] = name;
+    const json::object inbound = AddInbound(kind.Protocol, kind.Stream, kind.Settings);
+    offer(inbound);
+    AddClient(inbound, name, client);
+    const json::object configuration = fetch(name).at(0).as_object();
+    EXPECT_TRUE(test::ClientApp(configuration).Download()) << configuration.at("outbounds");
+  }
+}
+
+TEST_P(SubscriptionsTest, BalancersCarryBytesWithMuxAndRouting) {
+  const json::object plain = AddInbound("vmess"), vision = AddInbound("vless", Reality());
+  for (const json::object& inbound : {plain, vision}) offer(inbound);
+  AddClient(vision, "ann", {{"subId", "ann"}, {"flow", "xtls-rprx-vision"}});
+  Do("/clients/ann/attach", {{"inboundIds", json::array({plain.at("id")})}});
+  for (const char* strategy : {"random", "roundRobin", "leastPing", "leastLoad"})
+    ASSERT_TRUE(db::Insert(
+        Panel().Panel->Wings.Storage.Database,
+        SubBalancer{
+            .Strategy = strategy, .InboundIds = {1, 2}, .MemberWeights = {{1, 2.5}}, .Enabled = true}));
+  serveJson({{"subJsonMux", R"({"enabled": true, "concurrency": 8})"},
+             {"subJsonRoutingRules", R"({"BlockSites": ["domain:ads.example"]})"},
+             {"subJsonObservatory", R"({"destination": "http://127.0.0.1:9/"})"}});
+
+  const json::array configurations = fetch("ann");
+  EXPECT_EQ(configurations.size(), 6);
+  for (const json::value& configuration : configurations)
+    EXPECT_TRUE(test::ClientApp(configuration.as_object()).Download()) << configuration;
+}
+
+TEST_WITH_REAL_CORE(SubscriptionsTest);
+
+}  // namespace

@@ -1,0 +1,36 @@
+// The page that a client sees, from the real subscription server.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { visit } from './browser.mjs'
+import { freePort, startPanel, until } from './panel.mjs'
+
+const panel = await startPanel()
+const settings = { subListen: '127.0.0.1', subPort: await freePort(), subPath: '/s/', subClashEnable: true }
+await panel.post('setting/update', { ...(await panel.post('setting/all')), ...settings, subTitle: '<b>{{EMAIL}}' })
+const inbound = { protocol: 'vless', port: await freePort(), enable: true, remark: 'Berlin' }
+const { id } = await panel.post('inbounds/add', { ...inbound, settings: { clients: [], decryption: 'none' } })
+await panel.post('clients/add', { client: { email: 'anna', subId: 'key', totalGB: 2 ** 30 }, inboundIds: [id] })
+await panel.post('setting/restartPanel')
+
+const site = `http://127.0.0.1:${settings.subPort}/`
+await until(async () => (await fetch(`${site}s/key`)).ok)
+
+test('a client sees its usage, apps and links, and the figures follow', async () => {
+  const page = await visit('s/key', { panel: { site }, loggedIn: false, phone: true })
+  assert.equal(await page.locator('h1').textContent(), '<b>anna')
+  assert.equal(await page.getByRole('status').textContent(), 'Active')
+
+  const address = `http://localhost:${settings.subPort}`
+  const opens = (name) => page.getByRole('link', { name }).getAttribute('href')
+  assert.equal(await opens('Happ'), `happ://add/${address}/s/key`)
+  assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
+
+  await page.getByText('Single links').click()
+  await page.getByRole('group', { name: 'VLESS · Berlin-anna' }).getByRole('button', { name: 'QR code' }).click()
+  assert.equal(await page.getByRole('img', { name: 'QR' }).count(), 1)
+
+  await panel.post('clients/updateTraffic/anna', { upload: 2 ** 30, download: 0 })
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.getByText('Used up').waitFor()
+  assert.deepEqual(page.faults, [])
+})
