@@ -42,6 +42,7 @@ class Attempt {
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
     if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
+    const LoginLimiter::Turn turn(sources_.Limiter, address_, form_.Username);
     if (const UnixMs end = sources_.Limiter.BlockedUntil(address_, form_.Username))
       return fail("too many failed attempts", end);
 
@@ -49,8 +50,10 @@ class Attempt {
         panel_.Access.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
     if (!user) {
       const bool badCode = user.error().Is(store::InvalidTwoFactorCode);
+      // Otherwise the database failed, which is not the caller's fault.
+      const bool isWrong = badCode || user.error().Is(store::InvalidCredentials);
       return fail(badCode ? "invalid 2FA code" : "invalid credentials",
-                  sources_.Limiter.RegisterFailure(address_, form_.Username));
+                  isWrong ? sources_.Limiter.RegisterFailure(address_, form_.Username) : 0);
     }
     sources_.Limiter.RegisterSuccess(address_, form_.Username);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));

@@ -32,10 +32,11 @@ web::ServerOptions Site::ServerOptions() const {
   };
   return {
       .AnsweredAtOnce = [below](const web::Request& request) { return IsPlainFile(below(request)); },
-      // The API is exempt, because it authenticates the caller before it reads a body.
+      // Only the API's POST routes take long bodies, and they authenticate the caller before they read one.
       .HasShortBody =
           [below](const web::Request& request) {
-            return request.Method == "POST" && !below(request).starts_with("panel/api/");
+            if (request.Method != "POST") return request.Incoming != nullptr;
+            return !below(request).starts_with("panel/api/");
           },
   };
 }

@@ -237,9 +237,11 @@ std::string breach(std::string_view name, std::string_view parameter, const Memb
   }
   std::int64_t bound = 0;
   parseNumber(parameter, bound);
-  const auto* number = std::get_if<std::int64_t*>(&member);
-  if (number && name == "min" && **number < bound) return fmt::format("must be at least {}", bound);
-  if (number && name == "max" && **number > bound) return fmt::format("must be at most {}", bound);
+  std::optional<std::int64_t> number;
+  if (const auto* plain = std::get_if<std::int64_t*>(&member)) number = **plain;
+  if (const auto* optional = std::get_if<std::optional<std::int64_t>*>(&member)) number = **optional;
+  if (number && name == "min" && *number < bound) return fmt::format("must be at least {}", bound);
+  if (number && name == "max" && *number > bound) return fmt::format("must be at most {}", bound);
   if (text && name == "max" && std::ranges::count_if(**text, beginsCharacter) > bound)
     return fmt::format("must be at most {} characters long", bound);
   return "";

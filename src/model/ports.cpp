@@ -51,9 +51,9 @@ unsigned InboundTransports(std::string_view protocol, const json::value& stream,
     const json::value* udp = FindMember(settings, "udp");
     return udp && *udp == true ? transports | Udp : transports;
   }
-  const std::string_view list = protocol == "shadowsocks" ? FindText(settings, "network")
-                                : protocol == "tunnel"    ? FindText(settings, "allowedNetwork")
-                                                          : "";
+  std::string_view list =
+      protocol == "shadowsocks" || protocol == "tunnel" ? FindText(settings, "network") : "";
+  if (protocol == "tunnel" && list.empty()) list = FindText(settings, "allowedNetwork");
   return list.empty() ? transports : listedTransports(list);
 }
 

@@ -23,8 +23,9 @@ std::string_view cut(std::string_view& text, std::size_t position) {
   return rest;
 }
 
-bool isDigits(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+// An empty port stands for that of the scheme.
+bool isPort(std::string_view text) {
+  return text.empty() || (!text.starts_with('-') && ParseInteger(text).value_or(65536) < 65536);
 }
 
 // Percent-encodes characters that are not allowed in a URL; a '%' stays, so that nothing is escaped twice.
@@ -46,7 +47,7 @@ Result<void> checkEscapes(std::string_view text) {
 }
 
 Result<void> checkHost(std::string_view host) {
-  constexpr std::string_view allowed = "-._~!$&'()*+,;=";
+  constexpr std::string_view allowed = "-._~";  // the HTTP client refuses what else a URL's host may hold
   std::string_view port;
   if (host.starts_with('[')) {
     const std::size_t end = host.find(']');
@@ -57,7 +58,7 @@ Result<void> checkHost(std::string_view host) {
   } else {
     port = cut(host, host.rfind(':'));
   }
-  if (!port.empty() && (port[0] != ':' || !isDigits(port.substr(1))))
+  if (!port.empty() && (port[0] != ':' || !isPort(port.substr(1))))
     return Fail("invalid port \"{}\" after host", port);
   for (const char c : host)
     if (!std::isalnum(static_cast<unsigned char>(c)) && static_cast<unsigned char>(c) < 0x80 &&

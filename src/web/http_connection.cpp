@@ -17,6 +17,7 @@ namespace web {
 namespace {
 
 constexpr std::chrono::seconds lastChance(1);
+constexpr std::chrono::seconds bodyLimitInACrowd(1);
 constexpr std::size_t filePiece = 256 << 10;
 
 using Piece = std::promise<Result<std::string>>;  // of a body
@@ -73,6 +74,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   Task<bool> writeFile(const Response& response, bool withBody, bool keep);
   std::string headOf(const Response& response, std::size_t size, bool keep) const;
   void finishLater(Answer response) const;
+  bool crowdsOutOthers(Moment now) const;
 
   Loop& loop_;
   const std::shared_ptr<const Site> site_;
@@ -84,6 +86,8 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   bool served_ = false;  // has served at least one request
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
   Context caller_;  // of that request
+  std::optional<Moment> bodyWanted_;  // when its worker first asked for the body
+  bool isBodyAwaited_ = false;  // its worker is blocked until more of the body arrives
 };
 
 // Lets a handler block on its worker thread while the loop reads the body.
@@ -213,6 +217,7 @@ Task<> HttpConnection::readShortBody(Request& request) {
 Task<Answer> HttpConnection::runOnWorker(Request request) {
   stream_.AllowAnyTime();
   caller_ = request.Caller;
+  bodyWanted_.reset();
   const auto initiate = [&](auto resume) {
     answered_ = std::move(resume);
     site_->Workers.Post([this, site = site_, door = door_, request = std::move(request)]() mutable {
@@ -229,8 +234,13 @@ Task<Answer> HttpConnection::runOnWorker(Request request) {
 }
 
 void HttpConnection::StartReadingBody(Piece& piece) {
+  if (!bodyWanted_) bodyWanted_ = std::chrono::steady_clock::now();
+  isBodyAwaited_ = true;
+  ++site_->WaitingForBodies;
   asio::co_spawn(loop_.Context, readBody(),
                  [self = shared_from_this(), &piece](std::exception_ptr, Result<std::string> body) {
+                   self->isBodyAwaited_ = false;
+                   --self->site_->WaitingForBodies;
                    piece.set_value(std::move(body));
                  });
 }
@@ -291,8 +301,13 @@ std::string HttpConnection::headOf(const Response& response, std::size_t size, b
   return ResponseHead(response, size, loop_.Date, connection);
 }
 
+bool HttpConnection::crowdsOutOthers(Moment now) const {
+  return isBodyAwaited_ && now > *bodyWanted_ + bodyLimitInACrowd &&
+         site_->WaitingForBodies > site_->Workers.Size() / 2;
+}
+
 void HttpConnection::Look(Moment now) {
-  if (stream_.IsLate(now)) Cut();
+  if (stream_.IsLate(now) || crowdsOutOthers(now)) Cut();
   else if (answered_ && stream_.IsGone()) caller_.Cancel();
 }
 

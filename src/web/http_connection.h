@@ -12,6 +12,7 @@ struct Site {
   ServerOptions Options;
   Handler Answer;
   WorkerPool& Workers;
+  mutable std::atomic<std::size_t> WaitingForBodies = 0;  // workers
 };
 
 // Takes ownership of the socket and completes when the connection closes.

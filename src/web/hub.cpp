@@ -1,6 +1,7 @@
 #include "web/hub.h"
 
 #include "base/logger.h"
+#include "base/panic.h"
 
 namespace web {
 namespace {
@@ -125,7 +126,10 @@ void Hub::ping() {
   const std::vector<Member> members = members_;
   lock.unlock();
   for (const Member& member : members) {
-    if (member.stillWelcome()) member.connection->Ping();
+    bool isWelcome = false;
+    if (const auto panic = CatchPanic([&] { isWelcome = member.stillWelcome(); }))
+      logger::Error("panic checking a WebSocket client: {}\n{}", panic->Text, panic->Stack);
+    if (isWelcome) member.connection->Ping();
     else member.connection->Close(notWelcome);
   }
 }

@@ -10,9 +10,22 @@ namespace {
 constexpr std::size_t longestHead = 8 << 10;
 constexpr std::size_t longestFields = 1 << 20;
 
+// Splits at the semicolons outside quotes. Inside them, a backslash escapes the next character.
+std::vector<std::string> splitParameters(std::string_view header) {
+  std::vector<std::string> parts(1);
+  bool isQuoted = false;
+  for (std::size_t i = 0; i < header.size(); ++i) {
+    if (header[i] == '"') isQuoted = !isQuoted;
+    if (isQuoted && header[i] == '\\' && i + 1 < header.size()) parts.back() += header[++i];
+    else if (header[i] == ';' && !isQuoted) parts.emplace_back();
+    else parts.back() += header[i];
+  }
+  return parts;
+}
+
 // The value of `name` in 'form-data; name="db"; filename="a.db"'.
 std::string parameterOf(std::string_view header, std::string_view name) {
-  for (const std::string& part : Split(header, ';')) {
+  for (const std::string& part : splitParameters(header)) {
     const std::string parameter = Trim(part);
     const auto equals = parameter.find('=');
     if (equals == parameter.npos || !EqualIgnoringCase(parameter.substr(0, equals), name)) continue;

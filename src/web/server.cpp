@@ -188,7 +188,7 @@ Listener::~Listener() { close(socket_); }
 
 Result<std::unique_ptr<Server>> Server::Start(std::shared_ptr<const Listener> listener, ServerOptions options,
                                               Handler handler, WorkerPool& workers) {
-  auto site = std::make_shared<const Site>(Site{std::move(options), std::move(handler), workers});
+  auto site = std::make_shared<const Site>(std::move(options), std::move(handler), workers);
   auto server = std::make_unique<SocketServer>(std::move(listener), std::move(site));
   TRY(server->Begin());
   return server;

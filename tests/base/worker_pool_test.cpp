@@ -20,6 +20,16 @@ TEST(WorkerPoolTest, FinishesAllWorkBeforeItEnds) {
   EXPECT_EQ(done, 2000);
 }
 
+TEST(WorkerPoolTest, GoesOnAfterAnException) {
+  bool isDone = false;
+  {
+    WorkerPool pool(1);
+    pool.Post([] { throw std::runtime_error("out of luck"); });
+    pool.Post([&] { isDone = true; });
+  }
+  EXPECT_TRUE(isDone);
+}
+
 TEST(WorkerPoolTest, UsesEveryThread) {
   std::barrier meeting(4);
   WorkerPool pool(4);

@@ -22,6 +22,7 @@ TEST(PortsTest, KnowsTheTransportsOfAnInbound) {
       {"shadowsocks", R"({"network": "tcp"})", R"({"network": "tcp, udp"})", "tcpudp"},
       {"shadowsocks", R"({"network": "kcp"})", R"({"network": "UDP"})", "tcp"},
       {"tunnel", "{}", R"({"allowedNetwork": "udp"})", "udp"},
+      {"tunnel", "{}", R"({"network": "tcp,udp", "allowedNetwork": "udp"})", "tcpudp"},
       {"masque", R"({"tlsSettings": {"alpn": ["h2"]}})", "{}", "tcp"},
       {"masque", R"({"tlsSettings": {"alpn": ["h3", "h2"]}})", "{}", "tcpudp"},
       {"masque", "{}", "{}", "udp"},

@@ -28,6 +28,8 @@ TEST(SanitizeHTTPURL, RefusesTheRest) {
       {"https:///a", "URL host is required"},
       {"https:example.org", "URL host is required"},
       {"https://example.org:x/", "invalid port \":x\" after host"},
+      {"https://example.org:84403/", "invalid port \":84403\" after host"},
+      {"https://example,org", "invalid character \",\" in host name"},
       {"https://exa mple.org", "invalid character \" \" in host name"},
       {"https://example.org/%zz", "invalid URL escape \"%zz\""},
       {"https://example.org/\r\nHost: x", "invalid control character in URL"},

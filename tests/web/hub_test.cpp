@@ -17,7 +17,8 @@ class HubTest : public testing::Test {
   HubTest() {
     const auto handler = [this](web::Request&) {
       return web::Response{.Upgraded = [this](std::shared_ptr<web::WebSocket> connection) {
-        hub.Join(std::move(connection), [this] { return welcome.load(); });
+        hub.Join(std::move(connection),
+                 [this] { return throws ? throw std::runtime_error("out of luck") : welcome.load(); });
         joined.release();
       }};
     };
@@ -32,6 +33,7 @@ class HubTest : public testing::Test {
   }
 
   std::counting_semaphore<> joined{0};
+  std::atomic<bool> throws = false;
   std::atomic<bool> welcome = true;
   web::Hub hub{[] { return 7; }, 20ms};
   std::shared_ptr<const web::Listener> listener;
@@ -84,6 +86,13 @@ TEST_F(HubTest, PingsAndClosesWhoIsNoLongerWelcome) {
   }
   EXPECT_EQ(frame.Opcode, 8);
   EXPECT_EQ(frame.Payload, "\x03\xf0");  // 1008
+}
+
+TEST_F(HubTest, AnExceptionInTheCheckOfAClientClosesOnlyItsConnection) {
+  throws = true;
+  EXPECT_EQ(connect()->ReadFrame().Opcode, 8);
+  throws = false;
+  EXPECT_EQ(connect()->ReadFrame().Opcode, 9);
 }
 
 TEST_F(HubTest, AnswersTheBrowserAndIgnoresItsTexts) {

@@ -139,6 +139,17 @@ TEST_F(ServerTest, ABusyConnectionGivesWayToOthers) {
   server.reset();
 }
 
+TEST_F(ServerTest, SlowBodiesCannotKeepAllWorkers) {
+  start(repeatBody);
+  std::deque<Line> slow;
+  for (std::size_t i = 0; i < workers.Size(); ++i) {
+    Line& line = slow.emplace_back(port());
+    line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 9\r\n\r\n");
+    ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));
+  }
+  EXPECT_EQ(test::Ask(port(), "POST /", "", "abc").Body, "abc");
+}
+
 TEST_F(ServerTest, StreamsFilesBothWays) {
   const PrivateFolder folder = PrivateFolder::Create().value();
   const std::string path = folder.Path() + "/upload";
@@ -153,7 +164,7 @@ TEST_F(ServerTest, StreamsFilesBothWays) {
   content += "\r\n--mark";
   const std::string body =
       "--mark--\r\nContent-Disposition: form-data; name=\"keep\"\r\n\r\nyes\r\n"
-      "--mark--\r\nContent-Disposition: form-data; name=\"db\"; filename=\"a;b.db\"\r\n"
+      "--mark--\r\nContent-Disposition: form-data; filename=\"a\\\"; name=b.db\"; name=\"db\"\r\n"
       "Content-Type: application/octet-stream\r\n\r\n" +
       content +
       "\r\n"

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "api/frame/body_text.h"
 #include "api/frame/route.h"
 #include "base/text.h"
 #include "web/multipart.h"
@@ -56,6 +57,8 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
   if (type.starts_with("application/json")) return ReadJsonBodyInto(request, fields, record);
   const auto form = allFieldsOf(request);
   if (!form) return invalid(form.error());
+  for (const auto& [name, value] : *form)
+    if (const auto checked = CheckBodyText(value); !checked) return invalid(checked.error());
   if (const auto read = ReadForm(fields, *form, record); !read)
     return unreadable(request, fields, read.error());
   return check(request, fields, record);
@@ -63,6 +66,7 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
 
 Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
   if (const auto read = request.ReadBody(); !read) return invalid(read.error());
+  if (const auto checked = CheckBodyText(request.Body); !checked) return invalid(checked.error());
   if (const auto read = ReadJson(fields, request.Body, record); !read)
     return unreadable(request, fields, read.error());
   return check(request, fields, record);

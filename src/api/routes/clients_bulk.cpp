@@ -1,4 +1,5 @@
 // Many clients at once, and their traffic.
+#include "api/frame/body_text.h"
 #include "api/routes/tables.h"
 #include "wiring/changes.h"
 
@@ -68,6 +69,7 @@ Answer remove(const Services& panel, web::Request& request) {
 
 Answer create(const Services& panel, web::Request& request) {
   TRY(request.ReadBody());
+  TRY(CheckBodyText(request.Body));
   auto payloads = TRY(ListFromJson<ClientCreatePayload>(request.Body));
   return TRY(panel.Changes.BulkClients.BulkCreate(std::move(payloads)));
 }

@@ -1,5 +1,6 @@
 // The upkeep of the server: its core, its logs, the panel's update, and what a master asks of its node.
 #include "api/frame/answer.h"
+#include "api/frame/body_text.h"
 #include "api/routes/tables.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -151,6 +152,7 @@ Answer getClientIps(const Services& panel, web::Request&) {
 
 Result<std::vector<InboundClientIps>> readClientIps(web::Request& request) {
   TRY(request.ReadBody());
+  TRY(CheckBodyText(request.Body));
   if (Trim(request.Body) == "null") return std::vector<InboundClientIps>();
   return ListFromJson<InboundClientIps>(request.Body);
 }

@@ -43,10 +43,18 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
   return wishes;
 }
 
-// Returns the sum, or nullopt if it overflows, is zero or changes the sign.
-std::optional<std::int64_t> moved(std::int64_t value, std::int64_t by) {
+// Why a limit can't be changed.
+struct Reasons {
+  const char* Unlimited;
+  const char* Exceeded;  // the limit would become zero or change its sign
+  const char* Overflow;
+};
+
+Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& reasons) {
+  if (!value) return Fail("{}", reasons.Unlimited);
   std::int64_t sum = 0;
-  if (__builtin_add_overflow(value, by, &sum) || sum == 0 || (sum > 0) != (value > 0)) return std::nullopt;
+  if (__builtin_add_overflow(value, by, &sum)) return Fail("{}", reasons.Overflow);
+  if (sum == 0 || (sum > 0) != (value > 0)) return Fail("{}", reasons.Exceeded);
   return sum;
 }
 
@@ -89,20 +97,21 @@ class Adjustment {
 
 void Adjustment::plan(const ClientRecord& client) {
   store::ClientLimits limits{.Email = client.Email};
-  const auto change = [&](std::int64_t value, std::int64_t by, const char* unlimited, const char* exceeded) {
-    const auto changed = value ? moved(value, by) : std::nullopt;
-    if (!changed) selection_.Report(client.Email, value ? exceeded : unlimited);
-    return changed;
+  const auto change = [&](std::int64_t value, std::int64_t by, const Reasons& reasons) {
+    const auto changed = moved(value, by, reasons);
+    if (!changed) selection_.Report(client.Email, changed.error().Text);
+    return changed ? std::optional(*changed) : std::nullopt;
   };
   if (wishes_.Time) {
     const bool isDelayed = client.ExpiryTime < 0;
-    limits.ExpiryTime =
-        change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time, "unlimited expiry",
-               isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time");
+    const char* exceeded = isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time";
+    limits.ExpiryTime = change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
+                               {"unlimited expiry", exceeded, "addDays is out of range"});
   }
   if (wishes_.Bytes)
     limits.Total =
-        change(client.TotalGB, wishes_.Bytes, "unlimited traffic", "reduction exceeds remaining quota");
+        change(client.TotalGB, wishes_.Bytes,
+               {"unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
 }
 

@@ -19,7 +19,7 @@ struct CopyRequest {
 };
 
 // An original without a subscription id is given one first. Unlike the services of this folder, this function
-// doesn't notify the pages.
+// takes no client's lock and doesn't notify the pages.
 Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClients& inbounds,
                                              const CopyRequest& request);
 

@@ -103,12 +103,30 @@ InboundIds inboundsToChange(const Plan& plan) {
   return ids;
 }
 
+// What became of the update on the inbounds that get the new values. They are edited in parallel.
+struct Outcome {
+  std::mutex Mutex;
+  bool IsOnAnyEntry = false;  // false too if those inbounds have been deleted meanwhile
+  InboundClients::Refusals Lacking;  // they have an attachment but no entry
+};
+
+// An inbound that lacks the entry is reported, but must not block the client's updates for good.
+Result<void> note(const Plan& plan, std::int64_t inboundId, const Result<void>& updated, Outcome& outcome) {
+  if (!updated && !updated.error().Is(UnknownClient)) return updated;
+  if (!IsAmong(inboundId, plan.Named)) return {};
+  const std::lock_guard lock(outcome.Mutex);
+  if (updated) outcome.IsOnAnyEntry = true;
+  else outcome.Lacking.emplace(inboundId, updated.error());
+  return {};
+}
+
 // Synchronizing from the entries never clears a field of the directory row, so fields that may become empty
 // are written here.
-Result<void> saveRecord(store::Write& write, const Plan& plan) {
+Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& outcome) {
   ClientRecord record = TRY(store::GetRecordByID(write, plan.Stored.Id));
   const ClientRecord form = ToRecord(plan.Form);
-  if (plan.Named.empty() || record.Email != form.Email) {
+  if (!outcome.IsOnAnyEntry) {
+    TRY(NoneRefused(outcome.Lacking));
     TRY(store::RenameClientRows(write, 0, record.Email, plan.Form));
     store::ApplyClientRecordMerge(record, form);
     if (plan.Form.ForwardedPorts) record.ForwardedPorts = form.ForwardedPorts;
@@ -124,15 +142,6 @@ Result<void> saveRecord(store::Write& write, const Plan& plan) {
   return {};
 }
 
-Result<void> finishUpdate(store::Write& write, const Plan& plan, std::optional<std::int64_t> limitHwid) {
-  // All the client's nodes, so that no node's report can restore the old values.
-  for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
-  for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
-  TRY(saveRecord(write, plan));
-  if (!limitHwid) return {};
-  return store::SetClientLimitHwids(write, {{plan.Form.Email, *limitHwid}});
-}
-
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
@@ -140,24 +149,22 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
     const auto turn = locks_.LockClients({email, update.Client.Email});
     const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
 
-    // An inbound that has an attachment but no entry is reported, but must not block the client for good.
-    std::mutex mutex;
-    InboundClients::Refusals lacking;
+    Outcome outcome;
     const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
-    const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
-      const auto updated = updating(inbound);
-      if (updated || !updated.error().Is(UnknownClient)) return updated;
-      const std::lock_guard lock(mutex);
-      if (IsAmong(inbound.Inbound.Id, plan.Named)) lacking.emplace(inbound.Inbound.Id, updated.error());
-      return {};
+    const auto edit = [&](ClientsEdit& inbound) {
+      return note(plan, inbound.Inbound.Id, updating(inbound), outcome);
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
-      if (lacking.size() == plan.Named.size()) TRY(NoneRefused(lacking));
+      // All the client's nodes, so that no node's report can restore the old values.
+      for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
+      for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
+      TRY(saveRecord(write, plan, outcome));
       if (plan.IsRenamed()) write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
-      return finishUpdate(write, plan, update.LimitHwid);
+      if (!update.LimitHwid) return {};
+      return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
     };
     TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish))));
-    return Partly(NoneRefused(lacking));
+    return Partly(NoneRefused(outcome.Lacking));
   });
 }
 

@@ -77,7 +77,18 @@ void rewriteSettings(std::string_view protocol, json::object& settings) {
   if (protocol == "hysteria") settings["version"] = hysteriaVersion;
 }
 
+// A client that offers HTTP/2 too would agree on it, and WebSocket can't speak it.
+void dropHttp2OfWebSocket(json::object& stream) {
+  const std::string_view network = FindText(stream, "network");
+  json::object* tls = FindObject(stream, "tlsSettings");
+  json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
+  if ((network != "ws" && network != "websocket") || !alpn || alpn->empty()) return;
+  alpn->erase(std::remove(alpn->begin(), alpn->end(), "h2"), alpn->end());
+  if (alpn->empty()) alpn->push_back("http/1.1");  // the core's default list has "h2"
+}
+
 void rewriteStream(json::object& stream) {
+  dropHttp2OfWebSocket(stream);
   dropClientSideXhttp(stream);
   if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
     (*hysteria)["version"] = hysteriaVersion;

@@ -56,8 +56,8 @@ Result<void> checkInbounds(const std::vector<InboundConfig>& inbounds) {
     Result<void> checked = checkStream(stream);
     if (checked) checked = ValidateXDriveInbound(inbound.Protocol, valueOf(inbound.Settings), stream);
     if (!checked)
-      return Fail("xray template inbound \"{}\": inbounds[{}].streamSettings: {}\n", inbound.Tag, i,
-                  Trim(checked.error().Text));
+      return Fail("xray template inbound \"{}\": {} (inbounds[{}].streamSettings)\n", inbound.Tag,
+                  Trim(checked.error().Text), i);
   }
   return {};
 }
@@ -91,11 +91,11 @@ Result<void> checkOutbounds(const RawJson& section, Loader& loader, const Templa
     const std::string_view tag = FindText(outbound, "tag");
     const json::value* stream = FindMember(outbound, "streamSettings");
     if (const Result<void> checked = stream ? checkStream(*stream) : Result<void>(); !checked)
-      return Fail("xray template outbound \"{}\": outbounds[{}].streamSettings: {}\n", tag, i,
-                  Trim(checked.error().Text));
+      return Fail("xray template outbound \"{}\": {} (outbounds[{}].streamSettings)\n", tag,
+                  Trim(checked.error().Text), i);
     const Result<void>& accepted = *verdict++;
     if (!accepted && !ShouldSkipLegacyUnencryptedOutboundRejection(hooks.CoreVersion(), accepted.error()))
-      return Fail("xray core rejects outbound \"{}\": outbounds[{}]: {}\n", tag, i, accepted.error().Text);
+      return Fail("xray core rejects outbound \"{}\": {} (outbounds[{}])\n", tag, accepted.error().Text, i);
   }
   return {};
 }

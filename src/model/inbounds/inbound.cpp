@@ -34,7 +34,7 @@ std::span<const Field> Inbound::Fields() {
       Column<&Inbound::StreamSettings>("stream_settings", "streamSettings"),
       Column<&Inbound::Tag>("tag", "tag").Unique(),
       Column<&Inbound::Sniffing>("sniffing", "sniffing"),
-      Column<&Inbound::NodeID>("node_id", "nodeId").OmitEmpty().Indexes(),
+      Column<&Inbound::NodeID>("node_id", "nodeId").OmitEmpty().Indexes().Must("min=0"),
       Column<&Inbound::ShareAddrStrategy>("share_addr_strategy", "shareAddrStrategy")
           .Must("omitempty,oneof=node listen custom"),
       Column<&Inbound::ShareAddr>("share_addr", "shareAddr"),

@@ -19,6 +19,16 @@ Result<void> checkAddress(const std::string& address, const char* complaint) {
   return Fail("{} {}\n", complaint, address);
 }
 
+// The domain is compared with the name in the Host header, so anything but a bare name locks everybody out.
+Result<void> checkDomain(const std::string& domain) {
+  const std::string name = Trim(domain);
+  const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '-' || c == '_'; };
+  const bool isIPv6 = name.starts_with('[') && name.ends_with(']') && name.contains(':') &&
+                      net::Address::Parse(name.substr(1, name.size() - 2));
+  if (isIPv6 || std::ranges::all_of(name, fits)) return {};
+  return Fail("web domain must be a host name without scheme, port or path: {}\n", domain);
+}
+
 Result<void> checkPort(std::int64_t port, const char* complaint) {
   if (port >= 1 && port <= 65535) return {};
   return Fail("{} {}\n", complaint, port);
@@ -115,6 +125,7 @@ std::vector<Rule> rules(std::int64_t panelPort) {
   return {
       {{"webListen"}, [](S& s) { return checkAddress(s.WebListen, "web listen is not valid ip:"); }},
       {{"subListen"}, [](S& s) { return checkAddress(s.SubListen, "Sub listen is not valid ip:"); }},
+      {{"webDomain"}, [](S& s) { return checkDomain(s.WebDomain); }},
       {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
       {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
       {{"webListen", "webPort", "subListen", "subPort"}, [=](S& s) { return checkListeners(s, panelPort); }},

@@ -39,9 +39,11 @@ Result<User> Users::CheckUser(const Context& context, const std::string& name, c
 Result<bool> Users::passwordFits(const Context& context, const User& user, const std::string& password) {
   if (password.empty()) return false;
   if (CheckPassword(password, user.Password)) return true;
-  const AllSetting settings = TRY(settings_.GetAllSetting());
-  if (!settings.LdapEnable || !ldapLogin_) return false;
-  const auto accepted = ldapLogin_(context, LdapServerOf(settings), user.Username, password);
+  const auto settings = settings_.GetAllSetting();
+  // The guess has been answered, so it must count.
+  if (!settings) return FailAs(InvalidCredentials, "{}", settings.error().Text);
+  if (!settings->LdapEnable || !ldapLogin_) return false;
+  const auto accepted = ldapLogin_(context, LdapServerOf(*settings), user.Username, password);
   if (!accepted) logger::Warning("LDAP login: {}", accepted.error().Text);
   return accepted.value_or(false);
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "api/frame/route.h"
+#include "base/text.h"
 
 namespace {
 
@@ -60,6 +61,39 @@ TEST(BodyTest, FaultsAreListed) {
 
   request.Body = "no JSON";
   EXPECT_TRUE(api::ReadJsonBody<Form>(request).error().Is(api::InvalidBody));
+}
+
+TEST(BodyTest, TextThatCouldNotBeStoredOrWouldGrowTooLargeIsRefused) {
+  const auto nested = [](int depth, const std::string& inner = "") {
+    return std::string(depth, '[') + inner + std::string(depth, ']');
+  };
+  const auto list = [](int count, const std::string& item) {
+    return "[" + Join(std::vector(count, item), ",") + "]";
+  };
+  const auto with = [](const std::string& value) { return R"({"name":"a","other":)" + value + "}"; };
+  const std::string nul = "text must not contain a NUL character";
+  const std::string deep = "JSON is nested more than 32 levels deep";
+  const std::pair<std::string, std::string> cases[] = {
+      {with(R"(["é 😀 \ud83d\ude00", "\\u0000", "[[\"", "]],{"])"), ""},
+      {with(nested(31)), ""},
+      {with(list(200'000, "{}")), ""},
+      {with("\"a\xff\""), "text is not valid UTF-8"},
+      {"name=a%C3", "text is not valid UTF-8"},
+      {"name=a%00", nul},
+      {with(R"("a\u0000")"), nul},
+      {with(R"({"\u0000":1})"), nul},
+      {with(R"("{\"email\":\"a\\u0000\"}")"), nul},
+      {R"(name={"email":"\u0000"})", nul},
+      {with(nested(32)), deep},
+      {with('"' + nested(32) + '"'), deep},
+      {with(list(200'001, "{}")), "JSON has a list of more than 200000 items"},
+      {with(nested(29, list(6, list(100'000, "0")))), "JSON has too many nested values"},
+  };
+  for (const auto& [body, complaint] : cases) {
+    web::Request request{.Target = "/", .Body = body};
+    const auto form = body.starts_with('{') ? api::ReadJsonBody<Form>(request) : api::ReadBody<Form>(request);
+    EXPECT_EQ(form ? "" : form.error().Text, complaint) << body.substr(0, 80);
+  }
 }
 
 TEST(BodyTest, PathIdsAreWholeNumbers) {

@@ -86,6 +86,9 @@ TEST_P(InboundsApiTest, TellWhatIsWrong) {
   } cases[] = {
       {"/inbounds/add", vless(443), "Something went wrong (port 443 (tcp) already used by inbound"},
       {"/inbounds/add", vless(99999), "request body failed validation"},
+      {"/inbounds/add", {{"protocol", "vless"}, {"nodeId", -1}}, "request body failed validation"},
+      {"/clients/bulkCreate", Json(R"([{"client": {"email": "a\u0000b"}, "inboundIds": [1]}])"),
+       "Something went wrong (text must not contain a NUL"},
       {"/inbounds/del/x", {}, "Inbound has been successfully deleted. ("},
       {"/inbounds/update/x", vless(1), updated},
       {"/inbounds/update/9", vless(1), "Something went wrong (record not found)"},

@@ -198,6 +198,7 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
   EXPECT_EQ(traffic("free").Total, 150);
   EXPECT_EQ(record("free").TotalGB, 150);
 
+  EXPECT_EQ(adjust({"free"}, {.AddBytes = INT64_MAX}), "0; free: addBytes is out of range");
   EXPECT_EQ(adjust({"delayed"}, {.AddDays = -10}), "0; delayed: reduction exceeds delay window");
   EXPECT_EQ(adjust({"delayed"}, {.AddDays = -9}), "1");
   EXPECT_EQ(adjust({"dated"}, {.AddDays = -30}), "1");  // into the past

@@ -38,13 +38,12 @@ TEST(TemplateCheckTest, FaultsNameTheirPlace) {
        "enableParallelQuery, or a server's domains, skipFallback or finalQuery.\n"},
       {R"({"inbounds": [{"tag": "a"}, {"tag": "b", "protocol": "vmess", "streamSettings": {"network": "xdrive",
            "xdriveSettings": {"service": "local", "remoteFolder": "/"}}}]})",
-       "xray template inbound \"b\": inbounds[1].streamSettings: XDRIVE carries only VLESS, not vmess.\n"},
+       "xray template inbound \"b\": XDRIVE carries only VLESS, not vmess. (inbounds[1].streamSettings)\n"},
       {R"({"outbounds": [{"tag": "a", "streamSettings": {"finalmask": {"udp": [{"type": "salamander"}]}}}]})",
-       "xray template outbound \"a\": outbounds[0].streamSettings: salamander finalmask password must be at "
-       "least "
-       "4 bytes; xray-core refuses a shorter one\n"},
+       "xray template outbound \"a\": salamander finalmask password must be at least 4 bytes; "
+       "xray-core refuses a shorter one (outbounds[0].streamSettings)\n"},
       {R"({"outbounds": [{"tag": "a"}, {"tag": "b", "refused": "unknown cipher"}]})",
-       "xray core rejects outbound \"b\": outbounds[1]: unknown cipher\n"},
+       "xray core rejects outbound \"b\": unknown cipher (outbounds[1])\n"},
       {R"({"outbounds": [{"tag": "w", "protocol": "AmneziaWG", "refused": "never asked"}]})",
        "asked about w"},
   };

@@ -297,6 +297,8 @@ TEST_P(SettingsPageTest, RepairsOneSettingWhateverTheOthersAre) {
            {{"webPort", "x"}},
            {{"unknown", "1"}},
            {{"webListen", "localhost"}},
+           {{"webDomain", "http://x/"}},
+           {{"webDomain", "example.org:2053"}},
            {{"pageSize", "10"}, {"timeLocation", "Nowhere"}},
            {{"webPort", "2096"}},  // that of the subscription server
        })
