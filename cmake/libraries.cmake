@@ -20,5 +20,8 @@ set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
 
 set(WEB_LIBRARIES OpenSSL::SSL ZLIB::ZLIB)
 
+pkg_check_modules(ZIP REQUIRED IMPORTED_TARGET libzip)
+set(HOST_LIBRARIES PkgConfig::ZIP)
+
 find_package(yaml-cpp REQUIRED)
 set(SUBSCRIPTION_LIBRARIES yaml-cpp ctemplate OpenSSL::Crypto)

@@ -81,6 +81,7 @@ Panel::~Panel() { Stop(); }
 Result<void> Panel::Start() {
   subscriptions_.Start();
   TRY(listen());
+  if (!begun_) Wings.Upkeep.RemoveLeftovers();  // with the port, we know that no other panel works there
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());
   const bool first = !std::exchange(begun_, true);

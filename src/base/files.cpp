@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr const char* randomPart = "XXXXXX";  // as mkdtemp wants it
+
 Descriptor openFile(const std::string& path, int flags, unsigned mode = 0) {
   return Descriptor(::open(path.c_str(), flags | O_CLOEXEC, mode));
 }
@@ -88,12 +90,28 @@ Result<void> MakeFolder(const std::string& path) {
   return {};
 }
 
-Result<PrivateFolder> PrivateFolder::Create() {
+Result<PrivateFolder> PrivateFolder::Create(const std::string& prefix) {
   std::error_code error;
-  std::string path = std::filesystem::temp_directory_path(error) / "tolvi-XXXXXX";
+  const std::string parent = std::filesystem::temp_directory_path(error);
   if (error) return Fail("the temporary folder: {}", error.message());
+  return CreateIn(parent, prefix);
+}
+
+Result<PrivateFolder> PrivateFolder::CreateIn(const std::string& parent, const std::string& prefix) {
+  std::string path = std::filesystem::path(parent) / (prefix + randomPart);
   if (!::mkdtemp(path.data())) return failure("create", path);
   return PrivateFolder(path);
+}
+
+void PrivateFolder::RemoveAllIn(const std::string& parent, const std::string& prefix) {
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator(parent, ignored)) {
+    const std::string name = entry.path().filename();
+    const bool named = name.starts_with(prefix) && name.size() == prefix.size() + std::strlen(randomPart);
+    if (named && entry.status(ignored).permissions() == std::filesystem::perms::owner_all &&
+        entry.is_directory(ignored))
+      std::filesystem::remove_all(entry.path(), ignored);
+  }
 }
 
 PrivateFolder::~PrivateFolder() {

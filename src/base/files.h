@@ -40,11 +40,18 @@ class NewFile {
 // Creates the folder and any missing parents with mode 0770. Succeeds if the folder exists.
 Result<void> MakeFolder(const std::string& path);
 
-// A new folder in the system's temporary folder that only this user can enter. The destructor removes it with
-// its contents.
+// A new folder that only this user can enter. The destructor removes it with its contents.
 class PrivateFolder {
  public:
-  static Result<PrivateFolder> Create();
+  // Creates it in the system's temporary folder. Its name is `prefix` and six random characters.
+  static Result<PrivateFolder> Create(const std::string& prefix = "tolvi-");
+
+  // Like Create, in the folder `parent`.
+  static Result<PrivateFolder> CreateIn(const std::string& parent, const std::string& prefix);
+
+  // Removes the folders that CreateIn made for a process that was killed, and any that are still in use.
+  static void RemoveAllIn(const std::string& parent, const std::string& prefix);
+
   PrivateFolder(PrivateFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
   ~PrivateFolder();
 

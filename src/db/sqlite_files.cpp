@@ -56,6 +56,14 @@ Result<void> replay(const std::string& sql, const std::string& destination) {
   return {};
 }
 
+Result<void> linkOrCopy(const std::string& from, const std::string& to) {
+  std::error_code error;
+  std::filesystem::create_hard_link(from, to, error);
+  if (error) std::filesystem::copy_file(from, to, error);
+  if (error) return Fail("copy {}: {}", from, error.message());
+  return {};
+}
+
 }  // namespace
 
 Result<void> ValidateSQLiteDB(const std::string& path) {
@@ -116,6 +124,13 @@ Result<void> MoveSQLite(const std::string& from, const std::string& to) {
   }
   std::filesystem::rename(from, to, error);
   if (error) return Fail("rename {}: {}", from, error.message());
+  return {};
+}
+
+Result<void> LinkSQLite(const std::string& from, const std::string& to) {
+  TRY(linkOrCopy(from, to));
+  for (const char* companion : companions)
+    if (access((from + companion).c_str(), F_OK) == 0) TRY(linkOrCopy(from + companion, to + companion));
   return {};
 }
 

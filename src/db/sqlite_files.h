@@ -34,6 +34,10 @@ Result<void> RestoreSQLite(const std::string& dump, const std::string& destinati
 // Moves a closed database with its journal files, replacing any database at `to`.
 Result<void> MoveSQLite(const std::string& from, const std::string& to);
 
+// Gives a closed database a second name, or copies it where the file system has no hard links. It stays there
+// when MoveSQLite replaces the one at `from`. Fails if `to` exists.
+Result<void> LinkSQLite(const std::string& from, const std::string& to);
+
 // Removes a closed database with its journal files, which would corrupt a later database of the same name. It
 // is not an error if there is none.
 Result<void> RemoveSQLite(const std::string& path);

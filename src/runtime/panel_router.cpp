@@ -48,4 +48,9 @@ void PanelRouter::InvalidateNode(std::int64_t nodeId) {
   nodes_.erase(nodeId);
 }
 
+void PanelRouter::InvalidateNodes() {
+  const std::lock_guard lock(mutex_);
+  nodes_.clear();
+}
+
 }  // namespace runtime

@@ -28,6 +28,9 @@ class PanelRouter final : public Router {
   // Drops the node's cached runtime. Call it whenever the node is changed or deleted.
   void InvalidateNode(std::int64_t nodeId);
 
+  // Drops the cached runtimes of all nodes.
+  void InvalidateNodes();
+
  private:
   Result<void> applyLocalServer(std::int64_t inboundId);
 

@@ -116,14 +116,18 @@ Result<void> ReadMultipart(Request& request, const TakePiece& take) {
   return {};
 }
 
-Result<Form> SaveUpload(Request& request, std::string_view field, const std::string& path) {
+Result<Form> SaveUpload(Request& request, std::string_view field, const std::string& path,
+                        std::size_t limit) {
   std::ofstream file(path, std::ios::binary | std::ios::trunc);
   bool found = false;
+  std::size_t saved = 0;
   std::size_t size = 0;
   Form others;
   TRY(ReadMultipart(request, [&](const std::string& name, std::string_view piece) -> Result<void> {
     if (name == field) {
       found = true;
+      if ((saved += piece.size()) > limit)
+        return FailAs(TooLong, "the file is too large: there is room for {} bytes", limit);
       file << piece;
       return file ? Result<void>() : Fail("write {}: {}", path, std::generic_category().message(errno));
     }

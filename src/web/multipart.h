@@ -11,10 +11,11 @@ using TakePiece = std::function<Result<void>(const std::string& field, std::stri
 
 Result<void> ReadMultipart(Request& request, const TakePiece& take);
 
-// Streams the content of `field`, of any length, into the file at `path`, and returns the other fields. Fails
-// if `field` is missing or the other fields exceed 1 MiB together. The caller removes the file, even after a
-// failure.
-Result<Form> SaveUpload(Request& request, std::string_view field, const std::string& path);
+// Streams the content of `field` into the file at `path`, and returns the other fields. Fails if `field` is
+// missing or longer than `limit`, or the other fields exceed 1 MiB together. The caller removes the file,
+// even after a failure.
+Result<Form> SaveUpload(Request& request, std::string_view field, const std::string& path,
+                        std::size_t limit = SIZE_MAX);
 
 bool IsMultipart(const Request& request);
 

@@ -3,10 +3,6 @@
 namespace wiring {
 namespace {
 
-// The URLs of the sponsor list and of the release source. While one is empty, requests for it fail.
-constexpr const char* sponsorSource = "";
-constexpr const char* releaseSource = "";
-
 std::string probePage(const Storage& storage) {
   const std::string page = storage.Environment.Get("TOLVI_TUNNEL_PROBE_URL");
   return page.empty() ? storage.Settings.GetXrayOutboundTestUrl().value_or("") : page;
@@ -15,11 +11,11 @@ std::string probePage(const Storage& storage) {
 }  // namespace
 
 Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
-    : Sponsors(sponsorSource, outside.Documents, storage.Now),
+    : Sponsors(storage.Environment.Get("TOLVI_SPONSORS"), outside.Documents, storage.Now),
       PanelRestart(hooks.Restart),
       PanelUpdate(storage.Settings, outside.Documents, storage.Now,
                   {.Version = GetPanelVersion(),
-                   .Releases = releaseSource,
+                   .Releases = storage.Environment.Get("TOLVI_PANEL_RELEASES"),
                    .Updater = storage.Environment.Get("TOLVI_UPDATER"),
                    .StatusFile = storage.Environment.GetDBFolderPath() + "/update-status.json"},
                   {.Updated = hooks.Replace}),

@@ -1,4 +1,4 @@
-// The wing of the machine and the panel's own upkeep.
+// The wing of the machine's figures, and of the panel's own restart and update.
 #pragma once
 
 #include "host/monitor.h"

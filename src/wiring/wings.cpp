@@ -29,6 +29,13 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Traffic(Storage, Core, Outside, Changes),
       Control(Storage, Access, Core,
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
-               .Core = {.NotifyCoreState = hooks.NotifyCoreState}}) {}
+               .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
+      Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}) {}
+
+void Wings::forgetRows() {
+  Changes.Tombstones.Clear();
+  Runtime.Router.InvalidateNodes();
+  Subscriptions.Inbounds.PurgeAll();
+}
 
 }  // namespace wiring

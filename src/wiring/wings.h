@@ -13,6 +13,7 @@
 #include "wiring/runtime.h"
 #include "wiring/subscriptions.h"
 #include "wiring/traffic.h"
+#include "wiring/upkeep.h"
 
 namespace wiring {
 
@@ -42,6 +43,11 @@ struct Wings {
   wiring::Changes Changes;
   wiring::Traffic Traffic;
   wiring::Control Control;
+  wiring::Upkeep Upkeep;
+
+ private:
+  // Drops all that is kept in memory about rows, after an import. A new cache of rows gets a line here.
+  void forgetRows();
 };
 
 }  // namespace wiring

@@ -175,6 +175,20 @@ TEST_F(ServerTest, StreamsFilesBothWays) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
+TEST_F(ServerTest, AnUploadEndsAtItsLimit) {
+  const PrivateFolder folder = PrivateFolder::Create().value();
+  start([&](web::Request& request) {
+    const auto saved = web::SaveUpload(request, "db", folder.Path() + "/upload", 5);
+    return web::Response{.Body = saved ? "saved" : saved.error().Text};
+  });
+  const auto upload = [&](const std::string& content) {
+    const std::string body = "--m\r\nContent-Disposition: form-data; name=db\r\n\r\n" + content + "\r\n--m--";
+    return test::Ask(port(), "POST /", "Content-Type: multipart/form-data; boundary=m\r\n", body).Body;
+  };
+  EXPECT_EQ(upload("12345"), "saved");
+  EXPECT_EQ(upload("123456"), "the file is too large: there is room for 5 bytes");
+}
+
 TEST_F(ServerTest, ACallerWhoLeavesEndsHisContext) {
   std::promise<void> entered;
   std::promise<bool> ended;

@@ -14,7 +14,7 @@ import { after } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 
-const build = resolve(process.env.BUILD ?? '../build/debug')
+export const build = resolve(process.env.BUILD ?? '../build/debug')
 const coreName = `xray-linux-${process.arch === 'x64' ? 'amd64' : process.arch}`
 
 export const username = 'admin'
@@ -84,7 +84,7 @@ function standinCore(folder) {
 }
 
 /** It runs until `stop`. After `kill` its data stay, and `start` brings it back. */
-export async function launchPanel({ withCore = true, basePath = '/demo/' } = {}) {
+export async function launchPanel({ withCore = true, basePath = '/demo/', variables = {} } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'panel-'))
   const port = await freePort()
   const program = join(build, 'tolvi')
@@ -97,6 +97,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/' } = {})
       TOLVI_BIN_FOLDER: 'bin',
       TOLVI_IPV4_ECHO: '',
       TOLVI_IPV6_ECHO: '',
+      ...variables,
     },
   }
   mkdirSync(join(folder, 'bin'))

@@ -13,6 +13,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Control(wings.Control),
       Host(wings.Host),
       Subscriptions(wings.Subscriptions),
+      Upkeep(wings.Upkeep),
       Languages(languages),
       Sessions(sessions),
       Hub(hub),

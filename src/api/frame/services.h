@@ -16,6 +16,7 @@ struct Core;
 struct Host;
 struct Storage;
 struct Subscriptions;
+struct Upkeep;
 struct Wings;
 }  // namespace wiring
 namespace web {
@@ -37,6 +38,7 @@ struct Services {
   wiring::Control& Control;
   wiring::Host& Host;
   wiring::Subscriptions& Subscriptions;
+  wiring::Upkeep& Upkeep;
 
   const web::Languages& Languages;
   const web::Sessions& Sessions;
@@ -50,7 +52,6 @@ struct Services {
   api::Notifiers Notifiers;
   std::function<json::array()> SubscriptionOutbounds;  // of all enabled outbound subscriptions
   std::function<RawJson()> AmneziaWGReadiness;  // whether the host's kernel can serve it
-  std::function<RawJson()> GeodataSources;  // where the known data files come from
 };
 
 }  // namespace api

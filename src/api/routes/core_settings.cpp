@@ -8,6 +8,7 @@
 #include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/storage.h"
+#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -63,7 +64,7 @@ Answer getXraySetting(const Services& panel, web::Request&) {
       .ClientReverseTags =
           asJson(store::GetClientReverseTags(panel.Storage.Database).value_or(std::vector<std::string>())),
       .OutboundTestUrl = panel.Storage.Settings.GetXrayOutboundTestUrl().value_or(""),
-      .GeodataSources = {panel.GeodataSources ? panel.GeodataSources().Text : "[]"}};
+      .GeodataSources = ToJson(panel.Upkeep.Geofiles.StandardGeodataSources())};
   TRY(CheckJson(view.XraySetting.Text));
   addSubscriptions(panel, view);
   return json::value(ToJson(view).Text);  // the page parses it by itself

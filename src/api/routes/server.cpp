@@ -1,4 +1,5 @@
-// The upkeep of the server: its core, its logs, the panel's update, and what a master asks of its node.
+// The server: stopping and starting its core, its logs, the panel's update, and what a master asks of its
+// node.
 #include "api/frame/answer.h"
 #include "api/frame/body_text.h"
 #include "api/routes/tables.h"

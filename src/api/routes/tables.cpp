@@ -3,9 +3,9 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(), SettingRoutes(),      CoreSettingRoutes(), InboundRoutes(),
-          HostRoutes(),    SubBalancerRoutes(),  ClientRoutes(),      BulkClientRoutes(),
-          GroupRoutes(),   ServerStatusRoutes(), ServerRoutes(),      ServerKeyRoutes()};
+  return {GeneralRoutes(),     SettingRoutes(),   CoreSettingRoutes(), InboundRoutes(), HostRoutes(),
+          SubBalancerRoutes(), ClientRoutes(),    BulkClientRoutes(),  GroupRoutes(),   ServerStatusRoutes(),
+          ServerRoutes(),      ServerKeyRoutes(), ServerUpkeepRoutes()};
 }
 
 }  // namespace api

@@ -19,5 +19,6 @@ std::span<const Route> GroupRoutes();
 std::span<const Route> ServerStatusRoutes();
 std::span<const Route> ServerRoutes();
 std::span<const Route> ServerKeyRoutes();
+std::span<const Route> ServerUpkeepRoutes();
 
 }  // namespace api

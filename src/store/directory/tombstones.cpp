@@ -20,6 +20,11 @@ void ClientTombstones::Withdraw(const std::vector<std::string>& emails) {
   for (const std::string& email : emails) stamps_.erase(email);
 }
 
+void ClientTombstones::Clear() {
+  const std::lock_guard lock(mutex_);
+  stamps_.clear();
+}
+
 bool ClientTombstones::Has(const std::string& email) {
   const std::lock_guard lock(mutex_);
   const auto stamp = stamps_.find(email);

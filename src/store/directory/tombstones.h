@@ -16,6 +16,7 @@ class ClientTombstones {
 
   void Add(const std::vector<std::string>& emails);
   void Withdraw(const std::vector<std::string>& emails);
+  void Clear();
   bool Has(const std::string& email);
 
   // Removes the entries whose emails have a tombstone. Returns whether there were any.

@@ -47,6 +47,15 @@ Result<std::string> resealSetting(const Codec& codec, const Setting& row) {
 
 }  // namespace
 
+Result<std::vector<std::string>> UnreadableSecrets(db::Handle& handle, const Codec& codec) {
+  std::vector<std::string> names;
+  for (const Node& node : TRY(db::Find<Node>(handle, "ORDER BY id")))
+    if (!codec.Decrypt(node.Id, node.ApiToken)) names.push_back("node " + node.Name);
+  for (const Setting& row : TRY(db::Find<Setting>(handle, "ORDER BY id")))
+    if (!resealSetting(codec, row)) names.push_back("setting " + row.Key);
+  return names;
+}
+
 Result<Rekeyed> MigrateNodeTokensToActiveKey(db::Database& database, Writer& writer, const Codec& codec) {
   if (!codec.Enabled())
     return Fail("node-token encryption is off; set NODE_TOKEN_ENCRYPTION=migration|required and a key first");

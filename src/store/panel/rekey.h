@@ -16,4 +16,7 @@ struct Rekeyed {
 // beside the panel and be repeated after a failure. Stops at the first secret that can't be decrypted.
 Result<Rekeyed> MigrateNodeTokensToActiveKey(db::Database& database, Writer& writer, const Codec& codec);
 
+// Names the secrets that the codec has no key for, such as "node berlin" and "setting tgBotToken".
+Result<std::vector<std::string>> UnreadableSecrets(db::Handle& handle, const Codec& codec);
+
 }  // namespace store

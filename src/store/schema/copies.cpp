@@ -139,11 +139,9 @@ Result<void> copyTables(db::Handle& source, db::Handle& target, const Progress& 
 }
 
 Result<void> checkIsOfAPanel(db::Database& database) {
-  const auto stored = TRY(db::StoredTables(database));
-  for (const char* table : {"users", "settings", "inbounds"})
-    if (!stored.contains(table))
-      return Fail("not a korvo panel database: required table \"{}\" is missing", table);
-  return {};
+  std::set<std::string> tables;
+  for (const auto& [name, columns] : TRY(db::StoredTables(database))) tables.insert(name);
+  return CheckPanelTables(tables);
 }
 
 Result<void> copyDatabase(db::Database& source, db::Database& target, const Progress& progress) {
@@ -153,6 +151,19 @@ Result<void> copyDatabase(db::Database& source, db::Database& target, const Prog
 }
 
 }  // namespace
+
+Result<void> CheckPanelTables(const std::set<std::string>& tables) {
+  for (const char* table : {"users", "settings", "inbounds"})
+    if (!tables.contains(table))
+      return Fail("not a korvo panel database: required table \"{}\" is missing", table);
+  return {};
+}
+
+Result<void> EmptyTablesExcept(db::Handle& handle, const std::set<std::string>& kept) {
+  for (const db::Table* table : Tables())
+    if (!kept.contains(table->Name)) TRY(handle.Execute("DELETE FROM " + table->Name));
+  return {};
+}
 
 Result<void> PrepareSQLiteForMigration(const std::string& path) {
   db::Database database(db::ForeignSqlite(path));

@@ -1,11 +1,18 @@
 // Copies the panel's whole database from one engine to the other.
 #pragma once
 
+#include <set>
 #include <string>
 
-#include "base/result.h"
+#include "db/handle.h"
 
 namespace store {
+
+// Fails unless these are the names of the tables of a panel's database, of whatever version.
+Result<void> CheckPanelTables(const std::set<std::string>& tables);
+
+// Deletes all rows of the panel's tables that are not named in `kept`.
+Result<void> EmptyTablesExcept(db::Handle& handle, const std::set<std::string>& kept);
 
 // Brings the schema of an uploaded SQLite file up to date. Fails if the file is not a panel's database.
 Result<void> PrepareSQLiteForMigration(const std::string& path);

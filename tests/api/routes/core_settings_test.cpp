@@ -45,9 +45,11 @@ TEST_P(CoreSettingsApiTest, ReadsAndStoresTheTemplate) {
   json::value view = Json(Object("/xray/").as_string());
   EXPECT_THAT(view.at("outboundTestUrl").as_string().c_str(), testing::StartsWith("https://"));
   view.get_object().erase("outboundTestUrl");
-  EXPECT_EQ(Written(view),
-            Written(R"({"xraySetting": )" + text +
-                    R"(, "inboundTags": ["in"], "clientReverseTags": ["r"], "geodataSources": []})"));
+  EXPECT_EQ(view.at("geodataSources").at(1), Json(R"({"file": "geoip_IR.dat", "url":
+      "https://github.com/Chocolate4U/Iran-v2ray-rules/releases/latest/download/geoip.dat"})"));
+  view.get_object().erase("geodataSources");
+  EXPECT_EQ(Written(view), Written(R"({"xraySetting": )" + text +
+                                   R"(, "inboundTags": ["in"], "clientReverseTags": ["r"]})"));
 
   Panel().SubscriptionOutbounds = [] { return Json(R"([{"tag": "s"}])").as_array(); };
   EXPECT_EQ(Json(Object("/xray/").as_string()).at("subscriptionOutboundTags"), Json(R"(["s"])"));

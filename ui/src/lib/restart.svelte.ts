@@ -25,7 +25,7 @@ export function oweRestart(value: boolean) {
   sessionStorage.setItem('restartOwed', value ? '1' : '')
 }
 
-interface Place {
+export interface Place {
   webPort: number
   webDomain: string
   webBasePath: string
@@ -92,18 +92,31 @@ async function back(here: URL, own: URL) {
   return here
 }
 
-/** Restarts the panel and opens it again as soon as it answers, at its new address if that changed. */
-export async function restartPanel() {
-  const place = await api.post<Place>('setting/all')
-  await api.post('setting/restartPanel')
+export const readPlace = () => api.post<Place>('setting/all')
+
+/** Shows that the panel restarts, and gives its address once it is back. */
+async function follow(place: Place) {
   const path = escaped(place.webBasePath)
   const here = new URL(path, location.origin)
   restart.address = here.href
   await stopped()
   const address = await back(here, ownAddress(place, path))
   oweRestart(false)
-  if (address.href !== location.origin + base) return location.assign(`${address.href}panel/${route().path}`)
+  return address
+}
+
+const open = (address: URL) => location.assign(`${address.href}panel/${route().path}`)
+
+/** Restarts the panel and opens it again as soon as it answers, at its new address if that changed. */
+export async function restartPanel() {
+  const place = await readPlace()
+  await api.post('setting/restartPanel')
+  const address = await follow(place)
+  if (address.href !== location.origin + base) return open(address)
   restart.address = ''
   restart.late = false
   toast(t('restart.done'))
 }
+
+/** For a panel that restarts by itself with other data or another version: the page is loaded anew. */
+export const reopenAfterRestart = async (place: Place) => open(await follow(place))

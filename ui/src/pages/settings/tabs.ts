@@ -1,5 +1,6 @@
 import type { Component } from 'svelte'
 import type { TextKey } from '../../lib/i18n.svelte'
+import Backup from '../backup/Backup.svelte'
 import Balancers from '../balancers/Balancers.svelte'
 import Hosts from '../hosts/Hosts.svelte'
 import { apps } from './fields/apps'
@@ -25,6 +26,7 @@ export const tabs: Tab[] = [
   { page: 'settings', path: '', title: 'settings.panel', sections: panel },
   { page: 'settings', path: 'notifications', title: 'settings.notifications', sections: notifications },
   { page: 'settings', path: 'directory', title: 'settings.directory', sections: directory },
+  { page: 'settings', path: 'backup', title: 'settings.backup', sections: [], List: Backup },
   { page: 'subscriptions', path: '', title: 'settings.general', sections: subscription },
   { page: 'subscriptions', path: 'hosts', title: 'hosts', sections: [], List: Hosts },
   { page: 'subscriptions', path: 'balancers', title: 'balancers', sections: [], List: Balancers },

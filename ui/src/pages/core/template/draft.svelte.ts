@@ -14,6 +14,8 @@ interface Stored {
   inboundTags: string[] | null
   clientReverseTags: string[] | null
   subscriptionOutboundTags?: string[]
+  /** The data files that the panel can download. */
+  geodataSources: { file: string }[]
 }
 
 interface Refusal {

@@ -8,6 +8,8 @@ export interface Problem {
   path: Path
   message: string
   severity: 'error' | 'warning'
+  /** The data file whose absence is the problem. */
+  missingFile?: string
 }
 
 const noConditions = ['type', 'enabled', 'comment', 'ruleTag', 'outboundTag', 'balancerTag', 'domainMatcher', 'webhook']

@@ -54,7 +54,9 @@ export class TokenVerdicts {
     return tokens.flatMap((token) => {
       const issue = this.#issues.get(keyOf(token))
       if (!issue) return []
-      return [{ path: token.path, message: t(`problem.${issue.reason}`, { ...issue }), severity: 'warning' }]
+      const message = t(`problem.${issue.reason}`, { ...issue })
+      const missingFile = issue.reason === 'fileMissing' ? issue.file : undefined
+      return [{ path: token.path, message, severity: 'warning', missingFile }]
     })
   }
 }

@@ -1,0 +1,123 @@
+// Releases of the core, geofiles, and the backup and import of the database.
+#include "api/routes/tables.h"
+#include "web/multipart.h"
+#include "wiring/upkeep.h"
+
+namespace api {
+namespace {
+
+constexpr const char* coreInstalled = "pages.index.xraySwitchVersionPopover";
+constexpr const char* geofileUpdated = "pages.index.geofileUpdatePopover";
+constexpr const char* noBackup = "pages.index.getDatabaseError";
+constexpr std::chrono::seconds restartDelay(3);
+
+Answer getXrayVersion(const Services& panel, web::Request& request) {
+  return json::value_from(TRY(panel.Upkeep.CoreReleases.GetXrayVersionsCached(request.Caller)));
+}
+
+Answer installXray(const Services& panel, web::Request& request) {
+  TRY(panel.Upkeep.CoreReleases.UpdateXray(request.Caller, request.Parameters.at("version")));
+  return Nothing();
+}
+
+Answer updateGeofile(const Services& panel, web::Request& request) {
+  const std::string& name = request.Parameters["fileName"];
+  if (!name.empty() && !host::IsValidGeofileName(name))
+    return Fail("invalid filename: contains unsafe characters or path traversal patterns");
+  TRY(panel.Upkeep.Geofiles.UpdateGeofile(request.Caller, name));
+  return Nothing();
+}
+
+web::Response download(host::BackupFile backup) {
+  auto file = std::make_shared<host::BackupFile>(std::move(backup));
+  return {.ContentType = "application/octet-stream",
+          .Headers = {{"Content-Disposition", "attachment; filename=" + file->Name}},
+          .File = file->Path,
+          .AfterSending = [file]() mutable { file.reset(); }};
+}
+
+Answer getDb(const Services& panel, web::Request& request) {
+  return download(TRY(panel.Upkeep.Backups.GetDb(request.Caller, request.GetHeader("Host"))));
+}
+
+Answer getMigration(const Services& panel, web::Request&) {
+  return download(TRY(panel.Upkeep.Backups.GetMigration()));
+}
+
+host::HostSettings hostSettingsOf(const Form& form, const web::Request& request) {
+  constexpr std::string_view name = "keepHostSettings";
+  const auto field = std::ranges::find(form, name, &Form::value_type::first);
+  const std::string keep = field == form.end() ? request.Query(name) : field->second;
+  return keep == "false" ? host::HostSettings::Replace : host::HostSettings::Keep;
+}
+
+// A browser shows no answer until it has sent its whole body.
+Answer refuseUpload(web::Request& request, const Error& error) {
+  while (!request.ReadSome().value_or("").empty()) {
+  }
+  return Answer(error).Saying("pages.index.readDatabaseError");
+}
+
+Answer importDB(const Services& panel, web::Request& request) {
+  const auto upload = panel.Upkeep.Import.NewUpload();
+  if (!upload) return refuseUpload(request, upload.error());
+  const auto form = web::SaveUpload(request, "db", upload->Path, upload->Room);
+  if (!form) return refuseUpload(request, form.error());
+  TRY(panel.Upkeep.Import.ImportDB(*upload, hostSettingsOf(*form, request)));
+  panel.RestartPanel(restartDelay);
+  return json::value(Translate(panel, request, "pages.index.importDatabaseSuccess"));
+}
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/server/getXrayVersion",
+     .Scopes = Monitor,
+     .Handler = getXrayVersion,
+     .Failed = "getVersion",
+     .Summary = "List the releases of the core that can be installed",
+     .Reply = {.Example = R"(["v26.7.28", "v26.6.27"])"}},
+    {.Method = "POST",
+     .Pattern = "/server/installXray/:version",
+     .Handler = installXray,
+     .Succeeded = coreInstalled,
+     .Failed = coreInstalled,
+     .Summary = "Download a release of the core, verify it and start it"},
+    {.Method = "POST",
+     .Pattern = "/server/updateGeofile",
+     .Handler = updateGeofile,
+     .Succeeded = geofileUpdated,
+     .Failed = geofileUpdated,
+     .Summary = "Update all known geofiles, and restart the core if one has changed"},
+    {.Method = "POST",
+     .Pattern = "/server/updateGeofile/:fileName",
+     .Handler = updateGeofile,
+     .Succeeded = geofileUpdated,
+     .Failed = geofileUpdated,
+     .Summary = "Update one geofile, such as geoip.dat, and restart the core if it has changed"},
+    {.Method = "GET",
+     .Pattern = "/server/getDb",
+     .Handler = getDb,
+     .Failed = noBackup,
+     .Summary = "Download a backup: a SQLite file, or on PostgreSQL an archive of pg_dump",
+     .IsSecret = true},
+    {.Method = "GET",
+     .Pattern = "/server/getMigration",
+     .Handler = getMigration,
+     .Failed = noBackup,
+     .Summary = "Download the database in a form that a panel on the other engine imports",
+     .IsSecret = true},
+    {.Method = "POST",
+     .Pattern = "/server/importDB",
+     .Handler = importDB,
+     .Failed = "pages.index.importDatabaseError",
+     .Summary = "Replace the database with a backup, then restart the core and the panel",
+     .Reply = {.Example = R"("The database has been successfully imported.")"},
+     .Query = "keepHostSettings",
+     .File = "db"},
+};
+
+}  // namespace
+
+std::span<const Route> ServerUpkeepRoutes() { return routes; }
+
+}  // namespace api

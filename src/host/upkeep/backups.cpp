@@ -1,0 +1,89 @@
+#include "host/upkeep/backups.h"
+
+#include "base/text.h"
+#include "base/unicode.h"
+#include "db/postgres_tools.h"
+#include "db/sqlite_files.h"
+#include "net/url.h"
+#include "store/schema/copies.h"
+
+namespace host {
+namespace {
+
+constexpr const char* folderPrefix = ".tolvi-backup-";
+
+std::string_view trimAny(std::string_view text, std::string_view characters) {
+  text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+  return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
+std::string sanitizeBackupHost(std::string_view host) {
+  std::string safe;
+  for (host = trimAny(host, "[]"); !host.empty();) {
+    const unsigned char c = host.front();
+    safe += std::isalnum(c) || c == '.' || c == '_' ? host.front() : '-';
+    host.remove_prefix(std::max<std::size_t>(CharacterSize(host), 1));
+  }
+  const std::string_view trimmed = trimAny(safe, ".-");
+  return std::string(trimmed.empty() ? "tolvi" : trimmed);
+}
+
+BackupFile fileIn(PrivateFolder folder, const char* fileName, std::string name) {
+  std::string path = folder.Path() + "/" + fileName;
+  return {.Folder = std::move(folder), .Path = std::move(path), .Name = std::move(name)};
+}
+
+}  // namespace
+
+Result<BackupFile> Backups::GetDb(const Context& context, std::string_view requestHost) const {
+  if (!sources_.Database.IsPostgres()) return backupSQLite(BackupFilename(requestHost));
+  PrivateFolder folder = TRY(PrivateFolder::Create("tolvi-backup-"));
+  BackupFile file = fileIn(std::move(folder), "backup.dump", BackupFilename(requestHost));
+  TRY(db::DumpPostgres(context, sources_.Environment.GetDBDSN(), file.Path));
+  return file;
+}
+
+Result<BackupFile> Backups::GetMigration() const {
+  if (sources_.Database.IsPostgres()) {
+    PrivateFolder folder = TRY(PrivateFolder::Create("tolvi-migration-"));
+    BackupFile file = fileIn(std::move(folder), "tolvi.db", "tolvi.db");
+    TRY(store::ExportPostgresToSQLite(sources_.Environment.GetDBDSN(), file.Path));
+    return file;
+  }
+  BackupFile file = TRY(backupSQLite("tolvi.dump"));
+  const std::string copy = std::exchange(file.Path, file.Folder.Path() + "/tolvi.dump");
+  TRY(db::DumpSQLite(copy, file.Path));
+  return file;
+}
+
+// Beside the database, because the system's temporary folder may be too small for it.
+Result<BackupFile> Backups::backupSQLite(std::string name) const {
+  PrivateFolder folder = TRY(PrivateFolder::CreateIn(sources_.Environment.GetDBFolderPath(), folderPrefix));
+  BackupFile file = fileIn(std::move(folder), "backup.db", std::move(name));
+  TRY(db::BackupSQLite(sources_.Database, file.Path));
+  return file;
+}
+
+std::string Backups::BackupFilename(std::string_view requestHost) const {
+  const CivilTime now = TimeZone().At(clock_());
+  return fmt::format("{}_{:04}-{:02}-{:02}_{:02}{:02}{:02}.{}", sanitizeBackupHost(backupHost(requestHost)),
+                     now.Year, now.Month, now.Day, now.Hour, now.Minute, now.Second,
+                     sources_.Database.IsPostgres() ? "dump" : "db");
+}
+
+std::string Backups::backupHost(std::string_view requestHost) const {
+  if (std::string host = net::HostWithoutPort(Trim(requestHost)); !host.empty()) return host;
+  if (std::string domain = Trim(sources_.Settings.Get<&AllSetting::WebDomain>().value_or(""));
+      !domain.empty())
+    return domain;
+  const PublicIPs addresses = sources_.PublicAddress.Resolve();
+  for (const std::string& address : {addresses.IPv4, addresses.IPv6})
+    if (!address.empty() && address != "N/A") return address;
+  return "";
+}
+
+void Backups::RemoveLeftovers() const {
+  PrivateFolder::RemoveAllIn(sources_.Environment.GetDBFolderPath(), folderPrefix);
+}
+
+}  // namespace host

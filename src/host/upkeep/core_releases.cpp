@@ -1,0 +1,188 @@
+#include "host/upkeep/core_releases.h"
+
+#include <sys/stat.h>
+
+#include "base/encoding.h"
+#include "base/files.h"
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/version.h"
+#include "host/upkeep/zip_archive.h"
+#include "host/words.h"
+
+namespace host {
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+constexpr const char* repository = "XTLS/Xray-core";
+#if defined(__aarch64__)
+constexpr const char* assetName = "Xray-linux-arm64-v8a.zip";
+#else
+constexpr const char* assetName = "Xray-linux-64.zip";
+#endif
+constexpr const char* oldestVersion = "26.6.27";
+constexpr const char* stagingPrefix = ".xray-";
+
+constexpr std::chrono::milliseconds listTime = 10s;
+constexpr std::chrono::milliseconds listKeptFor = 15min;
+constexpr std::size_t longestList = 64 << 20;
+constexpr std::chrono::milliseconds archiveTime = 60s;
+constexpr std::size_t largestFile = 200 << 20;  // packed or unpacked
+
+const char* reasonOf(int status) {
+  switch (status) {
+    case 401: return "Unauthorized";
+    case 403: return "Forbidden";
+    case 404: return "Not Found";
+    case 429: return "Too Many Requests";
+    case 500: return "Internal Server Error";
+    case 502: return "Bad Gateway";
+    case 503: return "Service Unavailable";
+    case 504: return "Gateway Timeout";
+    default: return "no list of releases";
+  }
+}
+
+tl::unexpected<Error> refusal(const net::Response& response) {
+  const json::value body = ParseJson(response.Body).value_or(nullptr);
+  if (const std::string_view message = FindText(body, "message"); !message.empty())
+    return Fail("GitHub API error: {}", message);
+  return Fail("GitHub API returned status {}: {}", response.Status, reasonOf(response.Status));
+}
+
+Result<void> extractExecutable(const ZipArchive& archive, const std::string& path) {
+  const auto extracted = archive.Extract("xray", path, largestFile);
+  if (!extracted && extracted.error().Is(EntryTooLarge))
+    return Fail("xray binary exceeds {} bytes", largestFile);
+  TRY(extracted);
+  if (::chmod(path.c_str(), 0755) != 0) return Fail("chmod {}: {}", path, std::strerror(errno));
+  return {};
+}
+
+// The default routing rules need geoip.dat, so a first core wouldn't start without.
+Result<void> extractMissingGeodata(const ZipArchive& archive, const std::string& folder) {
+  for (const char* name : {"geoip.dat", "geosite.dat"}) {
+    const std::string path = folder + "/" + name;
+    if (std::error_code error; fs::exists(path, error) || !archive.Has(name)) continue;
+    TRY(MakeFolder(folder));
+    TRY(archive.Extract(name, path, largestFile));
+  }
+  return {};
+}
+
+Result<void> replaceFile(const std::string& from, const std::string& to) {
+  if (::rename(from.c_str(), to.c_str()) != 0) return Fail("rename to {}: {}", to, std::strerror(errno));
+  return {};
+}
+
+}  // namespace
+
+Result<std::string> ParseXrayDigestSHA256(std::string_view text) {
+  constexpr std::string_view label = "SHA2-256=";
+  for (const std::string_view written : Lines(text)) {
+    const std::string line = Trim(written);
+    if (!line.starts_with(label)) continue;
+    const std::string digest = LowerAscii(Trim(line.substr(label.size())));
+    if (digest.size() != 64) return Fail("xray checksum: malformed SHA2-256 entry in digest");
+    return digest;
+  }
+  return Fail("xray checksum: no SHA2-256 entry in digest");
+}
+
+Result<std::vector<std::string>> CoreReleases::GetXrayVersions(const Context& context) const {
+  const net::Request request{.Url = downloads_.CoreReleasesUrl(), .Time = listTime, .BodyLimit = longestList};
+  const net::Response response = TRY(downloads_.Send(context, request));
+  if (response.Status != 200) return refusal(response);
+  const json::value releases = TRY(ParseJson(response.Body));
+  if (!releases.is_array()) return Fail("the list of releases is not a JSON array");
+  std::vector<std::string> versions;
+  for (const json::value& release : releases.get_array()) {
+    const std::string_view tag = FindText(release, "tag_name");
+    if (version::Compare(tag, oldestVersion).value_or(-1) >= 0) versions.emplace_back(tag);
+  }
+  return versions;
+}
+
+Result<std::vector<std::string>> CoreReleases::GetXrayVersionsCached(const Context& context) {
+  std::unique_lock lock(mutex_);
+  if (cache_ && clock_() - cache_->FetchedAt <= listKeptFor.count()) return cache_->Versions;
+  lock.unlock();
+  const auto versions = GetXrayVersions(context);
+  lock.lock();
+  if (!versions && !cache_) return versions;
+  if (versions) cache_ = {.Versions = *versions, .FetchedAt = clock_()};
+  else logger::Warning("GetXrayVersionsCached: serving stale list: {}", versions.error().Text);
+  return cache_->Versions;
+}
+
+Result<void> CoreReleases::UpdateXray(const Context& context, const std::string& version) {
+  const std::vector<std::string> versions = TRY(GetXrayVersions(context));
+  if (!std::ranges::count(versions, version))
+    return Fail("xray version {} is not in the fetched release list", Quoted(version));
+
+  TRY(MakeFolder(binFolder()));
+  const PrivateFolder staging = TRY(PrivateFolder::CreateIn(binFolder(), stagingPrefix));
+  const std::string download = staging.Path() + "/" + assetName;
+  const std::string executable = staging.Path() + "/new";
+  TRY(downloadXRay(context, version, download));
+  const ZipArchive archive = TRY(ZipArchive::Open(download));
+  TRY(extractExecutable(archive, executable));
+
+  const std::lock_guard turn(core_.Turn);
+  TRY(extractMissingGeodata(archive, core_.GeodataFolder));
+  return switchTo(executable, staging.Path() + "/old");
+}
+
+Result<void> CoreReleases::downloadXRay(const Context& context, const std::string& version,
+                                        const std::string& path) const {
+  const std::string url = fmt::format("{}/releases/download/{}/{}", downloads_.RepositoryUrl(repository),
+                                      UrlEncode(version), assetName);
+  const auto response =
+      downloads_.Send(context, {.Url = url, .Time = archiveTime, .BodyLimit = largestFile, .File = path});
+  if (!response && response.error().Is(net::TooLarge))
+    return Fail("download xray: archive exceeds {} bytes", largestFile);
+  if (!response) return Wrap(response.error(), "download xray");
+  if (response->Status != 200) return Fail("download xray: unexpected HTTP {}", response->Status);
+
+  const auto digests = downloads_.FetchDigests(context, url + ".dgst");
+  if (!digests) return Wrap(digests.error(), "download xray checksum");
+  const std::string expected = TRY(ParseXrayDigestSHA256(*digests));
+  const std::string computed = TRY(Sha256OfFile(path));
+  if (computed == expected) return {};
+  return Fail(
+      "Xray update aborted: the downloaded archive does not match the official SHA-256 checksum, so the "
+      "image "
+      "is corrupted or differs from the official release. Please exit and re-download the official image, "
+      "then try again (expected {}, got {})",
+      expected, computed);
+}
+
+// The old process keeps its replaced file, so it is stopped only by the restart, after the new executable has
+// accepted the configuration.
+Result<void> CoreReleases::switchTo(const std::string& executable, const std::string& keepOldAt) {
+  const bool canGoBack = core_.IsRunning() && core_.Exists();
+  if (canGoBack) {
+    std::error_code error;
+    fs::create_hard_link(core_.Executable, keepOldAt, error);
+    if (error) fs::copy_file(core_.Executable, keepOldAt, error);
+    if (error) return Fail("copy {}: {}", core_.Executable, error.message());
+  }
+  TRY(replaceFile(executable, core_.Executable));
+  const Result<void> started = core_.Restart();
+  if (started || !canGoBack) return started;
+
+  Result<void> back = replaceFile(keepOldAt, core_.Executable);
+  if (back && !core_.IsRunning()) back = core_.Restart();
+  if (!back)
+    return Fail("{}; going back to the previous core failed: {}", started.error().Text, back.error().Text);
+  return Fail("{}; the previous core was kept", started.error().Text);
+}
+
+void CoreReleases::RemoveLeftovers() const { PrivateFolder::RemoveAllIn(binFolder(), stagingPrefix); }
+
+std::string CoreReleases::binFolder() const { return fs::path(core_.Executable).parent_path(); }
+
+}  // namespace host

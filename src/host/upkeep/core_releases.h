@@ -1,0 +1,51 @@
+// Lists the published releases of the core, and installs one. Thread-safe.
+#pragma once
+
+#include "base/time.h"
+#include "host/upkeep/downloads.h"
+#include "host/upkeep/installed_core.h"
+
+namespace host {
+
+class CoreReleases {
+ public:
+  CoreReleases(const Downloads& downloads, InstalledCore& core, Clock clock)
+      : downloads_(downloads), core_(core), clock_(std::move(clock)) {}
+
+  // Returns the tags of the releases that the panel works with, such as "v26.7.28", in the order of the list.
+  Result<std::vector<std::string>> GetXrayVersions(const Context& context) const;
+
+  // Like GetXrayVersions, from a cache of 15 minutes. Returns an older list if the fetch fails.
+  Result<std::vector<std::string>> GetXrayVersionsCached(const Context& context);
+
+  // Downloads and verifies the release while the old core serves, and then starts it. Also takes geoip.dat
+  // and geosite.dat from the release where they are missing. If the new core doesn't start and the old one
+  // was running, the old one is put back and runs. The context ends only the download.
+  Result<void> UpdateXray(const Context& context, const std::string& version);
+
+  // Removes the downloads of a panel that was killed. Call it before the first UpdateXray.
+  void RemoveLeftovers() const;
+
+ private:
+  struct CachedVersions {
+    std::vector<std::string> Versions;
+    UnixMs FetchedAt;
+  };
+
+  Result<void> downloadXRay(const Context& context, const std::string& version,
+                            const std::string& path) const;
+  Result<void> switchTo(const std::string& executable, const std::string& keepOldAt);
+  std::string binFolder() const;
+
+  const Downloads& downloads_;
+  InstalledCore& core_;
+  const Clock clock_;
+
+  std::mutex mutex_;
+  std::optional<CachedVersions> cache_;
+};
+
+// Returns the SHA-256 digest in the text of a release's ".dgst" file, in lower case.
+Result<std::string> ParseXrayDigestSHA256(std::string_view text);
+
+}  // namespace host

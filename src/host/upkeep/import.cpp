@@ -1,0 +1,229 @@
+#include "host/upkeep/import.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "db/postgres_tools.h"
+#include "db/sqlite_files.h"
+#include "store/panel/host_bound.h"
+#include "store/panel/rekey.h"
+#include "store/schema/copies.h"
+#include "store/schema/init.h"
+
+namespace host {
+namespace {
+
+constexpr const char* uploadPrefix = ".tolvi-import-";
+constexpr const char* stagedSuffix = ".temp";
+constexpr const char* fallbackSuffix = ".backup";
+
+void removeOrWarn(const std::string& database, const char* what) {
+  if (const auto removed = db::RemoveSQLite(database); !removed)
+    logger::Warning("Warning: failed to remove {} file: {}", what, removed.error().Text);
+}
+
+// The fallback is a second name of the old file, so that there is a database at `live` at every moment.
+Result<void> moveInPlace(const std::string& staged, const std::string& live, const std::string& fallback) {
+  if (const auto removed = db::RemoveSQLite(fallback); !removed)
+    return Wrap(removed.error(), "Error removing existing fallback db file");
+  if (const auto kept = db::LinkSQLite(live, fallback); !kept) {
+    removeOrWarn(fallback, "fallback");
+    return Wrap(kept.error(), "Error backing up current db file");
+  }
+  const auto moved = db::MoveSQLite(staged, live);
+  if (moved) return {};
+  if (const auto back = db::MoveSQLite(fallback, live); !back)
+    return Wrap(back.error(), "Error moving db file and restoring fallback");
+  removeOrWarn(fallback, "fallback");  // a rename between two names of one file leaves both
+  return Wrap(moved.error(), "Error moving db file");
+}
+
+Result<void> openOrFallBack(db::Database& database, const std::string& fallback) {
+  const auto opened = store::InitDB(database);
+  if (opened) return {};
+  if (const auto closed = database.Close(); !closed)
+    logger::Warning("Failed to close the imported DB before restoring fallback: {}", closed.error().Text);
+  if (const auto back = db::MoveSQLite(fallback, database.Path()); !back)
+    return Wrap(back.error(), "Error migrating db and restoring fallback");
+  return Wrap(opened.error(), "Error migrating db");
+}
+
+void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
+  const auto names = store::UnreadableSecrets(imported, codec);
+  if (names && !names->empty())
+    logger::Warning(
+        "Import: these secrets are encrypted with a key that this panel lacks; add the key or enter them "
+        "again: {}",
+        Join(*names, ", "));
+}
+
+}  // namespace
+
+// What is carried over from the old database.
+struct Import::Kept {
+  std::optional<store::HostBoundSettings> Settings;
+  std::vector<User> Users;
+};
+
+Result<Upload> Import::NewUpload() const {
+  auto folder = sources_.Database.IsPostgres()
+                    ? PrivateFolder::Create("tolvi-pg-restore-")
+                    : PrivateFolder::CreateIn(sources_.Environment.GetDBFolderPath(), uploadPrefix);
+  if (!folder) return Wrap(folder.error(), "Error creating temporary folder");
+  std::string path = folder->Path() + "/upload";
+  // Preparing the upload takes as much again. Where the free space is unknown, it is the largest number.
+  std::error_code unknown;
+  const std::size_t room = std::filesystem::space(folder->Path(), unknown).available / 2;
+  return Upload{.Folder = *std::move(folder), .Path = std::move(path), .Room = room};
+}
+
+Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
+  const ImportKind kind = TRY(SniffUploadKind(upload.Path));
+  const std::lock_guard turn(sources_.Core.Turn);
+  if (sources_.Database.IsPostgres()) {
+    if (kind == ImportKind::Unrecognized)
+      return Fail(
+          "Invalid file: expected a PostgreSQL custom-format dump (.dump) from this panel's Back Up, a "
+          "SQLite "
+          "database (.db), or a SQLite migration dump");
+    if (kind == ImportKind::PgDump) return restorePostgresDump(upload, capture(hostSettings));
+    return migrateSQLiteIntoPostgres(upload, kind, capture(HostSettings::Replace));
+  }
+  if (kind == ImportKind::Unrecognized)
+    return Fail(
+        "Invalid file: expected a SQLite database (.db) from Back Up or a SQLite migration dump (.dump)");
+  if (kind == ImportKind::PgDump)
+    return Fail("This file is a PostgreSQL backup; it can only be restored on a panel running PostgreSQL");
+  return importSQLite(upload, kind, capture(hostSettings));
+}
+
+void Import::RemoveLeftovers() const {
+  if (sources_.Database.IsPostgres()) return;
+  PrivateFolder::RemoveAllIn(sources_.Environment.GetDBFolderPath(), uploadPrefix);
+  removeOrWarn(sources_.Database.Path() + stagedSuffix, "temp");
+}
+
+// SQLite ----------------------------------------------------------------------------------------------------
+
+Result<void> Import::importSQLite(const Upload& upload, ImportKind kind, const Kept& kept) {
+  const std::string staged = sources_.Database.Path() + stagedSuffix;
+  const std::string fallback = sources_.Database.Path() + fallbackSuffix;
+  if (const auto removed = db::RemoveSQLite(staged); !removed)
+    return Wrap(removed.error(), "Error removing existing temporary db file");
+  Result<void> swapped = stage(upload, kind, staged, kept);
+  if (swapped) swapped = swapFiles(staged, fallback);
+  removeOrWarn(staged, "temp");
+  TRY(swapped);
+
+  if (const auto served = serveImported(); !served)
+    return Fail("Imported DB but failed to start Xray: {}; the previous database was kept at {}",
+                served.error().Text, fallback);
+  removeOrWarn(fallback, "fallback");
+  return {};
+}
+
+Result<void> Import::swapFiles(const std::string& staged, const std::string& fallback) {
+  db::Database& database = sources_.Database;
+  // A damaged database may not close cleanly, and an import is how it is repaired.
+  if (const auto closed = database.Close(); !closed)
+    logger::Warning("Failed to close existing DB before replacement: {}", closed.error().Text);
+  Result<void> swapped = moveInPlace(staged, database.Path(), fallback);
+  if (swapped) swapped = openOrFallBack(database, fallback);
+  if (swapped) return {};
+  if (const auto reopened = store::InitDB(database); !reopened)
+    logger::Warning("Failed to reopen the database after import error: {}", reopened.error().Text);
+  return swapped;
+}
+
+// PostgreSQL ------------------------------------------------------------------------------------------------
+
+Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept) {
+  const std::string dsn = sources_.Environment.GetDBDSN();
+  const auto tables = TRY(db::InspectPostgresArchive(sources_.Database, upload.Path));
+  if (const auto ours = store::CheckPanelTables(tables); !ours)
+    return Wrap(ours.error(), "This file cannot be imported");
+  return replacePostgres([&]() -> Result<void> {
+    TRY(db::RestorePostgres(dsn, upload.Path));
+    db::Database restored(db::Postgres(dsn));
+    // The archive of an older version lacks some tables, and pg_restore leaves their rows.
+    Result<void> adopted = store::EmptyTablesExcept(restored, tables);
+    if (adopted) adopted = adopt(restored, kept);
+    if (!adopted) logger::Warning("Import: the database is restored, but: {}", adopted.error().Text);
+    return {};
+  });
+}
+
+Result<void> Import::migrateSQLiteIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept) {
+  const std::string staged = upload.Folder.Path() + "/restored.db";
+  TRY(stage(upload, kind, staged, kept));
+  return replacePostgres([&]() -> Result<void> {
+    const auto copied = store::MigrateData(staged, sources_.Environment.GetDBDSN());
+    if (copied) return {};
+    return Fail(
+        "Importing the SQLite data into PostgreSQL failed: {}; the import runs in a single transaction, so "
+        "the "
+        "database was left unchanged",
+        copied.error().Text);
+  });
+}
+
+// Calls `replace` while the database is closed. If it fails, it must have changed nothing.
+Result<void> Import::replacePostgres(const std::function<Result<void>()>& replace) {
+  if (const auto closed = sources_.Database.Close(); !closed)
+    logger::Warning("Failed to close existing DB before restore: {}", closed.error().Text);
+  const auto replaced = replace();
+  const auto reopened = store::InitDB(sources_.Database);
+  TRY(replaced);
+  const auto served = serveImported();
+  if (!reopened) return Wrap(reopened.error(), "Restore finished but reopening the database failed");
+  if (!served) return Wrap(served.error(), "Restored DB but failed to start Xray");
+  return {};
+}
+
+// Both engines ----------------------------------------------------------------------------------------------
+
+// A database that can't be read any more must not stand in the way of its replacement.
+Import::Kept Import::capture(HostSettings hostSettings) const {
+  Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>())};
+  if (hostSettings == HostSettings::Replace) return kept;
+  auto settings = store::CaptureHostBoundSettings(sources_.Database);
+  if (settings) kept.Settings = *std::move(settings);
+  else
+    logger::Warning(
+        "Import: could not read this machine's settings, they will come from the uploaded file: {}",
+        settings.error().Text);
+  return kept;
+}
+
+// Leaves a closed SQLite database at `staged` that needs no further change.
+Result<void> Import::stage(const Upload& upload, ImportKind kind, const std::string& staged,
+                           const Kept& kept) const {
+  TRY(StageSQLiteUpload(upload.Path, kind, staged));
+  db::Database imported(db::Sqlite(staged));
+  Result<void> adopted = adopt(imported, kept);
+  if (adopted) adopted = imported.Close();
+  if (!adopted) return Wrap(adopted.error(), "Error migrating db");
+  return {};
+}
+
+Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
+  TRY(store::InitDB(imported));
+  TRY(imported.Transaction([&](db::Handle& transaction) -> Result<void> {
+    if (kept.Settings) TRY(store::RestoreHostBoundSettings(transaction, *kept.Settings));
+    return store::RestoreUsersIfNone(transaction, kept.Users);
+  }));
+  hooks_.Migrate(imported);
+  warnOfUnreadableSecrets(imported, sources_.Codec);
+  return {};
+}
+
+Result<void> Import::serveImported() {
+  hooks_.DatabaseReplaced();
+  InstalledCore& core = sources_.Core;
+  // Without the stop, a configuration that is held back would leave the old clients served.
+  if (core.IsRunning())
+    if (const auto stopped = core.Stop(); !stopped)
+      logger::Warning("Failed to stop Xray before DB import: {}", stopped.error().Text);
+  return core.Exists() ? core.Restart() : Result<void>();
+}
+
+}  // namespace host

@@ -1,0 +1,77 @@
+// Replaces the whole database with an uploaded backup. Thread-safe; imports take turns.
+//
+//   const Upload upload = TRY(import.NewUpload());
+//   TRY(receive(upload.Path, upload.Room));
+//   TRY(import.ImportDB(upload, HostSettings::Keep));
+//
+// The upload is checked and prepared first, and then takes the database's place in one step: a failure or a
+// kill leaves the old database or the new one. Other users of the database get db::Closed during that step.
+// The core serves the old clients until the new database is in place.
+#pragma once
+
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/sealing.h"
+#include "db/database.h"
+#include "host/upkeep/installed_core.h"
+#include "host/upkeep/uploads.h"
+
+namespace host {
+
+// A place for an uploaded file, which is removed with this object.
+struct Upload {
+  PrivateFolder Folder;
+  std::string Path;
+  std::size_t Room;  // the most bytes to accept, so that the disk doesn't fill up
+};
+
+// What becomes of the settings that belong to this machine; see store/panel/host_bound.h.
+enum class HostSettings { Keep, Replace };
+
+class Import {
+ public:
+  struct Sources {
+    const ::Environment& Environment;
+    db::Database& Database;
+    const ::Codec& Codec;
+    InstalledCore& Core;
+  };
+  struct Hooks {
+    // Brings the data of a database that nobody else uses into today's form. Logs its own failures.
+    std::function<void(db::Database&)> Migrate;
+
+    // The database was replaced: whatever was read from it is void. Called before the core is restarted.
+    std::function<void()> DatabaseReplaced;
+  };
+  Import(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
+
+  Result<Upload> NewUpload() const;
+
+  // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Only such an archive
+  // honours HostSettings::Keep on PostgreSQL. Restarts the core if there is one; if it doesn't start, that is
+  // an error although the import stands. The caller restarts the web server, whose settings may have changed.
+  Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
+
+  // Removes the files of a panel that was killed. Call it before the first import.
+  void RemoveLeftovers() const;
+
+ private:
+  struct Kept;
+
+  Result<void> importSQLite(const Upload& upload, ImportKind kind, const Kept& kept);
+  Result<void> swapFiles(const std::string& staged, const std::string& fallback);
+  Result<void> restorePostgresDump(const Upload& upload, const Kept& kept);
+  Result<void> migrateSQLiteIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept);
+  Result<void> replacePostgres(const std::function<Result<void>()>& replace);
+
+  Kept capture(HostSettings hostSettings) const;
+  Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
+                     const Kept& kept) const;
+  Result<void> adopt(db::Database& imported, const Kept& kept) const;
+  Result<void> serveImported();
+
+  const Sources sources_;
+  const Hooks hooks_;
+};
+
+}  // namespace host

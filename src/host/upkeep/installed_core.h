@@ -1,0 +1,33 @@
+// The core as its upkeep sees it: an executable that may be missing, and that is restarted when what it runs
+// on has been replaced.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+
+#include "base/ranked_mutex.h"
+#include "base/result.h"
+
+namespace host {
+
+struct InstalledCore {
+  const std::string Executable;  // its path
+  const std::string GeodataFolder;
+  const std::function<bool()> IsRunning;
+
+  // Stops the core until Restart. Fails if it isn't running.
+  const std::function<Result<void>()> Stop;
+
+  // Restarts the core by force, or starts it. A running core runs on if its successor is known not to start.
+  const std::function<Result<void>()> Restart;
+
+  // Held from replacing the executable, a geofile or the database until the core runs with it.
+  RankedMutex<LockRank::Upkeep> Turn = {};
+
+  bool Exists() const {
+    std::error_code error;
+    return std::filesystem::exists(Executable, error);
+  }
+};
+
+}  // namespace host

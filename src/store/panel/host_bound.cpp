@@ -1,0 +1,57 @@
+#include "store/panel/host_bound.h"
+
+#include "base/text.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/panel/rows.h"
+
+namespace store {
+namespace {
+
+const std::vector<std::string> hostBoundSettingKeys = Split(
+    "webListen webDomain webPort webCertFile webKeyFile webBasePath "
+    "subListen subDomain subPort subCertFile subKeyFile subURI subJsonURI subClashURI secret panelGuid "
+    "nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem nodeMtlsClientKeyPem nodeMtlsClientCertSha256 "
+    "nodeMtlsClientCAPem",
+    ' ');
+
+// Without them, the imported nodes would not trust this panel.
+constexpr std::string_view hostBoundKeepIfAbsent[] = {"nodeMtlsCaCertPem", "nodeMtlsCaKeyPem",
+                                                      "nodeMtlsClientCertPem", "nodeMtlsClientKeyPem",
+                                                      "nodeMtlsClientCAPem"};
+
+Result<void> restore(db::Handle& imported, const std::string& key, const HostBoundSettings& settings) {
+  const auto own = settings.find(key);
+  if (own == settings.end() && std::ranges::count(hostBoundKeepIfAbsent, key)) return {};
+  TRY(imported.Execute("DELETE FROM settings WHERE key = ?", key));
+  if (own != settings.end()) TRY(db::Insert(imported, Setting{.Key = key, .Value = own->second}));
+  return {};
+}
+
+}  // namespace
+
+Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
+  const std::string ofThem = "WHERE " + db::In(handle, "key") + " ORDER BY id";
+  HostBoundSettings settings;
+  // Of several rows with one key, the panel uses the first.
+  for (Setting& row : TRY(db::Find<Setting>(handle, ofThem, db::List(hostBoundSettingKeys))))
+    settings.emplace(std::move(row.Key), std::move(row.Value));
+  return settings;
+}
+
+Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
+  for (const std::string& key : hostBoundSettingKeys)
+    if (const auto restored = restore(imported, key, settings); !restored)
+      return Wrap(restored.error(), "Import: could not restore setting {} for this machine", Quoted(key));
+  return {};
+}
+
+Result<std::vector<User>> CaptureUsers(db::Handle& handle) { return db::Find<User>(handle, "ORDER BY id"); }
+
+Result<void> RestoreUsersIfNone(db::Handle& imported, const std::vector<User>& users) {
+  if (!TRY(imported.Query<std::int64_t>("SELECT id FROM users LIMIT 1")).empty()) return {};
+  for (const User& user : users) TRY(db::Insert(imported, user));
+  return {};
+}
+
+}  // namespace store

@@ -1,0 +1,410 @@
+// Installing the core, backups and imports on whole panels, with the real pg_dump and pg_restore.
+#include <future>
+
+#include <gmock/gmock.h>
+#include <sys/inotify.h>
+
+#include "app/panel_fixture.h"
+#include "base/child_process.h"
+#include "base/encoding.h"
+#include "base/random.h"
+#include "core/program/executable.h"
+#include "db/sqlite_files.h"
+#include "host/upkeep/mirror_fixture.h"
+#include "net/dial.h"
+#include "store/panel/rekey.h"
+#include "support/full_disk.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/standin_core.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Engine;
+using test::RunningPanel;
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+using Variables = std::map<std::string, std::string>;
+
+// Returns "" for a success.
+std::string refusalOf(const json::value& envelope) {
+  return envelope.at("success") == true ? "" : std::string(FindText(envelope, "msg"));
+}
+
+test::Answer download(const RunningPanel& panel, const std::string& route) {
+  test::Answer answer = test::Ask(panel.Port, "GET /panel/api/server/" + route, panel.Authorization);
+  EXPECT_EQ(answer.Header("Content-Type"), "application/octet-stream") << answer.Body;
+  return answer;
+}
+
+test::Answer upload(const RunningPanel& panel, const std::string& file, const std::string& keep = "true") {
+  const std::string part = "--mark\r\nContent-Disposition: form-data; name=";
+  return test::Ask(
+      panel.Port, "POST /panel/api/server/importDB",
+      panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+      part + "db\r\n\r\n" + file + "\r\n" + part + "keepHostSettings\r\n\r\n" + keep + "\r\n--mark--");
+}
+
+std::string restore(const RunningPanel& panel, const std::string& file, const std::string& keep = "true") {
+  return refusalOf(test::Json(upload(panel, file, keep).Body));
+}
+
+wiring::Wings& wingsOf(const RunningPanel& panel) { return panel.Panel->Wings; }
+db::Database& databaseOf(const RunningPanel& panel) { return wingsOf(panel).Storage.Database; }
+store::Settings& settingsOf(const RunningPanel& panel) { return wingsOf(panel).Storage.Settings; }
+
+void addClients(const RunningPanel& panel, const std::string& name, int count = 1) {
+  json::array clients;
+  for (int i = 0; i < count; ++i)
+    clients.push_back(
+        json::object{{"email", name + std::to_string(i)}, {"password", RandomText(10)}, {"enable", true}});
+  const json::object inbound{{"enable", true},
+                             {"port", test::FreePort()},
+                             {"protocol", "trojan"},
+                             {"settings", json::object{{"clients", clients}}}};
+  EXPECT_EQ(refusalOf(panel.Post("/inbounds/add", inbound)), "");
+}
+
+// The number of rows in each place where a client is stored.
+std::string census(db::Database& database) {
+  const auto counts = database.Query<int, int, int, int>(
+      "SELECT (SELECT COUNT(*) FROM inbounds), (SELECT COUNT(*) FROM clients), "
+      "(SELECT COUNT(*) FROM client_inbounds), (SELECT COUNT(*) FROM client_traffics)");
+  if (!counts) return counts.error().Text;
+  const auto [inbounds, clients, attachments, traffic] = counts->at(0);
+  return fmt::format("{} inbounds, {} clients, {} attached, {} counted", inbounds, clients, attachments,
+                     traffic);
+}
+
+// What an import or a backup has left in the database's folder.
+std::vector<std::string> leftovers(const RunningPanel& panel) {
+  std::vector<std::string> names;
+  std::error_code missing;
+  for (const auto& entry : std::filesystem::directory_iterator(panel.Environment.GetDBFolderPath(), missing))
+    if (const std::string name = entry.path().filename();
+        name.starts_with(".tolvi-import") || name.starts_with("tolvi.db."))
+      names.push_back(name);
+  return names;
+}
+
+class UpkeepTest : public test::PanelTest {
+ protected:
+  void TearDown() override {
+    PanelTest::TearDown();
+    for (const std::string& name : databases_)
+      EXPECT_TRUE(server().Execute("DROP DATABASE " + name + " (FORCE)"));
+  }
+
+  // An archive holds a whole PostgreSQL database, so a schema of its own is not enough for a panel here.
+  Variables On(Engine engine) {
+    Variables variables = FreshVariables();
+    if (engine == Engine::Sqlite) {
+      variables.erase("TOLVI_DB_TYPE");
+      return variables;
+    }
+    const std::string& name = databases_.emplace_back("upkeep_" + RandomLowerText(10));
+    EXPECT_TRUE(server().Execute("CREATE DATABASE " + name));
+    variables["TOLVI_DB_DSN"] = fmt::format("{} dbname={}", std::getenv("TEST_POSTGRES_DSN"), name);
+    return variables;
+  }
+
+  RunningPanel& StartWithCore(Engine engine) {
+    const Variables variables = On(engine);
+    standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
+    return StartPanel(variables);
+  }
+
+  std::optional<test::StandinCore> standin;
+
+ private:
+  static db::Database server() { return db::Database(db::Postgres(std::getenv("TEST_POSTGRES_DSN"))); }
+
+  std::vector<std::string> databases_;
+};
+
+// Installing ------------------------------------------------------------------------------------------------
+
+TEST_P(UpkeepTest, AFreshPanelGetsARunningCoreAndKeepsItWhenAnUpdateFails) {
+  const std::string good = fmt::format("#!/bin/bash\nexec -a \"$0\" {} \"$@\"\n", STANDIN_CORE);
+  test::Mirror mirror;
+  mirror.List({"v26.9.0", "v26.8.0", "v26.7.0"});
+  mirror.PublishCore("v26.7.0", test::Zip({{"xray", good}}));
+  mirror.PublishCore("v26.8.0",
+                     test::Zip({{"xray", "#!/bin/sh\necho 'Failed to start: unknown field'; exit 23\n"}}));
+  mirror.PublishCore("v26.9.0", test::Zip({{"xray", "for another machine"}}));
+  Variables variables = FreshVariables();
+  variables["TOLVI_CORE_RELEASES"] = mirror.Options().CoreReleases;
+  variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host + "/";
+  const RunningPanel& panel = StartPanel(variables);
+  const core::XrayService& xray = wingsOf(panel).Core.Xray;
+
+  EXPECT_EQ(panel.Get("/server/getXrayVersion").at("obj"),
+            test::Json(R"(["v26.9.0", "v26.8.0", "v26.7.0"])"));
+  ASSERT_EQ(refusalOf(panel.Post("/server/installXray/v26.7.0", {})), "");
+  ASSERT_TRUE(xray.IsXrayRunning());
+
+  const auto first = xray.CurrentProcess();
+  EXPECT_THAT(refusalOf(panel.Post("/server/installXray/v26.8.0", {})),
+              HasSubstr("unknown field; the previous core was kept"));
+  EXPECT_TRUE(first->IsRunning());
+  EXPECT_THAT(refusalOf(panel.Post("/server/installXray/v26.9.0", {})),
+              HasSubstr("the previous core was kept"));
+  EXPECT_TRUE(xray.IsXrayRunning());
+  EXPECT_EQ(ReadFile(core::GetBinaryPath(panel.Environment)).value(), good);
+
+  mirror.PublishGeofile("Loyalsoldier/v2ray-rules-dat", "geosite.dat", "sites");
+  EXPECT_EQ(refusalOf(panel.Post("/server/updateGeofile/geosite.dat", {})), "");
+  EXPECT_THAT(refusalOf(panel.Post("/server/updateGeofile/geo..ip.dat", {})), HasSubstr("invalid filename"));
+  EXPECT_THAT(refusalOf(panel.Post("/server/updateGeofile", {})), HasSubstr("got HTTP 404"));
+}
+
+// Backups ---------------------------------------------------------------------------------------------------
+
+TEST_P(UpkeepTest, ABackupIsNamedAfterTheHostAndTheTime) {
+  const RunningPanel& panel = StartPanel();
+  const std::string extension = GetParam() == Engine::Sqlite ? "db" : "dump";
+  const auto expect = [&](const char* requestHost, const std::string& host) {
+    EXPECT_THAT(wingsOf(panel).Upkeep.Backups.BackupFilename(requestHost),
+                MatchesRegex(host + "_20[0-9]{2}-[0-9]{2}-[0-9]{2}_[0-9]{6}\\." + extension));
+  };
+  expect("192.0.2.1:2053", "192\\.0\\.2\\.1");
+  expect("[2001:db8::1]:2053", "2001-db8--1");
+  expect("aп\"\r\nb", "a----b");
+  expect("пример.рф", "tolvi");
+  expect("", "tolvi");
+  ASSERT_TRUE(settingsOf(panel).SetString("webDomain", "panel.example"));
+  expect(" ", "panel\\.example");
+}
+
+TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
+  const struct {
+    Engine From;
+    const char* Route;
+    Engine To;
+    const char* Name;
+    bool KeepsPort;
+  } roads[] = {
+      {Engine::Sqlite, "getDb", Engine::Sqlite, ".*\\.db", true},
+      {Engine::Sqlite, "getMigration", Engine::Sqlite, "tolvi\\.dump", true},
+      {Engine::Postgres, "getDb", Engine::Postgres, ".*\\.dump", true},
+      {Engine::Postgres, "getMigration", Engine::Sqlite, "tolvi\\.db", true},
+      {Engine::Sqlite, "getDb", Engine::Postgres, ".*\\.db", false},
+      {Engine::Sqlite, "getMigration", Engine::Postgres, "tolvi\\.dump", false},
+  };
+  for (const auto& road : roads) {
+    if (std::max(road.From, road.To) != GetParam()) continue;
+    SCOPED_TRACE(&road - roads);
+    const RunningPanel& source = StartPanel(On(road.From));
+    addClients(source, "ann", 2);
+    const test::Answer backup = download(source, road.Route);
+    EXPECT_THAT(backup.Header("Content-Disposition"),
+                MatchesRegex(std::string("attachment; filename=") + road.Name));
+
+    RunningPanel& target = StartWithCore(road.To);
+    addClients(target, "bob", 3);
+    wingsOf(target).Changes.Tombstones.Add({"ann0"});
+    ASSERT_EQ(restore(target, backup.Body), "");
+
+    EXPECT_EQ(census(databaseOf(target)), "1 inbounds, 2 clients, 2 attached, 2 counted");
+    EXPECT_TRUE(wingsOf(target).Core.Xray.IsXrayRunning());
+    EXPECT_THAT(ReadFile(core::GetConfigPath(target.Environment)).value(), HasSubstr("ann1"));
+    EXPECT_EQ(settingsOf(target).GetWebPort().value(), road.KeepsPort ? target.Port : source.Port);
+    EXPECT_FALSE(wingsOf(target).Changes.Tombstones.Has("ann0"));
+    EXPECT_THAT(leftovers(target), IsEmpty());
+    target.Authorization = source.Authorization;
+    addClients(target, "cid");  // ids go on behind the imported ones
+    target.Panel->Stop();
+  }
+}
+
+// Imports ---------------------------------------------------------------------------------------------------
+
+TEST_P(UpkeepTest, TheSettingsOfThisMachineAreKeptOnRequest) {
+  const RunningPanel& source = StartPanel(On(GetParam()));
+  ASSERT_TRUE(settingsOf(source).SetAll({{"subTitle", "theirs"},
+                                         {"subDomain", "theirs"},
+                                         {"subClashURI", "theirs"},
+                                         {"nodeMtlsCaCertPem", "theirs"},
+                                         {"nodeMtlsClientCertSha256", "theirs"}}));
+  const std::string backup = download(source, "getDb").Body;
+  RunningPanel& target = StartPanel(On(GetParam()));
+  for (const char* value : {"mine", "unused"})
+    ASSERT_TRUE(
+        databaseOf(target).Execute("INSERT INTO settings(key, value) VALUES('subClashURI', ?)", value));
+  const std::string secret = settingsOf(target).GetSecret().value();
+  const auto stored = [&] {
+    std::vector<std::string> values;
+    for (const char* key :
+         {"subTitle", "subDomain", "subClashURI", "nodeMtlsCaCertPem", "nodeMtlsClientCertSha256"})
+      values.push_back(settingsOf(target).GetStored(key).value().value_or("-"));
+    return values;
+  };
+
+  ASSERT_EQ(restore(target, backup, "False"), "");
+  EXPECT_THAT(stored(), ElementsAre("theirs", "-", "mine", "theirs", "-"));
+  EXPECT_EQ(settingsOf(target).GetSecret().value(), secret);
+
+  target.Authorization = source.Authorization;
+  ASSERT_EQ(restore(target, backup, "false"), "");
+  EXPECT_THAT(stored(), testing::Each("theirs"));
+  EXPECT_EQ(settingsOf(target).GetSecret().value(), settingsOf(source).GetSecret().value());
+}
+
+TEST_P(UpkeepTest, TheBackupOfAnOlderVersionIsCompletedAndLocksNobodyOut) {
+  const RunningPanel& source = StartPanel(On(GetParam()));
+  addClients(source, "ann", 2);
+  for (const char* sql : {"DROP TABLE clients", "DROP TABLE client_inbounds", "DELETE FROM users"})
+    ASSERT_TRUE(databaseOf(source).Execute(sql));
+  const RunningPanel& target = StartPanel(On(GetParam()));
+  addClients(target, "bob", 3);
+
+  ASSERT_EQ(restore(target, download(source, "getDb").Body), "");
+  EXPECT_EQ(census(databaseOf(target)), "1 inbounds, 2 clients, 2 attached, 2 counted");
+  EXPECT_THAT(databaseOf(target).Query<std::string>("SELECT username FROM users").value(),
+              ElementsAre(target.Panel->NewUser->Username));
+}
+
+TEST_P(UpkeepTest, SecretsOfAnotherKeyAreNamed) {
+  Variables sealed = On(GetParam());
+  sealed["NODE_TOKEN_ENCRYPTION"] = "required";
+  sealed["TOLVI_NODE_TOKEN_KEY"] = Base64Encode(RandomBytes(32));
+  const RunningPanel& source = StartPanel(sealed);
+  ASSERT_TRUE(settingsOf(source).SetString("tgBotToken", "1:a"));
+  const RunningPanel& target = StartPanel(On(GetParam()));
+  ASSERT_EQ(restore(target, download(source, "getDb").Body), "");
+  EXPECT_THAT(store::UnreadableSecrets(databaseOf(target), Codec()).value(),
+              ElementsAre("setting tgBotToken"));
+}
+
+TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
+  const RunningPanel& source = StartPanel(On(Engine::Sqlite));
+  addClients(source, "ann", 50);
+  const std::string file = download(source, "getDb").Body;
+  const std::string text = download(source, "getMigration").Body;
+  const test::TemporaryFolder folder;
+  std::vector<std::pair<std::string, std::string>> cases = {
+      {"", "Invalid file: expected a"},
+      {"<html>", "Invalid file: expected a"},
+      {std::string(64, '\n') + text, "Invalid file: expected a"},
+      {file.substr(0, file.size() / 2), "Invalid or corrupt db file"},
+      {std::string(file).replace(3 * 4096, 4096, 4096, 'x'), "Invalid or corrupt db file"},
+      {text.substr(0, text.rfind("COMMIT")), "Error rebuilding a SQLite database from the migration dump"},
+      {"\xEF\xBB\xBF\n PRAGMA a; CREATE TABLE users(id);", "This file cannot be imported"},
+      {"PRAGMA a; ATTACH '" + folder / "a.db" + "' AS a;", "too many attached databases"},
+  };
+  if (GetParam() == Engine::Sqlite) {
+    cases.push_back({"PGDMP", "it can only be restored on a panel running PostgreSQL"});
+  } else {
+    const RunningPanel& other = StartPanel(On(Engine::Postgres));
+    const std::string archive = download(other, "getDb").Body;
+    cases.push_back({archive.substr(0, archive.size() - 20), "pg_restore cannot read this dump file"});
+    cases.push_back({std::string(archive).replace(6, 1, "\x63"), "created by a newer pg_dump"});
+    ASSERT_TRUE(
+        databaseOf(other).Execute("ALTER TABLE users ADD CHECK (current_user <> '' AND "
+                                  "current_setting('search_path') <> '')"));
+    cases.push_back({download(other, "getDb").Body, "pg_restore failed (database left unchanged)"});
+    ASSERT_TRUE(databaseOf(other).Execute("ALTER TABLE inbounds RENAME TO orders"));
+    cases.push_back({download(other, "getDb").Body, R"(required table "inbounds" is missing)"});
+    cases.push_back({text + "UPDATE inbounds SET port = 'many';", "the database was left unchanged"});
+  }
+
+  const RunningPanel& target = StartWithCore(GetParam());
+  addClients(target, "bob");
+  wingsOf(target).Core.Xray.ApplyPendingRestart();
+  ASSERT_TRUE(settingsOf(target).GetPanelGuid());  // or a job would store it meanwhile
+  const auto rows = test::Dump(databaseOf(target));
+  const auto core = wingsOf(target).Core.Xray.CurrentProcess();
+  for (const auto& [bad, error] : cases) EXPECT_THAT(restore(target, bad), HasSubstr(error));
+
+  // Too little room for the upload, and for the database that it makes.
+  const std::string growing = text + "CREATE TABLE filler AS SELECT zeroblob(20000000);";
+  for (const std::string& big : {file + std::string(20 << 20, 0), growing}) {
+    const std::string error = (test::FullDisk(10 << 20), restore(target, big));
+    EXPECT_THAT(error, AnyOf(HasSubstr("File too large"), HasSubstr("disk I/O error")));
+  }
+  host::Import& importing = wingsOf(target).Upkeep.Import;
+  {
+    const host::Upload huge = importing.NewUpload().value();
+    ASSERT_TRUE(WriteFile(huge.Path, "PRAGMA"));
+    std::filesystem::resize_file(huge.Path, std::size_t{100} << 30);
+    EXPECT_THAT(importing.ImportDB(huge, host::HostSettings::Keep).error().Text,
+                HasSubstr("the dump exceeds"));
+  }
+  EXPECT_THAT(refusalOf(target.Post("/server/importDB", {})), HasSubstr("while reading the database"));
+
+  EXPECT_EQ(test::Dump(databaseOf(target)), rows);
+  EXPECT_TRUE(core->IsRunning());
+  EXPECT_THAT(leftovers(target), IsEmpty());
+}
+
+TEST_P(UpkeepTest, ACoreThatDoesNotStartIsToldAndThePreviousFileKept) {
+  const RunningPanel& source = StartPanel(On(GetParam()));
+  const RunningPanel& target = StartWithCore(GetParam());
+  addClients(target, "bob");
+  standin->Give("run", {.Print = "Failed to start: no", .Status = 23, .Always = true});
+  EXPECT_THAT(restore(target, download(source, "getDb").Body), HasSubstr("DB but failed to start Xray"));
+  EXPECT_EQ(census(databaseOf(target)), "0 inbounds, 0 clients, 0 attached, 0 counted");
+  if (GetParam() == Engine::Postgres) return;
+  db::Database previous(db::Sqlite(target.Environment.GetDBPath() + ".backup"));
+  EXPECT_EQ(census(previous), "1 inbounds, 1 clients, 1 attached, 1 counted");
+}
+
+// A kill could hardly be timed between two renames.
+TEST_P(UpkeepTest, TheDatabaseFileIsNeverMissing) {
+  if (GetParam() == Engine::Postgres) GTEST_SKIP();
+  const RunningPanel& panel = StartPanel();
+  const Descriptor watch(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+  inotify_add_watch(watch.Get(), panel.Environment.GetDBFolderPath().c_str(), IN_MOVED_FROM | IN_DELETE);
+  ASSERT_EQ(restore(panel, download(panel, "getDb").Body), "");
+  std::string events(1 << 20, 0);
+  events.resize(static_cast<std::size_t>(read(watch.Get(), events.data(), events.size())));
+  EXPECT_TRUE(events.contains("tolvi.db.temp"));
+  EXPECT_FALSE(events.contains(std::string("tolvi.db") + '\0'));
+}
+
+TEST_P(UpkeepTest, AKillLeavesTheOldDatabaseOrTheNewOne) {
+  constexpr int kills = 8;
+  const Variables variables = On(GetParam());
+  RunningPanel& panel = StartPanel(variables);
+  addClients(panel, "ann", 100);
+  Variables backups = {{census(databaseOf(panel)), download(panel, "getDb").Body}};
+  addClients(panel, "bob", 200);
+  std::string now = census(databaseOf(panel));
+  backups[now] = download(panel, "getDb").Body;
+  panel.Panel.reset();  // the program takes over its port and its token
+
+  std::chrono::steady_clock::duration whole{};
+  for (int round = 0; round <= kills; ++round) {
+    auto program = ChildProcess::Start({.Program = PANEL_PROGRAM, .Environment = variables}, {}).value();
+    const Context patience = Context().WithTimeout(20s);
+    while (!net::Dial(patience, "127.0.0.1", panel.Port, net::Reach::Private))
+      ASSERT_TRUE(patience.Sleep(2ms));
+    ASSERT_EQ(refusalOf(panel.Get("/inbounds/list")), "");
+    EXPECT_THAT(leftovers(panel), AnyOf(IsEmpty(), ElementsAre("tolvi.db.backup")));
+
+    const auto& [next, backup] =
+        *std::ranges::find_if(backups, [&](const auto& one) { return one.first != now; });
+    const auto begin = std::chrono::steady_clock::now();
+    auto answer = std::async(std::launch::async, [&] { return upload(panel, backup); });
+    // The first import runs to its end, and tells how long one takes.
+    if (round == 0) whole = (answer.wait(), std::chrono::steady_clock::now() - begin);
+    else answer.wait_for(whole * round / kills);
+    program.reset();
+
+    db::Database database(db::SourceOf(panel.Environment));
+    const std::string found = census(database);
+    if (answer.get().Status == 200) EXPECT_EQ(found, next);
+    else EXPECT_THAT(found, AnyOf(now, next));
+    EXPECT_TRUE(db::CheckNotDamaged(database));
+    now = found;
+  }
+}
+
+TEST_ON_BOTH_ENGINES(UpkeepTest);
+
+}  // namespace

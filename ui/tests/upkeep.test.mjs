@@ -1,0 +1,124 @@
+// The core and its data files from a mirror, backups, and the panel's update.
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { visit } from './browser.mjs'
+import { writeGeodata } from './geodata.mjs'
+import { operate } from './operator.mjs'
+import { build, startPanel } from './panel.mjs'
+import { addClients, addInbound } from './samples.mjs'
+
+const sha256 = (bytes) => createHash('sha256').update(bytes).digest('hex')
+
+/** It serves every repository alike. Downloads wait for `gate`; while `tampers` is set, their digests are wrong. */
+async function startMirror() {
+  const folder = mkdtempSync(join(tmpdir(), 'mirror-'))
+  writeGeodata(folder)
+  writeFileSync(join(folder, 'xray'), `#!/bin/bash\nexec -a "$0" ${join(build, 'standin_core')} "$@"\n`)
+  execFileSync('python3', ['-m', 'zipfile', '-c', 'core.zip', 'xray', 'geoip.dat', 'geosite.dat'], { cwd: folder })
+
+  const mirror = { asked: [], gate: undefined, tampers: false }
+  const server = createServer(async ({ url }, response) => {
+    mirror.asked.push(url)
+    if (url === '/releases') return response.end('[{"tag_name": "v26.7.28"}, {"tag_name": "v26.10.1"}]')
+    if (url === '/panel') return response.end('{"stable": {"version": "99.0.0"}, "dev": {}}')
+    if (url.includes('/latest/'))
+      return response.writeHead(302, { Location: url.replace('latest/download', 'download/1') }).end()
+    await mirror.gate
+    const [, name, suffix] = /(\w+\.dat|\.zip)(.*)$/.exec(url)
+    const bytes = readFileSync(join(folder, name === '.zip' ? 'core.zip' : name))
+    const digest = sha256(mirror.tampers ? '' : bytes)
+    response.end({ '.dgst': `SHA2-256= ${digest}`, '.sha256sum': `${digest}  ${name}` }[suffix] ?? bytes)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  after(() => (server.close().closeAllConnections(), rmSync(folder, { recursive: true })))
+  const host = `http://127.0.0.1:${server.address().port}`
+  mirror.variables = {
+    TOLVI_CORE_RELEASES: `${host}/releases`,
+    TOLVI_DOWNLOAD_HOST: host,
+    TOLVI_PANEL_RELEASES: `${host}/panel`,
+    TOLVI_UPDATER: 'false',
+  }
+  return mirror
+}
+
+test('one button brings the newest core, and a bad download of another leaves it running', async () => {
+  const mirror = await startMirror()
+  const panel = await startPanel({ withCore: false, variables: mirror.variables })
+  const page = await visit('panel/', { panel })
+  const { press, dialog } = operate(page)
+  let open
+  mirror.gate = new Promise((resolve) => (open = resolve))
+  await press('Install')
+  await page.getByRole('progressbar', { name: 'Downloading and checking the core…' }).waitFor()
+  open()
+  await press('Version 26.7.28')
+  assert.ok(mirror.asked.some((url) => url.includes('/v26.10.1/')))
+
+  mirror.tampers = true
+  await dialog.getByRole('listitem').filter({ hasText: 'Installed' }).getByRole('button').click()
+  await dialog.getByText('All connections are cut').waitFor()
+  await press('Install')
+  await page
+    .getByRole('alert')
+    .getByText(/^Xray update aborted/)
+    .waitFor()
+  assert.equal((await panel.get('server/status')).xray.state, 'running')
+  assert.deepEqual(page.faults, [])
+})
+
+test('a missing data file is downloaded at its warning, and all of them on their page', async () => {
+  const panel = await startPanel({ withCore: false, variables: (await startMirror()).variables })
+  const page = await visit('panel/routing', { panel })
+  const { press } = operate(page)
+  await press('Download')
+  await page.getByText('geoip.dat is missing').waitFor({ state: 'detached' })
+  await page.getByRole('link', { name: 'Geodata' }).click()
+  await page.getByText('geoip:private').waitFor()
+  await press('Update all')
+  await page.getByText('geosite_RU.dat').waitFor()
+  assert.deepEqual(page.faults, [])
+})
+
+test('a backup is restored into another panel, after a wrong file was refused', async () => {
+  const source = await startPanel({ withCore: false })
+  await addClients(source, [await addInbound(source, 'main')], [{ email: 'anna' }])
+  const first = await visit('panel/settings/backup', { panel: source })
+  const [backup] = await Promise.all([first.waitForEvent('download'), operate(first).press('Download backup')])
+  assert.match(backup.suggestedFilename(), /^127\.0\.0\.1_.*\.db$/)
+
+  const target = await startPanel({ basePath: '/other/' })
+  const page = await visit('panel/settings/backup', { panel: target })
+  const { press, dialog, field, row } = operate(page)
+  async function restore(file) {
+    await field('From a file').setInputFiles(file)
+    await press('Restore')
+    await dialog.getByText('Replace all inbounds').waitFor()
+    await press('Restore')
+  }
+  await press('Restore')
+  await restore({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') })
+  await dialog.getByText(/^Invalid file: expected a SQLite database/).waitFor()
+  await Promise.all([page.waitForEvent('load'), restore(await backup.path())])
+  await page.getByRole('link', { name: 'Clients' }).click()
+  await row('anna').waitFor()
+  assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
+})
+
+test('an update of the panel is offered, and its failure is told', async () => {
+  const panel = await startPanel({ withCore: false, variables: (await startMirror()).variables })
+  const page = await visit('panel/settings/backup', { panel })
+  const { press, dialog } = operate(page)
+  await press('Update')
+  await dialog.waitFor()
+  await press('Update')
+  await page.getByText('The update failed').waitFor()
+  await page.getByRole('switch', { name: 'Development builds' }).click()
+  await page.getByText('No newer version is known.').waitFor()
+})
