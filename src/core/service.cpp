@@ -81,7 +81,8 @@ Result<void> XrayService::RestartXray(Force force) {
 }
 
 Result<XrayService::Outcome> XrayService::keepInStep(const Update& update) {
-  if (!Equals(update.Drift.Running, update.Next)) {
+  // Live changes may have left nothing to do, but they must still enter the recorded configuration.
+  if (!Equals(update.Drift.Running, update.Next) || !Equals(*update.Of.Process->GetConfig(), update.Next)) {
     const Outcome outcome = TRY(tryHotApply(update));
     if (outcome == Outcome::InStep)
       logger::Info("Xray config changes applied through the core API, no restart needed");

@@ -2,7 +2,6 @@
 #include "base/logger.h"
 #include "core/live/apply.h"
 #include "core/service.h"
-#include "model/stream/rules.h"
 
 namespace core {
 namespace {
@@ -20,6 +19,13 @@ std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted)
   if (wanted == Presence::Added && isThereAlready(done.error())) return std::nullopt;
   if (wanted == Presence::Removed && IsMissingHandlerErr(done.error())) return Presence::Missing;
   return Presence::Unknown;
+}
+
+// The core reports success for a transparent proxy even if its listener doesn't work.
+LiveNote noteOf(const InboundConfig& added) {
+  return {.Is = Presence::Added,
+          .IsConfirmed = !UsesTproxy(added),
+          .Inbound = std::make_shared<InboundConfig>(added)};
 }
 
 void persist(Process& process, Config config) {
@@ -110,7 +116,12 @@ Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff pl
     }
     plan = *std::move(rest);
   }
-  if (!ApplyHotDiff(*run.Api, plan, built)) {
+  const bool applied = ApplyHotDiff(*run.Api, plan, built);
+  {
+    const std::lock_guard noted(change_);  // a concurrent live change must have made its note
+    run.Notes.Doubt();
+  }
+  if (!applied) {
     run.Notes.LoseTrack();
     TRY(join({staged->Failures, staged->Rollback(*run.Api)}));
     return Outcome::NeedsRestart;
@@ -134,7 +145,7 @@ Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wan
     done = call(*run->Api);
   }
   if (const auto presence = presenceAfter(done, wanted.Is))
-    run->Notes.Note(subject, {*presence, wanted.Flow});
+    run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
 
   // Thousands of changes may follow, and each would wait for its deadline.
   if (!done && !starting_ && (done.error().Is(Unavailable) || done.error().Is(Unanswered))) {
@@ -152,24 +163,26 @@ Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
   if (!running()) return notRunning();
   const Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
-  return change({inbound.Tag}, {Presence::Added}, [&](CoreApi& api) {
+  return change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) {
     return built ? api.AddInbound(built->Inbounds.front()) : tl::unexpected(built.error());
   });
 }
 
 Result<void> XrayService::DelInbound(const std::string& tag) {
-  return change({tag}, {Presence::Removed}, [&](CoreApi& api) { return api.DelInbound(tag); });
+  return change({tag}, {.Is = Presence::Removed, .IsConfirmed = true},
+                [&](CoreApi& api) { return api.DelInbound(tag); });
 }
 
 Result<void> XrayService::AddUser(const std::string& protocol, const std::string& tag,
                                   const json::object& user) {
-  const std::string flow(protocol == "vless" ? CoreFlow(FindText(user, "flow")) : "");
-  return change({tag, std::string(FindText(user, "email"))}, {Presence::Added, flow},
+  const LiveNote note{.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)};
+  return change({tag, std::string(FindText(user, "email"))}, note,
                 [&](CoreApi& api) { return api.AddUser(protocol, tag, user); });
 }
 
 Result<void> XrayService::RemoveUser(const std::string& tag, const std::string& email) {
-  return change({tag, email}, {Presence::Removed}, [&](CoreApi& api) { return api.RemoveUser(tag, email); });
+  return change({tag, email}, {.Is = Presence::Removed, .IsConfirmed = true},
+                [&](CoreApi& api) { return api.RemoveUser(tag, email); });
 }
 
 }  // namespace core

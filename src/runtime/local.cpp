@@ -1,6 +1,7 @@
 #include "runtime/local.h"
 
 #include "core/assembly/inbound_config.h"
+#include "runtime/forms.h"
 
 namespace runtime {
 namespace {
@@ -8,20 +9,6 @@ namespace {
 Server serving(const Inbound& inbound) {
   const ProtocolInfo* protocol = FindProtocol(inbound.Protocol);
   return protocol ? protocol->ServedBy : Server::Core;
-}
-
-json::object accountOf(const Client& client) {
-  const std::int64_t keepAlive = KeepAliveSeconds(client);
-  return {{"email", client.Email},
-          {"id", client.ID},
-          {"security", client.Security},
-          {"flow", client.Flow},
-          {"auth", client.Auth},
-          {"password", client.Password},
-          {"publicKey", client.PublicKey},
-          {"allowedIPs", json::value_from(client.AllowedIPs)},
-          {"preSharedKey", client.PreSharedKey},
-          {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""}};
 }
 
 }  // namespace
@@ -84,7 +71,9 @@ Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std
 }
 
 Result<void> Local::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
-  return client.Enable ? AddUser(context, inbound, accountOf(client)) : Result<void>();
+  if (!client.Enable) return {};
+  const SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  return AddUser(context, inbound, AccountOf(inbound, settings, client));
 }
 
 Result<void> Local::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,

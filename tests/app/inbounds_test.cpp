@@ -54,6 +54,10 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
   test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
   test::RunningPanel& panel = StartPanel(variables);
   const std::vector<int> running = core.Running();
+  const auto reconcileCallsNothing = [&](const std::string& name) {
+    EXPECT_TRUE(panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));
+    EXPECT_THAT(core.Calls(), testing::IsEmpty()) << name;
+  };
   for (const ProtocolInfo& protocol : Protocols()) {
     const std::string name(protocol.Name);
     if (name == "masque") continue;  // needs a later core
@@ -64,6 +68,7 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     const bool isCores = protocol.ServedBy == Server::Core;
     EXPECT_EQ(core.Calls(), isCores ? std::vector{"AddInbound " + tag} : std::vector<std::string>()) << name;
 
+    if (isCores && !protocol.HasClients) reconcileCallsNothing(name);
     if (!protocol.HasClients) continue;
     const Client ann{.Email = "ann@" + name, .Enable = true, .SubID = name};
     const auto added = panel.Panel->Wings.Changes.Directory.Create(
@@ -71,9 +76,40 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     EXPECT_TRUE(added) << name << ": " << added.error().Text;
     if (protocol.UsersChangeLive) {
       EXPECT_THAT(core.Calls(), testing::Contains(StartsWith("AddUser " + tag + " ann@" + name)));
+      reconcileCallsNothing(name);
     }
   }
   EXPECT_EQ(core.Running(), running) << "restarted";
+}
+
+TEST_P(InboundsTest, ManyShadowsocks2022ClientsGoAsOneNewInbound) {
+  const auto variables = FreshVariables();
+  test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  test::RunningPanel& panel = StartPanel(variables);
+  json::object inbound = sound("shadowsocks");
+  inbound["tag"] = "ss";
+  inbound["settings"] = {{"method", "2022-blake3-aes-128-gcm"}, {"password", "MDEyMzQ1Njc4OWFiY2RlZg=="}};
+  const json::array ids{panel.Post("/inbounds/add", inbound).at("obj").at("id")};
+  const auto callsForAdding = [&](int first, int count) {
+    json::array clients;
+    for (int i = first; i < first + count; ++i)
+      clients.push_back({{"client", {{"email", std::to_string(i)}}}, {"inboundIds", ids}});
+    core.Calls();
+    EXPECT_EQ(panel.Post("/clients/import", {{"data", CompactJson(clients)}}).at("success"), true);
+    EXPECT_TRUE(panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));
+    return core.Calls();
+  };
+  const std::vector<int> running = core.Running();
+  EXPECT_THAT(callsForAdding(0, 1), testing::ElementsAre(StartsWith("AddUser ss 0")));
+  EXPECT_THAT(callsForAdding(1, 150), testing::ElementsAre("RemoveInbound ss", "AddInbound ss"));
+  EXPECT_EQ(core.Running(), running) << "restarted";
+}
+
+TEST_P(InboundsTest, ThatAskForAPasswordNeedAnAccount) {
+  json::object inbound = sound("mixed");
+  inbound["settings"] = {{"auth", "password"}, {"accounts", json::array()}};
+  EXPECT_THAT(std::string(FindText(StartPanel().Post("/inbounds/add", inbound), "msg")),
+              testing::HasSubstr("needs at least one account"));
 }
 
 TEST_ON_BOTH_ENGINES(InboundsTest);

@@ -26,12 +26,17 @@ class XrayServiceTest : public test::CoreTest {
     });
   }
 
+  // As test::Vless lists it.
+  static json::object User(const std::string& email) {
+    return {{"email", email}, {"id", "d342d11e-d424-4583-b36e-524ab1f0afa4"}};
+  }
+
   int Id() const { return standin.Running().empty() ? 0 : standin.Running().front(); }
 
   // A restart that has read what is stored and waits for the core's check, until Resume.
-  void PauseRestart() {
+  void PauseRestart(Force force = Force::Yes) {
     standin.Give("test", {.Hang = true});
-    restart_ = std::async(std::launch::async, [this] { return xray.RestartXray(Force::Yes); });
+    restart_ = std::async(std::launch::async, [this, force] { return xray.RestartXray(force); });
     check_ = std::stoi(standin.WaitFor("test").substr(5));
     while (standin.Get("orders").at("test") != json::array()) std::this_thread::yield();
   }
@@ -139,7 +144,7 @@ TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
   EditInbound(1, inbound);
   Start();
   const int id = Id();
-  const json::object user{{"email", "a"}, {"id", "x"}};
+  const json::object user = User("a");
   EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
   EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
   EXPECT_FALSE(xray.RemoveUser("in-1", "never there"));
@@ -177,13 +182,54 @@ TEST_F(XrayServiceTest, UndoesLiveChangesThatAreNoLongerStored) {
   EXPECT_EQ(Id(), id);
 }
 
+TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
+  EditInbound(1, test::Vless("in-1", {"a"}));
+  Start();
+  const core::InboundConfig moved = test::Vless("in-1", {"a"});
+  EditInbound(1, moved);
+  PauseRestart(Force::No);
+  EditInbound(1, test::Vless("in-1", {"a", "b"}, moved.Port));
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("b")));
+  EXPECT_TRUE(Resume());
+  EXPECT_THAT(standin.Calls(),
+              ElementsAre(StartsWith("AddUser in-1 b"), "RemoveInbound in-1", "AddInbound in-1"));
+  xray.ApplyPendingRestart();
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
+}
+
+TEST_F(XrayServiceTest, RestartsToCutOffClientsThatLeftWithAnEarlierFormOfTheirInbound) {
+  const std::int64_t port = test::FreePort();
+  const auto replaceLive = [&](const std::vector<std::string>& emails) {
+    EditInbound(1, test::Vless("in-1", emails, port));
+    std::ignore = xray.DelInbound("in-1");
+    EXPECT_TRUE(xray.AddInbound(Stored().InboundConfigs[1]));
+  };
+  const auto restarts = [&] {
+    const int id = Id();
+    EXPECT_TRUE(xray.RestartXray(Force::No));
+    return Id() != id;
+  };
+  Start();
+  replaceLive({"a"});
+  replaceLive({"a", "b"});
+  EXPECT_FALSE(restarts());
+  replaceLive({"a"});
+  EXPECT_TRUE(restarts()) << "b was in the recorded configuration";
+  replaceLive({"a", "c"});
+  replaceLive({"a"});
+  EXPECT_TRUE(restarts()) << "c came with an inbound";
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("d")));
+  replaceLive({"a"});
+  EXPECT_TRUE(restarts()) << "d came alone";
+}
+
 TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   const core::InboundConfig inbound = test::Vless("in-1", {"a"});
   EditInbound(1, inbound);
   Start();
   PauseRestart();
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "x"}}));
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("b")));
   EXPECT_TRUE(IsPaused()) << "the change has waited for the check";
   EXPECT_TRUE(Resume());
   standin.Calls();

@@ -7,6 +7,11 @@ class ProtocolsTest : public test::RealCoreTest {};
 
 TEST_P(ProtocolsTest, TheUsualKindsCarryBytesAtOnceAndAfterARestart) {
   const auto plain = [](const char* network) { return json::object{{"network", network}}; };
+  const auto offeringHttp2 = [&](const char* network) {
+    json::object stream = Tls(network);
+    stream["tlsSettings"].as_object()["alpn"] = json::array{"h2", "http/1.1"};
+    return stream;
+  };
   const struct {
     const char* Protocol;
     json::object Stream = {};
@@ -21,6 +26,8 @@ TEST_P(ProtocolsTest, TheUsualKindsCarryBytesAtOnceAndAfterARestart) {
       {"vless", plain("kcp")},
       {"vless", Tls(), {}, {{"flow", "xtls-rprx-vision"}}},
       {"vless", Tls("ws")},
+      {"vless", offeringHttp2("ws")},
+      {"vless", offeringHttp2("httpupgrade")},
       {"vless", Tls("xhttp")},
       {"vless", Reality(), {}, {{"flow", "xtls-rprx-vision"}}},
       {"vless", Reality("xhttp")},
@@ -40,6 +47,7 @@ TEST_P(ProtocolsTest, TheUsualKindsCarryBytesAtOnceAndAfterARestart) {
     outbounds.push_back(AddClient(inbound, fmt::format("client{}", outbounds.size()), kind.Client));
     EXPECT_TRUE(test::ClientApp(outbounds.back()).Download()) << outbounds.back();
   }
+  Reconcile();
   EXPECT_EQ(CoreProcess(), first);
 
   RestartPanel();
@@ -80,6 +88,61 @@ TEST_P(ProtocolsTest, ADisabledClientLosesItsOpenConnections) {
   Reconcile();
   EXPECT_FALSE(download.IsAlive());
   EXPECT_TRUE(bob.Download());
+}
+
+TEST_P(ProtocolsTest, AnEditOfRealityTakesEffectWithoutARestart) {
+  const test::ClientApp bystander(AddClient(AddInbound("vless"), "bystander"));
+  const json::object inbound = AddInbound("vless", Reality());
+  const test::ClientApp before(AddClient(inbound, "ann"));
+  Reconcile();
+  const test::SlowDownload download = bystander.StartDownload();
+
+  json::object edited = Stored(inbound);
+  edited["streamSettings"] = Reality();
+  Do(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()), edited);
+  Reconcile();
+  EXPECT_TRUE(test::ClientApp(OutboundOf(inbound, "ann")).Download());
+  EXPECT_TRUE(before.IsLockedOut());
+  EXPECT_TRUE(download.IsAlive());
+}
+
+TEST_P(ProtocolsTest, Shadowsocks2022WithoutClientsIsClosedToItsOwnKey) {
+  const json::object inbound = AddInbound("shadowsocks");
+  json::object outbound = AddClient(inbound, "ann");
+  Do("/clients/del/ann");
+  RestartPanel();
+  outbound["settings"].as_object()["password"] = inbound.at("settings").at("password");
+  EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
+}
+
+TEST_P(ProtocolsTest, ACrowdJoinsShadowsocks2022BesideARunningDownload) {
+  const json::object inbound = AddInbound("shadowsocks");
+  const test::ClientApp bystander(AddClient(inbound, "bystander"));
+  const test::SlowDownload download = bystander.StartDownload();
+  json::array clients;
+  for (int i = 0; i < 500; ++i)
+    clients.push_back(
+        {{"client", {{"email", std::to_string(i)}}}, {"inboundIds", json::array{inbound.at("id")}}});
+  Do("/clients/import", {{"data", CompactJson(clients)}});
+  EXPECT_TRUE(test::ClientApp(OutboundOf(inbound, "499")).Download());
+  Reconcile();
+  EXPECT_TRUE(download.IsAlive());
+}
+
+TEST_P(ProtocolsTest, AStoredMixedInboundWithoutAccountsIsNoOpenHttpProxy) {
+  const json::object account{{"user", "ann"}, {"pass", "secret"}};
+  const json::object inbound =
+      AddInbound("mixed", {}, {{"auth", "password"}, {"accounts", json::array{account}}});
+  json::object outbound{{"protocol", "http"}, {"settings", account}};
+  json::object& server = outbound["settings"].as_object();
+  server.insert({{"address", "127.0.0.1"}, {"port", inbound.at("port")}});
+  EXPECT_TRUE(test::ClientApp(outbound).Download());
+
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Database.Execute("UPDATE inbounds SET settings = ?",
+                                                            R"({"auth": "password", "accounts": []})"));
+  RestartPanel();
+  server.erase("user");
+  EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
 }
 
 TEST_WITH_REAL_CORE(ProtocolsTest);

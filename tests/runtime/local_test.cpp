@@ -64,6 +64,15 @@ TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound in-1", "AddInbound in-2", "RemoveInbound in-2"));
 }
 
+TEST_F(LocalRuntimeTest, AShadowsocksClientGetsTheMethodOfItsInbound) {
+  Inbound inbound = inboundOf("shadowsocks", "in-1");
+  inbound.Settings = {R"({"method":"aes-256-gcm","clients":[]})"};
+  Start();
+  ASSERT_TRUE(local.AddInbound(context, inbound));
+  ASSERT_TRUE(local.AddClient(context, inbound, {.Password = "p", .Email = "ann", .Enable = true}));
+  EXPECT_THAT(standin.Calls(), testing::Contains(HasSubstr("AES_256_GCM")));
+}
+
 TEST_F(LocalRuntimeTest, AUserWhomTheCoreKeepsIsNotReplaced) {
   const Inbound inbound = inboundOf("vless", "in-1");
   Start();

@@ -27,10 +27,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const ClientLocks::Turn&,
                                                        bool enable, const store::Writer::Work& last) {
   return ChangingClients(hooks_, [&]() -> Result<BulkSetEnableResult> {
     Selection selection = TRY(Selection::Of(database_, emails));
-    const auto onInbound = [&](ClientsEdit& edit) -> Selection::Change {
-      // The core takes new peers of a tunnel only when it starts.
-      if (enable && edit.Inbound.Protocol == "wireguard" && !edit.Inbound.NodeID)
-        edit.Applied = Applied::ByRestart;
+    const auto onInbound = [&](ClientsEdit&) -> Selection::Change {
       return [enable, now = clock_()](const std::string&, json::object& client) {
         if (IsEnabled(client) == enable) return false;
         client["enable"] = enable;

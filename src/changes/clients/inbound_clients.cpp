@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "core/api/client.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
 #include "store/directory/commit.h"
@@ -75,6 +76,16 @@ Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const Se
   TRY(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After)));
   TRY(removed);
   return Took::All;
+}
+
+// Applies all swaps at once, as a new inbound.
+Result<Took> replaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& inbound,
+                           const std::vector<ClientSwap>& swaps) {
+  TRY(core.UpdateInbound(Context(), inbound, TRY(runtime::BuildInboundForLocalRuntime(handle, inbound))));
+  const auto leaves = [](const ClientSwap& swap) {
+    return swap.WasEnabled && (!swap.After || !swap.After->Enable);
+  };
+  return std::ranges::any_of(swaps, leaves) ? Took::AllButConnections : Took::All;
 }
 
 // Logs one line for all clients: thousands of lines would push everything else out of the log.
@@ -173,10 +184,14 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
   if (!core) return hooks_.NeedRestart();
   std::vector<Error> refusals;
   bool connectionsRunOn = false;
-  for (const ClientSwap& swap : change.Clients) {
-    const Result<Took> took = swapInCore(*core, inbound, change.Settings, swap);
+  const auto note = [&](const Result<Took>& took) {
     if (!took) refusals.push_back(took.error());
     else if (*took == Took::AllButConnections) connectionsRunOn = true;
+  };
+  if (IsCheaperToReplace(inbound.Protocol, change.Settings.Root(), change.Clients.size())) {
+    note(replaceInCore(database_, *core, inbound, change.Clients));
+  } else {
+    for (const ClientSwap& swap : change.Clients) note(swapInCore(*core, inbound, change.Settings, swap));
   }
   logSwaps(inbound, change.Clients, refusals);
   if (!refusals.empty() || (connectionsRunOn && change.CutsConnections && restartsOnClientDisable()))

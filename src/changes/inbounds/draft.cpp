@@ -7,6 +7,7 @@
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/mtproto.h"
 #include "model/protocols/shadowsocks.h"
+#include "model/protocols/socks.h"
 #include "model/protocols/table.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/checks.h"
@@ -120,6 +121,8 @@ Result<void> Draft::Complete(db::Handle& handle, const json::value& stored) {
   const std::string& protocol = Inbound.Protocol;
   TRY(ValidateStreamSettings(Stream));
   TRY(ValidateXDriveInbound(protocol, Settings.Root(), Stream));
+  if (LacksSocksAccounts(protocol, Settings.Root()))
+    return Fail("{} inbound with password authentication needs at least one account", protocol);
   if (protocol == "tuic") return NormalizeTuicSettings(Settings.Edit());
   if (protocol == "mtproto") return completeMtproto(handle, Inbound, stored, Settings);
   if (protocol == "amneziawg") return completeAmneziaWG(stored, Settings);

@@ -101,7 +101,9 @@ Result<Built> wireguard(const User& user) {
     for (const json::value& range : *ranges)
       if (range.is_string() && !range.get_string().empty()) peer.add_allowed_ips(range.get_string().c_str());
   if (peer.allowed_ips().empty()) return Fail("wireguard: allowedIPs required\n");
-  peer.set_keep_alive(TRY(optionalText(user, "keepAlive")));
+  const json::value* seconds = user.if_contains("keepAlive");  // a number in the core's configuration
+  peer.set_keep_alive(seconds && seconds->is_int64() ? std::to_string(seconds->get_int64())
+                                                     : TRY(optionalText(user, "keepAlive")));
   return pack(peer);
 }
 

@@ -1,7 +1,12 @@
 #include "core/assembly/inbound_config.h"
 
+#include "base/logger.h"
 #include "base/text.h"
+#include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
+#include "model/protocols/shadowsocks.h"
+#include "model/protocols/socks.h"
+#include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
 
 namespace core {
@@ -77,18 +82,33 @@ void rewriteSettings(std::string_view protocol, json::object& settings) {
   if (protocol == "hysteria") settings["version"] = hysteriaVersion;
 }
 
-// A client that offers HTTP/2 too would agree on it, and WebSocket can't speak it.
-void dropHttp2OfWebSocket(json::object& stream) {
-  const std::string_view network = FindText(stream, "network");
-  json::object* tls = FindObject(stream, "tlsSettings");
-  json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
-  if ((network != "ws" && network != "websocket") || !alpn || alpn->empty()) return;
-  alpn->erase(std::remove(alpn->begin(), alpn->end(), "h2"), alpn->end());
-  if (alpn->empty()) alpn->push_back("http/1.1");  // the core's default list has "h2"
+// Without clients, Shadowsocks 2022 lets in whoever has the inbound's own key, which is part of every
+// client's password. Nor could it take its first client live.
+void addPlaceholder(std::string_view protocol, json::value& settings) {
+  if (LacksSocksAccounts(protocol, settings))
+    settings.get_object()["accounts"] =
+        json::array{json::object{{"user", PlaceholderName}, {"pass", PlaceholderPassword()}}};
+  const std::string_view method = FindText(settings, "method");
+  const std::size_t keyBytes = protocol == "shadowsocks" ? Shadowsocks2022KeyBytes(method) : 0;
+  if (keyBytes && !Shadowsocks2022NoMultiUser(method) && Elements(settings, "clients").empty())
+    settings.get_object()["clients"] =
+        json::array{json::object{{"email", PlaceholderName}, {"password", PlaceholderPassword(keyBytes)}}};
 }
 
-void rewriteStream(json::object& stream) {
-  dropHttp2OfWebSocket(stream);
+// A client that offers "h2" too would agree on it, and these transports speak only HTTP/1.1.
+void dropHttp2(json::object& stream) {
+  const std::string_view network = FindText(stream, "network");
+  if (network != "ws" && network != "websocket" && network != "httpupgrade") return;
+  json::object* tls = FindObject(stream, "tlsSettings");
+  json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
+  if (!alpn || alpn->empty()) return;
+  alpn->erase(std::remove(alpn->begin(), alpn->end(), json::value("h2")), alpn->end());
+  if (alpn->empty()) alpn->emplace_back("http/1.1");  // the core's default has "h2" again
+}
+
+void rewriteStream(json::object& stream, const std::string& tag) {
+  CleanInboundStream(stream, tag);
+  dropHttp2(stream);
   dropClientSideXhttp(stream);
   if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
     (*hysteria)["version"] = hysteriaVersion;
@@ -101,6 +121,33 @@ std::string quoted(std::string_view text) {
 }
 
 }  // namespace
+
+void CleanInboundStream(json::object& stream, const std::string& tag) {
+  json::object* tls = FindObject(stream, "tlsSettings");
+  json::object* reality = FindObject(stream, "realitySettings");
+  if (json::object* security = tls ? tls : reality) security->erase("settings");
+  stream.erase("externalProxy");
+
+  const json::object* masks = FindObject(stream, "finalmask");
+  const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
+  if (FindText(stream, "security") == "reality" && tcp && !tcp->empty()) {
+    logger::Warning(
+        "Inbound {}: dropping finalmask, incompatible with REALITY security (crashes Xray-core, see "
+        "XTLS/Xray-core#6453)",
+        Quoted(tag));
+    stream.erase("finalmask");
+  }
+  if (const int stripped = StripIncompleteXmcMasks(stream))
+    logger::Warning(
+        "Inbound {}: dropping {} XMC finalmask mask(s) without complete Minecraft profiles — reconfigure "
+        "them to restore the obfuscation (see XTLS/Xray-core#6487)",
+        Quoted(tag), stripped);
+  if (json::value* finalmask = stream.if_contains("finalmask")) {
+    DropEmptyRandPackets(*finalmask);
+    UpgradeLegacyXdns(*finalmask);
+  }
+  LiftXhttpSessionIDKeys(stream);
+}
 
 bool HealShadowsocksClientMethods(json::object& settings) {
   const std::string stored(FindText(settings, "method"));
@@ -127,7 +174,8 @@ Result<json::value> ReadDocument(const RawJson& document) {
 
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
   if (json::object* object = settings.if_object()) rewriteSettings(inbound.Protocol, *object);
-  if (json::object* object = stream.if_object()) rewriteStream(*object);
+  addPlaceholder(inbound.Protocol, settings);
+  if (json::object* object = stream.if_object()) rewriteStream(*object, inbound.Tag);
   const bool hasStream = stream != json::object();
   return {.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},
           .Port = inbound.Port,

@@ -6,7 +6,6 @@
 #include "model/emails.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
-#include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
 
 namespace core {
@@ -159,7 +158,6 @@ const typename Map::mapped_type& partOf(const Map& parts, std::int64_t inboundId
 InboundConfig build(Parsed inbound, const store::CoreData& data, Departures& departures) {
   const std::string& protocol = inbound.Stored.Protocol;
   json::object& settings = inbound.Settings.get_object();
-  json::object& stream = inbound.Stream.get_object();
 
   json::array clients = buildClients(inbound, partOf(data.Clients, inbound.Stored.Id), departures);
   if (!clients.empty() || settings.contains("clients") || protocol == "wireguard")
@@ -170,38 +168,10 @@ InboundConfig build(Parsed inbound, const store::CoreData& data, Departures& dep
       StreamSupportsFallbacks(inbound.Stream))
     settings["fallbacks"] = fallbacks;
 
-  if (!stream.empty()) CleanInboundStream(stream, inbound.Stored.Tag);
   return ToCoreForm(inbound.Stored, std::move(inbound.Settings), std::move(inbound.Stream));
 }
 
 }  // namespace
-
-void CleanInboundStream(json::object& stream, const std::string& tag) {
-  json::object* tls = FindObject(stream, "tlsSettings");
-  json::object* reality = FindObject(stream, "realitySettings");
-  if (json::object* security = tls ? tls : reality) security->erase("settings");
-  stream.erase("externalProxy");
-
-  const json::object* masks = FindObject(stream, "finalmask");
-  const json::array* tcp = masks ? FindArray(*masks, "tcp") : nullptr;
-  if (FindText(stream, "security") == "reality" && tcp && !tcp->empty()) {
-    logger::Warning(
-        "Inbound {}: dropping finalmask, incompatible with REALITY security (crashes Xray-core, see "
-        "XTLS/Xray-core#6453)",
-        Quoted(tag));
-    stream.erase("finalmask");
-  }
-  if (const int stripped = StripIncompleteXmcMasks(stream))
-    logger::Warning(
-        "Inbound {}: dropping {} XMC finalmask mask(s) without complete Minecraft profiles — reconfigure "
-        "them to restore the obfuscation (see XTLS/Xray-core#6487)",
-        Quoted(tag), stripped);
-  if (json::value* finalmask = stream.if_contains("finalmask")) {
-    DropEmptyRandPackets(*finalmask);
-    UpgradeLegacyXdns(*finalmask);
-  }
-  LiftXhttpSessionIDKeys(stream);
-}
 
 std::vector<InboundConfig> BuildInbounds(const store::CoreData& data) {
   std::vector<InboundConfig> inbounds;

@@ -10,10 +10,6 @@ namespace core {
 // warning: without its stream settings it would listen without TLS.
 std::vector<InboundConfig> BuildInbounds(const store::CoreData& data);
 
-// Removes the panel's own fields and the masks that would stop or crash the core, and upgrades legacy forms.
-// `tag` is for the warnings.
-void CleanInboundStream(json::object& stream, const std::string& tag);
-
 // Removes, with a warning, the inbounds that fail ValidateXDriveInbound.
 void DropInboundsRefusedByXDrive(std::vector<InboundConfig>& inbounds);
 

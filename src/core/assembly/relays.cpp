@@ -7,6 +7,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/egress_bridge.h"
+#include "core/config/placeholder.h"
 #include "model/ports.h"
 #include "net/address_guard.h"
 
@@ -27,6 +28,8 @@ std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
 json::object relaySettings(const std::vector<std::string>& emails, const std::string& password) {
   json::array accounts;
   for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
+  // Without any account, a SOCKS inbound is an open HTTP proxy.
+  if (accounts.empty()) accounts.push_back({{"user", PlaceholderName}, {"pass", PlaceholderPassword()}});
   return {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}};
 }
 

@@ -5,6 +5,8 @@
 
 #include "base/logger.h"
 #include "core/config/canonical.h"
+#include "core/config/placeholder.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 
 namespace core {
@@ -87,20 +89,26 @@ std::string emailOf(std::string_view client) {
   return "";
 }
 
-// Returns nullopt unless every client has a unique email.
-std::optional<SplitSettings> split(const RawJson& settings) {
-  const auto members = SplitJsonObject(settings.Text);
+// Returns nullopt unless every client has a unique email. Skips the placeholder, which may stay in a running
+// inbound and is not needed in one that has had users.
+std::optional<SplitSettings> split(const InboundConfig& inbound) {
+  const auto members = SplitJsonObject(inbound.Settings.Text);
   if (!members) return std::nullopt;
-  const auto clients = std::ranges::find(*members, "clients", &RawMember::Key);
+  const auto clients = std::ranges::find(*members, UsersKey(inbound), &RawMember::Key);
   const auto list = clients == members->end() ? Fail("no clients") : SplitJsonArray(clients->Value);
   if (!list) return std::nullopt;
-  SplitSettings parts{.Emails = {}, .Clients = *list, .ByEmail = {}, .Rest = {}};
-  for (const std::string_view client : *list) parts.Emails.push_back(emailOf(client));
-  parts.ByEmail.reserve(list->size());
-  for (std::size_t i = 0; i < list->size(); ++i)
-    if (parts.Emails[i].empty() || !parts.ByEmail.emplace(parts.Emails[i], (*list)[i]).second)
+  SplitSettings parts;
+  for (const std::string_view client : *list) {
+    std::string email = emailOf(client);
+    if (email == PlaceholderName) continue;
+    parts.Emails.push_back(std::move(email));
+    parts.Clients.push_back(client);
+  }
+  parts.ByEmail.reserve(parts.Emails.size());
+  for (std::size_t i = 0; i < parts.Emails.size(); ++i)
+    if (parts.Emails[i].empty() || !parts.ByEmail.emplace(parts.Emails[i], parts.Clients[i]).second)
       return std::nullopt;
-  const auto rest = canonicalWithout(*members, {"clients"});
+  const auto rest = canonicalWithout(*members, {UsersKey(inbound)});
   if (!rest) return std::nullopt;
   parts.Rest = *rest;
   return parts;
@@ -110,8 +118,8 @@ std::optional<SplitSettings> split(const RawJson& settings) {
 struct InboundPair {
   InboundPair(const InboundConfig& old, const InboundConfig& next) : Old(old), Next(next) {
     if (old.Settings == next.Settings) return;
-    Before = split(old.Settings);
-    After = split(next.Settings);
+    Before = split(old);
+    After = split(next);
   }
 
   InboundPair(const InboundPair&) = delete;
@@ -157,22 +165,27 @@ bool diffInboundUsers(HotDiff& diff, const InboundPair& pair) {
   if (!protocol || !protocol->UsersChangeLive || !pair.DifferInSettingsOnly()) return false;
   if (!pair.IsSplit() || pair.Before->Rest != pair.After->Rest) return false;
 
-  const json::object rest = ParseJsonObject(pair.After->Rest).value_or(json::object());
+  const json::value rest = ParseJson(pair.After->Rest).value_or(json::value());
+  std::vector<UserOp> removed;
+  std::vector<UserOp> added;
   const std::string cipher(next.Protocol == "shadowsocks" ? FindText(rest, "method") : "");
   const auto add = [&](const std::string& email, std::string_view client) {
-    diff.AddedUsers.push_back({next.Tag, next.Protocol, email, userWithCipher(client, cipher)});
+    added.push_back({next.Tag, next.Protocol, email, userWithCipher(client, cipher)});
   };
   for (std::size_t i = 0; i < pair.Before->Emails.size(); ++i) {
     const std::string& email = pair.Before->Emails[i];
     const auto changed = pair.After->ByEmail.find(email);
     const bool stays = changed != pair.After->ByEmail.end();
     if (stays && EqualNormalized(pair.Before->Clients[i], changed->second)) continue;
-    diff.RemovedUsers.push_back({next.Tag, next.Protocol, email, {}});
+    removed.push_back({next.Tag, next.Protocol, email, {}});
     if (stays) add(email, changed->second);
   }
   for (std::size_t i = 0; i < pair.After->Emails.size(); ++i)
     if (!pair.Before->ByEmail.contains(pair.After->Emails[i]))
       add(pair.After->Emails[i], pair.After->Clients[i]);
+  if (IsCheaperToReplace(next.Protocol, rest, removed.size() + added.size())) return false;
+  std::ranges::move(removed, std::back_inserter(diff.RemovedUsers));
+  std::ranges::move(added, std::back_inserter(diff.AddedUsers));
   return true;
 }
 
@@ -386,6 +399,10 @@ std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundCon
   const bool equal = pair.DifferInSettingsOnly() && pair.HaveEqualSettings();
   if (equal || diffInboundUsers(diff, pair)) return diff;
   return std::nullopt;
+}
+
+std::string_view UsersKey(const InboundConfig& inbound) {
+  return inbound.Protocol == "wireguard" ? "peers" : "clients";
 }
 
 }  // namespace core

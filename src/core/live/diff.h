@@ -46,7 +46,10 @@ struct HotDiff {
 std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
 
 // Like ComputeHotDiff, for the clients of one inbound. Returns nullopt if anything else differs, or if the
-// protocol's users can't be changed live.
+// users can't be changed live or are cheaper to replace with the inbound.
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next);
+
+// Returns the member of an inbound's settings that lists its users: "clients" or "peers".
+std::string_view UsersKey(const InboundConfig& inbound);
 
 }  // namespace core

@@ -2,63 +2,131 @@
 
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/text.h"
+#include "core/api/accounts.h"
+#include "core/config/placeholder.h"
 
 namespace core {
 namespace {
 
-using Users = std::map<std::string, LiveNote>;  // of one inbound, by email
+using Notes = std::map<std::string, const LiveNote*, std::less<>>;  // of one inbound's users, by email
 
 bool isGone(Presence presence) { return presence == Presence::Removed || presence == Presence::Missing; }
 
-std::string_view usersKey(const InboundConfig& inbound) {
-  return inbound.Protocol == "wireguard" ? "peers" : "clients";
-}
-
-std::unordered_map<std::string, std::string> flowsByEmail(const InboundConfig* inbound) {
-  std::unordered_map<std::string, std::string> flows;
-  if (!inbound) return flows;
-  const Result<json::value> settings = ParseJson(inbound->Settings.Text, OneBlock());
-  if (!settings) return flows;
-  for (const json::value& user : Elements(*settings, usersKey(*inbound)))
-    flows.emplace(FindText(user, "email"), FindText(user, "flow"));
-  return flows;
-}
-
-// An added user is listed with only its email. That differs from every real account, so the diff replaces it.
-void correctUsers(InboundConfig& inbound, const Users& users) {
-  json::object settings = ParseJsonObject(inbound.Settings.Text).value_or(json::object());
-  json::array list;
-  for (json::value& user : Elements(settings, usersKey(inbound)))
-    if (!users.contains(std::string(FindText(user, "email")))) list.push_back(std::move(user));
-  for (const auto& [email, note] : users)
-    if (note.Is == Presence::Added) list.push_back(json::object{{"email", email}});
-  settings[usersKey(inbound)] = std::move(list);
-  inbound.Settings = {SortedJson(std::move(settings))};
-}
-
-void compareUsers(LiveChanges::Drift& drift, const std::string& tag, const Users& users, const Config& next) {
-  const auto flows = flowsByEmail(FindInbound(next, tag));
-  Users atOdds;
-  for (const auto& [email, note] : users) {
-    const auto flow = flows.find(Trim(email));
-    const bool isListed = flow != flows.end();
-    if (note.Is == Presence::Removed && !isListed) drift.DropsClients = true;
-    const bool isOutdated = note.Is == Presence::Added && (!isListed || flow->second != note.Flow);
-    if (isOutdated || (isListed && isGone(note.Is))) atOdds.emplace(email, note);
+// The users in an inbound's configuration.
+class UserList {
+ public:
+  // A null inbound has none.
+  explicit UserList(const InboundConfig* inbound) {
+    if (!inbound) return;
+    protocol_ = inbound->Protocol;
+    key_ = UsersKey(*inbound);
+    settings_ = ParseJsonObject(inbound->Settings.Text).value_or(json::object());
+    for (const json::value& user : All()) byEmail_.emplace(FindText(user, "email"), &user);
   }
-  if (atOdds.empty() || !FindInbound(next, tag)) return;
-  for (InboundConfig& inbound : drift.Running.InboundConfigs)
-    if (inbound.Tag == tag) correctUsers(inbound, atOdds);
+  UserList(const UserList&) = delete;
+
+  std::span<const json::value> All() const { return Elements(settings_, key_); }
+  bool HasList() const { return settings_.contains(key_); }
+
+  // Returns null if there is no such user.
+  const json::value* Find(std::string_view email) const {
+    const auto found = byEmail_.find(email);
+    return found == byEmail_.end() ? nullptr : found->second;
+  }
+
+  std::string AccountOf(const json::value& user) const {
+    json::object account = user.is_object() ? user.get_object() : json::object();
+    account["cipher"] = FindText(settings_, "method");
+    return LiveAccount(protocol_, account);
+  }
+
+  // Returns the inbound's settings with other users, or without a list for nullopt.
+  RawJson With(std::optional<json::array> users) const {
+    json::object settings;
+    for (const auto& [key, value] : settings_)
+      if (key != key_) settings[key] = value;
+    if (users) settings[key_] = *std::move(users);
+    return {SortedJson(std::move(settings))};
+  }
+
+ private:
+  std::string protocol_;
+  std::string_view key_;
+  json::object settings_;
+  std::unordered_map<std::string_view, const json::value*> byEmail_;
+};
+
+// The users that run in an inbound, sorted by whether the next configuration has them the same way.
+struct RunningUsers {
+  std::unordered_set<std::string_view> Same;  // emails
+  json::array Others;
+};
+
+// Returns whether the note tells more about its user than the inbound's configuration does.
+bool applyNote(RunningUsers& users, const std::string& email, const LiveNote& note, const UserList& wanted) {
+  const json::value* listed = wanted.Find(Trim(email));
+  if (isGone(note.Is)) return listed || note.IsConfirmed;
+  if (note.Is != Presence::Added) return false;
+  if (!listed || wanted.AccountOf(*listed) != note.Account) {
+    users.Others.push_back(json::object{{"email", email}});  // differs from every real account
+    return true;
+  }
+  return note.IsConfirmed && wanted.Find(email) && users.Same.insert(email).second;
 }
 
-void correctInbound(Config& running, const std::string& tag, Presence presence, const Config& next) {
+// An inbound that was added live lists its users with all their stored fields, so only their accounts can be
+// compared.
+enum class Origin { Recorded, AddedLive };
+
+void correctUsers(InboundConfig& inbound, Origin origin, const Notes& notes, const UserList& wanted) {
+  RunningUsers users;
+  std::unordered_set<std::string_view> noted;
+  for (const auto& [email, note] : notes)
+    if (applyNote(users, email, *note, wanted)) noted.insert(email);
+  if (noted.empty() && origin == Origin::Recorded) return;
+
+  const UserList had(&inbound);
+  for (const json::value& user : had.All()) {
+    const std::string_view email = FindText(user, "email");
+    if (noted.contains(email)) continue;
+    const json::value* listed = wanted.Find(email);
+    const bool isSame = listed && (user == *listed || (origin == Origin::AddedLive &&
+                                                       had.AccountOf(user) == wanted.AccountOf(*listed)));
+    if (!isSame || !users.Same.insert(email).second) users.Others.push_back(user);
+  }
+  json::array list;
+  for (const json::value& user : wanted.All())
+    if (users.Same.erase(FindText(user, "email"))) list.push_back(user);
+  list.insert(list.end(), users.Others.begin(), users.Others.end());
+  inbound.Settings =
+      had.With(list.empty() && !wanted.HasList() ? std::nullopt : std::optional(std::move(list)));
+}
+
+// Returns the emails that `before` has and `after` lacks.
+std::vector<std::string> departed(const InboundConfig* before, const UserList& after) {
+  std::vector<std::string> emails;
+  const UserList had(before);
+  for (const json::value& user : had.All())
+    if (const std::string_view email = FindText(user, "email");
+        !after.Find(email) && email != PlaceholderName)
+      emails.emplace_back(email);
+  return emails;
+}
+
+// Returns whether `running` now has the inbound as it was added live.
+bool correctInbound(Config& running, const std::string& tag, const LiveNote& note, const Config& next) {
+  std::vector<InboundConfig>& inbounds = running.InboundConfigs;
+  const auto recorded = std::ranges::find(inbounds, tag, &InboundConfig::Tag);
+  const bool isRecorded = recorded != inbounds.end();
   const bool isListed = FindInbound(next, tag);
-  if (isListed && isGone(presence))
-    std::erase_if(running.InboundConfigs, [&](const InboundConfig& inbound) { return inbound.Tag == tag; });
-  if (!isListed && presence == Presence::Added && !FindInbound(running, tag))
-    running.InboundConfigs.push_back({.Tag = tag});
+  if (isGone(note.Is) && isRecorded && (isListed || note.IsConfirmed)) inbounds.erase(recorded);
+  if (note.Is != Presence::Added) return false;
+  if (note.IsConfirmed) (isRecorded ? *recorded : inbounds.emplace_back()) = *note.Inbound;
+  else if (!isListed && !isRecorded) inbounds.push_back({.Tag = tag});
+  return note.IsConfirmed;
 }
 
 std::set<LiveSubject> subjectsOf(const HotDiff& plan) {
@@ -72,14 +140,32 @@ std::set<LiveSubject> subjectsOf(const HotDiff& plan) {
 
 }  // namespace
 
+std::string LiveAccount(const std::string& protocol, const json::object& user) {
+  const Result<std::optional<Built>> account = BuildUserAccount(protocol, user);
+  if (!account) return SortedJson(user);
+  return *account ? (*account)->Type + (*account)->Bytes : "";
+}
+
 LiveChanges::Drift LiveChanges::Compare(const Config& recorded, const Config& next) const {
   Drift drift{.Running = recorded};
-  std::map<std::string, Users> usersByTag;
+  std::map<std::string, std::pair<Origin, Notes>> changed;  // by tag
   for (const auto& [subject, note] : notes_) {
-    if (!subject.Email) correctInbound(drift.Running, subject.Tag, note.Is, next);
-    else usersByTag[subject.Tag].emplace(*subject.Email, note);
+    if (subject.Email) changed[subject.Tag].second.emplace(*subject.Email, &note);
+    else if (correctInbound(drift.Running, subject.Tag, note, next))
+      changed[subject.Tag].first = Origin::AddedLive;
   }
-  for (const auto& [tag, users] : usersByTag) compareUsers(drift, tag, users, next);
+  for (const auto& [tag, changes] : changed) {
+    const auto& [origin, notes] = changes;
+    const InboundConfig* inbound = FindInbound(next, tag);
+    const UserList wanted(inbound);
+    for (const auto& [email, note] : notes)
+      if (note->Is == Presence::Removed && !wanted.Find(Trim(email))) drift.DropsClients = true;
+    if (!inbound) continue;
+    if (origin == Origin::AddedLive && !departed(FindInbound(recorded, tag), wanted).empty())
+      drift.DropsClients = true;
+    for (InboundConfig& running : drift.Running.InboundConfigs)
+      if (running.Tag == tag) correctUsers(running, origin, notes, wanted);
+  }
   return drift;
 }
 
@@ -105,11 +191,35 @@ void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
   const auto earlier = notes.find(subject);
   if (note.Is == Presence::Missing && earlier != notes.end() && earlier->second.Is == Presence::Removed)
     return;
-  // Adding or removing an inbound also settles those of its users whose state was unknown.
-  if (!subject.Email && note.Is != Presence::Unknown)
-    for (auto user = notes.lower_bound(subject); user != notes.end() && user->first.Tag == subject.Tag;)
-      user = user->second.Is == Presence::Unknown ? notes.erase(user) : std::next(user);
+  if (!subject.Email) noteInbound(subject.Tag, note);
   notes.insert_or_assign(subject, LiveChanges::Numbered{std::move(note), ++changes_.lastNumber_});
+}
+
+// Adding or removing an inbound settles its users. All that remains to know of them is who has left, because
+// their connections outlive the inbound.
+void LiveNotes::noteInbound(const std::string& tag, LiveNote& note) {
+  auto& notes = changes_.notes_;
+  const auto earlier = notes.find({tag});
+  const auto before = earlier == notes.end() ? nullptr : earlier->second.Inbound;
+  const bool isAdded = note.Is == Presence::Added;
+  if (!isAdded) note.Inbound = before;
+  if (note.Is == Presence::Unknown) return;
+
+  const UserList present(isAdded ? note.Inbound.get() : nullptr);
+  std::vector<std::string> left = departed(isAdded ? before.get() : nullptr, present);
+  for (auto user = notes.upper_bound({tag}); user != notes.end() && user->first.Tag == tag;) {
+    const Presence was = user->second.Is;
+    const bool stays = present.Find(*user->first.Email);
+    if (isAdded && was == Presence::Added && !stays) left.push_back(*user->first.Email);
+    user = was == Presence::Unknown || stays ? notes.erase(user) : std::next(user);
+  }
+  for (std::string& email : left)
+    notes[{tag, std::move(email)}] = {{Presence::Removed, note.IsConfirmed}, ++changes_.lastNumber_};
+}
+
+void LiveNotes::Doubt() {
+  const std::lock_guard lock(mutex_);
+  for (auto& [subject, note] : changes_.notes_) note.IsConfirmed = false;
 }
 
 void LiveNotes::LoseTrack() {

@@ -1,8 +1,8 @@
 // Records the live changes that were made to the running core since its configuration was recorded.
 //
-// Comparing the recorded configuration with the next one is not enough. A client that was added live and then
-// deleted from the database is in neither, and one that was removed live and then restored is in both, so the
-// comparison would find nothing to do.
+// Comparing the recorded configuration with the next one is not enough. It would make every live change a
+// second time, which for an inbound means dropping its connections. And it would find nothing to do for a
+// client that was added live and then deleted from the database, or removed live and then restored.
 //
 //   const LiveChanges changes = notes.Read();  // first, so that `next` is at least as new as the notes
 //   const Config next = TRY(builder.GetXrayConfig());
@@ -11,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "core/live/diff.h"
@@ -35,19 +36,28 @@ enum class Presence {
 
 struct LiveNote {
   Presence Is;
-  std::string Flow;  // of an added user; the only part of an account that can change without a live call
+
+  // Whether the core is known to be in this state. An unconfirmed note can only add work to a plan.
+  bool IsConfirmed = false;
+
+  std::string Account;  // of an added user, from LiveAccount
+  std::shared_ptr<const InboundConfig> Inbound;  // as it was last added live
 };
+
+// Returns a text that is equal for two users if the core makes the same account of them. `user` is in the
+// form of CoreApi::AddUser.
+std::string LiveAccount(const std::string& protocol, const json::object& user);
 
 // A snapshot of the notes.
 class LiveChanges {
  public:
   struct Drift {
-    Config Running;  // the recorded configuration, corrected where it would hide a difference
+    Config Running;  // the recorded configuration with the live changes
     bool DropsClients = false;  // a client that is no longer in the configuration may still be connected
   };
 
-  // Corrects `recorded` wherever the notes disagree with `next`, so that a diff against `next` undoes the
-  // disagreement.
+  // Applies the notes to `recorded`, for a diff against `next`. Users that run as `next` wants them are
+  // written as they stand there, so that the diff leaves them alone.
   Drift Compare(const Config& recorded, const Config& next) const;
 
   // Whether the core's state is unknown: after LoseTrack, or after a failed call whose subject the plan
@@ -74,6 +84,10 @@ class LiveNotes {
   // Records the outcome of a live change, replacing the subject's earlier note.
   void Note(const LiveSubject& subject, LiveNote note);
 
+  // Makes all notes so far unconfirmed. Call it after a plan was applied, which may have undone their
+  // changes.
+  void Doubt();
+
   // Records that the core's state is unknown, so that only a restart can bring it back in sync.
   void LoseTrack();
 
@@ -83,6 +97,8 @@ class LiveNotes {
   void Settle(const LiveChanges& applied);
 
  private:
+  void noteInbound(const std::string& tag, LiveNote& note);
+
   mutable std::mutex mutex_;
   LiveChanges changes_;
 };

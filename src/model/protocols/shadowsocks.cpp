@@ -46,6 +46,12 @@ Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const jso
   return {};
 }
 
+bool IsCheaperToReplace(std::string_view protocol, const json::value& settings, std::size_t changes) {
+  constexpr std::size_t mostSingleChanges = 100;
+  return changes > mostSingleChanges && protocol == "shadowsocks" &&
+         Shadowsocks2022KeyBytes(FindText(settings, "method")) > 0;
+}
+
 bool NormalizeShadowsocksClientKeys(SettingsDocument& settings) {
   const std::string method(FindText(settings.Root(), "method"));
   if (!Shadowsocks2022KeyBytes(method)) return false;

@@ -27,6 +27,10 @@ bool ValidShadowsocksClientKey(std::string_view method, std::string_view key);
 // methods and protocols pass.
 Result<void> ValidateShadowsocks2022Inbound(std::string_view protocol, const json::value& settings);
 
+// Whether a running inbound is replaced faster than it takes this many changes of its users. For each single
+// one, Shadowsocks 2022 rebuilds its table of all users.
+bool IsCheaperToReplace(std::string_view protocol, const json::value& settings, std::size_t changes);
+
 // Generates new keys for the clients whose keys don't fit the inbound's 2022 method. Returns whether there
 // were any.
 bool NormalizeShadowsocksClientKeys(SettingsDocument& settings);

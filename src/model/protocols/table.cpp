@@ -32,6 +32,7 @@ std::span<const ProtocolInfo> Protocols() {
        .ClientCredential = Credential::Key,
        .HasClients = true,
        .HasStream = true,
+       .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "hysteria",
        .ClientCredential = Credential::Auth,

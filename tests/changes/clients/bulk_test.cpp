@@ -138,8 +138,8 @@ TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   EXPECT_EQ(Restarts(), 0);
 
   result = bulk().BulkSetEnable({"bob"}, true).value();
-  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 bob"));
-  EXPECT_EQ(Restarts(), 1);  // for the peer
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: AddUser vless-1 bob", "local: AddUser wireguard-2 bob"));
+  EXPECT_EQ(Restarts(), 0);
 }
 
 TEST_P(BulkTest, ANodeHearsOfEachPeerThatIsSwitchedOn) {

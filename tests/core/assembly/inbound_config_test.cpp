@@ -77,6 +77,16 @@ TEST(InboundConfigTest, WebSocketDoesNotOfferHttp2) {
   }
 }
 
+TEST(InboundConfigTest, NoInboundIsOpenForLackOfUsers) {
+  const auto usersOf = [](const char* protocol, const char* settings, const char* list) {
+    const Inbound inbound{.Protocol = protocol, .Settings = {settings}};
+    return Json(core::GenXrayInboundConfig(inbound).Settings.Text).at(list).as_array().size();
+  };
+  EXPECT_EQ(usersOf("shadowsocks", R"({"method": "2022-blake3-aes-128-gcm"})", "clients"), 1u);
+  EXPECT_EQ(usersOf("mixed", R"({"auth": "password", "accounts": []})", "accounts"), 1u);
+  EXPECT_EQ(usersOf("mixed", R"({"auth": "noauth", "accounts": []})", "accounts"), 0u);
+}
+
 TEST(InboundConfigTest, BrokenTextsNeverOpenAnInbound) {
   const core::InboundConfig config = core::GenXrayInboundConfig(
       {.Protocol = "trojan", .Settings = {"[]"}, .StreamSettings = {"{\"security\""}, .Sniffing = {"{"}});

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/assembly/inbound_config.h"
 #include "support/json.h"
 
 namespace {

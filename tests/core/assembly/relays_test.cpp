@@ -74,6 +74,7 @@ TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
   EXPECT_EQ(Written(relay.Settings.Text),
             Written(R"({"auth": "password", "udp": true, "userLevel": 4294967294,
       "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));
+  EXPECT_NE(Json(draft.Inbounds[2].Settings.Text).at("accounts"), json::array()) << "an open HTTP proxy";
   EXPECT_EQ(Written(draft.Policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
       "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
       "statsUserDownlink": false}}})"));

@@ -68,6 +68,8 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
   const auto shadowsocks = [](const char* method, const std::string& clients) {
     return inboundOf("shadowsocks", fmt::format(R"({{"method":"{}","clients":[{}]}})", method, clients));
   };
+  std::string crowd = a;
+  for (int i = 0; i < 101; ++i) crowd += fmt::format(R"(,{{"email":"{}"}})", i);
   const std::optional<InboundConfig> none;
   const struct {
     const char* What;
@@ -99,8 +101,11 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
       {"a relay that comes", none, relay(socks), "relay 0>1000"},
       {"a relay that goes", relay(socks), none, "relay 1000>0"},
       {"a relay that becomes ordinary", relay(socks), onPort(socks, 2), "restart"},
-      {"WireGuard", inboundOf("wireguard", R"({"peers":[]})"), inboundOf("wireguard", R"({"peers":[1]})"),
-       "+in in, -in in"},
+      {"WireGuard", inboundOf("wireguard", R"({"peers":[]})"),
+       inboundOf("wireguard", R"({"peers":[)" + a + "]}"), "+user a@in"},
+      {"a client for the placeholder", vless(R"({"email":"no client"})"), vless(a), "+user a@in"},
+      {"a crowd on Shadowsocks 2022", shadowsocks("2022-blake3-aes-128-gcm", a),
+       shadowsocks("2022-blake3-aes-128-gcm", crowd), "+in in, -in in"},
       {"Shadowsocks", shadowsocks("2022-blake3-aes-128-gcm", ""), shadowsocks("2022-blake3-aes-128-gcm", a),
        "+user a@in \"2022-blake3-aes-128-gcm\""},
       {"its method", shadowsocks("aes-128-gcm", a), shadowsocks("aes-256-gcm", a), "+in in, -in in"},
