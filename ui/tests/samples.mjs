@@ -62,7 +62,7 @@ function addRouting(template) {
     streamSettings: { network: 'ws', security: 'tls' },
   })
   template.routing.balancers = [{ tag: 'any', selector: ['abroad', 'direct'] }]
-  template.routing.rules.push({ comment: 'News', domain: ['geosite:news', 'geosite:gone'], balancerTag: 'any' })
+  template.routing.rules.push({ comment: 'News', domain: ['geosite:news', 'geosite:video'], balancerTag: 'any' })
 }
 
 /** A panel as it looks after some months. */
