@@ -41,7 +41,8 @@ TEST_F(HotApplyTest, ReplacesWhatIsInTheWayAndMissesNothingThatIsGone) {
 TEST_F(HotApplyTest, ReplacesAUserThatIsThereAlready) {
   Start();
   const std::int64_t port = Stored().InboundConfigs.back().Port;
-  ASSERT_TRUE(xray.AddUser("vless", "in-1", {{"email", "b"}, {"id", "old"}}));
+  const auto behindItsBack = core::CoreApi::Connect(xray.GetXrayAPIPort()).value();
+  ASSERT_TRUE(behindItsBack->AddUser("vless", "in-1", {{"email", "b"}, {"id", "old"}}));
   standin.Calls();
   Edit([&](Config& config) { config.InboundConfigs.back() = test::Vless("in-1", {"a", "b"}, port); });
   ASSERT_TRUE(xray.RestartXray(Force::No));
