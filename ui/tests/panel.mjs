@@ -64,7 +64,9 @@ function standinCore(folder) {
   function users() {
     const { inbounds } = JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'))
     const usersOf = ({ tag, settings }) =>
-      (settings?.clients ?? settings?.users ?? []).map(({ email }) => `${tag} ${email}`)
+      (settings?.clients ?? settings?.users ?? [])
+        .filter(({ email }) => email !== 'no client') // the panel's placeholder
+        .map(({ email }) => `${tag} ${email}`)
     const known = new Set(inbounds.flatMap(usersOf))
     const calls = lines()
     for (const line of calls.slice(calls.findLastIndex((line) => line.startsWith('started ')))) {

@@ -8,7 +8,7 @@ import { startPanel, until } from './panel.mjs'
 import { DAY, GB } from './samples.mjs'
 
 const five = ['vless', 'vmess', 'trojan', 'shadowsocks', 'hysteria']
-const others = ['wireguard', 'masque', 'http', 'mixed', 'tunnel', 'tun']
+const others = ['wireguard', 'http', 'mixed', 'tunnel', 'tun'] // "masque" needs a later core
 const outsideTheCore = ['mtproto', 'amneziawg', 'tuic']
 
 const panel = await startPanel()
