@@ -3,12 +3,12 @@
 
 #include <gmock/gmock.h>
 
+#include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/files.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/standin_core.h"
-#include "support/websocket_client.h"
 
 namespace {
 
@@ -54,47 +54,9 @@ TEST_P(ServerTest, TheStatusFollowsAStopAndARestartAtOnce) {
   EXPECT_EQ(coreOf(panel).at("state"), "running");
 }
 
-// An open page of a user who is logged in.
-class Page {
- public:
-  explicit Page(const test::RunningPanel& panel) : socket_(panel.Port, "/ws", logIn(panel)) {
-    Next("status");  // from now on it misses nothing
-  }
-
-  json::value Next(std::string_view type) {
-    for (;;)
-      if (json::value message = read(); FindText(message, "type") == type) return message.at("payload");
-  }
-
-  std::string NextButStatus() {
-    for (;;)
-      if (const json::value message = read(); message.at("type") != "status")
-        return fmt::format("{} {}", FindText(message, "type"), SortedJson(message.at("payload")));
-  }
-
- private:
-  static std::string cookieOf(const test::Answer& answer) {
-    const std::string cookie = answer.Header("Set-Cookie");
-    return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n";
-  }
-
-  static std::string logIn(const test::RunningPanel& panel) {
-    const test::Answer token = test::Ask(panel.Port, "GET /csrf-token");
-    const std::string headers = fmt::format("{}X-CSRF-Token: {}\r\nContent-Type: application/json\r\n",
-                                            cookieOf(token), FindText(test::Json(token.Body), "obj"));
-    const json::object user{{"username", panel.Panel->NewUser->Username},
-                            {"password", panel.Panel->NewUser->Password}};
-    return cookieOf(test::Ask(panel.Port, "POST /login", headers, CompactJson(user)));
-  }
-
-  json::value read() { return test::Json(socket_.ReadText()); }
-
-  test::WebSocketClient socket_;
-};
-
 TEST_P(ServerTest, OpenPagesHearOfAStopAndARestart) {
   test::RunningPanel& panel = StartWithCore();
-  Page page(panel);
+  test::OpenPage page(panel);
   for (const char* route : {"stop", "stop", "restart"})
     panel.Post(fmt::format("/server/{}XrayService", route), {});
   for (const char* message : {
@@ -106,21 +68,21 @@ TEST_P(ServerTest, OpenPagesHearOfAStopAndARestart) {
            R"(notification {"level":"success","message":"Xray service has been restarted successfully",)"
            R"("title":"Xray has been successfully relaunched."})",
        })
-    EXPECT_EQ(page.NextButStatus(), message);
+    EXPECT_EQ(page.NextButFigures(), message);
 }
 
 TEST_P(ServerTest, OpenPagesHearOfAChangeThatNoRequestMade) {
   test::RunningPanel& panel = StartPanel();
-  Page page(panel);
+  test::OpenPage page(panel);
   page.Next("status");  // the page has joined
   ASSERT_TRUE(panel.Panel->Wings.Changes.Groups.CreateGroup("family"));
-  EXPECT_EQ(page.NextButStatus(), R"(invalidate {"type":"clients"})");
+  EXPECT_EQ(page.NextButFigures(), R"(invalidate {"type":"clients"})");
 }
 
 TEST_P(ServerTest, TheJobGathersTheCoresFigures) {
   test::RunningPanel& panel = StartWithCore();
   Core->Set("observatory", test::Json(R"({"far/away": {"alive": true, "delay": 42}})"));
-  Page page(panel);
+  test::OpenPage page(panel);
   page.Next("status");  // the round before this one is over, and began after the outbound was set
   page.Next("status");
   EXPECT_EQ(panel.Get("/server/xrayMetricsState").at("obj").at("enabled"), true);

@@ -26,7 +26,7 @@ class XrayTrafficJob {
   XrayTrafficJob(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
 
   // Returns nullopt if the core isn't running or doesn't answer. Logs all other failures. May restart the
-  // core, so call it without any lock, and from one thread at a time.
+  // core, so call it without any lock. Thread-safe.
   std::optional<TrafficNews> Run(const Context& context);
 
  private:

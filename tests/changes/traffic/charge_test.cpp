@@ -1,0 +1,310 @@
+#include <future>
+
+#include "base/logger.h"
+#include "changes/traffic/report.h"
+#include "changes/traffic/traffic_fixture.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "store/traffic/masters.h"
+#include "store/traffic/outbounds.h"
+#include "support/small_server.h"
+
+namespace {
+
+using test::Day;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+constexpr std::int64_t cap = db::LargestCounter;
+
+class ChargeTest : public test::TrafficTest {
+ protected:
+  changes::Hooks Hooks() override {
+    changes::Hooks hooks = TrafficTest::Hooks();
+    hooks.ResetMtprotoQuotas = [this](const auto& emails) { quotasReset_ = emails; };
+    hooks.InvalidateSubClients = [this](std::int64_t id) { staleSubscriptions_.push_back(id); };
+    return hooks;
+  }
+
+  // As if the core's counters had been read.
+  void read(const std::map<std::string, std::int64_t>& downloads) {
+    std::vector<core::Counter> counters;
+    for (const auto& [name, bytes] : downloads) counters.push_back({name + ">>>traffic>>>downlink", bytes});
+    Xray().Counters().Take(counters);
+  }
+
+  OutboundTraffics outbound() { return store::GetOutboundsTraffic(Database()).value().at(0); }
+
+  void report(const std::string& master, const std::string& email, std::int64_t bytes, UnixMs age) {
+    ASSERT_TRUE(db::Insert(Database(), ClientGlobalTraffic{.MasterGuid = master, .Email = email, .Up = bytes, .UpdatedAt = Now - age}));
+  }
+
+  std::vector<std::string> quotasReset_;
+  std::vector<std::int64_t> staleSubscriptions_;
+};
+
+TEST_P(ChargeTest, BytesReachTheRowsThatTheyName) {
+  const auto web = AddInbound({.Protocol = "vless", .Tag = "web"}, {Named("ann"), Named("bob"), Named("eve")});
+  const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = AddNode()});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET last_online = ? WHERE email = 'eve'", Now + Day));
+
+  ASSERT_TRUE(Traffic().Charge.AddTraffic({{.IsInbound = true, .Tag = "web", .Up = 1, .Down = 2},
+                                           {.IsInbound = true, .Tag = "web", .Up = 10},
+                                           {.IsOutbound = true, .Tag = "web", .Up = 100},
+                                           {.IsInbound = true, .Tag = "far", .Up = 5}},
+                                          {{.Email = "ann", .Up = 3, .Down = 4},
+                                           {.Email = "bob", .Up = 30, .TuicTrafficID = Row("ann").Id},
+                                           {.Email = "bob", .Up = 300, .TuicTrafficID = 999},
+                                           {.Email = "bob"},
+                                           {.Email = "eve", .Up = -5, .Down = 1},
+                                           {.Email = "ANN", .Up = 7},
+                                           {.Email = std::string("a\0\"", 3), .Up = 7}}));
+  EXPECT_EQ(std::pair(StoredInbound(web).Up, StoredInbound(web).Down), std::pair(11L, 2L));
+  EXPECT_EQ(StoredInbound(far).Up, 0);
+  const auto figures = [&](const char* email) {
+    return std::vector{Row(email).Up, Row(email).Down, Row(email).LastOnline};
+  };
+  EXPECT_THAT(figures("ann"), ElementsAre(33, 4, Now));
+  EXPECT_THAT(figures("bob"), ElementsAre(0, 0, 0));
+  EXPECT_THAT(figures("eve"), ElementsAre(0, 1, Now + Day));
+}
+
+TEST_P(ChargeTest, CountersStopAtTheCapAndLimitsHoldThere) {
+  const auto web = AddInbound({.Total = cap, .Protocol = "vless", .Tag = "web"},
+                              {Limited("ann", {.TotalGB = cap, .Enable = true})});
+  for (int round = 0; round < 2; ++round) {
+    Xray().Counters().Restart();
+    std::vector<core::Counter> counters;
+    for (const char* name : {"user>>>ann", "inbound>>>web", "outbound>>>direct"})
+      for (const char* way : {"uplink", "downlink"})
+        counters.push_back({fmt::format("{}>>>traffic>>>{}", name, way), cap - 10});
+    Xray().Counters().Take(counters);
+    Traffic().Charge.SettleTraffic();
+  }
+  EXPECT_THAT((std::vector{Row("ann").Up, Row("ann").Down, StoredInbound(web).Down, outbound().Up,
+                           outbound().Total}),
+              testing::Each(cap));
+  EXPECT_FALSE(Row("ann").Enable);
+  EXPECT_FALSE(StoredInbound(web).Enable);
+}
+
+TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
+  ASSERT_TRUE(Settings().SetString("timeLocation", "Asia/Tehran"));
+  Now += 21 * 3'600'000 + 500;  // January 2nd has just begun there
+  const struct {
+    const char* Email;
+    Client Limits;
+    std::optional<std::int64_t> Uses;
+    const char* State;
+    std::int64_t Renewals = 0;
+  } cases[] = {
+      {"below its quota", {.TotalGB = 1000, .Enable = true}, 999, "on, 999 bytes"},
+      {"at its quota", {.TotalGB = 1000, .Enable = true}, 1000, "off, 1000 bytes"},
+      {"expires now", {.ExpiryTime = Now, .Enable = true}, {}, "off, expired, 0 bytes"},
+      {"expires soon", {.ExpiryTime = Now + 1, .Enable = true}, {}, "on, 0 days left, 0 bytes"},
+      {"never used", {.ExpiryTime = -Day, .Enable = true}, {}, "on, not started, 0 bytes"},
+      {"only connected", {.ExpiryTime = -3 * Day, .Enable = true}, 0, "on, 3 days left, 0 bytes"},
+      {"starts for ever", {.ExpiryTime = INT64_MIN, .Enable = true}, 1, "on, 2932896 days left, 1 bytes"},
+      {"due", {.ExpiryTime = Now - Day, .Enable = true, .Reset = 30}, 5, "on, 29 days left, 0 bytes", 1},
+      {"due and off", {.TotalGB = 5, .ExpiryTime = Now - Day, .Reset = 30}, 5, "on, 29 days left, 0 bytes", 1},
+      {"long due", {.ExpiryTime = Now - 65 * Day, .Enable = true, .Reset = 30}, 5, "on, 25 days left, 0 bytes", 3},
+      {"out of renewals",
+       {.ExpiryTime = Now - 65 * Day, .Enable = true, .Reset = 30, .ResetMax = 1},
+       5,
+       "off, expired, 5 bytes",
+       1},
+      {"monthly in the panel's zone",
+       {.ExpiryTime = Now - Day, .Enable = true, .ResetDay = 2},
+       5,
+       "on, 31 days left, 0 bytes",
+       2},
+      {"just due", {.ExpiryTime = Now - 400, .Enable = true, .Reset = 30}, 5, "on, expired, 5 bytes"},
+      {"just due and used up",
+       {.TotalGB = 5, .ExpiryTime = Now - 400, .Enable = true, .Reset = 30},
+       5,
+       "off, expired, 5 bytes"},
+      {"endless period", {.ExpiryTime = Now - Day, .Enable = true, .Reset = INT64_MAX}, 5, "off, expired, 5 bytes"},
+  };
+  std::vector<Client> clients;
+  std::map<std::string, std::int64_t> used;
+  for (const auto& one : cases) {
+    clients.push_back(Limited(one.Email, one.Limits));
+    if (one.Uses) used[one.Email] = *one.Uses;
+  }
+  AddInbound({.Protocol = "vless"}, clients);
+  AddInbound({.Protocol = "trojan"}, clients);
+
+  EXPECT_TRUE(Use(used));
+  for (const auto& one : cases) {
+    EXPECT_EQ(State(one.Email), one.State) << one.Email;
+    EXPECT_EQ(Row(one.Email).ResetCount, one.Renewals) << one.Email;
+  }
+  EXPECT_THAT(quotasReset_, UnorderedElementsAre("due", "due and off", "long due", "monthly in the panel's zone"));
+
+  const auto settled = test::Dump(Database());
+  Calls();
+  EXPECT_FALSE(Use());
+  EXPECT_EQ(test::Dump(Database()), settled);
+  EXPECT_THAT(Calls(), IsEmpty());
+
+  Now += 5000;
+  EXPECT_FALSE(Use());
+  EXPECT_EQ(State("just due"), "on, 30 days left, 0 bytes") << "and never was cut off";
+  EXPECT_EQ(State("just due and used up"), "on, 30 days left, 0 bytes");
+}
+
+TEST_P(ChargeTest, AClientThatOnlyNodesServeIsLeftToTheirRenewalForAWhile) {
+  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
+  AddInbound({.Protocol = "vless", .NodeID = AddNode()},
+             {Limited("ann", {.ExpiryTime = Now - 14'000, .Enable = true, .Reset = 30})});
+  EXPECT_FALSE(Use());
+  EXPECT_EQ(State("ann"), "on, expired, 0 bytes");
+  Now += 1000;
+  EXPECT_TRUE(Use());
+  EXPECT_EQ(State("ann"), "off, expired, 0 bytes");
+}
+
+TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {
+  const Client limits{.TotalGB = 1000, .ExpiryTime = Now + Day / 2, .Enable = true, .Reset = 30};
+  AddInbound({.Protocol = "vless"}, {Limited("fresh", limits), Limited("stale", limits), Limited("two", limits)});
+  report("a", "fresh", 1000, 0);
+  report("a", "stale", 1000, Day + 1);
+  report("a", "two", 600, 0);
+  report("b", "two", 600, 0);
+  Use();
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 fresh"));
+  Now += Day / 2 + 1000;
+  Use();
+  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 fresh"));
+}
+
+TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
+  const Client limits{.TotalGB = 10, .ExpiryTime = Now + Day, .Enable = true, .Reset = 30};
+  const std::vector clients{Limited("ann", limits), Limited("bob", limits), Named("eve")};
+  const auto node = AddNode();
+  const auto web = AddInbound({.Protocol = "vless", .Tag = "web"}, clients);
+  const auto off = AddInbound({.Protocol = "vless", .Tag = "off"}, clients);
+  const auto own = AddInbound({.Protocol = "mtproto"}, clients);
+  const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = node}, clients);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ? WHERE id = ?", false, off));
+  std::promise<void> restarted;
+  Router.Answer = [&](const std::string& call) -> Result<void> {
+    if (call.ends_with("RestartXray")) restarted.set_value();
+    if (call == "local: RemoveUser web bob") return Fail("User bob not found.");
+    return {};
+  };
+
+  EXPECT_TRUE(Use({{"ann", 10}, {"bob", 10}}));
+  restarted.get_future().wait();
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
+                                            "local: ApplyLocalServer 3", "node 1: UpdateInbound far",
+                                            "node 1: RestartXray"));
+  EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far));
+  EXPECT_TRUE(IsDirty(node));
+  EXPECT_EQ(Restarts(), 0);
+  EXPECT_TRUE(Traffic().Charge.TakeClientsDisabled());
+  EXPECT_FALSE(Traffic().Charge.TakeClientsDisabled());
+
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
+  Router.Answer = [](const std::string& call) { return call.ends_with("ann") ? Fail("no") : Result<void>(); };
+  Now += 2 * Day;
+  EXPECT_FALSE(Use());
+  EXPECT_THAT(Calls(),
+              ElementsAre("local: AddUser web ann", "local: AddUser web bob", "local: ApplyLocalServer 3"));
+  EXPECT_EQ(State("ann"), "on, 29 days left, 0 bytes");
+  EXPECT_TRUE(IsDirty(node));
+  EXPECT_EQ(Restarts(), 1);
+}
+
+TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {
+  AddInbound({.Up = 6, .Down = 4, .Total = 10, .Protocol = "vless", .Tag = "used up"});
+  AddInbound({.ExpiryTime = Now, .Protocol = "tuic"});
+  AddInbound({.Up = 9, .Total = 10, .ExpiryTime = Now + 1000, .Protocol = "vless"});
+  AddInbound({.Up = 10, .Total = 10, .Protocol = "vless", .NodeID = AddNode()});
+  EXPECT_FALSE(Use());
+  EXPECT_THAT(Calls(), ElementsAre("local: DelInbound used up", "local: ApplyLocalServer 2"));
+  EXPECT_THAT(Database().Query<bool>("SELECT enable FROM inbounds ORDER BY id").value(),
+              ElementsAre(false, false, true, true));
+}
+
+TEST_P(ChargeTest, ADamagedInboundStopsNothing) {
+  const std::vector clients{Limited("ann", {.TotalGB = 10, .ExpiryTime = -Day, .Enable = true, .Reset = 1})};
+  const auto damaged = AddInbound({.Protocol = "vless"}, clients);
+  const auto sound = AddInbound({.Protocol = "vless"}, clients);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", damaged));
+  EXPECT_TRUE(Use({{"ann", 10}}));
+  EXPECT_FALSE(StoredClient(sound, "ann").Enable);
+  EXPECT_THAT(logger::GetLogs(1, "warning").at(0), HasSubstr("skipping inbound 1"));
+  Now += Day + 1000;
+  Use();
+  EXPECT_TRUE(StoredClient(sound, "ann").Enable);
+  EXPECT_EQ(StoredInbound(damaged).Settings.Text, "{");
+}
+
+TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) {
+  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
+  const auto node = AddNode();
+  for (int statement = 0, round = 1; !HasFailure(); ++statement, ++round) {
+    SCOPED_TRACE(fmt::format("statement {} fails", statement));
+    const auto name = [&](const char* what) { return fmt::format("{}{}", what, round); };
+    const std::vector clients{Limited(name("starts"), {.ExpiryTime = -Day, .Enable = true}),
+                              Limited(name("ends"), {.TotalGB = 7, .Enable = true}),
+                              Limited(name("renews"), {.ExpiryTime = Now - Day, .Reset = 30})};
+    const auto id = AddInbound({.Protocol = "vless", .Tag = name("web")}, clients);
+    AddInbound({.Protocol = "vless", .NodeID = node}, clients);
+    const auto tick = [&] {
+      read({{name("user>>>starts"), 3}, {name("user>>>ends"), 7}, {name("inbound>>>web"), 10},
+            {"outbound>>>direct", 10 * round}});
+      Traffic().Charge.SettleTraffic();
+    };
+
+    Calls();
+    FailAt(statement);
+    tick();
+    const bool hasFailed = FailNoMore();
+    for (const Client& client : clients) State(client.Email);
+    EXPECT_EQ(Calls().empty(), Row(name("ends")).Enable) << "the servers hear only what was committed";
+
+    tick();
+    EXPECT_EQ(State(name("starts")), "on, 1 days left, 3 bytes");
+    EXPECT_EQ(State(name("ends")), "off, 7 bytes");
+    EXPECT_EQ(State(name("renews")), "on, 29 days left, 0 bytes");
+    EXPECT_EQ(StoredInbound(id).Down, 10);
+    EXPECT_EQ(outbound().Total, 10 * round);
+    if (!hasFailed) break;
+  }
+}
+
+TEST_P(ChargeTest, TheReportNeverGoesToAPrivateAddress) {
+  const test::SmallServer server([](test::Peer&) {});
+  ASSERT_TRUE(Settings().SetBool("externalTrafficInformEnable", true));
+  ASSERT_TRUE(Settings().SetString("externalTrafficInformURI", fmt::format("http://localhost:{}/", server.Port())));
+  changes::ReportTraffic(Context(), net::HttpClient(), Settings(), {.Clients = {{.Email = "ann"}}});
+  EXPECT_THAT(logger::GetLogs(1, "warning").at(0), HasSubstr("ExternalTrafficInformURI blocked:"));
+  EXPECT_EQ(server.Connections(), 0);
+}
+
+TEST_ON_BOTH_ENGINES(ChargeTest);
+
+TEST(TrafficReport, IsOnePostWhateverTheAnswer) {
+  std::promise<std::string> received;
+  const test::SmallServer server([&](test::Peer& peer) {
+    received.set_value(peer.ReadRequest().value());
+    peer.Write(test::HttpAnswer(std::string(10'000, 'x'), "307 Elsewhere", "Location: /again\r\n"));
+  });
+  net::Request request = changes::TrafficReportRequest(
+      fmt::format("http://127.0.0.1:{}/report", server.Port()),
+      {.Tags = {{.IsOutbound = true, .Tag = "direct", .Up = 1}}, .Clients = {{.Email = "ann", .Down = 2}}});
+  request.AllowPrivate = true;
+  EXPECT_EQ(net::HttpClient().Send(Context(), request).value().Status, 307);
+  EXPECT_THAT(received.get_future().get(),
+              testing::AllOf(testing::StartsWith("POST /report "), HasSubstr("Connection: close\r\n"),
+                             HasSubstr("Content-Type: application/json; charset=UTF-8\r\n"),
+                             HasSubstr("\r\n\r\n{\"clientTraffics\":[{"), HasSubstr(R"("up":0,"down":2,)"),
+                             testing::EndsWith(R"(}],"inboundTraffics":[{"IsInbound":false,"IsOutbound":true,)"
+                                               R"("Tag":"direct","Up":1,"Down":0}]})")));
+}
+
+}  // namespace
