@@ -61,6 +61,9 @@ class RealCoreTest : public PanelTest {
   // Returns the core's current process. Another one means that the core was restarted.
   std::shared_ptr<core::Process> CoreProcess() { return panel_->Panel->Wings.Core.Xray.CurrentProcess(); }
 
+  // The certificate that Tls uses.
+  const net::KeyPair& Certificate() const { return certificate_; }
+
   std::string BinFolder() const { return panel_->Environment.GetBinFolderPath(); }
 
  private:

@@ -62,6 +62,9 @@ class ClientApp {
   // Opens a connection and fetches its first bytes. Fails the test if none arrive.
   SlowDownload StartDownload() const;
 
+  // The port on loopback at which the app takes connections.
+  std::int64_t SocksPort() const { return port_; }
+
  private:
   const std::int64_t port_;
   const OtherCore core_;
