@@ -45,7 +45,8 @@ class Panel {
  public:
   // Without a DSN, on SQLite.
   explicit Panel(const std::string& dsn = "")
-      : Storage(environment_, Codec(), dsn.empty() ? db::Sqlite(folder_ / "panel.db") : db::Postgres(dsn), SystemClock) {
+      : Storage(environment_, Codec(), dsn.empty() ? db::Sqlite(folder_ / "panel.db") : db::Postgres(dsn),
+                SystemClock) {
     check(store::PrepareSchema(Storage.Database));
     std::vector<Client> all;
     for (int i = 0; i < clientCount; ++i)
@@ -57,7 +58,8 @@ class Panel {
                      .SubID = RandomLowerText(16),
                      .Reset = 30});
     const json::object settings{{"clients", ParseJson(ToJson(all).Text).value()}};
-    const Inbound inbound{.Enable = true, .Protocol = "vless", .Settings = {WrittenJson(settings)}, .Tag = "web"};
+    const Inbound inbound{
+        .Enable = true, .Protocol = "vless", .Settings = {WrittenJson(settings)}, .Tag = "web"};
     check(Storage.Writer.Run([&](store::Write& write) -> Result<void> {
       const std::int64_t id = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, id, all));
@@ -89,12 +91,14 @@ class Panel {
 std::size_t bareSql(db::Database& database, const std::string& rows) {
   std::size_t found = 0;
   check(database.Transaction([&](db::Handle& handle) -> Result<void> {
-    TRY(handle.Execute("UPDATE client_traffics SET up = up + given.a, down = down + given.b, last_online = ? FROM " +
-                           db::Given(handle, "name", {"a", "b"}) + " WHERE email = given.name",
-                       SystemClock(), rows));
-    found = TRY(handle.Query<std::int64_t>("SELECT id FROM client_traffics WHERE enable AND ((expiry_time > 0 AND "
-                                           "expiry_time <= ?) OR (total > 0 AND up + down >= total))",
-                                           SystemClock()))
+    TRY(handle.Execute(
+        "UPDATE client_traffics SET up = up + given.a, down = down + given.b, last_online = ? FROM " +
+            db::Given(handle, "name", {"a", "b"}) + " WHERE email = given.name",
+        SystemClock(), rows));
+    found = TRY(handle.Query<std::int64_t>(
+                    "SELECT id FROM client_traffics WHERE enable AND ((expiry_time > 0 AND "
+                    "expiry_time <= ?) OR (total > 0 AND up + down >= total))",
+                    SystemClock()))
                 .size();
     return {};
   }));
@@ -104,7 +108,8 @@ std::size_t bareSql(db::Database& database, const std::string& rows) {
 bool moving(Panel& panel, const char* engine) {
   const auto clients = downloads(some(clientCount / 10), 1000);
   json::array rows;
-  for (const ClientTraffic& client : clients) rows.push_back(json::array{client.Email, client.Up, client.Down});
+  for (const ClientTraffic& client : clients)
+    rows.push_back(json::array{client.Email, client.Up, client.Down});
   const std::string text = CompactJson(rows);
   return bench::AtMost(
       fmt::format("a charge with a tenth moving, beside bare SQL, on {}", engine), 2,
@@ -151,7 +156,8 @@ Cycle measureCycle(Panel& panel, int count) {
   const auto clients = downloads(emails, quota);
   Cycle fastest;
   for (int round = 0; round < 3; ++round) {
-    fastest.RunningOut = std::min(fastest.RunningOut, bench::Milliseconds([&] { return panel.Charge(clients); }));
+    fastest.RunningOut =
+        std::min(fastest.RunningOut, bench::Milliseconds([&] { return panel.Charge(clients); }));
     check(database.Execute("UPDATE clients SET traffic_reset = 'daily' WHERE " + db::In(database, "email"),
                            db::List(emails)));
     fastest.Reset = std::min(fastest.Reset, bench::Milliseconds([&] {

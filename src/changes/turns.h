@@ -8,6 +8,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <unordered_map>
 #include <vector>
@@ -67,14 +68,24 @@ class Turns {
   // Waits until no key is held, and holds every possible key.
   Turn TakeAll() { return Turn(*this); }
 
+  // If the key is held, `step` runs when its present holder releases it, in place of any earlier step. It
+  // runs under this object's mutex, so it must not block.
+  void IfHeldOnRelease(const Key& key, std::function<void()> step) {
+    const std::lock_guard lock(mutex_);
+    if (const auto queue = queues_.find(key); queue != queues_.end())
+      queue->second.OnRelease = std::move(step);
+  }
+
  private:
   struct Queue {
     std::uint64_t Arrived = 0;
     std::uint64_t Served = 0;
+    std::function<void()> OnRelease;
   };
 
   void leave(const Key& key) {
     const auto queue = queues_.find(key);
+    if (const auto step = std::exchange(queue->second.OnRelease, {})) step();
     if (++queue->second.Served == queue->second.Arrived) queues_.erase(queue);
   }
 

@@ -34,7 +34,8 @@ class PanelTrafficTest : public test::PanelTest {
   }
 
   void download(const std::string& email, std::int64_t bytes) {
-    for (const std::string& name : {"user>>>" + email, std::string("inbound>>>web"), std::string("outbound>>>direct")})
+    for (const std::string& name :
+         {"user>>>" + email, std::string("inbound>>>web"), std::string("outbound>>>direct")})
       core_->Flow(name + ">>>traffic>>>downlink", bytes);
   }
 
@@ -69,9 +70,11 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
   };
   // While a table is missing, writes fail halfway.
   const auto failFor = [&](const std::string& table, const std::function<void()>& work) {
-    while (!database().Execute(fmt::format("ALTER TABLE {} RENAME TO missing", table))) {}
+    while (!database().Execute(fmt::format("ALTER TABLE {} RENAME TO missing", table))) {
+    }
     work();
-    while (!database().Execute("ALTER TABLE missing RENAME TO " + table)) {}
+    while (!database().Execute("ALTER TABLE missing RENAME TO " + table)) {
+    }
   };
   const auto restartCore = [&] { (void)wings().Core.Xray.RestartXray(core::Force::Yes); };
   const auto repeat = [](std::function<void()> work) {
@@ -102,8 +105,9 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
   const std::int64_t sum = bytes * (bytes + 1) / 2;
   for (const std::string& email : emails) EXPECT_EQ(row(email).Down, counted[email]) << email;
   EXPECT_THAT(database().Query<std::int64_t>("SELECT down FROM inbounds").value(), ElementsAre(sum));
-  EXPECT_THAT(database().Query<std::int64_t>("SELECT total FROM outbound_traffics WHERE tag = 'direct'").value(),
-              ElementsAre(sum));
+  EXPECT_THAT(
+      database().Query<std::int64_t>("SELECT total FROM outbound_traffics WHERE tag = 'direct'").value(),
+      ElementsAre(sum));
 }
 
 TEST_P(PanelTrafficTest, TheLastReadingOfAStoppedCoreIsNotLeftWaiting) {
@@ -131,7 +135,8 @@ TEST_P(PanelTrafficTest, WhoeverFindsAClientUsedUpTheCoreRestartsOnceToCloseItsC
     ASSERT_TRUE(wings().Storage.Settings.SetBool("restartXrayOnClientDisable", setting));
     addClient({{"email", email}, {"totalGB", 10}, {"enable", true}});
     const auto starts = [&] {
-      return std::ranges::count_if(core_->Lines(), [](const auto& line) { return line.starts_with("started"); });
+      return std::ranges::count_if(core_->Lines(),
+                                   [](const auto& line) { return line.starts_with("started"); });
     };
     const auto before = starts();
     download(email, 10);

@@ -27,7 +27,9 @@ class TlsDownload {
   ~TlsDownload() { life_.Cancel(); }
 
   void Send(std::int64_t bytes) { unsent_ += bytes; }
-  bool HasEndedWithin(std::chrono::seconds time) { return request_.wait_for(time) == std::future_status::ready; }
+  bool HasEndedWithin(std::chrono::seconds time) {
+    return request_.wait_for(time) == std::future_status::ready;
+  }
 
  private:
   void serve(test::Peer& peer) {

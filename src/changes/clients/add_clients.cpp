@@ -10,6 +10,7 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/commit.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/ports.h"
 #include "store/traffic/rows.h"
 
@@ -72,6 +73,28 @@ Result<void> append(ClientsEdit& edit, const std::vector<Client>& clients) {
   return {};
 }
 
+// The charge may have started, renewed or disabled the clients since they were read from the directory.
+Result<void> takeStoredLimits(db::Handle& handle, const std::vector<Client>& clients,
+                              SettingsDocument& settings) {
+  std::vector<std::string> emails;
+  for (const Client& client : clients) emails.push_back(client.Email);
+  auto records = TRY(store::ClientRecordsByEmail(handle, emails));
+  for (const Client& client : clients)
+    if (const auto record = records.find(client.Email); record != records.end() &&
+                                                        record->second.Enable == client.Enable &&
+                                                        record->second.ExpiryTime == client.ExpiryTime)
+      records.erase(record);
+  if (records.empty()) return {};
+  settings.ChangeClients([&](json::object& entry) {
+    const auto record = records.find(std::string(EmailOf(entry)));
+    if (record == records.end()) return false;
+    entry["enable"] = record->second.Enable;
+    entry["expiryTime"] = record->second.ExpiryTime;
+    return true;
+  });
+  return {};
+}
+
 }  // namespace
 
 Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbound& inbound,
@@ -87,17 +110,18 @@ Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbo
 }
 
 Result<InboundClients::Emails> InboundClients::AddInboundClient(std::int64_t inboundId,
-                                                                const std::vector<Client>& clients) {
+                                                                const std::vector<Client>& clients,
+                                                                Limits limits) {
   // Retries, because a client of another inbound may take a tunnel address between its allocation and the
   // write.
   for (int attempt = 1;; ++attempt) {
-    auto added = addClients(inboundId, clients);
+    auto added = addClients(inboundId, clients, limits);
     if (added || !added.error().Is(AddressTaken) || attempt == mostAttempts) return added;
   }
 }
 
-Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId,
-                                                          std::vector<Client> clients) {
+Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId, std::vector<Client> clients,
+                                                          Limits limits) {
   TRY(Change(inboundId, [&](ClientsEdit& edit) -> Result<void> {
     const std::string& protocol = edit.Inbound.Protocol;
     TRY(checkNamesakes(database_, clients));
@@ -121,6 +145,7 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
       TRY(store::CheckEmailsExistForClients(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));
       TRY(checkForwardedPorts(write, edit.Inbound, webPort, clients));
+      if (limits == Limits::AsInDirectory) TRY(takeStoredLimits(write, clients, edit.Settings));
       return store::AddClientStats(write, inboundId, clients);
     };
     return {};

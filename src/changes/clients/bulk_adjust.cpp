@@ -6,6 +6,7 @@
 #include "changes/clients/selection.h"
 #include "model/protocols/credentials.h"
 #include "store/clients/devices.h"
+#include "store/directory/rows.h"
 #include "store/traffic/limits.h"
 #include "store/traffic/rows.h"
 
@@ -77,6 +78,10 @@ class Adjustment {
   Selection::Change OnInbound(ClientsEdit& edit, UnixMs now);
   Emails WithNewLimits() const;  // without the clients that are left out
 
+  // Adds the time to the expiries that the charge has set since the clients were read. Returns whether there
+  // are any.
+  Result<bool> FollowCharge(db::Handle& handle);
+
   // Returns how many clients were adjusted in any way.
   Result<std::int64_t> Store(store::Write& write) const;
   std::vector<SkippedClient> Skipped() const;
@@ -113,6 +118,20 @@ void Adjustment::plan(const ClientRecord& client) {
         change(client.TotalGB, wishes_.Bytes,
                {"unlimited traffic", "reduction exceeds remaining quota", "addBytes is out of range"});
   if (limits.ExpiryTime || limits.Total) limits_[client.Email] = limits;
+}
+
+Result<bool> Adjustment::FollowCharge(db::Handle& handle) {
+  if (!wishes_.Time) return false;
+  const auto records = TRY(store::ClientRecordsByEmail(handle, WithNewLimits()));
+  bool isOutdated = false;
+  for (const ClientRecord& client : selection_.Clients()) {
+    const auto record = records.find(client.Email);
+    if (record == records.end() || record->second.ExpiryTime == client.ExpiryTime) continue;
+    limits_.erase(client.Email);
+    plan(record->second);
+    isOutdated = true;
+  }
+  return isOutdated;
 }
 
 std::vector<ClientRecord> Adjustment::ClientsOnInbounds() const {
@@ -236,7 +255,9 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
       relieved = TRY(notDepleted(write, std::move(switchedOff), write.Now));
       return {};
     };
-    TRY(selection.ChangeOnInbounds(database_, inbounds_, adjustment.ClientsOnInbounds(), edit, finish));
+    const auto replan = [&](db::Handle& handle) { return adjustment.FollowCharge(handle); };
+    TRY(selection.ChangeOnInbounds(database_, inbounds_, adjustment.ClientsOnInbounds(), edit, finish,
+                                   replan));
     if (!relieved.empty()) TRY(Partly(BulkSetEnable(turn, relieved, true)));
     return BulkAdjustResult{.Adjusted = adjusted, .Skipped = adjustment.Skipped()};
   });

@@ -106,7 +106,8 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
       existing,
       [&](std::int64_t id) -> Result<void> {
         Join& join = joins.at(id);
-        join.Joined = TRY(inbounds_.AddInboundClient(id, join.Clients));
+        join.Joined =
+            TRY(inbounds_.AddInboundClient(id, join.Clients, InboundClients::Limits::AsInDirectory));
         return {};
       },
       targets.AtOnce());

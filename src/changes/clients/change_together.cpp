@@ -22,6 +22,7 @@ struct Edited {
 struct Share {
   std::unique_ptr<changes::Edited> Edited;  // null if the inbound is gone
   runtime::PushPlan Plan;
+  bool IsOutdated = false;  // the edit was made by a plan that has changed since
 
   bool IsChanged() const { return Edited && Edited->Settings.IsChanged(); }
 };
@@ -48,7 +49,7 @@ Result<void> prepare(db::Handle& handle, runtime::Router& router, std::int64_t i
 // end differently on each inbound, so the edit is repeated on what is stored now.
 Result<void> saveSettings(store::Write& write, const InboundClients::Edit& edit, Share& share) {
   Inbound stored = TRY(store::GetInboundForUpdate(write, share.Edited->Inbound.Id));
-  if (stored.Settings.Text != share.Edited->Settings.Base())
+  if (share.IsOutdated || stored.Settings.Text != share.Edited->Settings.Base())
     share.Edited = TRY(makeEdit(std::move(stored), edit));
   if (!share.IsChanged()) return {};
   Edited& edited = *share.Edited;
@@ -61,7 +62,8 @@ Result<void> saveSettings(store::Write& write, const InboundClients::Edit& edit,
 
 Result<InboundClients::Refusals> InboundClients::ChangeTogether(const InboundIds& inboundIds,
                                                                 const Edit& edit,
-                                                                const store::Writer::Work& finish) {
+                                                                const store::Writer::Work& finish,
+                                                                const Replan& replan) {
   auto locks = locks_.LockInbounds(inboundIds);
   std::map<std::int64_t, Share> shares;
   for (const std::int64_t id : inboundIds) shares[id];
@@ -77,6 +79,8 @@ Result<InboundClients::Refusals> InboundClients::ChangeTogether(const InboundIds
     return share.IsChanged() ? syncRows(write, share.Edited->Change) : Result<void>();
   };
   const auto written = writer_.Run([&](store::Write& write) -> Result<void> {
+    if (replan && TRY(replan(write)))
+      for (auto& [id, share] : shares) share.IsOutdated = true;
     for (const std::int64_t id : inboundIds)
       if (const auto saved = save(write, shares.at(id)); !saved) {
         refusals.emplace(id, saved.error());

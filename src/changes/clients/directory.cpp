@@ -56,16 +56,16 @@ Result<void> Directory::Create(ClientCreatePayload payload) {
     const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
     if (const auto checked = CheckNames(names, client); !checked) return asLine(checked.error());
 
-    TRY(join(EachOnce(payload.InboundIds), client));
+    TRY(join(EachOnce(payload.InboundIds), client, InboundClients::Limits::AsGiven));
     return Partly(writer_.Run([&](store::Write& write) { return finishRecord(write, payload); }));
   });
 }
 
-Result<void> Directory::join(const InboundIds& inboundIds, Client& client) {
+Result<void> Directory::join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits) {
   Targets targets = TRY(Targets::Find(database_, inboundIds));
   TRY(targets.PrepareAll(inboundIds, client));
   const auto add = [&](std::int64_t id) -> Result<void> {
-    TRY(inbounds_.AddInboundClient(id, {client}));
+    TRY(inbounds_.AddInboundClient(id, {client}, limits));
     return {};
   };
   return OnAllInbounds(inboundIds, add, targets.AtOnce());
@@ -80,7 +80,7 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
     client.Flow = TRY(store::EffectiveFlow(database_, record.Id));
     // Addresses of a client without a tunnel are left over from an earlier one.
     if (TRY(Targets::Find(database_, attached)).CountTunnels(attached) == 0) client.AllowedIPs.clear();
-    return join(Without(EachOnce(inboundIds), attached), client);
+    return join(Without(EachOnce(inboundIds), attached), client, InboundClients::Limits::AsInDirectory);
   });
 }
 

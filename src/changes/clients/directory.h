@@ -69,7 +69,7 @@ class Directory {
 
  private:
   Result<ClientRecord> getRecord(const std::string& email);
-  Result<void> join(const InboundIds& inboundIds, Client& client);
+  Result<void> join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits);
   Result<void> leave(const InboundIds& inboundIds, const std::string& email);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
 

@@ -66,6 +66,19 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
   return plan;
 }
 
+// The charge may have started, renewed or disabled the client since it was read. A form that only repeats the
+// older values must not undo that, unless it lifts the limits that the client ran into.
+Result<bool> followCharge(db::Handle& handle, Plan& plan) {
+  const ClientRecord& old = plan.Stored;
+  const ClientRecord now = TRY(store::GetRecordByID(handle, old.Id));
+  if (now.Enable == old.Enable && now.ExpiryTime == old.ExpiryTime) return false;
+  Client& form = plan.Form;
+  const bool keepsLimits = form.TotalGB == old.TotalGB && form.ExpiryTime == old.ExpiryTime;
+  if (form.Enable == old.Enable && (now.Enable || keepsLimits)) form.Enable = now.Enable;
+  if (form.ExpiryTime == old.ExpiryTime) form.ExpiryTime = now.ExpiryTime;
+  return true;
+}
+
 bool repeatsTunnelKeys(const Client& form, const ClientRecord& stored) {
   const auto repeats = [](const std::string& key, const std::string& old) {
     return key.empty() || key == old;
@@ -147,7 +160,7 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email, update.Client.Email});
-    const Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
+    Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
 
     Outcome outcome;
     const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
@@ -163,7 +176,8 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
       if (!update.LimitHwid) return {};
       return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
     };
-    TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish))));
+    const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
+    TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
     return Partly(NoneRefused(outcome.Lacking));
   });
 }

@@ -8,6 +8,7 @@
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -27,6 +28,26 @@ store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
       delta.Removed.push_back(swap.Before);
   }
   return delta;
+}
+
+// The charge may have started, renewed or disabled a client while the edit was made. The stored entries have
+// that merged in, and the traffic rows and the servers must follow them.
+Result<void> followEntries(store::Write& write, ClientsEdit& change) {
+  for (ClientSwap& swap : change.Clients) {
+    const json::object* entry = swap.After ? change.Settings.FindClient(swap.After->Email) : nullptr;
+    if (!entry) continue;
+    Client& client = *swap.After;
+    if (const json::value* expiry = entry->if_contains("expiryTime");
+        expiry && expiry->is_int64() && *expiry != client.ExpiryTime) {
+      client.ExpiryTime = expiry->get_int64();
+      TRY(store::SetClientLimits(write, {{.Email = client.Email, .ExpiryTime = client.ExpiryTime}}));
+    }
+    if (IsEnabled(*entry) == client.Enable) continue;
+    client.Enable = !client.Enable;
+    swap.WasEnabled = !swap.Before.empty();
+    TRY(store::SetClientsEnabled(write, {client.Email}, client.Enable));
+  }
+  return {};
 }
 
 const char* actionOf(const ClientSwap& swap) {
@@ -152,9 +173,10 @@ void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
   hooks_.NeedRestart();
 }
 
-Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, const ClientsEdit& change) {
+Result<void> InboundClients::commit(store::Write& write, Inbound& inbound, ClientsEdit& change) {
   if (change.Rows) TRY(change.Rows(write));
   TRY(store::CommitInboundClientSettings(write, inbound, change.Settings));
+  TRY(followEntries(write, change));
   return syncRows(write, change);
 }
 

@@ -84,20 +84,32 @@ class InboundClients {
 
   using Refusals = std::map<std::int64_t, Error>;  // by inbound id
 
+  // Brings what an operation has planned up to date with what the charge has done since. Returns whether that
+  // changed the plan.
+  using Replan = std::function<Result<bool>(db::Handle&)>;
+
   // Like Change, for several inbounds at once: their edits, in this order, and then `finish` are one write.
   // If any inbound fails, nothing changes and the result lists why. Skips inbounds that don't exist.
   //
   // `edit` runs for several inbounds in parallel, and again inside the write for an inbound whose settings
-  // have changed meanwhile. So it must be repeatable, and must not use the database.
+  // have changed meanwhile. So it must be repeatable, and must not use the database. `replan` runs first in
+  // the write; if it changes the plan, all edits run again.
   Result<Refusals> ChangeTogether(const InboundIds& inboundIds, const Edit& edit,
-                                  const store::Writer::Work& finish);
+                                  const store::Writer::Work& finish, const Replan& replan = {});
 
   using Emails = std::vector<std::string>;
+
+  // Where the expiry and the enabled state of added clients come from.
+  enum class Limits {
+    AsGiven,
+    AsInDirectory,  // at the time of the write, for clients that were copied from it
+  };
 
   // Adds clients and returns the emails of those added. They must have their credentials; only tunnel keys
   // and addresses are generated here. A client that the inbound already has is skipped. Fails if an email
   // belongs to a client with another subscription id.
-  Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients);
+  Result<Emails> AddInboundClient(std::int64_t inboundId, const std::vector<Client>& clients,
+                                  Limits limits = Limits::AsGiven);
 
   using NextForm = std::function<Result<Client>(const Client& stored)>;
 
@@ -126,13 +138,13 @@ class InboundClients {
   void Readmit(std::int64_t inboundId, const std::string& email);
 
  private:
-  Result<void> commit(store::Write& write, Inbound& inbound, const ClientsEdit& change);
+  Result<void> commit(store::Write& write, Inbound& inbound, ClientsEdit& change);
   Result<void> syncRows(store::Write& write, const ClientsEdit& change);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
   void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
   bool restartsOnClientDisable() const;
 
-  Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients);
+  Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients, Limits limits);
   static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound, std::int64_t webPort,
                                           const std::vector<Client>& clients);
 

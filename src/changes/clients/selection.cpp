@@ -76,7 +76,8 @@ Result<void> Selection::OnTheirInbounds(db::Handle& handle, const Step& step) {
 
 Result<void> Selection::ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
                                          std::vector<ClientRecord> clients, const Edit& edit,
-                                         const store::Writer::Work& finish) {
+                                         const store::Writer::Work& finish,
+                                         const InboundClients::Replan& replan) {
   // Each further round is without the clients of the inbounds that failed, and so without those inbounds.
   while (true) {
     const EmailsByInbound named = TRY(groupByInbound(handle, clients));
@@ -93,7 +94,7 @@ Result<void> Selection::ChangeOnInbounds(db::Handle& handle, InboundClients& inb
           else LeaveOut(email, there ? "Client Not Found In Inbound" : "record not found");
       return finish(write);
     };
-    const auto refusals = TRY(inbounds.ChangeTogether(idsOf(named), change, settle));
+    const auto refusals = TRY(inbounds.ChangeTogether(idsOf(named), change, settle, replan));
     if (refusals.empty()) return {};
     for (const auto& [id, error] : refusals)
       for (const std::string& email : named.at(id)) LeaveOut(email, error.Text);

@@ -36,7 +36,7 @@ class Selection {
   // inbound is left out too, but changes on its others.
   Result<void> ChangeOnInbounds(db::Handle& handle, InboundClients& inbounds,
                                 std::vector<ClientRecord> clients, const Edit& edit,
-                                const store::Writer::Work& finish);
+                                const store::Writer::Work& finish, const InboundClients::Replan& replan = {});
 
   // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
   void Report(const std::string& email, const std::string& reason) { reasons_.try_emplace(email, reason); }

@@ -68,6 +68,13 @@ void restartNode(const Context& context, runtime::Router& router, std::int64_t n
 
 // Runs before the next write begins, so that the core sees the changes in the order of their commits.
 void Charge::tellCore(const TrafficBatch& batch) {
+  const auto overtake = [&](const Inbound& inbound) {
+    if (isInCore(inbound)) sources_.Locks.Overtake(inbound.Id, hooks_.NeedRestart);
+  };
+  for (const auto& [id, edited] : batch.Inbounds)
+    if (edited.SwitchesClients()) overtake(edited.Inbound);
+  std::ranges::for_each(batch.DisabledInbounds, overtake);
+
   const auto core = sources_.Router.RuntimeFor(std::nullopt);
   const std::vector<Error> failures = core ? applyToCore(**core, batch) : std::vector{core.error()};
   if (failures.empty()) return;

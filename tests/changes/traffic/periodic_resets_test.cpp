@@ -36,9 +36,12 @@ TEST_P(PeriodicResetsTest, AnInboundIsResetWithItsClientsAndOnlyItsQuotaIsForgiv
   Calls();
 
   Traffic().PeriodicResets.Run("daily", TimeZone::Utc());
-  EXPECT_THAT(Calls(), testing::AllOf(Contains("local: AddInbound used up"), Contains("local: AddUser used up ann")));
+  EXPECT_THAT(Calls(),
+              testing::AllOf(Contains("local: AddInbound used up"), Contains("local: AddUser used up ann")));
   EXPECT_FALSE(Use());
-  const auto state = [&](std::int64_t id) { return std::pair(StoredInbound(id).Enable, StoredInbound(id).Up); };
+  const auto state = [&](std::int64_t id) {
+    return std::pair(StoredInbound(id).Enable, StoredInbound(id).Up);
+  };
   EXPECT_EQ(state(usedUp), std::pair(true, 0L));
   EXPECT_EQ(state(expired), std::pair(false, 0L));
   EXPECT_EQ(state(byHand), std::pair(false, 0L));
@@ -49,7 +52,8 @@ TEST_P(PeriodicResetsTest, AnInboundIsResetWithItsClientsAndOnlyItsQuotaIsForgiv
 
 TEST_P(PeriodicResetsTest, ClientsAreResetOnTheirOwnDayInThePanelsZone) {
   const auto monthly = [](const char* email, std::int64_t day, std::int64_t quota, bool enable) {
-    return Limited(email, {.TotalGB = quota, .Enable = enable, .TrafficReset = "monthly", .TrafficResetDay = day});
+    return Limited(email,
+                   {.TotalGB = quota, .Enable = enable, .TrafficReset = "monthly", .TrafficResetDay = day});
   };
   const auto web = AddInbound({.Protocol = "vless"},
                               {monthly("active", 1, 0, true), monthly("used up", 1, 5, true),

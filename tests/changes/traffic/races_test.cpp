@@ -61,7 +61,8 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
        }},
       {"a neighbour",
        [&](const Client& client, Id far) {
-         return Clients().AddInboundClient(far, {Named("next to " + client.Email)}) && EmailsOn(far).size() == 2;
+         return Clients().AddInboundClient(far, {Named("next to " + client.Email)}) &&
+                EmailsOn(far).size() == 2;
        }},
       {"an attachment",
        [&](const Client& client, Id) {
