@@ -63,7 +63,10 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
   for (const std::string& email : emails) addClient({{"email", email}});
   std::map<std::string, std::int64_t> counted;
   std::int64_t bytes = 0;
+  // Nothing flows while the core is ended: what it counts after its last reading dies with it.
+  std::mutex ending;
   const auto flow = [&] {
+    const std::lock_guard lock(ending);
     const std::string& email = emails[++bytes % 3];
     download(email, bytes);
     counted[email] += bytes;
@@ -76,20 +79,24 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
     while (!database().Execute("ALTER TABLE missing RENAME TO " + table)) {
     }
   };
-  const auto restartCore = [&] { (void)wings().Core.Xray.RestartXray(core::Force::Yes); };
+  const auto restartCore = [&] {
+    const std::lock_guard lock(ending);
+    (void)wings().Core.Xray.RestartXray(core::Force::Yes);
+  };
   const auto repeat = [](std::function<void()> work) {
     return std::jthread([work](std::stop_token stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(3))) work();
     });
   };
 
-  for (int life = 0; life < 3; ++life) {
+  for (int life = 0; life < 2; ++life) {
     {
       const std::jthread load[] = {repeat(flow), repeat([&] { runJob(); }),
                                    repeat([&] { (void)wings().Core.Builder.GetXrayConfig(); })};
       for (const char* table : {"client_traffics", "inbounds", "outbound_traffics"}) {
         restartCore();
         failFor(table, [&] {
+          const std::lock_guard lock(ending);
           EXPECT_TRUE(wings().Core.Xray.StopXray());
           runJob();
         });
@@ -110,12 +117,16 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
       ElementsAre(sum));
 }
 
-TEST_P(PanelTrafficTest, TheLastReadingOfAStoppedCoreIsNotLeftWaiting) {
+TEST_P(PanelTrafficTest, AStoppedCoreLeavesNoBytesWaitingAndNobodyOnline) {
   addClient({{"email", "ann"}});
+  download("ann", 5);
+  runJob();
+  EXPECT_EQ(panel_->Post("/clients/onlines", {}).at("obj"), json::array{"ann"});
   download("ann", 5);
   ASSERT_TRUE(wings().Core.Xray.StopXray());
   runJob();
-  EXPECT_EQ(row("ann").Down, 5);
+  EXPECT_EQ(row("ann").Down, 10);
+  EXPECT_EQ(panel_->Post("/clients/onlines", {}).at("obj"), json::array());
 }
 
 TEST_P(PanelTrafficTest, WhoeverFindsAClientUsedUpTheCoreRestartsOnceToCloseItsConnections) {

@@ -82,7 +82,14 @@ function standinCore(folder) {
     renameSync(join(folder, 'copy'), join(folder, coreName)) // half a file is never started
     await until(() => starts().length)
   }
-  return { folder, lines, starts, users, install }
+  /** Lets a client download through an inbound. Wait until the panel has read that before the next call. */
+  function download(email, tag, bytes) {
+    const names = [`user>>>${email}`, `inbound>>>${tag}`, 'outbound>>>direct']
+    const flows = Object.fromEntries(names.map((name) => [`${name}>>>traffic>>>downlink`, bytes]))
+    writeFileSync(join(folder, 'flows'), JSON.stringify({ flows }))
+    renameSync(join(folder, 'flows'), join(folder, 'standin.json'))
+  }
+  return { folder, lines, starts, users, install, download }
 }
 
 /** It runs until `stop`. After `kill` its data stay, and `start` brings it back. */

@@ -23,6 +23,7 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!sources_.Xray.IsXrayRunning()) {
     bookLastReading();
+    sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
   auto traffic = sources_.Xray.GetXrayTraffic();

@@ -8,7 +8,7 @@ import { DAY, GB } from '../../lib/units'
 
 /** The newest figures that the browser has. */
 export const trafficOf = ({ email, traffic }: ClientRow) =>
-  live.clientTraffic.get(email) ?? traffic ?? { up: 0, down: 0 }
+  live.clientTraffic.get(email) ?? traffic ?? { up: 0, down: 0, lastOnline: 0 }
 
 export function usedBy(client: ClientRow) {
   const { up, down } = trafficOf(client)
