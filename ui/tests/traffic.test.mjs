@@ -15,9 +15,7 @@ test('open pages show usage as it rises, who is online, and the client that is c
   await row('anna').getByText('0 B').waitFor()
 
   panel.core.download('anna', tag, 3 * GB)
-  await row('anna')
-    .getByText(/^3(\.0+)? GB/)
-    .waitFor()
+  await row('anna').getByText('3 GB').waitFor()
   await row('anna').getByText('Online').waitFor()
   await page
     .getByRole('radiogroup')
@@ -29,12 +27,8 @@ test('open pages show usage as it rises, who is online, and the client that is c
   assert.deepEqual(panel.core.users(), [`${tag} ben`])
 
   await page.getByRole('link', { name: 'Inbounds' }).click()
-  await row('main')
-    .getByText(/^10(\.0+)? GB/)
-    .waitFor()
+  await row('main').getByText('10 GB').waitFor()
   panel.core.download('ben', tag, 2 * GB)
-  await row('main')
-    .getByText(/^12(\.0+)? GB/)
-    .waitFor()
+  await row('main').getByText('12 GB').waitFor()
   assert.deepEqual(page.faults, [])
 })

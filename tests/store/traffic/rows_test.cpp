@@ -104,8 +104,8 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   AddInbound(2, "vless", "[]");
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Enable = true, .Email = "a", .Up = 3}));
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 2, .Email = "hidden", .Up = 4}));
-  ASSERT_TRUE(Database().Execute(
-      R"(UPDATE inbounds SET settings = '{"clients": [{"email": "hidden", "id": "h"}]}' WHERE id = 2)"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = 2",
+                                 R"({"clients": [{"email": "hidden", "id": "h", "password": "p\u0026q"}]})"));
   const auto get = [&](const char* email) {
     return store::GetClientTrafficByEmail(Database(), email, Now).value();
   };
@@ -114,6 +114,7 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   EXPECT_FALSE(get("x"));
 
   EXPECT_EQ(store::SearchClientTraffic(Database(), "h")->Email, "hidden");
+  EXPECT_EQ(store::SearchClientTraffic(Database(), "p&q").value().Email, "hidden");
   EXPECT_TRUE(store::SearchClientTraffic(Database(), "s").error().Is(db::NotFound));
   EXPECT_TRUE(store::SearchClientTraffic(Database(), "x").error().Is(db::NotFound));
 
