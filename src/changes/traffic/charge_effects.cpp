@@ -5,6 +5,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
+#include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
 
@@ -21,6 +22,13 @@ bool isInCore(const Inbound& inbound) {
 
 bool isOnOwnServer(const Inbound& inbound) { return !inbound.NodeID && !IsServedByCore(inbound.Protocol); }
 
+// So many slow calls would keep all other writes waiting for minutes.
+bool isLeftToRebuild(const TrafficBatch::Edited& edited) {
+  return isInCore(edited.Inbound) && edited.Settings &&
+         IsCheaperToReplace(edited.Inbound.Protocol, edited.Settings->Root(),
+                            edited.Enabled.size() + edited.Disabled.size());
+}
+
 // Returns the calls that failed. A core that has stopped answering fails the remaining ones at once.
 std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch) {
   std::vector<Error> failures;
@@ -32,7 +40,7 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     const Inbound& inbound = edited.Inbound;
-    if (!isInCore(inbound)) continue;
+    if (!isInCore(inbound) || isLeftToRebuild(edited)) continue;
     for (const Client& client : edited.Enabled)
       note(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, *edited.Settings, client)));
     for (const std::string& email : edited.Disabled) noteRemoval(core.RemoveUser(Context(), inbound, email));
@@ -71,8 +79,10 @@ void Charge::tellCore(const TrafficBatch& batch) {
   const auto overtake = [&](const Inbound& inbound) {
     if (isInCore(inbound)) sources_.Locks.Overtake(inbound.Id, hooks_.NeedRestart);
   };
-  for (const auto& [id, edited] : batch.Inbounds)
+  for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
+    if (isLeftToRebuild(edited)) hooks_.NeedRestart();
+  }
   std::ranges::for_each(batch.DisabledInbounds, overtake);
 
   const auto core = sources_.Router.RuntimeFor(std::nullopt);

@@ -235,6 +235,16 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   EXPECT_EQ(Restarts(), 1);
 }
 
+TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
+  std::vector<Client> clients;
+  for (int i = 0; i < 101; ++i)
+    clients.push_back(Limited(std::to_string(i), {.ExpiryTime = Now, .Enable = true}));
+  AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method": "2022-blake3-aes-128-gcm"})"}}, clients);
+  EXPECT_TRUE(Use());
+  EXPECT_THAT(Calls(), IsEmpty());
+  EXPECT_EQ(Restarts(), 1);
+}
+
 TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {
   AddInbound({.Up = 6, .Down = 4, .Total = 10, .Protocol = "vless", .Tag = "used up"});
   AddInbound({.ExpiryTime = Now, .Protocol = "tuic"});
