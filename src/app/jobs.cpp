@@ -6,6 +6,8 @@
 #include "app/panel.h"
 #include "base/logger.h"
 #include "core/watchdog.h"
+#include "host/log_files.h"
+#include "store/clients/deletion.h"
 #include "web/hub.h"
 
 namespace app {
@@ -41,6 +43,38 @@ Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
   return [&wings, period, zone](const Context&) { wings.Traffic.PeriodicResets.Run(period, zone); };
 }
 
+Scheduler::Job clientAddresses(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
+}
+
+Scheduler::Job ldapSync(wiring::Wings& wings) {
+  return [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); };
+}
+
+Scheduler::Job reapSyncOrphans(wiring::Storage& storage) {
+  return [&storage](const Context&) {
+    const auto count = store::ReapSyncOrphans(storage.Database, storage.Writer, storage.Now());
+    if (!count) logger::Warning("reap sync orphans failed: {}", count.error().Text);
+    else if (*count) logger::Info("reap sync orphans: removed {} client(s)", *count);
+  };
+}
+
+Scheduler::Job clearLogs(const Environment& environment) {
+  return [&environment](const Context&) { host::ClearLogs(environment); };
+}
+
+Scheduler::Job pruneCoreLogs(const Environment& environment) {
+  return [&environment](const Context&) { host::PruneXrayLogs(environment); };
+}
+
+Scheduler::Job checkCpu(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Host.LoadChecks.CheckCpu(); };
+}
+
+Scheduler::Job checkMemory(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Host.LoadChecks.CheckMem(); };
+}
+
 }  // namespace
 
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
@@ -74,21 +108,21 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
-      {.Name = "client addresses", .Schedule = "@every 10s"},
+      {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s"},
       {.Name = "node traffic", .Schedule = "@every 5s"},
       {.Name = "outbound subscriptions", .Schedule = "@every 5m"},
-      {.Name = "orphans of the node sync", .Schedule = "@every 5m"},
+      {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
       {.Name = "remote routing", .Schedule = "@every 5m", .Run = refreshRouting, .FirstRun = Job::AtOnceToo},
-      {.Name = "clear logs", .Schedule = "@daily"},
-      {.Name = "prune core logs", .Schedule = "@every 10m"},
+      {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
+      {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
       {.Name = "WARP address", .Schedule = "@hourly"},
-      {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron"},
+      {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
       {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime"},
       {.Name = "Telegram button memory", .Schedule = "@every 2m"},
       {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime"},
-      {.Name = "CPU check", .Schedule = "@every 1m"},
-      {.Name = "memory check", .Schedule = "@every 1m"},
+      {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
+      {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},
       {.Name = "memory release",
        .Schedule = releaseSchedule(wings.Storage.Environment),
        .Run = releaseMemory,

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "core/program/executable.h"
+#include "host/log_files.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
 
@@ -99,6 +100,7 @@ bool Panel::HasCore() const {
 }
 
 void Panel::startCore() {
+  host::EnsureIpLimitLogs(storage_->Environment);
   // The overview page shows the operator where the core belongs.
   if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
     logger::Warning("Failed to create the core's folder: {}", made.error().Text);

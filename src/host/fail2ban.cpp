@@ -1,6 +1,7 @@
 #include "host/fail2ban.h"
 
 #include "base/child_process.h"
+#include "base/fail2ban.h"
 
 namespace host {
 namespace {
@@ -21,7 +22,7 @@ std::span<const Field> Fail2banStatus::Fields() {
 }
 
 Fail2banStatus Fail2ban::GetFail2banStatus() {
-  if (environment_.Find("TOLVI_ENABLE_FAIL2BAN").value_or("true") != "true") return {};
+  if (!IsFail2BanEnabled(environment_)) return {};
   const bool installed = isFail2banInstalled();
   return {.Enabled = true, .Installed = installed, .Usable = installed};
 }

@@ -8,12 +8,14 @@
 #include "base/child_process.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "base/unicode.h"
 #include "host/words.h"
 #include "model/panel/xray_template.h"
 
 namespace host {
 namespace {
 
+constexpr std::size_t mostScannedLines = 10'000;
 constexpr std::chrono::seconds journalPatience(10);
 constexpr std::size_t longestLine = 64 << 10;
 
@@ -117,6 +119,17 @@ std::vector<std::string> GetSyslog(const Context& context, std::size_t count, st
   for (const std::string_view line : std::views::reverse(all))
     if (lines.size() < count && levelOf(line) >= least) lines.emplace_back(line);
   return lines;
+}
+
+std::vector<std::string> GetAmneziaWGEvents(std::size_t count, std::string_view filter) {
+  const std::string wanted = LowerUnicode(Trim(filter));
+  std::vector<std::string> events = logger::GetLogs(mostScannedLines, "debug");
+  std::erase_if(events, [&](const std::string& line) {
+    const std::string text = LowerUnicode(line);
+    return !text.contains("amneziawg") || !text.contains(wanted);
+  });
+  events.resize(std::min(events.size(), count));
+  return events;
 }
 
 std::span<const Field> LogEntry::Fields() {

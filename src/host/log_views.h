@@ -12,6 +12,10 @@ namespace host {
 std::vector<std::string> GetSyslog(const Context& context, std::size_t count, std::string_view level,
                                    const std::string& program = "journalctl");
 
+// Returns up to `count` lines about AmneziaWG from the panel's log, newest first. They must also contain
+// `filter`, in any letter case.
+std::vector<std::string> GetAmneziaWGEvents(std::size_t count, std::string_view filter);
+
 // One connection in the core's access log.
 struct LogEntry {
   enum Kind : std::int64_t { Direct, Blocked, Proxied };

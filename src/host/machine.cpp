@@ -76,6 +76,17 @@ std::span<const Field> Usage::Fields() {
   return fields;
 }
 
+double PercentOf(const Usage& usage) {
+  return usage.Total ? static_cast<double>(usage.Current) * 100 / static_cast<double>(usage.Total) : 0;
+}
+
+std::optional<double> BusyPercent(const CpuTimes& before, const CpuTimes& after) {
+  const auto busy = static_cast<double>(after.Busy - before.Busy);
+  const double total = busy + static_cast<double>(after.Idle - before.Idle);
+  if (total <= 0) return std::nullopt;
+  return std::clamp(busy / total * 100, 0.0, 100.0);
+}
+
 std::span<const Field> DiskCounters::Fields() {
   static constexpr Field fields[] = {Key<&DiskCounters::Read>("read"), Key<&DiskCounters::Write>("write")};
   return fields;

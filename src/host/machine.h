@@ -15,6 +15,9 @@ struct Usage {
   static std::span<const Field> Fields();
 };
 
+// Returns 0 if the total is 0.
+double PercentOf(const Usage& usage);
+
 // Bytes since boot, or bytes per second in Status::DiskIO.
 struct DiskCounters {
   std::int64_t Read = 0;
@@ -38,6 +41,9 @@ struct CpuTimes {
   std::int64_t Busy = 0;
   std::int64_t Idle = 0;
 };
+
+// Returns how busy the processors were between two readings, from 0 to 100, or nullopt if no time passed.
+std::optional<double> BusyPercent(const CpuTimes& before, const CpuTimes& after);
 
 struct CpuInfo {
   std::int64_t Cores = 0;  // physical ones

@@ -1,5 +1,7 @@
 #include "host/machine_sampler.h"
 
+#include <cmath>
+
 #include "base/logger.h"
 
 namespace host {
@@ -34,7 +36,8 @@ std::int64_t rate(std::int64_t before, std::int64_t now, double seconds) {
 Status MachineSampler::Sample(Moment now) {
   const double seconds = std::chrono::duration<double>(now - std::exchange(lastSample_, now)).count();
   Status status;
-  status.Cpu = orZero(sampleCPUUtilization(), "cpu percent");
+  const std::optional<LXCStats> container = container_.Read();
+  if (!container) status.Cpu = orZero(sampleCPUUtilization(), "cpu percent");
   refreshCpuInfo(now);
   status.CpuCores = cpuInfo_.Cores;
   status.CpuSpeedMhz = cpuInfo_.SpeedMhz;
@@ -42,6 +45,7 @@ Status MachineSampler::Sample(Moment now) {
   status.Uptime = orZero(machine_.GetUptime(), "uptime");
   status.Mem = orZero(machine_.GetMemory(), "virtual memory");
   status.Swap = orZero(machine_.GetSwap(), "swap memory");
+  if (container) sampleContainer(status, *container, seconds);
   sampleDisks(status, seconds);
   status.Loads = orZero(machine_.GetLoads(), "load avg");
   sampleNetwork(status, seconds);
@@ -52,13 +56,34 @@ Status MachineSampler::Sample(Moment now) {
 
 Result<double> MachineSampler::sampleCPUUtilization() {
   const CpuTimes times = TRY(machine_.GetCpuTimes());
-  const CpuTimes before = std::exchange(lastCpuTimes_, times).value_or(times);
-  const auto busy = static_cast<double>(times.Busy - before.Busy);
-  const double total = busy + static_cast<double>(times.Idle - before.Idle);
-  if (total <= 0) return smoothedCpu_;
-  const double percent = std::clamp(busy / total * 100, 0.0, 100.0);
-  smoothedCpu_ = smoothedCpu_ == 0 ? percent : weightOfNewest * percent + (1 - weightOfNewest) * smoothedCpu_;
+  return smoothCpu(BusyPercent(std::exchange(lastCpuTimes_, times).value_or(times), times));
+}
+
+double MachineSampler::smoothCpu(std::optional<double> percent) {
+  if (percent)
+    smoothedCpu_ =
+        smoothedCpu_ == 0 ? *percent : weightOfNewest * *percent + (1 - weightOfNewest) * smoothedCpu_;
   return smoothedCpu_;
+}
+
+// Replaces the machine's figures in `status`. A container can't use more than the machine has.
+void MachineSampler::sampleContainer(Status& status, const LXCStats& stats, double seconds) {
+  status.ResourceScope = stats.Scope;
+  const auto usable = static_cast<double>(status.LogicalPro);
+  const double processors = std::min(stats.CPUs.value_or(usable), usable);
+  status.LogicalPro = std::llround(std::ceil(processors));
+  if (const auto before = std::exchange(lastContainerCpu_, stats.CPU); before && stats.CPU && seconds > 0) {
+    const double busy = std::chrono::duration<double>(*stats.CPU - *before).count();
+    status.Cpu = smoothCpu(std::clamp(busy / (seconds * processors) * 100, 0.0, 100.0));
+  }
+  if (stats.Mem) status.Mem = {stats.Mem->Current, std::min(stats.Mem->Total, status.Mem.Total)};
+  const Usage swap = stats.Swap.value_or(Usage());
+  status.Swap = {swap.Current, std::min(swap.Total, status.Swap.Total)};
+  status.Uptime = stats.Uptime.value_or(0);
+
+  if (!stats.CPU) status.UnavailableMetrics.push_back("cpu");
+  if (!stats.Swap) status.UnavailableMetrics.push_back("swap");
+  if (!stats.Uptime) status.UnavailableMetrics.push_back("uptime");
 }
 
 // A result that arrives after the timeout is used by a later sample.

@@ -15,10 +15,6 @@ constexpr std::string_view systemMetrics[] = {
     "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
 constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
 
-double percentOf(const Usage& usage) {
-  return usage.Total ? static_cast<double>(usage.Current) * 100 / static_cast<double>(usage.Total) : 0;
-}
-
 XrayStatus statusOf(const core::XrayService& xray, const Environment& environment) {
   const std::string version = xray.GetXrayVersion();
   if (xray.IsXrayRunning()) return {"running", xray.GetHeldBackConfig(), version};
@@ -53,7 +49,7 @@ Monitor::Monitor(Sources sources, Hooks hooks, Clock clock)
       sources_(std::move(sources)),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)),
-      machine_(sources_.Machine) {
+      machine_(sources_.Machine, sources_.Container) {
   restoreSystemMetrics();
 }
 
@@ -104,19 +100,20 @@ void Monitor::addPanel(Status& status) {
 }
 
 void Monitor::appendStatusSample(const Status& status) {
-  const auto append = [this, now = clock_()](const char* name, auto value) {
-    SystemHistory.Append(name, now, static_cast<double>(value));
+  const auto append = [&, now = clock_()](const char* name, auto value) {
+    if (status.MetricAvailable(name))
+      SystemHistory.Append(SystemMetricKey(name), now, static_cast<double>(value));
   };
   append("cpu", status.Cpu);
-  if (status.Mem.Total) append("mem", percentOf(status.Mem));
-  append("swap", percentOf(status.Swap));
+  if (status.Mem.Total) append("mem", PercentOf(status.Mem));
+  append("swap", PercentOf(status.Swap));
   append("netUp", status.NetIO.Up);
   append("netDown", status.NetIO.Down);
   append("pktUp", status.NetIO.PktUp);
   append("pktDown", status.NetIO.PktDown);
   append("diskRead", status.DiskIO.Read);
   append("diskWrite", status.DiskIO.Write);
-  if (status.Disk.Total) append("diskUsage", percentOf(status.Disk));
+  if (status.Disk.Total) append("diskUsage", PercentOf(status.Disk));
   append("tcpCount", status.TcpCount);
   append("udpCount", status.UdpCount);
   append("online", sources_.Xray.IsXrayRunning() ? sources_.Xray.Online().GetOnlineClients().size() : 0);
@@ -124,6 +121,11 @@ void Monitor::appendStatusSample(const Status& status) {
   append("load1", status.Loads[0]);
   append("load5", status.Loads[1]);
   append("load15", status.Loads[2]);
+}
+
+std::string Monitor::SystemMetricKey(const std::string& name) const {
+  const bool isScoped = (name == "cpu" || name == "swap") && sources_.Container.UseScopedHistory();
+  return isScoped ? "lxc-v1/" + name : name;
 }
 
 std::string Monitor::systemMetricsStorePath() const {

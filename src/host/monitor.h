@@ -30,6 +30,7 @@ class Monitor {
     const net::HttpClient& Http;
     EchoServices Echoes = {};
     host::Machine Machine = host::Machine();
+    LXCReader Container = LXCReader();
   };
   struct Hooks {
     std::function<void(Event)> Publish = {};  // called when an outbound fails or recovers
@@ -42,6 +43,10 @@ class Monitor {
 
   // Returns the last sample, updated with the core's current state. Takes a sample only if there is none yet.
   Status CurrentStatus();
+
+  // Returns the name under which SystemHistory keeps a metric. A container's CPU and swap have series of
+  // their own, as they can't be compared with those of a whole machine.
+  std::string SystemMetricKey(const std::string& name) const;
 
   // Writes SystemHistory to its file. A failure is logged and leaves the old file intact.
   void PersistSystemMetrics() const;

@@ -55,6 +55,8 @@ std::span<const Field> AppStats::Fields() {
 
 std::span<const Field> Status::Fields() {
   static constexpr Field fields[] = {
+      Key<&Status::ResourceScope>("resourceScope").OmitEmpty(),
+      Key<&Status::UnavailableMetrics>("unavailableMetrics").OmitEmpty(),
       Key<&Status::Cpu>("cpu"),
       Key<&Status::CpuCores>("cpuCores"),
       Key<&Status::LogicalPro>("logicalPro"),

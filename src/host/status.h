@@ -42,6 +42,8 @@ struct AppStats {
 
 // What could not be read is zero.
 struct Status {
+  std::string ResourceScope;  // the kind of container that the figures describe; "" for a whole machine
+  std::vector<std::string> UnavailableMetrics;  // which of "cpu", "swap" and "uptime" the container hides
   double Cpu = 0;  // percent, smoothed
   std::int64_t CpuCores = 0;
   std::int64_t LogicalPro = 0;
@@ -63,6 +65,8 @@ struct Status {
   NetCounters NetTraffic;
   PublicIPs PublicIP;
   host::AppStats AppStats;
+
+  bool MetricAvailable(std::string_view name) const { return !std::ranges::count(UnavailableMetrics, name); }
 
   static std::span<const Field> Fields();
 };

@@ -24,6 +24,7 @@ Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
                      .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
                      .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
                      .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
+      LoadChecks(storage.Settings, host::Machine(), hooks.Publish),
       Monitor({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,

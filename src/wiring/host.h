@@ -1,6 +1,7 @@
 // The wing of the machine's figures, and of the panel's own restart and update.
 #pragma once
 
+#include "host/load_checks.h"
 #include "host/monitor.h"
 #include "host/panel_restart.h"
 #include "host/panel_update.h"
@@ -23,6 +24,7 @@ struct Host {
   host::PanelRestart PanelRestart;
   host::PanelUpdate PanelUpdate;
   host::TunnelMonitor TunnelMonitor;
+  host::LoadChecks LoadChecks;
   host::Monitor Monitor;
 };
 

@@ -24,6 +24,20 @@ Traffic::Traffic(Storage& storage, Core& core, Outside& outside, Changes& change
                        .Tables = changes.Tables,
                        .Template = core.Template,
                        .Router = changes.Router},
-                      changes.Hooks) {}
+                      changes.Hooks),
+      Disconnector({.Database = storage.Database,
+                    .Writer = storage.Writer,
+                    .Router = changes.Router,
+                    .Locks = changes.Locks},
+                   changes.Hooks),
+      IpLimit({.Environment = storage.Environment,
+               .Database = storage.Database,
+               .Settings = storage.Settings,
+               .Disconnector = Disconnector,
+               .GetOnlineUsers = [&core] { return core.Xray.GetOnlineUsers(); }},
+              storage.Now),
+      LdapSync(
+          {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},
+          storage.Now) {}
 
 }  // namespace wiring

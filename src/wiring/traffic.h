@@ -3,6 +3,8 @@
 
 #include "changes/traffic/core_traffic.h"
 #include "changes/traffic/depleted.h"
+#include "changes/traffic/ip_limit.h"
+#include "changes/traffic/ldap_sync.h"
 #include "changes/traffic/periodic_resets.h"
 #include "wiring/changes.h"
 #include "wiring/outside.h"
@@ -16,6 +18,9 @@ struct Traffic {
   changes::XrayTrafficJob CoreTraffic;
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
+  changes::Disconnector Disconnector;
+  changes::CheckClientIpJob IpLimit;
+  changes::LdapSyncJob LdapSync;
 };
 
 }  // namespace wiring

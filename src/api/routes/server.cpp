@@ -92,6 +92,16 @@ Answer getXrayLogs(const Services& panel, web::Request& request) {
                             .ShowProxy = form.ShowProxy.Text != "false"});
 }
 
+Answer getAmneziaWGLogs(const Services& panel, web::Request& request) {
+  constexpr std::size_t usualCount = 100, mostCount = 10'000;
+  const std::size_t asked = countOf(request);
+  const std::size_t count = asked && asked <= mostCount ? asked : usualCount;
+  const std::string filter = ReadBody<AccessLogForm>(request).value_or(AccessLogForm()).Filter;
+  return json::object{{"peers", json::array()},  // no device is served yet
+                      {"events", json::value_from(host::GetAmneziaWGEvents(count, filter))},
+                      {"running", panel.Host.Monitor.CurrentStatus().AmneziaWG.Running}};
+}
+
 // The panel's update
 
 struct ChannelForm {
@@ -198,6 +208,12 @@ constexpr Route routes[] = {
      .Summary = "The last connections in the core's access log; Event 0 is direct, 1 blocked, 2 proxied",
      .Body = {.Example = R"({"filter": "", "showDirect": true, "showBlocked": true, "showProxy": true})"},
      .Reply = ListShape<host::LogEntry>()},
+    {.Method = "POST",
+     .Pattern = "/server/amneziawglogs/:count",
+     .Handler = getAmneziaWGLogs,
+     .Summary = "The activity of AmneziaWG peers, and the lines about AmneziaWG in the panel's log",
+     .Body = {.Example = R"({"filter": ""})"},
+     .Reply = {.Example = R"({"peers": [], "events": [], "running": false})"}},
     {.Method = "GET",
      .Pattern = "/server/getPanelUpdateInfo",
      .Scopes = Monitor,

@@ -45,13 +45,15 @@ Answer pointsOf(const host::MetricHistory& history, const std::string& series, c
 }
 
 Answer getCpuHistoryBucket(const Services& panel, web::Request& request) {
-  return pointsOf<CpuPoint>(panel.Host.Monitor.SystemHistory, "cpu", request, panel.Now());
+  const host::Monitor& monitor = panel.Host.Monitor;
+  return pointsOf<CpuPoint>(monitor.SystemHistory, monitor.SystemMetricKey("cpu"), request, panel.Now());
 }
 
 Answer getMetricHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& metric = request.Parameters.at("metric");
   if (!host::IsSystemMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
-  return pointsOf(panel.Host.Monitor.SystemHistory, metric, request, panel.Now());
+  const host::Monitor& monitor = panel.Host.Monitor;
+  return pointsOf(monitor.SystemHistory, monitor.SystemMetricKey(metric), request, panel.Now());
 }
 
 Answer getXrayMetricsHistoryBucket(const Services& panel, web::Request& request) {

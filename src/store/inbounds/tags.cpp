@@ -17,6 +17,11 @@ Result<std::vector<std::string>> GetInboundTags(db::Handle& handle) {
   return handle.Query<std::string>("SELECT tag FROM inbounds ORDER BY id");
 }
 
+Result<std::optional<std::int64_t>> FindInboundIdByTag(db::Handle& handle, const std::string& tag) {
+  const auto ids = TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", tag));
+  return ids.empty() ? std::nullopt : std::optional(ids.front());
+}
+
 Result<std::vector<std::string>> GetClientReverseTags(db::Handle& handle) {
   std::set<std::string> tags;
   for (const std::string& text :

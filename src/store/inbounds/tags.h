@@ -12,6 +12,9 @@ namespace store {
 // Returns the tags of all inbounds, including those on nodes, ordered by inbound id.
 Result<std::vector<std::string>> GetInboundTags(db::Handle& handle);
 
+// Returns the id of the inbound with exactly this tag, or nullopt.
+Result<std::optional<std::int64_t>> FindInboundIdByTag(db::Handle& handle, const std::string& tag);
+
 // Returns the distinct reverse-proxy tags of the clients of VLESS inbounds, sorted.
 Result<std::vector<std::string>> GetClientReverseTags(db::Handle& handle);
 

@@ -22,12 +22,27 @@ Entries freshEntries(const RawJson& ips, UnixMs now) {
   return MergeClientIpEntries({}, parse(ips.Text), oldestAt(now));
 }
 
-// Compare-and-swap: if the row has changed meanwhile, reads it and merges again.
-Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
-                                    const Entries& incoming, std::int64_t oldest) {
+using Records = std::unordered_map<std::string, InboundClientIps>;  // by email
+
+Result<Records> findRecords(db::Handle& handle, const std::vector<std::string>& emails) {
+  Records records;
+  for (InboundClientIps& record :
+       TRY(db::Find<InboundClientIps>(handle, "WHERE " + db::In(handle, "client_email"), db::List(emails))))
+    records[record.ClientEmail] = record;
+  return records;
+}
+
+std::vector<std::string> emailsOf(const ClientIpsByEmail& lists) {
+  std::vector<std::string> emails;
+  for (const auto& [email, entries] : lists) emails.push_back(email);
+  return emails;
+}
+
+// Compare-and-swap: if the row has changed meanwhile, reads it and revises again.
+Result<void> reviseRecord(db::Handle& transaction, InboundClientIps& record, const ReviseIps& revise) {
   for (int attempt = 1;; ++attempt) {
-    Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
-    std::string ips = MarshalClientIpEntries(merged);
+    Entries revised = revise(record.ClientEmail, parse(record.Ips.Text));
+    std::string ips = MarshalClientIpEntries(revised);
     if (ips == record.Ips.Text) return {};
     if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
       record.Ips.Text = std::move(ips);
@@ -39,21 +54,60 @@ Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& r
   }
 }
 
-Result<void> mergeRecord(db::Handle& transaction, std::unordered_map<std::string, InboundClientIps>& stored,
-                         const InboundClientIps& given, std::int64_t oldest) {
-  const Entries incoming = parse(given.Ips.Text);
-  auto known = stored.find(given.ClientEmail);
+// Revises the client's list or, if it has none, stores `first` unless that is empty.
+Result<void> upsertRecord(db::Handle& transaction, Records& stored, const std::string& email, Entries first,
+                          const ReviseIps& revise) {
+  auto known = stored.find(email);
   if (known == stored.end()) {
-    Entries fresh = MergeClientIpEntries({}, incoming, oldest);
-    if (fresh.empty()) return {};
-    InboundClientIps record{.ClientEmail = given.ClientEmail, .Ips = {MarshalClientIpEntries(fresh)}};
+    if (first.empty()) return {};
+    InboundClientIps record{.ClientEmail = email, .Ips = {MarshalClientIpEntries(first)}};
     record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
     const bool isOurs = record.Id != 0;
-    if (!isOurs) record = TRY(db::First<InboundClientIps>(transaction, byEmail, given.ClientEmail));
-    known = stored.emplace(given.ClientEmail, std::move(record)).first;
+    if (!isOurs) record = TRY(db::First<InboundClientIps>(transaction, byEmail, email));
+    known = stored.emplace(email, std::move(record)).first;
     if (isOurs) return {};
   }
-  return mergeExistingClientIps(transaction, known->second, incoming, oldest);
+  return reviseRecord(transaction, known->second, revise);
+}
+
+Result<void> mergeRecord(db::Handle& transaction, Records& stored, const InboundClientIps& given,
+                         std::int64_t oldest) {
+  const Entries incoming = MergeClientIpEntries({}, parse(given.Ips.Text), oldest);
+  return upsertRecord(transaction, stored, given.ClientEmail, incoming,
+                      [&](const std::string&, const Entries& entries) {
+                        return MergeClientIpEntries(entries, incoming, oldest);
+                      });
+}
+
+Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& guid,
+                                 const ClientIpsByEmail& seen, std::int64_t oldest) {
+  const std::string ofEmails = "WHERE node_guid = ? AND " + db::In(transaction, "email");
+  std::unordered_map<std::string, std::string> stored;
+  for (NodeClientIp& row : TRY(db::Find<NodeClientIp>(transaction, ofEmails, guid, db::List(emailsOf(seen)))))
+    stored[row.Email] = std::move(row.Ips.Text);
+
+  std::vector<NodeClientIp> changed;
+  std::vector<std::string> emptied;
+  for (const auto& [email, incoming] : seen) {
+    if (email.empty()) continue;
+    const bool hasRow = stored.contains(email);
+    Entries merged = MergeClientIpEntries(hasRow ? parse(stored[email]) : Entries(), incoming, oldest);
+    std::erase_if(merged, [](const ClientIpEntry& entry) { return entry.IP.empty(); });
+    if (merged.empty() && hasRow) emptied.push_back(email);
+    if (merged.empty()) continue;
+    if (std::string ips = MarshalClientIpEntries(merged); ips != stored[email])
+      changed.push_back({.NodeGuid = guid, .Email = email, .Ips = {std::move(ips)}});
+  }
+  TRY(db::InsertAll(transaction, changed, "ON CONFLICT(node_guid, email) DO UPDATE SET ips = excluded.ips"));
+  if (!emptied.empty())
+    TRY(transaction.Execute("DELETE FROM node_client_ips " + ofEmails, guid, db::List(emptied)));
+  return {};
+}
+
+Result<void> deleteRecords(db::Handle& handle, const std::vector<std::string>& emails) {
+  TRY(handle.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(handle, "client_email"),
+                     db::List(emails)));
+  return {};
 }
 
 // A row that has changed meanwhile is skipped until the next run.
@@ -181,6 +235,22 @@ Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now) {
   return byGuid;
 }
 
+Result<void> RecordLocalClientIps(db::Database& database, const std::string& guid,
+                                  const ClientIpsByEmail& seen, UnixMs now) {
+  if (guid.empty() || seen.empty()) return {};
+  return database.Transaction(
+      [&](db::Handle& transaction) { return upsertNodeClientIps(transaction, guid, seen, oldestAt(now)); });
+}
+
+Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& seen,
+                             const std::vector<std::string>& gone, const ReviseIps& revise) {
+  return database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    Records stored = TRY(findRecords(transaction, emailsOf(seen)));
+    for (const auto& [email, entries] : seen) TRY(upsertRecord(transaction, stored, email, entries, revise));
+    return gone.empty() ? Result<void>() : deleteRecords(transaction, gone);
+  });
+}
+
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,
                                    UnixMs now) {
   // Rows are locked in the order of their emails, so that concurrent merges can't deadlock.
@@ -188,10 +258,7 @@ Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundCl
   std::vector<std::string> emails;
   for (const InboundClientIps& record : records) emails.push_back(record.ClientEmail);
   return database.Transaction([&](db::Handle& transaction) -> Result<void> {
-    std::unordered_map<std::string, InboundClientIps> stored;
-    for (InboundClientIps& record : TRY(db::Find<InboundClientIps>(
-             transaction, "WHERE " + db::In(transaction, "client_email"), db::List(emails))))
-      stored[record.ClientEmail] = record;
+    Records stored = TRY(findRecords(transaction, emails));
     for (const InboundClientIps& record : records)
       if (!record.ClientEmail.empty() && !record.Ips.Text.empty())
         TRY(mergeRecord(transaction, stored, record, oldestAt(now)));
@@ -223,9 +290,7 @@ Result<void> UpdateClientIPs(Write& write, const std::string& old, const std::st
 }
 
 Result<void> DelClientIPs(Write& write, const std::vector<std::string>& emails) {
-  TRY(write.Execute("DELETE FROM inbound_client_ips WHERE " + db::In(write, "client_email"),
-                    db::List(emails)));
-  return {};
+  return deleteRecords(write, emails);
 }
 
 }  // namespace store

@@ -47,13 +47,28 @@ struct ClientIpInfo {
 std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
                                                 const std::string& ownGuid, UnixMs now, const TimeZone& zone);
 
-// Lists of addresses by the GUID of the panel that saw them, then by email.
-using ClientIpsByGuid = std::map<std::string, std::map<std::string, std::vector<ClientIpEntry>>>;
+using ClientIpsByEmail = std::map<std::string, std::vector<ClientIpEntry>>;
+
+// Lists of addresses by the GUID of the panel that saw them.
+using ClientIpsByGuid = std::map<std::string, ClientIpsByEmail>;
 
 // Returns the addresses that each panel saw within ClientIpLifetime.
 Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now);
 
-// Merges lists that the core or another panel reported into the stored ones, in a transaction of its own.
+// Records that the panel with this GUID saw the addresses, in a transaction of its own.
+Result<void> RecordLocalClientIps(db::Database& database, const std::string& guid,
+                                  const ClientIpsByEmail& seen, UnixMs now);
+
+// Returns the list to store in place of a client's stored one. Called again if that has changed meanwhile.
+using ReviseIps = std::function<std::vector<ClientIpEntry>(const std::string& email,
+                                                           const std::vector<ClientIpEntry>& stored)>;
+
+// Revises the lists of the clients in `seen` and deletes those of `gone`, in a transaction of its own. A
+// client without a list gets its entries from `seen`, and `revise` isn't called for it.
+Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& seen,
+                             const std::vector<std::string>& gone, const ReviseIps& revise);
+
+// Merges lists that another panel reported into the stored ones, in a transaction of its own.
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records, UnixMs now);
 
 // Stores `ips` only if the row still holds `expected`. Returns whether it did.

@@ -1,0 +1,99 @@
+#include "changes/traffic/disconnect.h"
+
+#include <thread>
+
+#include "base/logger.h"
+#include "core/api/client.h"
+#include "runtime/forms.h"
+#include "store/inbounds/rows.h"
+#include "store/traffic/ip_limits.h"
+
+namespace changes {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds pausesBeforeAdding[] = {100ms, 100ms, 300ms, 500ms};
+
+bool canDisconnect(std::string_view protocol) {
+  constexpr std::string_view supported[] = {"vless", "vmess", "trojan", "shadowsocks", "hysteria", "masque"};
+  return std::ranges::count(supported, protocol) > 0;
+}
+
+}  // namespace
+
+void Disconnector::DisconnectClientsTemporarily(std::int64_t inboundId,
+                                                const std::vector<std::string>& emails) {
+  const auto turn = sources_.Locks.LockInbound(inboundId);
+  if (const auto done = disconnect(inboundId, emails); !done)
+    logger::Warning("[LIMIT_IP] Failed to disconnect clients of inbound {}: {}", inboundId,
+                    done.error().Text);
+}
+
+Result<void> Disconnector::disconnect(std::int64_t inboundId, const std::vector<std::string>& emails) {
+  const Inbound inbound = TRY(store::GetInbound(sources_.Database, inboundId));
+  if (inbound.NodeID || !inbound.Enable) return {};
+  if (!canDisconnect(inbound.Protocol)) {
+    logger::Warning("[LIMIT_IP] Temporary disconnect is not supported for protocol {} on inbound {}",
+                    inbound.Protocol, inbound.Tag);
+    return {};
+  }
+  const auto core = TRY(sources_.Router.RuntimeFor(std::nullopt));
+  std::vector<Absent> absent = TRY(remove(*core, inbound, emails));
+  for (const auto pause : pausesBeforeAdding) {
+    if (absent.empty()) return {};
+    std::this_thread::sleep_for(pause);
+    addBack(*core, inbound, absent);
+  }
+  for (const Absent& client : absent)
+    logger::Warning("[LIMIT_IP] Failed to re-add user {}: {}", client.Email, client.Failure);
+  if (!absent.empty()) hooks_.NeedRestart();
+  return {};
+}
+
+Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime& core, const Inbound& inbound,
+                                                               const std::vector<std::string>& emails) {
+  // A client must come back as the core had it, which may be without its stored flow.
+  Inbound running = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, inbound));
+  const SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(running.Settings.Text)));
+  std::vector<Absent> absent;
+  for (const std::string& email : emails) {
+    const json::object* entry = settings.FindClient(email);
+    if (!entry) continue;
+    const auto client = FromJson<Client>(json::serialize(*entry));
+    if (!client) continue;
+    if (client->ReverseTag)
+      logger::Warning(
+          "[LIMIT_IP] Not disconnecting {}: its reverse proxy config does not survive a temporary removal",
+          email);
+    else if (const auto removed = core.RemoveUser(Context(), inbound, email); !removed)
+      logger::Warning("[LIMIT_IP] Failed to remove user {}: {}", email, removed.error().Text);
+    else absent.push_back({email, runtime::AccountOf(inbound, settings, *client)});
+  }
+  return absent;
+}
+
+// Leaves in `absent` those that failed. The charge takes no inbound's lock, so only a write keeps it from
+// disabling a client between the check and the call.
+void Disconnector::addBack(runtime::Runtime& core, const Inbound& inbound, std::vector<Absent>& absent) {
+  std::vector<std::string> emails;
+  for (const Absent& client : absent) emails.push_back(client.Email);
+  const auto add = [&](const std::vector<std::string>& disabled) {
+    for (Absent& client : std::exchange(absent, {})) {
+      if (std::ranges::count(disabled, client.Email)) continue;
+      const auto added = core.AddUser(Context(), inbound, client.Account);
+      if (added || core::IsUserExistsErr(added.error())) continue;
+      client.Failure = added.error().Text;
+      absent.push_back(std::move(client));
+    }
+  };
+  const auto checked = sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    const auto disabled = TRY(store::DisabledOnInbound(write, inbound.Id, emails));
+    write.OnCommit([&add, disabled] { add(disabled); });
+    return {};
+  });
+  if (!checked)
+    for (Absent& client : absent) client.Failure = checked.error().Text;
+}
+
+}  // namespace changes
