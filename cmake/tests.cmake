@@ -69,3 +69,5 @@ add_dependencies(app_tests tolvi)
 target_compile_definitions(app_tests PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
 set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES
   COMPILE_DEFINITIONS VERDICTS="${CMAKE_SOURCE_DIR}/tests/core/program/verdicts.json")
+set_source_files_properties(tests/changes/traffic/ip_limit_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS FAIL2BAN_FILES="${CMAKE_SOURCE_DIR}/docs/fail2ban")

@@ -86,6 +86,7 @@ Result<void> Panel::Start() {
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());
   const bool first = !std::exchange(begun_, true);
+  host::EnsureIpLimitLogs(storage_->Environment);
   if (first) startCore();  // a restart of the server leaves it as it is, running or stopped
   server_->StartJobs();
   if (first && storage_->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
@@ -100,7 +101,6 @@ bool Panel::HasCore() const {
 }
 
 void Panel::startCore() {
-  host::EnsureIpLimitLogs(storage_->Environment);
   // The overview page shows the operator where the core belongs.
   if (const auto made = MakeFolder(storage_->Environment.GetBinFolderPath()); !made)
     logger::Warning("Failed to create the core's folder: {}", made.error().Text);

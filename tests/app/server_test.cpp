@@ -6,6 +6,7 @@
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/files.h"
+#include "base/logger.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/standin_core.h"
@@ -139,6 +140,19 @@ TEST_P(ServerTest, TheAccessLogIsWhereTheCoresConfigurationSays) {
   EXPECT_THAT(emails("10", {{"showDirect", "false"}}), ElementsAre("bob"));
   EXPECT_THAT(emails("10", {{"showProxy", false}}), ElementsAre("ann"));
   EXPECT_THAT(emails("-1", {}), IsEmpty());
+}
+
+TEST_P(ServerTest, FindsTheLinesAboutAmneziaWG) {
+  test::RunningPanel& panel = StartPanel();
+  for (const char* line : {"AmneziaWG: Ann came", "amneziawg: ann left", "amneziawg: bob came", "ann paid"})
+    logger::Debug("{}", line);
+  const auto logs = [&](const std::string& count) {
+    return panel.Post("/server/amneziawglogs/" + count, {{"filter", " ANN "}}).at("obj");
+  };
+  EXPECT_EQ(logs("many").at("peers"), json::array());
+  EXPECT_EQ(logs("1").at("events").as_array().size(), 1);
+  EXPECT_THAT(json::serialize(logs("0").at("events")),
+              testing::ContainsRegex("^[^,]*ann left[^,]*,[^,]*Ann came"));
 }
 
 TEST_ON_BOTH_ENGINES(ServerTest);

@@ -74,3 +74,15 @@ test("the panel's log follows what happens, by level and by search", async () =>
   await until(async () => (await page.locator('main li').count()) === 1)
   assert.deepEqual(page.faults, [])
 })
+
+test("a container's figures are marked, and those that it hides aren't shown as zero", async () => {
+  const panel = await startPanel()
+  const page = await visit('panel/log', { panel })
+  const obj = { ...(await panel.get('server/status')), resourceScope: 'lxc', unavailableMetrics: ['swap'] }
+  await page.route('**/server/status', (route) => route.fulfill({ json: { success: true, msg: '', obj } }))
+  await page.addInitScript(() => (window.WebSocket = class {}))
+  await page.goto(`${panel.site}panel/`)
+  await page.getByText('lxc', { exact: true }).waitFor()
+  const hidden = page.locator('section', { hasText: 'Not available in this container' })
+  assert.match(await hidden.innerText(), /^Swap\s+–/)
+})

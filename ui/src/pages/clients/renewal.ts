@@ -1,5 +1,6 @@
 // The part of a client's form that says how long it lasts, and when it begins anew.
 import { api } from '../../lib/api'
+import { ipLimitWarning } from '../../lib/fail2ban.svelte'
 import { moment, weekday } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { trafficResets } from '../../lib/inbounds'
@@ -58,7 +59,7 @@ const limit = { type: 'number', min: 0, half: true, hint: 'client.addressesHint'
 const dayOfMonth = { label: 'inbound.resetDay', type: 'number', min: 1, max: 31, half: true } as const
 
 const fields = (): Field<any>[] => [
-  { key: 'limitIp', label: 'client.addresses', ...limit },
+  { key: 'limitIp', label: 'client.addresses', ...limit, warn: (client) => ipLimitWarning(client.limitIp) },
   { key: 'limitHwid', label: 'client.devicesLimit', ...limit },
   {
     key: 'days',

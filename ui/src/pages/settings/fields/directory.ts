@@ -1,4 +1,5 @@
 import { api } from '../../../lib/api'
+import { ipLimitWarning } from '../../../lib/fail2ban.svelte'
 import { schedule } from './checks'
 import { section, under } from './setting'
 
@@ -36,7 +37,12 @@ export const directory = [
       ...under('ldapAutoCreate', [
         { key: 'ldapDefaultTotalGB', type: 'number', min: 0, unit: 'unit.gb' },
         { key: 'ldapDefaultExpiryDays', type: 'number', min: 0, unit: 'unit.days' },
-        { key: 'ldapDefaultLimitIP', type: 'number', min: 0 },
+        {
+          key: 'ldapDefaultLimitIP',
+          type: 'number',
+          min: 0,
+          warn: (values) => ipLimitWarning(values.ldapDefaultLimitIP),
+        },
       ]),
       { key: 'ldapAutoDelete', type: 'switch' },
     ]),

@@ -1,0 +1,127 @@
+#include "changes/traffic/ldap_sync.h"
+
+#include <gmock/gmock.h>
+
+#include "changes/changes_fixture.h"
+#include "store/directory/rows.h"
+#include "support/ldap_server.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class LdapSyncTest : public test::ChangesTest {
+ protected:
+  void SetUp() override {
+    ChangesTest::SetUp();
+    if (IsSkipped()) return;
+    job.emplace(changes::LdapSyncJob::Sources{Database(), Settings(), Changes().BulkClients}, Storage().Now);
+    Set({{"ldapEnable", "true"},
+         {"ldapHost", "127.0.0.1"},
+         {"ldapBindDN", "cn=reader,dc=test"},
+         {"ldapPassword", "reader-password"},
+         {"ldapBaseDN", "dc=test"},
+         {"ldapFlagField", "description"},
+         {"ldapInboundTags", "vless-1"}});
+  }
+
+  void Set(const store::Settings::Texts& values) { ASSERT_TRUE(Settings().SetAll(values)); }
+
+  // Runs the job against a server that has these users, each with this value of its flag.
+  void Sync(const std::map<std::string, std::string>& users) {
+    std::string entries;
+    for (const auto& [name, flag] : users)
+      entries += fmt::format(
+          "dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nmail: {0}\ndescription: {1}\n\n", name,
+          flag);
+    const test::LdapServer slapd(entries);
+    Set({{"ldapPort", std::to_string(slapd.Port)}});
+    job->Run({});
+  }
+
+  static Client Disabled(const std::string& email, UnixMs expiry = 0) {
+    Client client = Named(email);
+    client.Enable = false;
+    client.ExpiryTime = expiry;
+    return client;
+  }
+
+  std::vector<std::string> EnabledOn(std::int64_t inbound) {
+    std::vector<std::string> emails = EmailsOn(inbound);
+    std::erase_if(emails, [&](const std::string& email) { return !StoredClient(inbound, email).Enable; });
+    return emails;
+  }
+
+  std::optional<changes::LdapSyncJob> job;
+};
+
+TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Disabled("ann"), Named("bob"), Named("unlisted"),
+                                                          Disabled("expired", Now - 1)});
+  const std::map<std::string, std::string> users{
+      {"ann", "yes"}, {"bob", "Yes"}, {"expired", "yes"}, {"new", "yes"}};
+  for (const store::Settings::Texts& idle : std::vector<store::Settings::Texts>{
+           {{"ldapEnable", "false"}},
+           {{"ldapEnable", "true"}, {"ldapInboundTags", "mistyped"}},
+           {{"ldapInboundTags", "mistyped, vless-1"}, {"ldapInvertFlag", "unreadable"}}}) {
+    Set(idle);
+    Sync(users);
+    EXPECT_THAT(EnabledOn(inbound), ElementsAre("bob", "unlisted"));
+  }
+
+  Set({{"ldapInvertFlag", "false"}, {"ldapTruthyValues", " , "}});
+  Sync(users);
+  EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "unlisted"));
+  EXPECT_THAT(Calls(), ElementsAre("local: AddUser vless-1 ann", "local: RemoveUser vless-1 bob"));
+  Sync(users);
+  EXPECT_THAT(Calls(), IsEmpty());
+
+  Set({{"ldapInvertFlag", "true"}});
+  Sync(users);
+  EXPECT_THAT(EnabledOn(inbound), ElementsAre("bob", "unlisted"));
+}
+
+TEST_P(LdapSyncTest, AllowedUsersBecomeClientsOfAllManagedInbounds) {
+  const auto vless = AddInbound({.Protocol = "vless"}, {Named("Taken")});
+  const auto trojan = AddInbound({.Protocol = "trojan"});
+  Set({{"ldapInboundTags", "vless-1,trojan-2"},
+       {"ldapAutoCreate", "true"},
+       {"ldapDefaultTotalGB", "10"},
+       {"ldapDefaultExpiryDays", "2"},
+       {"ldapDefaultLimitIP", "3"}});
+  Sync({{"ann", "1"}, {"bob", "0"}, {"taken", "1"}, {"zoe", "on"}});
+
+  EXPECT_THAT(EnabledOn(vless), ElementsAre("Taken", "ann", "zoe"));
+  EXPECT_THAT(EnabledOn(trojan), ElementsAre("ann", "zoe"));
+  const Client ann = StoredClient(vless, "ann");
+  EXPECT_EQ(std::tuple(ann.TotalGB, ann.ExpiryTime - Now, ann.LimitIP),
+            std::tuple(10'737'418'240, 172'800'000, 3));
+  EXPECT_NE(ann.ID, StoredClient(vless, "zoe").ID);
+  EXPECT_NE(StoredClient(trojan, "ann").Password, "");
+}
+
+TEST_P(LdapSyncTest, OnlyAPlausibleAnswerDetachesClients) {
+  const auto managed = AddInbound({.Protocol = "vless"}, {Named("a"), Named("b"), Named("c"), Named("d")});
+  const auto other = AddInbound({.Protocol = "vless"}, {Named("stranger")});
+  Set({{"ldapAutoDelete", "true"}});
+  const std::map<std::string, std::string> all{{"a", "1"}, {"b", "1"}, {"c", "1"}, {"d", "1"}};
+  std::map<std::string, std::string> cut;
+  for (int i = 0; i < 501; ++i) cut[fmt::format("user{}", i)] = "1";
+
+  Sync({});
+  Sync(cut);
+  Sync(all);
+  Sync({{"a", "1"}});
+  EXPECT_THAT(EnabledOn(managed), ElementsAre("a", "b", "c", "d"));
+
+  Sync(all);
+  Sync({{"a", "1"}, {"b", "0"}});
+  EXPECT_THAT(EmailsOn(managed), ElementsAre("a", "b"));
+  EXPECT_THAT(EnabledOn(other), ElementsAre("stranger"));
+  EXPECT_TRUE(store::GetRecordByEmail(Database(), "c"));
+}
+
+TEST_ON_BOTH_ENGINES(LdapSyncTest);
+
+}  // namespace
