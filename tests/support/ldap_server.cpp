@@ -1,5 +1,7 @@
 #include "support/ldap_server.h"
 
+#include <gtest/gtest.h>
+
 #include "base/files.h"
 #include "net/certificates.h"
 #include "net/dial.h"
@@ -43,10 +45,10 @@ userPassword: reader-password
 LdapServer::LdapServer(const std::string& entries) {
   const std::string file = Folder / "slapd.conf";
   const net::KeyPair certificate = net::SelfSigned({"127.0.0.1"}).value();
-  MakeFolder(Folder / "data").value();
-  WriteFile(Folder / "certificate.pem", certificate.CertificatePem).value();
-  WriteFile(Folder / "key.pem", certificate.KeyPem).value();
-  WriteFile(file, fmt::format(fmt::runtime(configuration), Folder.Path())).value();
+  EXPECT_TRUE(MakeFolder(Folder / "data"));
+  EXPECT_TRUE(WriteFile(Folder / "certificate.pem", certificate.CertificatePem));
+  EXPECT_TRUE(WriteFile(Folder / "key.pem", certificate.KeyPem));
+  EXPECT_TRUE(WriteFile(file, fmt::format(fmt::runtime(configuration), Folder.Path())));
   const Command fill{
       .Program = "/usr/sbin/slapadd", .Arguments = {"-q", "-f", file}, .Input = firstEntries + entries};
   if (const Finished filled = RunCommand({}, fill).value(); filled.Status != 0)
