@@ -81,6 +81,13 @@ std::string census(db::Database& database) {
                      traffic);
 }
 
+// All rows but those that the traffic job adds by itself.
+std::vector<std::string> rowsOf(const RunningPanel& panel) {
+  std::vector<std::string> rows = test::Dump(databaseOf(panel));
+  std::erase_if(rows, [](const std::string& row) { return row.starts_with("outbound_traffics|"); });
+  return rows;
+}
+
 // What an import or a backup has left in the database's folder.
 std::vector<std::string> leftovers(const RunningPanel& panel) {
   std::vector<std::string> names;
@@ -317,7 +324,7 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
   addClients(target, "bob");
   wingsOf(target).Core.Xray.ApplyPendingRestart();
   ASSERT_TRUE(settingsOf(target).GetPanelGuid());  // or a job would store it meanwhile
-  const auto rows = test::Dump(databaseOf(target));
+  const auto rows = rowsOf(target);
   const auto core = wingsOf(target).Core.Xray.CurrentProcess();
   for (const auto& [bad, error] : cases) EXPECT_THAT(restore(target, bad), HasSubstr(error));
 
@@ -337,7 +344,7 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
   }
   EXPECT_THAT(refusalOf(target.Post("/server/importDB", {})), HasSubstr("while reading the database"));
 
-  EXPECT_EQ(test::Dump(databaseOf(target)), rows);
+  EXPECT_THAT(rowsOf(target), testing::ContainerEq(rows));
   EXPECT_TRUE(core->IsRunning());
   EXPECT_THAT(leftovers(target), IsEmpty());
 }
