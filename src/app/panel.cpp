@@ -1,7 +1,5 @@
 #include "app/panel.h"
 
-#include <filesystem>
-
 #include "api/live.h"
 #include "app/panel_server.h"
 #include "base/files.h"
@@ -95,10 +93,7 @@ Result<void> Panel::Start() {
   return {};
 }
 
-bool Panel::HasCore() const {
-  std::error_code error;
-  return std::filesystem::exists(core::GetBinaryPath(storage_->Environment), error);
-}
+bool Panel::HasCore() const { return core::IsInstalled(storage_->Environment); }
 
 void Panel::startCore() {
   // The overview page shows the operator where the core belongs.

@@ -1,7 +1,9 @@
 #include "core/service.h"
 
 #include "base/logger.h"
+#include "base/text.h"
 #include "core/config/bind_conflicts.h"
+#include "core/program/executable.h"
 
 namespace core {
 namespace {
@@ -17,6 +19,14 @@ constexpr auto pauseBetweenAttempts = 300ms;
 // Worth a retry: the previous core may not have released a port yet.
 constexpr std::string_view couldNotStart = "exit status 255";
 constexpr std::string_view refusedConfig = "exit status 1";
+
+// The configuration wouldn't start, and the running core was left alone.
+constexpr ErrorKind Refused;
+
+tl::unexpected<Error> refuse(const std::vector<std::string>& reasons) {
+  for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
+  return FailAs(Refused, "{}", reasons.front());
+}
 
 class Raised {
  public:
@@ -55,32 +65,71 @@ Result<std::shared_ptr<XrayService::Run>> XrayService::reachable() const {
 Result<void> XrayService::RestartXray(Force force) {
   const std::lock_guard turn(planning_);
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
-  if (force == Force::Yes) manuallyStopped_ = false;
-  else if (manuallyStopped_) return {};
+  if (force == Force::Yes) {
+    manuallyStopped_ = false;
+    unstartable_ = {};
+  }
+  if (manuallyStopped_) return {};
+  const Urge unforced = IsNeedRestartAndSetFalse() ? Urge::EvenIfUnchanged : Urge::IfNeeded;
+  Result<void> done = bringInStep(force == Force::Yes ? Urge::Always : unforced);
+  if (const auto run = running()) rememberTemplate(*run->Process->GetConfig());
+
+  const std::lock_guard lock(state_);
+  if (done) heldBack_.clear();
+  isSettled_ = done && leftOut_.empty();
+  if (isSettled_) retries_.Reset();
+  return done;
+}
+
+Result<void> XrayService::bringInStep(Urge urge) {
   const Raised restarting(restarting_);
   const std::shared_ptr<Run> run = current();
   if (run) run->Silent = false;
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
-  const Config next = TRY(hooks_.GetXrayConfig());
+  Result<Config> stored = hooks_.GetXrayConfig();
+  if (IsXrayRunning()) return reconcile(*run, changes, std::move(stored), urge);
 
-  if (!IsXrayRunning()) {
-    if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
-      logger::Warning("xray config may not start: {}", conflicts.front().Text());
-    return replace(next);
-  }
-  const Update update{*run, changes, next, changes.Compare(*run->Process->GetConfig(), next)};
-  TRY(checkBinds(update));
-  if (force == Force::No && TRY(keepInStep(update)) == Outcome::InStep) {
-    run->Notes.Settle(changes);
-    const std::lock_guard lock(state_);
-    heldBack_.clear();
-    return {};
-  }
-  TRY(testConfig(next));
-  return replace(next);
+  const Result<void> started = stored ? startWhatCan(*stored) : tl::unexpected(stored.error());
+  return !started && DidXrayCrash() ? startWithEarlier(stored, started.error()) : started;
 }
 
-Result<XrayService::Outcome> XrayService::keepInStep(const Update& update) {
+// Brings a running core to the stored configuration, or as near to it as the core allows.
+Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result<Config> stored, Urge urge) {
+  const auto recorded = run.Process->GetConfig();
+  if (!stored) {
+    if (const auto next = hooks_.GetConfigWith(recorded->Template)) followClients(run, changes, *next);
+    holdBack(stored.error());
+    return tl::unexpected(stored.error());
+  }
+  Config& next = *stored;
+  Update update{run, changes, next, changes.Compare(*recorded, next)};
+  RefusedInbounds leftOut = leaveOutNewcomers(update, next);
+  if (!leftOut.empty()) update.Drift = changes.Compare(*recorded, next);
+
+  Result<void> done = applyOrRestart(update, urge);
+  if (done) return done;
+  if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
+    followClients(run, changes, next);
+    return holdBack(done.error());
+  }
+  if (!DidXrayCrash()) return done;
+  done = startWithoutCulprits(next, done, std::move(leftOut));
+  return !done && DidXrayCrash() ? startWithEarlier(stored, done.error()) : done;
+}
+
+Result<void> XrayService::applyOrRestart(const Update& update, Urge urge) {
+  if (const auto& known = unstartable_.Template; known && known->first == update.Next.Template)
+    return refuse({known->second});
+  TRY(checkBinds(update));
+  if (urge != Urge::Always && TRY(keepInStep(update, urge)) == Outcome::InStep) {
+    update.Of.Notes.Settle(update.Changes);
+    return {};
+  }
+  TRY(testConfig(update.Next));
+  return replace(update.Next);
+}
+
+Result<XrayService::Outcome> XrayService::keepInStep(const Update& update, Urge urge) {
   // Live changes may have left nothing to do, but they must still enter the recorded configuration.
   if (!Equals(update.Drift.Running, update.Next) || !Equals(*update.Of.Process->GetConfig(), update.Next)) {
     const Outcome outcome = TRY(tryHotApply(update));
@@ -88,7 +137,7 @@ Result<XrayService::Outcome> XrayService::keepInStep(const Update& update) {
       logger::Info("Xray config changes applied through the core API, no restart needed");
     return outcome;
   }
-  if (restartPending_ || update.Changes.NeedsRestart({}, update.Next) ||
+  if (urge == Urge::EvenIfUnchanged || update.Changes.NeedsRestart({}, update.Next) ||
       restartToDropClients(update.Drift.DropsClients))
     return Outcome::NeedsRestart;
   logger::Debug("It does not need to restart Xray");
@@ -106,23 +155,20 @@ Result<void> XrayService::checkBinds(const Update& update) {
     const InboundConfig* old = FindInbound(update.Drift.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
     if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
-    if (const Result<void> bound = TryBind(inbound); !bound) reasons.push_back(bound.error().Text);
+    if (const Result<void> bound = TryBind(inbound); !bound)
+      reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
   }
-  return reasons.empty() ? Result<void>() : holdBack(reasons);
+  if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
+    reasons.push_back(bound.error().Text);
+  return reasons.empty() ? Result<void>() : refuse(reasons);
 }
+
+Result<void> XrayService::test(const Config& next) { return loader_.TestConfig(TRY(WriteConfig(next))); }
 
 // Tests a configuration first, so that a bad one never replaces a running core.
 Result<void> XrayService::testConfig(const Config& next) {
-  const Result<void> tested = loader_.TestConfig(TRY(WriteConfig(next)));
-  return tested ? tested : holdBack({tested.error().Text});
-}
-
-// Leaves the core as it is, and records the reason for the status page.
-Result<void> XrayService::holdBack(const std::vector<std::string>& reasons) {
-  for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
-  const std::lock_guard lock(state_);
-  heldBack_ = "config refused: " + reasons.front();
-  return Fail("xray {}", heldBack_);
+  const Result<void> tested = test(next);
+  return tested ? tested : refuse({tested.error().Text});
 }
 
 bool XrayService::restartToDropClients(bool dropsClients) const {
@@ -143,6 +189,7 @@ Result<void> XrayService::keepRelays(Run& run, const Config& config) {
 Result<void> XrayService::replace(const Config& next) {
   const std::lock_guard turn(restart_);
   if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
+  TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
   const std::shared_ptr<Run> run = running();
   if (run) relays_.Invalidate(*run->Process->GetConfig());
   relays_.Invalidate(next);
@@ -177,9 +224,11 @@ std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
   online_.Clear();
   overrides_.Clear();
   const std::shared_ptr<Run> last = current();  // its destructor may block, so it must run after the unlock
+  const bool hasCrashed = last && last->Process->GetErr();
+  const std::string crash = hasCrashed ? last->Process->GetResult() : "";
   std::lock_guard lock(state_);
   run_ = run;
-  heldBack_.clear();
+  if (failure_.empty()) failure_ = crash;
   return run;
 }
 
@@ -188,17 +237,19 @@ Result<void> XrayService::start(const Config& next) {
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(next);
     TRY(run->Process->Start());
-    const auto deadline = std::chrono::steady_clock::now() + startTime;
-    while (run->Api && run->Process->IsRunning() && std::chrono::steady_clock::now() < deadline)
-      if (run->Api->WaitUntilReady(50ms)) break;
-    if (run->Process->IsRunning()) return {};
+    if (run->Api) AwaitAnswer(*run->Process, *run->Api, startTime);
+    if (run->Process->IsRunning()) {
+      setFailure("");
+      return {};
+    }
 
     const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
     if (error.Text == couldNotStart && attempt < startAttempts) {
       std::this_thread::sleep_for(pauseBetweenAttempts);
       continue;
     }
-    if (!error.Text.contains(refusedConfig) && hooks_.Crashed) hooks_.Crashed(error);
+    setFailure(run->Process->GetResult());
+    if (error.Text != refusedConfig && hooks_.Crashed) hooks_.Crashed(error);
     return Fail("Xray process exited: {}", run->Process->GetResult());
   }
 }
@@ -206,6 +257,7 @@ Result<void> XrayService::start(const Config& next) {
 Result<void> XrayService::StopXray() {
   const std::lock_guard turn(restart_);
   manuallyStopped_ = true;
+  setFailure("");
   logger::Debug("Attempting to stop Xray...");
   const auto run = running();
   if (!run) return FailAs(XrayNotRunning, "xray is not running");
@@ -215,12 +267,27 @@ Result<void> XrayService::StopXray() {
 void XrayService::ApplyPendingRestart() {
   const bool reconcile = reconcilePending_.exchange(false);
   const bool restart = restartPending_.exchange(false);
-  if (!reconcile && !restart) return;
-  const Result<void> done = RestartXray(Force::No);
-  if (done) return;
-  logger::Error("reconcile xray failed: {}", done.error().Text);
-  if (reconcile) reconcilePending_ = true;
-  if (restart) restartPending_ = true;
+  const auto isRetryDue = [this] {
+    const std::lock_guard lock(state_);
+    return !isSettled_ && retries_.IsDue();
+  };
+  // The watchdog retries a core that is down.
+  if (!reconcile && !restart && !(IsXrayRunning() && isRetryDue())) return;
+  if (const Result<void> done = RestartXray(Force::No); !done)
+    logger::Error("reconcile xray failed: {}", done.error().Text);
+}
+
+void XrayService::setFailure(std::string reason) {
+  const std::lock_guard lock(state_);
+  failure_ = std::move(reason);
+}
+
+Health XrayService::GetHealth() const {
+  const bool serves = !starting_ && IsXrayRunning() && !starting_;
+  const std::string crash = GetXrayErr() && !manuallyStopped_ ? GetXrayResult() : "";
+  const std::lock_guard lock(state_);
+  if (serves) return {.Serves = true, .HeldBack = heldBack_, .LeftOut = leftOut_};
+  return {.Failure = failure_.empty() ? crash : failure_};
 }
 
 bool XrayService::IsXrayRunning() const { return running() != nullptr; }
@@ -239,10 +306,7 @@ std::string XrayService::GetXrayResult() const {
   return result == refusedConfig ? "" : result;
 }
 
-std::string XrayService::GetHeldBackConfig() const {
-  std::lock_guard lock(state_);
-  return heldBack_;
-}
+std::string XrayService::GetHeldBackConfig() const { return GetHealth().HeldBack; }
 
 std::string XrayService::GetXrayVersion() const {
   const auto run = current();

@@ -13,6 +13,7 @@
 #include <mutex>
 
 #include "base/ranked_mutex.h"
+#include "core/backoff.h"
 #include "core/live/notes.h"
 #include "core/live/overrides.h"
 #include "core/live/tuic_relays.h"
@@ -20,6 +21,7 @@
 #include "core/program/process.h"
 #include "core/readings/online.h"
 #include "core/readings/traffic.h"
+#include "core/trial/refusals.h"
 
 namespace core {
 
@@ -34,11 +36,26 @@ struct BalancerStatus {
   static std::span<const Field> Fields();
 };
 
+// What the status page shows of the core.
+struct Health {
+  bool Serves = false;  // it runs and has come up
+
+  // Why the core is down, from a crash or a failed start until a later start succeeds. "" after StopXray.
+  std::string Failure;
+
+  std::string HeldBack;  // see GetHeldBackConfig
+  RefusedInbounds LeftOut;  // stored and enabled, but not served
+};
+
 class XrayService {
  public:
   struct Hooks {
     // Builds the configuration from what is stored.
     std::function<Result<Config>()> GetXrayConfig;
+
+    // Like GetXrayConfig, with another template than the stored one.
+    std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith =
+        [](const std::string&) -> Result<Config> { return Fail("there is no other template"); };
 
     // Whether to restart the core when clients are removed, which closes their open connections.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
@@ -50,16 +67,19 @@ class XrayService {
   ~XrayService();
 
   // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it.
-  // Force::Yes always restarts it, and is the only way to start it after StopXray. If a core is running and
-  // the new configuration wouldn't start, the call fails and the configuration is held back: the old core
-  // keeps running.
+  // Force::Yes always restarts it, and is the only way to start it after StopXray.
+  //
+  // An inbound that doesn't run yet and can't start is left out, which is no failure. If anything else
+  // wouldn't start, the call fails and the configuration is held back: a running core keeps the one that it
+  // has, and one that is down is started with the last template that ran. Either way it serves only the
+  // clients that are still stored and enabled. ApplyPendingRestart keeps trying the whole configuration.
   Result<void> RestartXray(Force force);
 
   // Stops the core until a forced restart. Fails with XrayNotRunning if it isn't running.
   Result<void> StopXray();
 
-  // Schedules RestartXray(Force::No) for the next ApplyPendingRestart. Until then, a direct call of
-  // RestartXray restarts the core if the configuration is unchanged. Never blocks.
+  // Schedules RestartXray(Force::No) for the next ApplyPendingRestart. If a direct call of
+  // RestartXray comes first, it restarts the core even if the configuration is unchanged. Never blocks.
   void SetToNeedRestart() { restartPending_ = true; }
 
   // Like SetToNeedRestart, but has no effect on direct calls of RestartXray.
@@ -68,8 +88,8 @@ class XrayService {
   // Clears the flag of SetToNeedRestart, and returns whether it was set.
   bool IsNeedRestartAndSetFalse() { return restartPending_.exchange(false); }
 
-  // Calls RestartXray(Force::No) if it was scheduled, and schedules it again if it fails. A job runs this
-  // every 30 s.
+  // Calls RestartXray(Force::No) if it was scheduled, and at growing intervals after it has failed or left an
+  // inbound out. A job runs this every 30 s.
   void ApplyPendingRestart();
 
   bool IsXrayRunning() const;
@@ -86,6 +106,8 @@ class XrayService {
   // Returns why the stored configuration is held back, or "" if it isn't.
   std::string GetHeldBackConfig() const;
 
+  Health GetHealth() const;
+
   // Returns "Unknown" until a core has been started.
   std::string GetXrayVersion() const;
 
@@ -97,8 +119,10 @@ class XrayService {
 
   // Live changes, to be made right after they were stored. They are serialized, and fail with "local xray is
   // not running" if the core is down. After one has timed out or lost the connection, the following ones fail
-  // immediately until the next RestartXray, which is scheduled and makes up for them.
+  // immediately until the next RestartXray, which is scheduled and makes up for them. If the core refuses
+  // an inbound or its port is taken, nothing changes: the inbound that it was to replace runs on.
   Result<void> AddInbound(const InboundConfig& inbound);
+  Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound);
   Result<void> DelInbound(const std::string& tag);
   Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
@@ -156,13 +180,32 @@ class XrayService {
     const Config& Next;
     LiveChanges::Drift Drift;
   };
+  enum class Urge { IfNeeded, EvenIfUnchanged, Always };  // when to restart the core
   enum class Outcome { InStep, NeedsRestart };
-  Result<Outcome> keepInStep(const Update& update);
+  Result<void> bringInStep(Urge urge);
+  Result<void> reconcile(Run& run, const LiveChanges& changes, Result<Config> stored, Urge urge);
+  Result<void> applyOrRestart(const Update& update, Urge urge);
+  Result<Outcome> keepInStep(const Update& update, Urge urge);
   Result<Outcome> tryHotApply(const Update& update);
   Result<void> checkBinds(const Update& update);
+  Result<void> test(const Config& next);
   Result<void> testConfig(const Config& next);
-  Result<void> holdBack(const std::vector<std::string>& reasons);
   bool restartToDropClients(bool dropsClients) const;
+
+  // Parts of RestartXray for a configuration that is refused, under planning_.
+  static void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all);
+  RefusedInbounds knownToFail(std::span<const InboundConfig> inbounds) const;
+  RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
+  Result<void> startWhatCan(Config next);
+  Result<void> startWithoutCulprits(Config next, Result<void> started, RefusedInbounds leftOut);
+  Result<void> startWithEarlier(const Result<Config>& stored, const Error& failure);
+  void followClients(Run& run, const LiveChanges& changes, const Config& next);
+  void rememberTemplate(const Config& running) const;
+
+  tl::unexpected<Error> holdBack(const Error& reason);
+  void setFailure(std::string reason);
+  void setLeftOut(RefusedInbounds leftOut);
+  void forgetLeftOut(const std::string& tag);
 
   // Parts of RestartXray that also lock restart_.
   Result<void> keepRelays(Run& run, const Config& config);
@@ -188,6 +231,8 @@ class XrayService {
 
   using Call = std::function<Result<void>(CoreApi&)>;
   Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call);
+  Result<Built> buildInbound(const InboundConfig& inbound);
+  Result<void> addBuilt(const InboundConfig& inbound, const Built& built);
 
   const Environment& environment_;
   Loader& loader_;
@@ -205,9 +250,20 @@ class XrayService {
   std::atomic<bool> manuallyStopped_ = false;
   BalancerOverrides overrides_;  // under restart_
 
+  // What passed the core's check and still ended a start, with the reason. Only a forced restart tries it
+  // again, as each try cuts all connections. Under planning_.
+  struct Unstartable {
+    std::map<std::string, std::string> Inbounds;  // by their form without clients
+    std::optional<std::pair<std::string, std::string>> Template;
+  } unstartable_;
+
   mutable std::mutex state_;
   std::shared_ptr<Run> run_;
+  std::string failure_;
   std::string heldBack_;
+  RefusedInbounds leftOut_;
+  bool isSettled_ = true;  // the last RestartXray succeeded and left nothing out
+  Backoff retries_{1, 4};
 
   RankedMutex<LockRank::CoreLiveChange> change_;  // serializes live changes
 

@@ -1,5 +1,6 @@
 // How the core service changes the running core without a restart.
 #include "base/logger.h"
+#include "core/config/bind_conflicts.h"
 #include "core/live/apply.h"
 #include "core/service.h"
 
@@ -159,16 +160,33 @@ Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wan
   return !done && isThereAlready(done.error()) ? Result<void>() : done;
 }
 
-Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
+Result<Built> XrayService::buildInbound(const InboundConfig& inbound) {
   if (!running()) return notRunning();
-  const Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
+  Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
-  return change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) {
-    return built ? api.AddInbound(built->Inbounds.front()) : tl::unexpected(built.error());
-  });
+  TRY(TryBind(inbound));
+  return std::move(TRY(std::move(built)).Inbounds.front());
+}
+
+Result<void> XrayService::addBuilt(const InboundConfig& inbound, const Built& built) {
+  TRY(change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) { return api.AddInbound(built); }));
+  forgetLeftOut(inbound.Tag);
+  return {};
+}
+
+Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
+  return addBuilt(inbound, TRY(buildInbound(inbound)));
+}
+
+Result<void> XrayService::ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
+  const Built built = TRY(buildInbound(inbound));
+  if (DelInbound(oldTag))  // it may not be there
+    logger::Debug("Old inbound deleted on local: {}", oldTag);
+  return addBuilt(inbound, built);
 }
 
 Result<void> XrayService::DelInbound(const std::string& tag) {
+  forgetLeftOut(tag);
   return change({tag}, {.Is = Presence::Removed, .IsConfirmed = true},
                 [&](CoreApi& api) { return api.DelInbound(tag); });
 }

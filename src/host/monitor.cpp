@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/logger.h"
+#include "base/text.h"
 #include "core/program/executable.h"
 #include "store/inbounds/rows.h"
 
@@ -15,14 +16,23 @@ constexpr std::string_view systemMetrics[] = {
     "diskWrite", "diskUsage", "tcpCount", "udpCount", "online",  "load1", "load5",   "load15"};
 constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects", "xrNumGC", "xrPauseNs"};
 
+// For those who read only the message.
+std::string troubleOf(const core::Health& health) {
+  if (!health.HeldBack.empty() || health.LeftOut.empty()) return health.HeldBack;
+  const core::RefusedInbound& first = health.LeftOut.front();
+  return fmt::format("left out: inbound {}: {}", Quoted(first.Tag), first.Reason);
+}
+
 XrayStatus statusOf(const core::XrayService& xray, const Environment& environment) {
   const std::string version = xray.GetXrayVersion();
-  if (xray.IsXrayRunning()) return {"running", xray.GetHeldBackConfig(), version};
+  const core::Health health = xray.GetHealth();
+  if (health.Serves) return {"running", troubleOf(health), version, health.LeftOut};
   std::error_code error;
   const auto program = std::filesystem::absolute(core::GetBinaryPath(environment), error).lexically_normal();
   if (!std::filesystem::exists(program, error))
     return {"error", "the core's executable is missing; it belongs at " + program.string(), version};
-  return {xray.GetXrayErr() ? "error" : "stop", xray.GetXrayResult(), version};
+  if (!health.Failure.empty()) return {"error", health.Failure, version};
+  return {"stop", xray.GetXrayResult(), version};
 }
 
 core::XrayMetricsService::Hooks metricsHooks(const Monitor::Sources& sources, const Monitor::Hooks& hooks,

@@ -32,6 +32,7 @@ std::span<const Field> XrayStatus::Fields() {
       Key<&XrayStatus::State>("state"),
       Key<&XrayStatus::ErrorMsg>("errorMsg"),
       Key<&XrayStatus::Version>("version"),
+      Nested<&XrayStatus::LeftOut>("leftOut").OmitEmpty(),
   };
   return fields;
 }

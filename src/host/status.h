@@ -2,6 +2,7 @@
 // its nodes.
 #pragma once
 
+#include "core/trial/refusals.h"
 #include "host/machine.h"
 #include "host/public_address.h"
 
@@ -19,8 +20,9 @@ struct NetRates {
 
 struct XrayStatus {
   std::string State;  // "running", "stop" or "error"
-  std::string ErrorMsg;  // while running: why the stored configuration is held back, if it is
+  std::string ErrorMsg;  // while running: what is held back or left out, if anything
   std::string Version;
+  core::RefusedInbounds LeftOut;
 
   static std::span<const Field> Fields();
 };

@@ -1,6 +1,9 @@
 #include "runtime/local.h"
 
+#include "base/logger.h"
+#include "base/text.h"
 #include "core/assembly/inbound_config.h"
+#include "model/protocols/readable.h"
 #include "runtime/forms.h"
 
 namespace runtime {
@@ -53,14 +56,21 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
     server->Remove(inbound.Id);
     return {};
   }
+  if (!server && serving(old) == Server::Core && inbound.Enable)
+    return core_.ReplaceInbound(old.Tag, core::GenXrayInboundConfig(inbound));
   std::ignore = DelInbound(context, old);  // the inbound may not have been running
   letCoreFollow(serving(inbound));
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }
 
 Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::object& user) {
-  if (!serverOf(serving(inbound))) return core_.AddUser(inbound.Protocol, inbound.Tag, user);
   if (serving(inbound) == Server::Tuic) core_.SetToNeedReconcile();
+  if (serverOf(serving(inbound))) return {};
+  // The configuration leaves such a client out too, so a restart would gain nothing.
+  const Result<void> readable = CheckReadable(inbound.Protocol, user);
+  if (readable) return core_.AddUser(inbound.Protocol, inbound.Tag, user);
+  logger::Warning("Inbound {}: client {} left out, {}", Quoted(inbound.Tag), Quoted(EmailOf(user)),
+                  readable.error().Text);
   return {};
 }
 

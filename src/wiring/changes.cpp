@@ -24,6 +24,7 @@ Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const ch
                 .Settings = storage.Settings,
                 .Tables = Tables,
                 .Template = core.Template,
+                .Trials = core.Trials,
                 .Router = router,
                 .Locks = Locks,
                 .ClientLocks = ClientLocks},

@@ -20,13 +20,17 @@ Core::Core(Storage& storage, Hooks hooks)
                .LogFolder = storage.Environment.GetLogFolder(),
                .Servers = {.TuicPassword = relayPassword(), .AmneziaWGPassword = relayPassword()}},
               {.SettleTraffic = hooks.SettleTraffic}),
+      Trials(storage.Environment, storage.Settings, *Loader, Builder),
       Xray(storage.Environment, *Loader, TuicRelays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
+            .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
             .RestartXrayOnClientDisable =
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },
             .Crashed =
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),
-      Template(storage.Settings, *Loader, {.CoreVersion = [this] { return Xray.GetXrayVersion(); }}),
+      Template(storage.Settings, *Loader,
+               {.CoreVersion = [this] { return Xray.GetXrayVersion(); },
+                .Try = [this](const std::string& text) { return Trials.TryTemplate(text); }}),
       Geodata(core::GeodataFolder(storage.Environment)) {}
 
 }  // namespace wiring

@@ -6,6 +6,7 @@
 #include "core/geodata/store.h"
 #include "core/service.h"
 #include "core/template/template.h"
+#include "core/trial/trials.h"
 #include "wiring/storage.h"
 
 namespace wiring {
@@ -20,6 +21,7 @@ struct Core {
   const std::unique_ptr<core::Loader> Loader;
   core::TuicRelays TuicRelays;
   const core::Builder Builder;
+  const core::Trials Trials;
   core::XrayService Xray;
   core::Template Template;
   core::GeodataStore Geodata;

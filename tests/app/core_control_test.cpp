@@ -70,20 +70,11 @@ TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
 
   EXPECT_THAT(SaveTemplate({{"outboundTag", "direct"}}).at("msg").as_string().c_str(),
               HasSubstr("this rule has no effective fields"));
-  EXPECT_THAT(Xray().GetHeldBackConfig(), HasSubstr("this rule has no effective fields"));
   EXPECT_TRUE(goesOn());
 
   standin->Calls();
   EXPECT_EQ(SaveTemplate({{"port", "25"}, {"outboundTag", "blocked"}}).at("success"), true);
   EXPECT_THAT(standin->Calls(), Contains("AddRule"));
-  EXPECT_EQ(Xray().GetHeldBackConfig(), "");
-  EXPECT_TRUE(goesOn());
-
-  const json::object taken = AddInbound("vless", echo.Port(), {{"decryption", "none"}});
-  Xray().ApplyPendingRestart();
-  EXPECT_THAT(Xray().GetHeldBackConfig(), HasSubstr("address already in use"));
-  Succeed("/inbounds/del/" + CompactJson(taken.at("id")), {});
-  Xray().ApplyPendingRestart();
   EXPECT_EQ(Xray().GetHeldBackConfig(), "");
   EXPECT_TRUE(goesOn());
 }

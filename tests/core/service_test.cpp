@@ -83,7 +83,10 @@ TEST_F(XrayServiceTest, LeavesACoreInStepAlone) {
 
   xray.SetToNeedRestart();
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_NE(Id(), id);
+  const int second = Id();
+  EXPECT_NE(second, id);
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_EQ(Id(), second) << "the flag is good for one restart";
 }
 
 TEST_F(XrayServiceTest, ChangesTheRunningCoreWhereItCan) {
@@ -315,7 +318,6 @@ TEST_F(XrayServiceTest, ARefusalThatShowsLateLeavesTheCoreRunning) {
   standin.Give("test", {.Print = "Failed to start: no\n", .Status = 23});
   EditInbound(1, test::Vless("in-1", {"a", "b"}, inbound.Port));
   EXPECT_EQ(xray.RestartXray(Force::No).error().Text, "xray config refused: Failed to start: no");
-  EXPECT_TRUE(core::Equals(*xray.CurrentProcess()->GetConfig(), old));
   EXPECT_THAT(standin.Running(), ElementsAre(id));
   EXPECT_NE(xray.GetHeldBackConfig(), "");
 
@@ -326,12 +328,14 @@ TEST_F(XrayServiceTest, ARefusalThatShowsLateLeavesTheCoreRunning) {
 
 TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
   EditInbound(1, test::Vless("in-1", {}));
+  const core::InboundConfig good = test::Vless("in-2", {});
+  EditInbound(2, good);
   Start();
   const int id = Id();
   const test::SmallServer other([](test::Peer&) {});
   core::InboundConfig inbound = test::Vless("in-2", {}, other.Port());
   EditInbound(2, inbound);
-  EXPECT_FALSE(xray.AddInbound(inbound));
+  EXPECT_FALSE(xray.ReplaceInbound("in-2", inbound));
   EXPECT_EQ(xray.RestartXray(Force::No).error().Text,
             fmt::format(R"(xray config refused: inbound "in-2" can't bind 127.0.0.1:{} (tcp): )"
                         "address already in use",
@@ -339,6 +343,14 @@ TEST_F(XrayServiceTest, HoldsBackAnInboundThatWouldNotGetItsSocket) {
   inbound.Listen = {R"("192.0.2.1")"};
   EditInbound(2, inbound);
   EXPECT_THAT(xray.RestartXray(Force::Yes).error().Text, HasSubstr("cannot assign requested address"));
+  EditInbound(2, good);
+  const core::Config served = Stored();
+  Edit([&](core::Config& config) {
+    config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", other.Port())};
+  });
+  EXPECT_THAT(xray.RestartXray(Force::No).error().Text, HasSubstr("metrics: can't bind"));
+  Store(served);
+  EXPECT_THAT(standin.Calls(), IsEmpty());
   EXPECT_EQ(Id(), id);
 
   // The running core's own ports are free for its successor.

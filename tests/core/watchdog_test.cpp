@@ -28,6 +28,22 @@ TEST_F(WatchdogTest, BringsACrashedCoreBackAtTheSecondLook) {
   EXPECT_THAT(standin.Running(), SizeIs(1));
 }
 
+TEST_F(WatchdogTest, TriesAFailingCoreLessAndLessOften) {
+  const core::Config good = Stored();
+  Edit([](core::Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
+  for (int second = 0; second < 2 + 4 + 8 + 16 + 31; ++second) watchdog.Run();
+  EXPECT_EQ(crashes, 4);
+
+  Store(good);
+  for (int second = 0; second < 60; ++second) watchdog.Run();
+  ASSERT_TRUE(xray.IsXrayRunning());
+  standin.Crash();
+  WaitForEnd();
+  watchdog.Run();
+  watchdog.Run();
+  EXPECT_TRUE(xray.IsXrayRunning()) << "a core that had stayed up is brought back at once";
+}
+
 TEST_F(WatchdogTest, LeavesAStoppedCoreAlone) {
   Start();
   ASSERT_TRUE(xray.StopXray());

@@ -14,7 +14,12 @@ const open = (page, name) => menu(page).getByRole('link', { name, exact: true })
 const banner = (page) => page.getByRole('status', { name: 'Xray core' })
 const marked = (page) => menu(page).getByTitle('Unsaved changes').allInnerTexts()
 
-test('a core that is missing, outdated, failed or stopped is told on every page, with the inbound at fault', async () => {
+/** The core of a killed panel holds its ports a moment longer. */
+async function listenWhenFree(server, port) {
+  while (!server.listening) await once(server.listen(port), 'listening').catch(() => {})
+}
+
+test('a core that is missing, incomplete or stopped is told on every page, with the inbound at fault', async () => {
   const panel = await startPanel({ withCore: false })
   await addInbound(panel, 'Home')
   const page = await visit('panel/clients', { panel })
@@ -23,28 +28,23 @@ test('a core that is missing, outdated, failed or stopped is told on every page,
   await banner(page).getByRole('link').waitFor({ state: 'detached' })
 
   const port = await freePort()
-  const squatter = createServer().listen(port)
-  after(() => squatter.close())
-  await once(squatter, 'listening')
   await addInbound(panel, 'Office', 'vless', { port })
-  const { row } = operate(page)
-  async function blamesOffice(words) {
-    await banner(page).getByText(words).waitFor()
-    await open(page, 'Inbounds')
-    await banner(page).getByRole('link', { name: 'Inbound Office' }).waitFor()
-    await row('Office').getByText(`Another program is using port ${port}`).waitFor()
-    assert.doesNotMatch(await row('Home').innerText(), /Refused/)
-    assert.doesNotMatch(await page.locator('main').innerText(), /Active|in-\d+/)
-  }
-  await assert.rejects(panel.post('server/restartXrayService'))
-  await blamesOffice('The latest changes are not in effect')
-
-  await open(page, 'Settings')
   await panel.kill()
+  const squatter = createServer()
+  after(() => squatter.close())
+  await listenWhenFree(squatter, port)
   await panel.start()
-  await blamesOffice('The core has failed')
+
+  const { row } = operate(page)
+  await banner(page).getByText('Some inbounds are left out').waitFor()
+  await open(page, 'Inbounds')
+  await banner(page).getByRole('link', { name: 'Inbound Office' }).waitFor()
+  await row('Office').getByText(`Another program is using port ${port}`).waitFor()
+  assert.doesNotMatch(await row('Home').innerText(), /Refused/)
+  assert.doesNotMatch(await page.locator('main').innerText(), /Active|in-\d+/)
 
   squatter.close()
+  await panel.post('server/restartXrayService')
   await banner(page).getByRole('link', { name: 'Details' }).waitFor({ state: 'detached' })
   assert.doesNotMatch(await row('Office').innerText(), /Refused/)
   await panel.post('server/stopXrayService')

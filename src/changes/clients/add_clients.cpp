@@ -7,6 +7,7 @@
 #include "model/clients/rules.h"
 #include "model/emails.h"
 #include "model/protocols/credentials.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/commit.h"
@@ -138,6 +139,7 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
                                clients));
     TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), clients));
     for (const Client& client : clients) TRY(CheckCredentials(protocol, client));
+    TRY(CheckJoiningClients(protocol, edit.Settings, clients));
 
     store::CompactOrphans(database_, inboundId, edit.Settings);
     TRY(append(edit, clients));

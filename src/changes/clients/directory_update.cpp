@@ -7,6 +7,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/targets.h"
 #include "db/record.h"
+#include "model/protocols/readable.h"
 #include "store/clients/devices.h"
 #include "store/clients/renames.h"
 #include "store/directory/attachments.h"
@@ -63,6 +64,8 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
   TRY(targets.CheckSharedFields(existing, plan.Form, before));
   TRY(completeNames(database, stored, plan.Form));
   TRY(targets.PrepareAll(plan.Named, plan.Form, before));
+  for (const std::int64_t id : plan.Others) TRY(targets.CheckId(id, plan.Form, before));
+  if (plan.Named.empty()) TRY(CheckReadable("", plan.Form, before));
   return plan;
 }
 

@@ -6,6 +6,7 @@
 #include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/tunnel_clients.h"
+#include "store/directory/attachments.h"
 #include "store/directory/entries.h"
 
 namespace changes {
@@ -42,13 +43,27 @@ Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std:
   else TRY(ValidateClientKeepAlive(protocol, client));
 
   const std::string domain = protocol == "mtproto" ? FakeTlsDomain(TRY(load(inboundId))->Settings) : "";
+  const Client before = stored.value_or(Client());
+  TRY(CheckId(inboundId, client, before));
   FillCredentials(protocol, domain, client);
   TRY(CheckCredentials(protocol, client));
-  if (protocol != "amneziawg") return {};
-  const Loaded& target = *TRY(load(inboundId));
-  std::vector<Client> peer{client};
-  FitToInbound(target.Inbound, target.Settings, peer);
-  return ValidateAmneziaWGClientWrite(target.Inbound, target.Settings, peer);
+  if (protocol == "amneziawg") {
+    const Loaded& target = *TRY(load(inboundId));
+    std::vector<Client> peer{client};
+    FitToInbound(target.Inbound, target.Settings, peer);
+    TRY(ValidateAmneziaWGClientWrite(target.Inbound, target.Settings, peer));
+  }
+  return CheckReadable(protocol, client, before);
+}
+
+Result<void> Targets::CheckId(std::int64_t inboundId, const Client& client, const Client& stored) {
+  const std::string& protocol = places_.at(inboundId).Protocol;
+  if (!IdentifiesById(protocol) || client.ID.empty() || client.ID == stored.ID) return {};
+  TRY(CheckReadable(protocol, Client{.ID = client.ID}));
+  auto holders = idHolders_.find(inboundId);
+  if (holders == idHolders_.end())
+    holders = idHolders_.emplace(inboundId, TRY(store::IdHoldersOf(*database_, inboundId, protocol))).first;
+  return holders->second.Claim(client.ID, stored.Email.empty() ? client.Email : stored.Email);
 }
 
 Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,

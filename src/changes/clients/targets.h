@@ -8,6 +8,7 @@
 #include "changes/clients/inbound_ids.h"
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
+#include "model/protocols/readable.h"
 #include "store/inbounds/rows.h"
 
 namespace changes {
@@ -30,6 +31,10 @@ class Targets {
   // for. The inbounds must exist.
   Result<void> CheckSharedFields(const InboundIds& inboundIds, const Client& client,
                                  const Client& stored) const;
+
+  // Fails if the client's id is new, and the inbound's core can't read it or another client has it there,
+  // including one that was checked before. Prepare includes this. The inbound must exist.
+  Result<void> CheckId(std::int64_t inboundId, const Client& client, const Client& stored);
 
   const store::InboundPlaces& Places() const { return places_; }
 
@@ -54,6 +59,7 @@ class Targets {
   db::Database* database_;
   store::InboundPlaces places_;
   std::unordered_map<std::int64_t, Loaded> loaded_;
+  std::unordered_map<std::int64_t, IdHolders> idHolders_;
 };
 
 }  // namespace changes

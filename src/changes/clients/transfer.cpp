@@ -5,6 +5,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/selection.h"
 #include "db/expressions.h"
+#include "model/protocols/readable.h"
 #include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
 #include "store/directory/rows.h"
@@ -31,6 +32,7 @@ Result<void> insert(store::Write& write, store::ClientNames& names, const Client
   const Client& client = payload.Client;
   if (names.HolderOf(client.Email)) return EmailInUse(client);
   if (names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+  TRY(CheckReadable("", client));
   ClientRecord record = ToRecord(client);
   record.LimitHwid = payload.LimitHwid;
   TRY(db::Savepoint(write, [&] { return store::InsertClientRecord(write, record); }));

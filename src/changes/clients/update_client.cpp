@@ -7,6 +7,7 @@
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
 #include "model/protocols/credentials.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/clients/renames.h"
@@ -70,7 +71,8 @@ Result<void> check(const ClientsEdit& edit, const Client& old, const Client& cli
   const auto checked = ValidateClientKeepAliveAgainstExisting(protocol, {old}, old.Email, client);
   if (!checked) return Wrap(checked.error(), "client {}", Quoted(client.Email));
   TRY(CheckChangedCredentials(protocol, client));
-  return ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), {client});
+  TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), {client}));
+  return CheckReplacingClient(protocol, edit.Settings, client, old);
 }
 
 }  // namespace

@@ -43,9 +43,11 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings());
+  const Result<void> verdict = askCore(draft, nullptr);
   const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(insert(write, draft, std::move(clients), surroundings));
+    TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));
   hooks_.InvalidateSubData();

@@ -58,6 +58,15 @@ Result<Inbounds::Surroundings> Inbounds::readSurroundings() const {
   return surroundings;
 }
 
+Result<void> Inbounds::askCore(Draft& draft, const Inbound* old) const {
+  if (!draft.Inbound.Enable) return {};
+  draft.Finish();
+  if (!old) return sources_.Trials.TryInbound({draft.Inbound}, nullptr);
+  const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, old->Id));
+  const core::Candidate before{*old, fallbacks};
+  return sources_.Trials.TryInbound({draft.Inbound, fallbacks}, old->Enable ? &before : nullptr);
+}
+
 Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   const auto lock = sources_.Locks.LockInbound(id);
   Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
@@ -65,8 +74,12 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
   const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings));
   const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
+  const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, id));
+  const Result<void> verdict =
+      enable ? sources_.Trials.TryInbound({inbound, fallbacks}, nullptr) : Result<void>();
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (enable && !inbound.NodeID) TRY(store::CheckPortConflict(write, inbound, settings, ports));
+    TRY(verdict);
     TRY(store::SetInboundEnable(write, id, enable));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
@@ -105,6 +118,11 @@ Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t inde
 
 Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks) {
   const auto lock = sources_.Locks.LockInbound(id);
+  if (const auto inbound = store::GetInbound(sources_.Database, id); inbound && inbound->Enable) {
+    json::array stored = TRY(store::BuildFallbacksJSON(sources_.Database, id));
+    const core::Candidate before{*inbound, std::move(stored)};
+    TRY(sources_.Trials.TryInbound({*inbound, store::SampleFallbacksJSON(id, fallbacks)}, &before));
+  }
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetFallbacksByMaster(write, id, std::move(fallbacks)));
     return dropFallbacksOfNode(write, id);

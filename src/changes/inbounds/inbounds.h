@@ -2,6 +2,9 @@
 //
 //   checks -> one write: the inbound, its clients, traffic rows and hosts -> the servers
 //
+// The core is asked about an enabled inbound of this panel before the write. Its refusal is returned at the
+// end of the write, because the panel's own checks have clearer words for the faults that both find.
+//
 // A failure leaves every table as it was, and its text is meant for the operator. After the commit no error
 // is returned: a node that was not reached stays dirty and is synchronized later, and what the core can't
 // take live sets the restart flag. The operations notify the pages themselves, except for the traffic resets
@@ -15,6 +18,7 @@
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
 #include "core/template/template.h"
+#include "core/trial/trials.h"
 #include "model/inbounds/inbound.h"
 #include "runtime/runtime.h"
 #include "store/directory/sync.h"
@@ -44,6 +48,7 @@ class Inbounds {
     const store::Settings& Settings;
     store::ClientTables& Tables;
     core::Template& Template;  // its routing rules are updated when a tag is renamed or deleted
+    const core::Trials& Trials;
     runtime::Router& Router;
     InboundLocks& Locks;
     changes::ClientLocks& ClientLocks;
@@ -87,6 +92,9 @@ class Inbounds {
     store::ReservedTags Tags;
   };
   Result<Surroundings> readSurroundings() const;
+
+  // Returns the core's verdict on the draft, which replaces `old` unless that is null.
+  Result<void> askCore(Draft& draft, const Inbound* old) const;
 
   Result<void> insert(store::Write& write, Draft& draft, std::vector<Client> clients,
                       const Surroundings& surroundings);

@@ -7,6 +7,7 @@
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
 #include "model/protocols/credentials.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
@@ -25,6 +26,14 @@ Result<void> checkAddresses(const std::string& protocol, const Client& client) {
 // others may predate the validation.
 bool isCheckedAgain(const std::string& protocol) {
   return protocol == "tuic" || protocol == "masque" || protocol == "hysteria";
+}
+
+// The core is never given a flow that the inbound doesn't carry.
+Result<void> checkReadable(const Draft& draft, std::vector<Client> clients,
+                           const std::vector<Client>& earlier) {
+  if (!CarriesFlow(draft.Inbound, draft.Settings.Root()))
+    for (Client& client : clients) client.Flow.clear();
+  return CheckListedClients(draft.Inbound.Protocol, clients, earlier);
 }
 
 // `clients` are those of the settings, in their order.
@@ -102,6 +111,7 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
     if (!client.CreatedAt) client.CreatedAt = now;
     client.UpdatedAt = now;
   }
+  TRY(checkReadable(draft, clients, {}));
   TRY(writeBack(draft, clients));
   return clients;
 }
@@ -133,6 +143,11 @@ Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft) {
     TRY(checkAddresses(protocol, client));
   }
   return {};
+}
+
+Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
+  return checkReadable(draft, TRY(draft.Settings.Clients()),
+                       earlier.Settings.Clients().value_or(std::vector<Client>()));
 }
 
 Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort) {

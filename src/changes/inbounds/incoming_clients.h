@@ -22,6 +22,9 @@ Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draf
 // Validates the clients of an updated inbound.
 Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft);
 
+// Validates the ids, flows and keys that a master's update changes (model/protocols/readable.h).
+Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
+
 // Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after
 // the inbound is saved, so that its own ports count too. Does nothing for other protocols.
 Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort);

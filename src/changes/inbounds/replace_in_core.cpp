@@ -68,8 +68,7 @@ Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inb
       return {};
     }
   }
-  removeInbound(core, old);
-  TRY(core.AddInbound(Context(), form));
+  TRY(core.UpdateInbound(Context(), old, form));
   logger::Debug("Updated inbound added on {}: {}", core.Name(), inbound.Tag);
   return {};
 }

@@ -1,5 +1,5 @@
 // Applies the update of a local inbound to the running core. If only clients differ, they are added and
-// removed one by one, so that connections survive. Otherwise the inbound is removed and added again.
+// removed one by one, so that connections survive. Otherwise the inbound is replaced as a whole.
 #pragma once
 
 #include "db/handle.h"

@@ -100,10 +100,13 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
   TRY(draft.Complete(sources_.Database, oldSettings.Root()));
   if (sender == Sender::Panel) TRY(checkCertificates(old, inbound));
+  else TRY(CheckSentClients({old.Protocol, oldSettings}, draft));
   if (old.NodeID && inbound.Protocol != old.Protocol)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 
   const Surroundings surroundings = TRY(readSurroundings());
+  if (sender == Sender::Panel) inbound.Enable = old.Enable;
+  const Result<void> verdict = askCore(draft, &old);
   const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
@@ -113,6 +116,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
       TRY(KeepEarlierClients(write, {old.Protocol, oldSettings}, draft));
     }
     TRY(replace(write, old, oldSettings, draft, surroundings));
+    TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
     return movesFallbacks(write, old, draft);
   }));

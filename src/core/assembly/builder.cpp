@@ -7,7 +7,7 @@
 
 namespace core {
 
-Result<Config> Builder::build(const store::CoreData& data, const SubscriptionOutbounds& subscriptions) const {
+Result<Config> Builder::build(const store::CoreData& data) const {
   const ProtocolServers& servers = sources_.Servers;
   Draft draft = TRY(Draft::Open(data.Template));
 
@@ -19,7 +19,7 @@ Result<Config> Builder::build(const store::CoreData& data, const SubscriptionOut
   HealOutboundStreams(draft.Outbounds);
   DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
   TRY(TransformAmneziaWGOutbounds(draft.Outbounds, servers));
-  MergeSubscriptionOutbounds(draft.Outbounds, subscriptions);
+  MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
 
   std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
   DropInboundsRefusedByXDrive(draft.Inbounds);
@@ -38,12 +38,29 @@ Result<Config> Builder::build(const store::CoreData& data, const SubscriptionOut
   return std::move(draft).Finish();
 }
 
+SubscriptionOutbounds Builder::readSubscriptions() const {
+  Result<SubscriptionOutbounds> subscriptions = hooks_.Subscriptions();
+  if (!subscriptions) logger::Warning("read outbound subscriptions failed: {}", subscriptions.error().Text);
+  return std::move(subscriptions).value_or(SubscriptionOutbounds());
+}
+
 Result<Config> Builder::GetXrayConfig() const {
   hooks_.SettleTraffic();
-  const store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
-  const Result<SubscriptionOutbounds> subscriptions = hooks_.Subscriptions();
-  if (!subscriptions) logger::Warning("read outbound subscriptions failed: {}", subscriptions.error().Text);
-  return build(data, subscriptions.value_or(SubscriptionOutbounds()));
+  return build(TRY(store::ReadCoreData(sources_.Database, sources_.Settings)));
+}
+
+Result<Config> Builder::GetConfigWith(const std::string& configTemplate) const {
+  hooks_.SettleTraffic();
+  store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
+  data.Template = configTemplate;
+  return build(data);
+}
+
+Result<Config> Builder::Preview(const std::string& configTemplate) const {
+  store::CoreData data = TRY(store::ReadCoreData(sources_.Database, sources_.Settings));
+  data.Template = configTemplate;
+  data.Clients.clear();
+  return build(data);
 }
 
 }  // namespace core

@@ -35,8 +35,15 @@ class Builder {
   // so never call it inside a write.
   Result<Config> GetXrayConfig() const;
 
+  // Like GetXrayConfig, with another template than the stored one.
+  Result<Config> GetConfigWith(const std::string& configTemplate) const;
+
+  // Like GetConfigWith, but leaves out all clients and writes nothing.
+  Result<Config> Preview(const std::string& configTemplate) const;
+
  private:
-  Result<Config> build(const store::CoreData& data, const SubscriptionOutbounds& subscriptions) const;
+  Result<Config> build(const store::CoreData& data) const;
+  SubscriptionOutbounds readSubscriptions() const;
 
   const Sources sources_;
   const Hooks hooks_;

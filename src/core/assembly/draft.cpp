@@ -18,6 +18,7 @@ constexpr Section sections[] = {
 
 Result<Draft> Draft::Open(const std::string& configTemplate) {
   Draft draft{.Rest = TRY(FromJson<Config>(configTemplate))};
+  draft.Rest.Template = configTemplate;
   draft.Inbounds = std::move(draft.Rest.InboundConfigs);
   for (const auto& [parsed, raw] : sections)
     if (const std::string& text = (draft.Rest.*raw).Text; !text.empty()) draft.*parsed = TRY(ParseJson(text));

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "core/config/egress_bridge.h"
+#include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
 
 namespace core {
@@ -48,13 +49,6 @@ void addRules(Draft& draft, json::array rules) {
   if (!rules.empty()) PrependRules(*SectionObject(draft.Routing), std::move(rules));
 }
 
-// The loopback port to which an MTProto inbound hands its connections, 0 when they don't go through the core.
-std::int64_t routedPort(const json::value& settings) {
-  const json::value* routed = FindMember(settings, "routeThroughXray");
-  const json::value* port = FindMember(settings, "routeXrayPort");
-  return routed && *routed == true && port && port->is_int64() ? port->get_int64() : 0;
-}
-
 }  // namespace
 
 void InjectPanelEgress(Draft& draft, const std::string& target) {
@@ -89,8 +83,8 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
   for (const Inbound& inbound : inbounds) {
     if (inbound.Protocol != "mtproto" || inbound.Tag.empty()) continue;
     const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
-    const std::int64_t port = routedPort(settings);
-    if (port <= 0) continue;
+    const std::int64_t port = RouteXrayPort(settings);
+    if (!port || !MtprotoRoutesThroughXray(inbound.Protocol, settings)) continue;
     json::array rules;
     inject(draft,
            {.Tag = inbound.Tag,

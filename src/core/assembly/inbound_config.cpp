@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/socks.h"
 #include "model/stream/finalmask.h"
@@ -69,7 +70,31 @@ void dropClientSideXhttp(json::object& stream) {
       if (object) object->erase(key);
 }
 
-void rewriteSettings(std::string_view protocol, json::object& settings) {
+// Such clients were stored by earlier versions. Logs one line, as there may be thousands.
+void dropUnreadableClients(const Inbound& inbound, json::object& settings) {
+  json::array* clients = FindArray(settings, "clients");
+  if (!clients || (!IdentifiesById(inbound.Protocol) && inbound.Protocol != "wireguard")) return;
+  IdHolders holders(inbound.Protocol);
+  std::string first;
+  const auto isUnreadable = [&](const json::value& client) {
+    Result<void> checked =
+        client.is_object() ? CheckReadable(inbound.Protocol, client.get_object()) : Result<void>();
+    if (checked) checked = holders.Claim(FindText(client, "id"), EmailOf(client));
+    if (!checked && first.empty())
+      first = fmt::format("client {} left out, {}", Quoted(EmailOf(client)), checked.error().Text);
+    return !checked;
+  };
+  const auto kept = std::remove_if(clients->begin(), clients->end(), isUnreadable);
+  const auto dropped = clients->end() - kept;
+  clients->erase(kept, clients->end());
+  if (dropped)
+    logger::Warning("Inbound {}: {}{}", Quoted(inbound.Tag), first,
+                    dropped > 1 ? fmt::format(" (and {} more)", dropped - 1) : "");
+}
+
+void rewriteSettings(const Inbound& inbound, json::object& settings) {
+  const std::string& protocol = inbound.Protocol;
+  dropUnreadableClients(inbound, settings);
   if (protocol == "vless") {
     settings.erase("encryption");
     forEachClient(settings, useCoreFlow);
@@ -173,7 +198,7 @@ Result<json::value> ReadDocument(const RawJson& document) {
 }
 
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
-  if (json::object* object = settings.if_object()) rewriteSettings(inbound.Protocol, *object);
+  if (json::object* object = settings.if_object()) rewriteSettings(inbound, *object);
   addPlaceholder(inbound.Protocol, settings);
   if (json::object* object = stream.if_object()) rewriteStream(*object, inbound.Tag);
   const bool hasStream = stream != json::object();

@@ -11,8 +11,9 @@ namespace core {
 InboundConfig GenXrayInboundConfig(const Inbound& inbound);
 
 // Like GenXrayInboundConfig, but uses `settings` and `stream` instead of the stored ones. Removes the fields
-// that only the panel and share links need, and renames those that the core knows by another name. An inbound
-// that would be open for lack of users gets the placeholder.
+// that only the panel and share links need, and renames those that the core knows by another name. Leaves
+// out, with a warning, the clients that the core can't read or tell apart (model/protocols/readable.h).
+// An inbound that would be open for lack of users gets the placeholder.
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream);
 
 // Removes the panel's own fields and the masks that would stop or crash the core, and upgrades legacy forms.

@@ -1,6 +1,7 @@
 #include "core/config/bind_conflicts.h"
 
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -67,6 +68,22 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
   return ::bind(socket.Get(), where->ai_addr, where->ai_addrlen) == 0 ? 0 : errno;
 }
 
+Result<void> checkSocketFolder(const std::string& path) {
+  std::error_code error;
+  if (std::filesystem::exists(std::filesystem::path(path).parent_path(), error) || error) return {};
+  return Fail("can't bind {}: its folder does not exist", path);
+}
+
+// Its port is 0 if the configuration has no such listener.
+InboundConfig metricsListener(const Config& config) {
+  const std::string listen(FindText(ParseJson(config.Metrics.Text).value_or(nullptr), "listen"));
+  const std::size_t colon = listen.rfind(':');
+  if (colon == listen.npos) return {};
+  std::string host = listen.substr(0, colon);
+  std::erase_if(host, [](char sign) { return sign == '[' || sign == ']'; });
+  return {.Listen = {Quoted(host)}, .Port = ParseInteger(listen.substr(colon + 1)).value_or(0)};
+}
+
 }  // namespace
 
 std::string BindConflict::Text() const {
@@ -104,6 +121,9 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 }
 
 Result<void> TryBind(const InboundConfig& inbound) {
+  if (const json::value listen = ParseJson(inbound.Listen.Text).value_or(nullptr);
+      listen.is_string() && listen.get_string().starts_with('/'))
+    return checkSocketFolder(std::string(listen.get_string()));
   // A TUN device has no socket, and a transparent proxy may bind any address.
   if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
   const Socket socket = socketOf(inbound);
@@ -111,10 +131,17 @@ Result<void> TryBind(const InboundConfig& inbound) {
   for (const Transports transport : {Tcp, Udp}) {
     const int error = socket.Transports & transport ? bindError(address, inbound.Port, transport) : 0;
     if (error == EADDRINUSE || error == EADDRNOTAVAIL)
-      return Fail("inbound {} can't bind {}:{} ({}): {}", Quoted(inbound.Tag), displayListen(address),
-                  inbound.Port, TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
+      return Fail("can't bind {}:{} ({}): {}", displayListen(address), inbound.Port,
+                  TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
   }
   return {};
+}
+
+Result<void> TryBindMetrics(const Config& next, const Config& running) {
+  const InboundConfig listener = metricsListener(next);
+  if (listener.Port == metricsListener(running).Port) return {};
+  const Result<void> bound = TryBind(listener);
+  return bound ? bound : Wrap(bound.error(), "metrics");
 }
 
 }  // namespace core

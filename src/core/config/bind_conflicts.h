@@ -29,4 +29,7 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 // SO_REUSEPORT.
 Result<void> TryBind(const InboundConfig& inbound);
 
+// Like TryBind, for the metrics page. Passes if `running` has it on the same port, which it doesn't share.
+Result<void> TryBindMetrics(const Config& next, const Config& running);
+
 }  // namespace core

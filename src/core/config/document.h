@@ -40,6 +40,9 @@ struct Config {
   RawJson Geodata;
   RawJson Env;
 
+  // The text that it was built from; neither serialized nor compared.
+  std::string Template;
+
   static std::span<const Field> Fields();
 };
 

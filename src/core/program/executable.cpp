@@ -42,6 +42,15 @@ std::string GetConfigPath(const Environment& environment) {
   return environment.GetBinFolderPath() + "/config.json";
 }
 
+std::string GetLastTemplatePath(const Environment& environment) {
+  return environment.GetBinFolderPath() + "/last-template.json";
+}
+
+bool IsInstalled(const Environment& environment) {
+  std::error_code error;
+  return std::filesystem::exists(GetBinaryPath(environment), error);
+}
+
 std::string GeodataFolder(const Environment& environment) {
   const std::string folder = operatorsAssetFolder(environment);
   return folder.empty() ? environment.GetBinFolderPath() : folder;

@@ -18,6 +18,12 @@ inline std::string GetBinaryName() {
 std::string GetBinaryPath(const Environment& environment);
 std::string GetConfigPath(const Environment& environment);
 
+// Returns the path of the copy of the last template with which the core ran.
+std::string GetLastTemplatePath(const Environment& environment);
+
+// Whether the executable exists.
+bool IsInstalled(const Environment& environment);
+
 // Returns the folder in which the core looks for geodata files.
 std::string GeodataFolder(const Environment& environment);
 

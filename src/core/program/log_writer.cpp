@@ -19,6 +19,12 @@ bool beginsCrash(std::string_view line) {
   return line.starts_with("panic: ") || line.starts_with("fatal error: ");
 }
 
+bool tellsOfStatusOne(std::string_view line) {
+  constexpr std::string_view words = "exit status 1";
+  const std::size_t at = LowerAscii(line).find(words);
+  return at != line.npos && line.find_first_of("0123456789", at + words.size()) != at + words.size();
+}
+
 // "2024/01/31 23:59:59.123456 [Warning] message"
 struct CoreLine {
   std::string_view Level;
@@ -76,7 +82,7 @@ void LogWriter::Write(std::string_view line) {
 }
 
 void LogWriter::log(const std::string& line) {
-  if (line.empty() || LowerAscii(line).contains("exit status 1")) return;
+  if (line.empty() || tellsOfStatusOne(line)) return;
   const auto parts = split(line);
   remember(parts ? "" : line);
   const Entry entry = entryFor(line, parts);

@@ -18,6 +18,16 @@ constexpr std::chrono::seconds versionTime(5);
 
 }  // namespace
 
+Result<void> WriteConfigFile(const std::string& path, const Config& config) {
+  const Result<std::string> text = WriteConfig(config);
+  if (!text)
+    return FailAs(ConfigNotWritten, "Failed to generate XRAY configuration files: {}", text.error().Text);
+  if (ReadFile(path).value_or("") == *text) return {};
+  if (const auto written = WriteFile(path, *text, 0600); !written)
+    return FailAs(ConfigNotWritten, "Failed to write configuration file: {}", written.error().Text);
+  return {};
+}
+
 Process::Process(const Environment& environment, Config config, Crashed crashed, std::string configPath)
     : environment_(environment),
       crashed_(std::move(crashed)),
@@ -72,7 +82,7 @@ void Process::ended(const Finished& finished) {
     error_ = error;
   }
   // Exit status 1 means that the core refused its configuration, which is not a crash.
-  if (unasked && !error.Text.contains("exit status 1")) {
+  if (unasked && finished.Status != 1) {
     logger::Error("Failure in running xray-core: {}", error.Text);
     if (crashed_) crashed_(error);
   }
@@ -139,13 +149,7 @@ void Process::SetConfig(Config config) {
   config_ = std::move(changed);
 }
 
-Result<void> Process::PersistConfig() const {
-  const Result<std::string> text = WriteConfig(*GetConfig());
-  if (!text) return Fail("Failed to generate XRAY configuration files: {}", text.error().Text);
-  if (const auto written = WriteFile(configPath(), *text, 0600); !written)
-    return Fail("Failed to write configuration file: {}", written.error().Text);
-  return {};
-}
+Result<void> Process::PersistConfig() const { return WriteConfigFile(configPath(), *GetConfig()); }
 
 void Process::refreshVersion() {
   const Context patience = Context().WithTimeout(versionTime);

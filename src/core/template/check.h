@@ -13,6 +13,11 @@ struct TemplateHooks {
   // Validates an AmneziaWG outbound, which the panel serves and the loader can't check.
   std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound =
       [](const std::string&, const json::value&) { return Result<void>(); };
+
+  // Asks the core about a whole template that passed CheckXrayConfig and is about to be saved.
+  std::function<Result<void>(const std::string& text)> Try = [](const std::string&) {
+    return Result<void>();
+  };
 };
 
 // Checks the syntax, the scripts and the stream settings, and has the loader validate the outbounds. Returns

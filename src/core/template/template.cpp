@@ -48,7 +48,9 @@ Result<std::string> Template::GetXraySetting() {
 }
 
 Result<void> Template::SaveXraySetting(const std::string& text) {
-  return settings_.SetString(settingKey, TRY(prepare(UnwrapXrayTemplateConfig(text))));
+  const std::string prepared = TRY(prepare(UnwrapXrayTemplateConfig(text)));
+  TRY(hooks_.Try(prepared));
+  return settings_.SetString(settingKey, prepared);
 }
 
 Result<bool> Template::PropagateInboundTagRename(const std::string& from, const std::string& to) {

@@ -50,6 +50,15 @@ Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inbo
   return clients;
 }
 
+Result<IdHolders> IdHoldersOf(db::Handle& handle, std::int64_t inboundId, std::string_view protocol) {
+  IdHolders holders(protocol);
+  TRY(handle.Run(
+      "SELECT uuid, email FROM clients JOIN client_inbounds ON client_id = clients.id WHERE inbound_id = ?",
+      std::array{db::Value(inboundId)},
+      [&](const db::Row& row) { std::ignore = holders.Claim(row.Text(0), row.Text(1)); }));
+  return holders;
+}
+
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,
                                                                   const std::vector<std::string>& emails,
                                                                   std::int64_t inboundId) {

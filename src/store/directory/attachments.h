@@ -7,6 +7,7 @@
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "store/writer.h"
 
@@ -17,6 +18,9 @@ Client AttachedClient(const ClientRecord& record, const ClientInbound& attachmen
 
 // Returns the inbound's clients from the directory, ordered by id, as AttachedClient does.
 Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
+
+// Returns who has which id among the inbound's clients.
+Result<IdHolders> IdHoldersOf(db::Handle& handle, std::int64_t inboundId, std::string_view protocol);
 
 // Returns those of the emails that are attached to an inbound other than `inboundId`, case-folded
 // (model/emails.h).

@@ -80,6 +80,17 @@ Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::
   return byMaster;
 }
 
+json::array SampleFallbacksJSON(std::int64_t masterId, const std::vector<InboundFallback>& rows) {
+  json::array fallbacks;
+  for (const InboundFallback& given : rows) {
+    Row row{
+        .Name = given.Name, .Alpn = given.Alpn, .Path = given.Path, .Dest = given.Dest, .Xver = given.Xver};
+    if (given.ChildId > 0 && given.ChildId != masterId) row.ChildPort = 80;
+    if (auto fallback = toJson(row)) fallbacks.push_back(*std::move(fallback));
+  }
+  return fallbacks;
+}
+
 Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId) {
   return db::Find<InboundFallback>(handle, "WHERE master_id = ? ORDER BY sort_order, id", masterId);
 }

@@ -16,6 +16,9 @@ Result<json::array> BuildFallbacksJSON(db::Handle& handle, std::int64_t masterId
 // Like BuildFallbacksJSON for every inbound that has fallbacks, by inbound id.
 Result<std::unordered_map<std::int64_t, json::array>> BuildAllFallbacksJSON(db::Handle& handle);
 
+// Like BuildFallbacksJSON, for rows that are not stored yet. Every child is given the same made-up address.
+json::array SampleFallbacksJSON(std::int64_t masterId, const std::vector<InboundFallback>& rows);
+
 Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, std::int64_t masterId);
 
 // Replaces the inbound's fallbacks. Skips rows that have neither a destination nor another inbound as child.

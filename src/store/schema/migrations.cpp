@@ -43,7 +43,10 @@ Result<void> runOnce(db::Handle& transaction, const Migration& migration) {
 std::span<const Migration> Migrations() { return migrations; }
 
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {
+  // Even an insert that does nothing is a write, which would keep the panel from starting on a full disk.
+  const std::vector<HistoryOfSeeders> done = TRY(db::Find<HistoryOfSeeders>(database, ""));
   for (const Migration& migration : migrations) {
+    if (std::ranges::find(done, migration.Name, &HistoryOfSeeders::SeederName) != done.end()) continue;
     auto run = database.Transaction([&](db::Handle& handle) { return runOnce(handle, migration); });
     if (!run) return Wrap(std::move(run).error(), "data migration {}", migration.Name);
   }

@@ -189,7 +189,7 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   EXPECT_THAT(EmailsOn(first.Id), ElementsAre("ann"));
   EXPECT_TRUE(StoredInbound(first.Id).Enable);
   EXPECT_FALSE(StoredInbound(first.Id).NodeID);
-  EXPECT_THAT(Calls(), ElementsAre("local: DelInbound in-443-tcp", "local: AddInbound in-8443-tcp"));
+  EXPECT_THAT(Calls(), ElementsAre("local: UpdateInbound in-8443-tcp"));
 
   EXPECT_THAT(edited(first.Id, [](Inbound& inbound) { inbound.StreamSettings.Text = "{"; }).error().Text,
               StartsWith("Invalid inbound stream settings: "));

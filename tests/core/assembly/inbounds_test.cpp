@@ -80,19 +80,35 @@ TEST(InboundsTest, VisionNeedsAStreamThatCarriesIt) {
             Written(without));
 }
 
+TEST(InboundsTest, LeavesOutClientsThatTheCoreCannotReadOrTellApart) {
+  const std::vector<store::CoreClient> clients = {
+      {.Email = "typo", .UUID = "d342d11e-d424-4583-b36e-524ab1f0afaz", .Enable = true},
+      {.Email = "off", .UUID = "shared", .Enable = false},
+      {.Email = "first", .UUID = "shared", .Enable = true},
+      {.Email = "second", .UUID = "shared", .Enable = true}};
+  EXPECT_EQ(settingsOf({.Protocol = "vmess"}, clients),
+            Written(R"({"clients": [{"email": "first", "id": "shared"}]})"));
+  EXPECT_EQ(settingsOf({.Protocol = "wireguard"}, {{.Email = "short", .PublicKey = "YWJj", .Enable = true}}),
+            Written(R"({"peers": []})"));
+}
+
 TEST(InboundsTest, TunnelPeersHaveTheKeysOfTheirInbound) {
   const Inbound inbound{.Protocol = "wireguard", .Settings = {R"({"secretKey": "s", "clients": [
-      {"email": " A ", "publicKey": "here", "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25}]})"}};
+      {"email": " A ", "publicKey": "aGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGg=",
+       "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25}]})"}};
+  const std::string row = "cnJycnJycnJycnJycnJycnJycnJycnJycnJycnJycnI=";
   const std::vector<store::CoreClient> clients = {
-      {.Email = "a", .PublicKey = "row", .AllowedIPs = "10.0.0.2/32", .PreSharedKey = "psk", .Enable = true},
+      {.Email = "a", .PublicKey = row, .AllowedIPs = "10.0.0.2/32", .PreSharedKey = "psk", .Enable = true},
       {.Email = "b",
-       .PublicKey = "row",
+       .PublicKey = row,
        .AllowedIPs = "10.0.0.3/32,fd00::3/128",
        .KeepAlive = 5,
        .Enable = true}};
   EXPECT_EQ(settingsOf(inbound, clients), Written(R"({"secretKey": "s", "peers": [
-      {"email": "a", "level": 0, "publicKey": "here", "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25},
-      {"email": "b", "level": 0, "publicKey": "row", "allowedIPs": ["10.0.0.3/32", "fd00::3/128"], "keepAlive": 5}]})"));
+      {"email": "a", "level": 0, "publicKey": "aGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGg=",
+       "allowedIPs": ["10.1.0.2/32"], "keepAlive": 25},
+      {"email": "b", "level": 0, "publicKey": "cnJycnJycnJycnJycnJycnJycnJycnJycnJycnJycnI=",
+       "allowedIPs": ["10.0.0.3/32", "fd00::3/128"], "keepAlive": 5}]})"));
   EXPECT_EQ(settingsOf({.Protocol = "wireguard"}, {}), Written(R"({"peers": []})"));
 }
 

@@ -7,8 +7,8 @@ import { Polled } from './polled.svelte'
 import { stepsOf } from './steps'
 import type { InboundOption, Status } from './types'
 
-/** Only a core that is "outdated" serves clients: it runs on with the configuration that it had. */
-type Trouble = 'missing' | 'error' | 'stop' | 'outdated'
+/** An "outdated" core runs on with the configuration that it had; a "partial" one runs without some inbounds. */
+type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'partial'
 
 interface Complaint {
   /** The inbounds that the message is about; maybe none. */
@@ -54,20 +54,39 @@ export function complaintOf(message: string, all: InboundOption[]): Complaint {
   return { inbounds, cause: tagged.reduce(named, causeOf(message, tagged.length > 0)) }
 }
 
+/** An inbound of the template is not among `all`, and is named by its tag. */
+function complaintAbout(tag: string, reason: string, all: InboundOption[]): Complaint {
+  const inbounds = all.filter((inbound) => inbound.tag === tag && !inbound.nodeId)
+  const cause = causeOf(reason, true)
+  return { inbounds, cause: inbounds.length ? cause : `${tag}: ${cause}` }
+}
+
 class Core {
   #inbounds = $state.raw<InboundOption[]>([])
   #xray = $derived(live.status?.xray)
-  #message = $derived(this.#xray?.errorMsg ?? '')
+  #leftOut = $derived(this.#xray?.state === 'running' ? (this.#xray.leftOut ?? []) : [])
+  /** Without what only repeats the inbounds that are left out. */
+  #message = $derived((this.#xray?.errorMsg ?? '').replace(/^left out: [^]*/, ''))
 
   /** Where the program belongs, while it is not there. */
   missingFile = $derived(/executable is missing; it belongs at (.+)/.exec(this.#message)?.[1])
   trouble = $derived.by((): Trouble | undefined => {
     if (this.missingFile) return 'missing'
     if (this.#xray?.state !== 'running') return this.#xray?.state
-    return this.#message ? 'outdated' : undefined
+    if (this.#message) return 'outdated'
+    return this.#leftOut.length ? 'partial' : undefined
   })
-  #complains = $derived(this.#message !== '' && !this.missingFile)
-  complaint = $derived(this.#complains ? complaintOf(this.#message, this.#inbounds) : undefined)
+  /** Whether the core serves clients in spite of its trouble. */
+  serves = $derived(this.#xray?.state === 'running')
+  #complains = $derived(!this.missingFile && (this.#message !== '' || this.#leftOut.length > 0))
+  complaints = $derived.by((): Complaint[] => {
+    if (!this.#complains) return []
+    const leftOut = this.#leftOut.map(({ tag, reason }) => complaintAbout(tag, reason, this.#inbounds))
+    return this.#message ? [complaintOf(this.#message, this.#inbounds), ...leftOut] : leftOut
+  })
+
+  /** Why the core objects to the inbound, if it does. */
+  causeFor = (id: number) => this.complaints.find(({ inbounds }) => inbounds.some((one) => one.id === id))?.cause
 
   /** Keeps all this up to date for as long as the calling component lives. */
   follow() {

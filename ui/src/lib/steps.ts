@@ -7,3 +7,9 @@ export const stepsOf = (message: string) =>
     .replace(/^[^]*config files: (\[.*?\] > )?|^config refused: |^Failed to start: /, '')
     .split(' > ')
     .map((step) => step.replace(/^\w+(\/\w+)+: /, ''))
+
+/** The core's own words in the panel's refusal of an inbound; nothing for any other refusal. */
+export function coreWordsOf(reason: string) {
+  const words = /^xray core rejects the inbound: ([^]+)/.exec(reason)?.[1]
+  return words && stepsOf(words).join(' > ')
+}

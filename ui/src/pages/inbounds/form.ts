@@ -28,7 +28,10 @@ function top(inbound: Inbound): Field<Inbound>[] {
       min: needsPort(inbound) ? 1 : 0,
       max: 65535,
       half: true,
-      refusals: { 'inbound.portTaken': /^port (?<port>\d+) .* already \w+ \w+ inbound '(?<name>.*)'/ },
+      refusals: {
+        'inbound.portTaken': /^port (?<port>\d+) .* already \w+ \w+ inbound '(?<name>.*)'/,
+        'core.portTaken': /^can't bind .*:(?<port>\d+) .* already in use/,
+      },
     },
     { key: 'total', label: 'client.quota', type: 'bytes', half: true },
   ]

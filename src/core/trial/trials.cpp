@@ -1,0 +1,108 @@
+#include "core/trial/trials.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "core/assembly/inbounds.h"
+#include "core/config/bind_conflicts.h"
+#include "core/program/executable.h"
+#include "core/trial/refusals.h"
+#include "model/inbounds/settings.h"
+#include "model/protocols/shadowsocks.h"
+#include "model/protocols/table.h"
+
+namespace core {
+namespace {
+
+// Some settings, such as a Shadowsocks method, are read only for clients. No core is ever started with this.
+store::CoreClient sampleClient(const json::value& settings) {
+  const auto key = [](std::size_t bytes) { return Base64Encode(std::string(bytes, 'k')); };
+  return {.Email = "sample",
+          .UUID = "sample",
+          .Password = key(std::max<std::size_t>(Shadowsocks2022KeyBytes(FindText(settings, "method")), 1)),
+          .Auth = "sample",
+          .PublicKey = key(32),
+          .AllowedIPs = "10.0.0.2/32",
+          .Enable = true};
+}
+
+bool listsClients(const Inbound& inbound) {
+  const auto members = SplitJsonObject(inbound.Settings.Text);
+  return members && std::ranges::find(*members, "clients", &RawMember::Key) != members->end();
+}
+
+// Returns the inbound as the builder would give it to the core, without a tag and with at most one client.
+std::optional<InboundConfig> sampleOf(const Candidate& candidate, bool hasClients) {
+  const Inbound& row = candidate.Row;
+  const json::value settings = SettingsWithoutClients(row.Settings.Text);
+  store::CoreData data{.Inbounds = {{.Listen = row.Listen,
+                                     .Port = row.Port,
+                                     .Protocol = row.Protocol,
+                                     .Settings = {settings.is_object() ? CompactJson(settings) : ""},
+                                     .StreamSettings = row.StreamSettings,
+                                     .Sniffing = row.Sniffing}},
+                       .Fallbacks = {{0, candidate.Fallbacks}}};
+  const ProtocolInfo* protocol = FindProtocol(row.Protocol);
+  if (hasClients && protocol && protocol->HasClients) data.Clients[0] = {sampleClient(settings)};
+  std::vector<InboundConfig> built = BuildInbounds(data);
+  if (built.empty()) return std::nullopt;
+  return std::move(built.front());
+}
+
+bool isSameRefusal(const Result<void>& before, const Result<void>& after) {
+  return !before && before.error().Text == after.error().Text;
+}
+
+}  // namespace
+
+Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* before) const {
+  if (inbound.Row.NodeID || !IsInstalled(environment_)) return {};
+  const bool hasClients = listsClients(inbound.Row) || (before && listsClients(before->Row));
+  const std::optional<InboundConfig> sample = sampleOf(inbound, hasClients);
+  const std::optional<InboundConfig> earlier = before ? sampleOf(*before, hasClients) : std::nullopt;
+  if (!sample || (earlier && Equals(*earlier, *sample))) return {};
+
+  if (const Result<void> verdict = judgeInbound(*sample); !verdict)
+    return earlier && isSameRefusal(judgeInbound(*earlier), verdict) ? Result<void>() : verdict;
+  // The port may be held by the panel's own server for the inbound that is replaced.
+  const bool staysPut = before && before->Row.Port == inbound.Row.Port;
+  if (staysPut && !earlier) return {};
+  const Result<void> bound = TryBind(*sample);
+  return !bound && staysPut && isSameRefusal(TryBind(*earlier), bound) ? Result<void>() : bound;
+}
+
+Result<void> Trials::judgeInbound(const InboundConfig& sample) const {
+  const Config variables =
+      FromJson<Config>(settings_.GetXrayConfigTemplate().value_or("")).value_or(Config());
+  const RefusedInbounds refused = FindRefusedInbounds(loader_, variables, {&sample, 1});
+  if (refused.empty()) return {};
+  return Fail("xray core rejects the inbound: {}", refused.front().Reason);
+}
+
+Result<void> Trials::TryTemplate(const std::string& text) const {
+  if (!IsInstalled(environment_)) return {};
+  const Result<void> verdict = judgeTemplate(text);
+  if (verdict || isSameRefusal(judgeTemplate(TRY(settings_.GetXrayConfigTemplate())), verdict)) return {};
+  return Wrap(verdict.error(), "xray config refused");
+}
+
+Result<void> Trials::judgeTemplate(const std::string& text) const {
+  Config config = TRY(builder_.Preview(text));
+  const std::vector<InboundConfig> own = TRY(FromJson<Config>(text)).InboundConfigs;
+  for (const BindConflict& conflict : RawBindConflicts(config))
+    if (std::ranges::find(own, conflict.TagA, &InboundConfig::Tag) != own.end())
+      return Fail("{}", conflict.Text());
+
+  if (Result<void> tested = loader_.TestConfig(TRY(WriteConfig(config))); !tested) {
+    // A stored inbound that is refused by itself would hide the faults of the template.
+    const RefusedInbounds refused =
+        FindRefusedInbounds(loader_, config, std::span(config.InboundConfigs).subspan(own.size()));
+    if (refused.empty()) return tested;
+    Omit(config.InboundConfigs, refused);
+    TRY(loader_.TestConfig(TRY(WriteConfig(config))));
+  }
+  const RefusedInbounds unbound = FindUnbindableInbounds(own);
+  if (unbound.empty()) return {};
+  return Fail("inbound {} {}", Quoted(unbound.front().Tag), unbound.front().Reason);
+}
+
+}  // namespace core

@@ -1,0 +1,146 @@
+#include "model/protocols/readable.h"
+
+#include "base/text.h"
+#include "base/uuid.h"
+#include "base/wireguard_keys.h"
+#include "model/stream/rules.h"
+
+namespace {
+
+constexpr std::size_t longestTextId = 30;  // the core derives a UUID from such a text
+
+// Returns the 32 digits in lower case. As in the core, any of the hyphens may be missing.
+std::optional<std::string> uuidDigits(std::string_view id) {
+  if (id.size() < 32 || id.size() > 36) return std::nullopt;
+  std::string digits;
+  digits.reserve(32);
+  for (const std::size_t group : {8, 4, 4, 4, 12}) {
+    if (id.starts_with('-')) id.remove_prefix(1);
+    if (id.size() < group) return std::nullopt;
+    digits.append(id.substr(0, group));
+    id.remove_prefix(group);
+  }
+  for (char& digit : digits) {
+    if (digit >= 'A' && digit <= 'F') digit += 'a' - 'A';
+    if ((digit < '0' || digit > '9') && (digit < 'a' || digit > 'f')) return std::nullopt;
+  }
+  return digits;
+}
+
+// VLESS ignores the third group of a UUID, which apps may set to choose a route.
+std::string canonicalId(std::string_view protocol, std::string_view id) {
+  std::optional<std::string> digits = uuidDigits(id);
+  if (!digits) return std::string(id);
+  if (protocol == "vless") digits->replace(12, 4, "0000");
+  return *std::move(digits);
+}
+
+struct Values {
+  std::string_view Id;
+  std::string_view Flow;
+  std::string_view PublicKey;
+  std::string_view PreSharedKey;
+};
+
+Result<void> checkId(std::string_view id) {
+  if (id.size() <= longestTextId || uuidDigits(id)) return {};
+  return Fail("client id is neither a UUID nor a text of 1 to {} bytes", longestTextId);
+}
+
+Result<void> checkFlow(std::string_view flow) {
+  if (flow.empty() || CoreFlow(flow) == "xtls-rprx-vision") return {};
+  return Fail("client flow {} is unknown", Quoted(flow));
+}
+
+Result<void> checkKey(std::string_view name, std::string_view key) {
+  if (key.empty() || (!key.ends_with("==") && KeyToHex(key))) return {};
+  return Fail("client {} is not a WireGuard key of 32 bytes", name);
+}
+
+Result<void> check(std::string_view protocol, const Values& values) {
+  const bool isUnattached = protocol.empty();
+  // TUIC takes more spellings of a UUID than the core does.
+  if (IdentifiesById(protocol) || (isUnattached && !ParseUuid(values.Id))) TRY(checkId(values.Id));
+  if (isUnattached || protocol == "vless") TRY(checkFlow(values.Flow));
+  if (!isUnattached && protocol != "wireguard") return {};
+  TRY(checkKey("publicKey", values.PublicKey));
+  return checkKey("preSharedKey", values.PreSharedKey);
+}
+
+tl::unexpected<Error> idInUse(std::string_view holder) {
+  return Fail("client id already in use by {}", Quoted(holder));
+}
+
+// Passes once over the entries, which may be many more than the clients.
+Result<void> checkIdsFree(std::string_view protocol, const SettingsDocument& settings,
+                          std::span<const Client> clients) {
+  if (!IdentifiesById(protocol)) return {};
+  std::unordered_map<std::string, std::string_view> wanted;
+  for (const Client& client : clients) {
+    const auto [first, isFirst] = wanted.try_emplace(canonicalId(protocol, client.ID), client.Email);
+    if (!isFirst) return idInUse(first->second);
+  }
+  for (const json::value& entry : settings.Entries()) {
+    const auto rival = wanted.find(canonicalId(protocol, FindText(entry, "id")));
+    if (rival != wanted.end() && rival->second != EmailOf(entry)) return idInUse(EmailOf(entry));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> CheckReadable(std::string_view protocol, const Client& client, const Client& before) {
+  const auto changed = [&](std::string Client::*member) {
+    return client.*member == before.*member ? std::string_view() : client.*member;
+  };
+  return check(protocol, {changed(&Client::ID), changed(&Client::Flow), changed(&Client::PublicKey),
+                          changed(&Client::PreSharedKey)});
+}
+
+Result<void> CheckReadable(std::string_view protocol, const json::object& entry) {
+  return check(protocol, {FindText(entry, "id"), FindText(entry, "flow"), FindText(entry, "publicKey"),
+                          FindText(entry, "preSharedKey")});
+}
+
+bool IdentifiesById(std::string_view protocol) { return protocol == "vless" || protocol == "vmess"; }
+
+Result<void> IdHolders::Claim(std::string_view id, std::string_view email) {
+  if (id.empty() || !IdentifiesById(protocol_)) return {};
+  const std::string& holder = emails_.try_emplace(canonicalId(protocol_, id), email).first->second;
+  if (holder != email) return idInUse(holder);
+  return {};
+}
+
+Result<void> CheckJoiningClients(std::string_view protocol, const SettingsDocument& settings,
+                                 std::span<const Client> clients) {
+  for (const Client& client : clients) TRY(CheckReadable(protocol, client));
+  return checkIdsFree(protocol, settings, clients);
+}
+
+Result<void> CheckReplacingClient(std::string_view protocol, const SettingsDocument& settings,
+                                  const Client& client, const Client& before) {
+  TRY(CheckReadable(protocol, client, before));
+  if (client.ID == before.ID) return {};
+  const Client claimant{.ID = client.ID, .Email = before.Email};
+  return checkIdsFree(protocol, settings, {&claimant, 1});
+}
+
+Result<void> CheckListedClients(std::string_view protocol, std::span<const Client> clients,
+                                std::span<const Client> earlier) {
+  std::unordered_map<std::string_view, const Client*> byEmail;
+  for (const Client& client : earlier) byEmail.emplace(client.Email, &client);
+  const auto before = [&byEmail, nobody = Client()](const Client& client) -> const Client& {
+    const auto found = byEmail.find(client.Email);
+    return found == byEmail.end() ? nobody : *found->second;
+  };
+
+  IdHolders holders(protocol);
+  for (const Client& client : clients)
+    if (client.ID == before(client).ID) std::ignore = holders.Claim(client.ID, client.Email);
+  for (const Client& client : clients) {
+    Result<void> checked = CheckReadable(protocol, client, before(client));
+    if (checked && client.ID != before(client).ID) checked = holders.Claim(client.ID, client.Email);
+    if (!checked) return Wrap(std::move(checked).error(), "client {}", Quoted(client.Email));
+  }
+  return {};
+}

@@ -1,0 +1,184 @@
+// What the core refuses is not stored, and what was stored all the same takes nobody else offline.
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/small_server.h"
+#include "support/standin_core.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr const char* annsId = "d342d11e-d424-4583-b36e-524ab1f0afa4";
+constexpr const char* typo = "d342d11e-d424-4583-b36e-524ab1f0afaz";
+
+json::object with(json::object object, const json::object& changes) {
+  for (const auto& [key, value] : changes) object[key] = value;
+  return object;
+}
+
+json::object vless(json::array clients = {}) {
+  return {{"enable", true},
+          {"listen", "127.0.0.1"},
+          {"port", test::FreePort()},
+          {"protocol", "vless"},
+          {"settings", {{"clients", std::move(clients)}, {"decryption", "none"}}}};
+}
+
+json::object client(const char* email, const char* id) {
+  return {{"email", email}, {"id", id}, {"enable", true}, {"subId", email}};
+}
+
+const json::object pigeon{{"streamSettings", json::object{{"network", "pigeon"}}}};
+
+class RefusalsTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    const auto variables = FreshVariables();
+    standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
+    panel = &StartPanel(variables);
+    Succeed("/inbounds/add", home);
+  }
+
+  void Succeed(const std::string& path, const json::object& body) const {
+    const json::object answer = panel->Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+  }
+
+  std::string TemplateWith(const char* list, const json::object& item) const {
+    json::value config = test::Json(Wings().Core.Template.GetXraySetting().value());
+    config.at_pointer(list).as_array().push_back(item);
+    return CompactJson(config);
+  }
+
+  std::string Stored() const {
+    return CompactJson(panel->Get("/inbounds/list")) + CompactJson(panel->Get("/clients/export")) +
+           Wings().Core.Template.GetXraySetting().value();
+  }
+
+  void RestartCore() const {
+    std::ignore = Wings().Core.Xray.StopXray();
+    std::ignore = Wings().Core.Xray.RestartXray(core::Force::Yes);
+  }
+
+  host::XrayStatus Status() const { return Wings().Host.Monitor.RefreshStatus().Xray; }
+  std::string Served() const { return ToJson(*Wings().Core.Xray.CurrentProcess()->GetConfig()).Text; }
+  wiring::Wings& Wings() const { return panel->Panel->Wings; }
+
+  const json::object home = vless({client("ann", annsId), client("bob", "bob's id")});  // has the id 1
+  std::optional<test::StandinCore> standin;
+  test::RunningPanel* panel = nullptr;
+};
+
+TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
+  const test::SmallServer other([](test::Peer&) {});
+  Succeed("/inbounds/add", with(with(vless(), pigeon), {{"enable", false}}));
+  Succeed("/inbounds/add", vless());
+  const auto onBoth = [](const json::object& one) {
+    return json::object{{"client", one}, {"inboundIds", {3, 1}}};
+  };
+  const auto asTemplate = [&](const char* list, const json::object& item) {
+    return json::object{{"xraySetting", TemplateWith(list, item)}};
+  };
+  const struct {
+    const char* Path;
+    json::object Body;
+    const char* Words;
+  } mistakes[] = {
+      {"/clients/add", onBoth(client("cat", typo)), "neither a UUID"},
+      {"/clients/add", onBoth(client("cat", annsId)), R"(already in use by "ann")"},
+      {"/clients/add", onBoth(with(client("cat", "x"), {{"flow", "fast"}})), "is unknown"},
+      {"/clients/update/bob", client("bob", typo), "neither a UUID"},
+      {"/clients/update/bob", client("robert", annsId), R"(already in use by "ann")"},
+      {"/inbounds/add", vless({client("cat", typo)}), "neither a UUID"},
+      {"/inbounds/add", vless({client("cat", "x"), client("dan", "x")}), R"(already in use by "cat")"},
+      {"/inbounds/add", with(vless(), pigeon), "pigeon"},
+      {"/inbounds/add", with(vless(), {{"port", other.Port()}}), "address already in use"},
+      {"/inbounds/add", with(vless(), {{"port", home.at("port")}}), "already used by inbound"},
+      {"/inbounds/add", with(vless(), {{"listen", "/no/such/folder/in.sock"}}), "does not exist"},
+      {"/inbounds/update/1", with(home, pigeon), "pigeon"},
+      {"/inbounds/update/1", with(home, {{"port", other.Port()}}), "address already in use"},
+      {"/inbounds/setEnable/2", {{"enable", true}}, "pigeon"},
+      {"/xray/update", asTemplate("/routing/rules", {{"outboundTag", "direct"}}), "no effective fields"},
+      {"/xray/update", asTemplate("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
+      {"/xray/update", asTemplate("/inbounds", with(vless(), {{"port", home.at("port")}})), "both bind"},
+  };
+  const std::string before = Stored();
+  const std::vector<int> cores = standin->Running();
+  standin->Calls();
+  for (const auto& [path, body, words] : mistakes) {
+    const json::object answer = panel->Post(path, body);
+    EXPECT_EQ(answer.at("success"), false) << path << body;
+    EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr(words)) << path << body;
+  }
+  Wings().Core.Xray.ApplyPendingRestart();
+  EXPECT_EQ(Stored(), before);
+  EXPECT_EQ(standin->Running(), cores);
+  EXPECT_THAT(standin->Calls(), IsEmpty());
+}
+
+TEST_P(RefusalsTest, AMastersPushIsJudgedToo) {
+  const auto push = [&](const json::object& changes) {
+    Inbound inbound = FromJson<Inbound>(CompactJson(with(home, changes))).value();
+    inbound.Id = 1;
+    const auto stored = Wings().Changes.Inbounds.UpdateInbound(inbound, changes::Sender::Master);
+    return stored ? "stored" : stored.error().Text;
+  };
+  EXPECT_THAT(push(pigeon), HasSubstr("pigeon"));
+  EXPECT_THAT(push({{"settings", vless({client("ann", typo)}).at("settings")}}), HasSubstr("neither a UUID"));
+  EXPECT_EQ(push({{"listen", "0.0.0.0"}}), "stored") << "the core's own port is no conflict";
+  EXPECT_EQ(push(with(pigeon, {{"enable", false}})), "stored");
+}
+
+TEST_P(RefusalsTest, OlderFaultsBlockNoOtherEditAndNoStart) {
+  const json::object office = vless();
+  Succeed("/inbounds/add", office);
+  db::Database& database = Wings().Storage.Database;
+  ASSERT_TRUE(database.Execute("UPDATE clients SET uuid = ? WHERE email = 'ann'", typo));
+  ASSERT_TRUE(database.Execute("UPDATE inbounds SET settings = REPLACE(settings, ?, ?)", annsId, typo));
+  ASSERT_TRUE(database.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = 2",
+                               CompactJson(pigeon.at("streamSettings"))));
+  RestartCore();
+  EXPECT_EQ(Status().State, "running");
+  EXPECT_THAT(Status().ErrorMsg, testing::AllOf(HasSubstr("left out"), HasSubstr("pigeon")));
+  EXPECT_THAT(Served(), testing::AllOf(HasSubstr("bob"), testing::Not(HasSubstr(typo))));
+
+  const std::vector<int> cores = standin->Running();
+  Succeed("/xray/update",
+          {{"xraySetting", TemplateWith("/routing/rules", {{"port", "25"}, {"outboundTag", "blocked"}})}});
+  Succeed("/clients/update/ann", with(client("ann", typo), {{"comment", "pays late"}}));
+  Succeed("/inbounds/update/2", with(with(office, pigeon), {{"port", test::FreePort()}}));
+  Wings().Core.Xray.ApplyPendingRestart();
+  EXPECT_EQ(Status().LeftOut.size(), 1u);
+
+  Succeed("/inbounds/update/2", with(office, {{"id", 1}}));  // the path says which is meant
+  Wings().Core.Xray.ApplyPendingRestart();
+  EXPECT_EQ(Status().ErrorMsg, "");
+  EXPECT_EQ(standin->Running(), cores);
+}
+
+TEST_P(RefusalsTest, ABadTemplateGivesWayToTheLastThatRanWithTodaysClients) {
+  const std::string good = Wings().Core.Template.GetXraySetting().value();
+  const std::pair<std::string, const char*> templates[] = {
+      {TemplateWith("/routing/rules", {{"outboundTag", "direct"}}), "no effective fields"},
+      {TemplateWith("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"}};
+  Succeed("/clients/del/bob", {});
+  for (const auto& [text, words] : templates) {
+    ASSERT_TRUE(Wings().Storage.Settings.SetString("xrayTemplateConfig", text));
+    RestartCore();
+    EXPECT_EQ(Status().State, "running");
+    EXPECT_THAT(Status().ErrorMsg, HasSubstr(words));
+    EXPECT_THAT(Served(), testing::AllOf(HasSubstr(annsId), testing::Not(HasSubstr("bob"))));
+  }
+  Succeed("/xray/update", {{"xraySetting", good}});
+  EXPECT_EQ(Status().ErrorMsg, "");
+}
+
+TEST_ON_BOTH_ENGINES(RefusalsTest);
+
+}  // namespace

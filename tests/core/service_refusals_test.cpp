@@ -1,0 +1,168 @@
+// The core service with a stored configuration that the core refuses.
+#include <filesystem>
+#include <future>
+
+#include "core/core_fixture.h"
+#include "core/program/executable.h"
+#include "support/small_server.h"
+
+namespace {
+
+using core::Force;
+using testing::ElementsAre;
+using testing::Field;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+auto leftOut(const std::string& tag, const std::string& reason) {
+  return testing::AllOf(Field(&core::RefusedInbound::Tag, tag),
+                        Field(&core::RefusedInbound::Reason, HasSubstr(reason)));
+}
+
+class RefusalsTest : public test::CoreTest {
+ protected:
+  // Stores the inbound in the place of the one with its tag.
+  void Put(const core::InboundConfig& inbound) {
+    Edit([&](core::Config& config) {
+      const auto old = std::ranges::find(config.InboundConfigs, inbound.Tag, &core::InboundConfig::Tag);
+      if (old == config.InboundConfigs.end()) config.InboundConfigs.push_back(inbound);
+      else *old = inbound;
+    });
+  }
+
+  static core::InboundConfig WithUnknownTransport(core::InboundConfig inbound) {
+    inbound.StreamSettings = {R"({"network":"pigeon"})"};
+    return inbound;
+  }
+
+  void BreakRouting() {
+    Edit([](core::Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
+  }
+
+  // Stores "in-1" with the clients "ann" and "bob", and starts the core.
+  void StartWithBob() {
+    Put(test::Vless("in-1", {"ann", "bob"}, port_));
+    Start();
+  }
+  void DisableBob() { Put(test::Vless("in-1", {"ann"}, port_)); }
+
+  std::string Served() const { return ToJson(xray.CurrentProcess()->GetConfig()->InboundConfigs).Text; }
+  int Id() const { return standin.Running().empty() ? 0 : standin.Running().front(); }
+
+ private:
+  const std::int64_t port_ = test::FreePort();
+};
+
+TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
+  std::optional<test::SmallServer> other(std::in_place, [](test::Peer&) {});
+  const core::InboundConfig mended = test::Vless("odd", {});
+  Put(test::Vless("taken", {}, other->Port()));
+  Put(WithUnknownTransport(mended));
+  StartWithBob();
+  EXPECT_THAT(xray.GetHealth().LeftOut,
+              ElementsAre(leftOut("taken", "address already in use"), leftOut("odd", "pigeon")));
+
+  const int first = Id();
+  DisableBob();
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  const int second = Id();
+  EXPECT_NE(second, first) << "they hold nothing back";
+  EXPECT_EQ(xray.GetHealth().LeftOut.size(), 2u);
+
+  Put(mended);
+  EXPECT_TRUE(xray.ReplaceInbound("odd", mended));
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
+  other.reset();
+  xray.ApplyPendingRestart();
+  EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
+  EXPECT_THAT(standin.Calls(), testing::Contains("AddInbound taken"));
+  EXPECT_EQ(Id(), second);
+}
+
+TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtTheStartCostsOneRestart) {
+  StartWithBob();
+  Put({.Listen = {R"("127.0.0.1")"},
+       .Port = test::FreePort(),
+       .Protocol = "wireguard",
+       .Settings = {fmt::format(
+           R"({{"secretKey":"{0}","peers":[{{"publicKey":"{0}","preSharedKey":"YWJj"}}]}})",
+           std::string(64, 'a'))},
+       .Tag = "tunnel"});
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
+  EXPECT_THAT(Served(), HasSubstr("bob"));
+
+  const int id = Id();
+  standin.Calls();
+  xray.ApplyPendingRestart();
+  EXPECT_EQ(Id(), id);
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+  EXPECT_EQ(xray.GetHealth().LeftOut.size(), 1u);
+}
+
+TEST_F(RefusalsTest, ARefusedSuccessorLeavesTheInboundRunning) {
+  StartWithBob();
+  EXPECT_FALSE(xray.ReplaceInbound("in-1", WithUnknownTransport(Stored().InboundConfigs.back())));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+}
+
+TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
+  StartWithBob();
+  const core::InboundConfig late = test::Vless("late", {"cat"});
+  Put(late);
+  ASSERT_TRUE(xray.AddInbound(late));
+  const int first = Id();
+  BreakRouting();
+  DisableBob();
+  EXPECT_FALSE(xray.RestartXray(Force::No));
+  const int second = Id();
+  EXPECT_NE(second, first);
+  EXPECT_THAT(Served(), testing::AllOf(HasSubstr("ann"), HasSubstr("cat"), Not(HasSubstr("bob"))));
+  EXPECT_THAT(xray.GetHeldBackConfig(), HasSubstr("no effective fields"));
+
+  EXPECT_FALSE(xray.RestartXray(Force::No));
+  EXPECT_EQ(Id(), second);
+}
+
+TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
+  StartWithBob();
+  const int id = Id();
+  const std::string path = core::GetConfigPath(environment);
+  std::filesystem::remove(path);
+  std::filesystem::create_directory(path);
+  DisableBob();
+  EXPECT_THAT(xray.RestartXray(Force::No).error().Text, HasSubstr("Failed to write configuration file"));
+  EXPECT_EQ(Id(), id);
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 bob"));
+
+  std::filesystem::remove(path);
+  xray.ApplyPendingRestart();
+  EXPECT_NE(Id(), id) << "the restart that closes his connections was still owed";
+  EXPECT_EQ(xray.GetHeldBackConfig(), "");
+}
+
+TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {
+  Start();
+  standin.Crash();
+  ASSERT_TRUE(xray.CurrentProcess()->WaitForEnd(std::chrono::seconds(30)));
+  const std::string reason = xray.GetHealth().Failure;
+  EXPECT_THAT(reason, HasSubstr("panic"));
+
+  standin.Give("run", {.Hang = true});
+  auto restart = std::async(std::launch::async, [this] { return xray.RestartXray(Force::No); });
+  while (!xray.IsXrayRunning()) std::this_thread::yield();
+  EXPECT_FALSE(xray.GetHealth().Serves);
+  EXPECT_EQ(xray.GetHealth().Failure, reason);
+  while (standin.Get("orders").at("run") != json::array()) std::this_thread::yield();
+  std::ignore = xray.CurrentProcess()->Stop();
+  EXPECT_FALSE(restart.get());
+  EXPECT_NE(xray.GetHealth().Failure, "");
+
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_TRUE(xray.GetHealth().Serves);
+  EXPECT_TRUE(xray.StopXray());
+  EXPECT_EQ(xray.GetHealth().Failure, "");
+}
+
+}  // namespace

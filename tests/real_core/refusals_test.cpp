@@ -1,0 +1,109 @@
+// An operator's mistakes and the machine's accidents take nobody else offline.
+#include <filesystem>
+
+#include "real_core/real_core_fixture.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/small_server.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class RefusalsTest : public test::RealCoreTest {
+ protected:
+  json::object TemplateWith(const char* list, const json::object& item) {
+    json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+    config.at_pointer(list).as_array().push_back(item);
+    return {{"xraySetting", CompactJson(config)}};
+  }
+
+  core::Health Health() { return Panel().Panel->Wings.Core.Xray.GetHealth(); }
+};
+
+json::object with(json::object object, const char* pointer, const json::value& value) {
+  json::value changed = std::move(object);
+  changed.at_pointer(pointer) = value;
+  return changed.as_object();
+}
+
+TEST_P(RefusalsTest, MistakesAreAnsweredBesideARunningDownload) {
+  const json::object reality = AddInbound("vless", Reality());
+  const json::object tunnel = AddInbound("wireguard");
+  const json::object secure = AddInbound("trojan", Tls());
+  const test::ClientApp ann(AddClient(reality, "ann"));
+  const test::SlowDownload download = ann.StartDownload();
+  const test::SmallServer other([](test::Peer&) {});
+
+  const auto client = [](const json::object& inbound, const char* field, const char* value) {
+    return json::object{{"client", {{"email", "bob"}, {field, value}}},
+                        {"inboundIds", json::array{inbound.at("id")}}};
+  };
+  const json::object fresh = with(with(secure, "/port", test::FreePort()), "/tag", "");
+  const std::string edit = "/inbounds/update/" + CompactJson(reality.at("id"));
+  const struct {
+    std::string Path;
+    json::object Body;
+    const char* Words;
+  } mistakes[] = {
+      {"/clients/add", client(reality, "id", "d342d11e-d424-4583-b36e-524ab1f0afaz"), "neither a UUID"},
+      {"/clients/add", client(reality, "flow", "xtls-rprx-direct"), "is unknown"},
+      {"/clients/add", client(tunnel, "publicKey", "YWJj"), "publicKey is not"},
+      {"/clients/add", client(tunnel, "preSharedKey", "YWJj"), "preSharedKey is not"},
+      {"/inbounds/add", with(fresh, "/streamSettings/tlsSettings/certificates/0/keyFile", "/missing"),
+       "/missing"},
+      {"/inbounds/add", with(fresh, "/streamSettings/network", "pigeon"), "unknown transport protocol"},
+      {"/inbounds/add", with(fresh, "/port", other.Port()), "address already in use"},
+      {edit, with(reality, "/streamSettings/realitySettings/shortIds/0", "abc"), "shortIds"},
+      {"/inbounds/" + CompactJson(secure.at("id")) + "/fallbacks",
+       {{"fallbacks", json::array{json::object{{"dest", "80"}, {"path", "no-slash"}}}}},
+       "path"},
+      {"/xray/update",
+       TemplateWith("/routing/rules",
+                    {{"domain", json::array{"geosite:no-such-list"}}, {"outboundTag", "x"}}),
+       "geosite:no-such-list"},
+      {"/xray/update", TemplateWith("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
+  };
+  for (const auto& [path, body, words] : mistakes) {
+    const json::object answer = Panel().Post(path, body);
+    EXPECT_EQ(answer.at("success"), false) << body;
+    EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr(words)) << body;
+    Reconcile();
+    EXPECT_TRUE(download.IsAlive()) << body;
+  }
+  RestartPanel();
+  EXPECT_TRUE(ann.Download());
+  EXPECT_TRUE(Health().LeftOut.empty());
+}
+
+TEST_P(RefusalsTest, ADeletedCertificateCostsOnlyItsInboundAndOnlyAtAStart) {
+  const json::object plain = AddInbound("vless");
+  const json::object secure = AddInbound("trojan", Tls());
+  const test::ClientApp ann(AddClient(plain, "ann"));
+  const test::ClientApp bob(AddClient(plain, "bob"));
+  const test::ClientApp cat(AddClient(secure, "cat"));
+  const std::string certificate = BinFolder() + "/cert.pem";
+  std::filesystem::rename(certificate, certificate + ".away");
+
+  Do("/clients/bulkDisable", {{"emails", json::array{"bob"}}});
+  Reconcile();
+  EXPECT_THAT(Health().HeldBack, HasSubstr("cert.pem"));
+  EXPECT_TRUE(bob.IsLockedOut());
+  EXPECT_TRUE(cat.Download());
+
+  RestartPanel();
+  ASSERT_EQ(Health().LeftOut.size(), 1u);
+  EXPECT_EQ(Health().LeftOut.front().Tag, FindText(secure, "tag"));
+  EXPECT_TRUE(bob.IsLockedOut());
+  const test::SlowDownload download = ann.StartDownload();
+
+  std::filesystem::rename(certificate + ".away", certificate);
+  Reconcile();
+  EXPECT_TRUE(Health().LeftOut.empty());
+  EXPECT_TRUE(cat.Download());
+  EXPECT_TRUE(download.IsAlive());
+}
+
+TEST_WITH_REAL_CORE(RefusalsTest);
+
+}  // namespace
