@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/duration.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
@@ -58,14 +59,8 @@ void sanitizeFinalMaskQuicParams(json::value& finalmask) {
   }
 }
 
-// Replaces a member that is missing or not an object by an empty object.
-json::object& objectIn(json::object& parent, std::string_view key) {
-  json::value& member = parent[key];
-  return member.is_object() ? member.get_object() : member.emplace_object();
-}
-
 json::array& udpMasks(json::object& stream) {
-  json::value& masks = objectIn(stream, "finalmask")["udp"];
+  json::value& masks = EnsureObject(stream, "finalmask")["udp"];
   return masks.is_array() ? masks.get_array() : masks.emplace_array();
 }
 
@@ -105,7 +100,7 @@ void applyHysteria2Obfs(json::object& stream, const LinkQuery& query) {
   if ((mode != "gecko" && mode != "salamander") || password.empty()) return;
   json::array& masks = udpMasks(stream);
   json::object* mask = findMask(masks, "salamander");
-  json::object& settings = objectIn(mask ? *mask : addMask(masks, "salamander", {}), "settings");
+  json::object& settings = EnsureObject(mask ? *mask : addMask(masks, "salamander", {}), "settings");
   if (FindText(settings, "password").empty()) settings["password"] = password;
   const std::string size = mode == "gecko" ? parsePacketSizeRange(query) : "";
   if (!size.empty() && FindText(settings, "packetSize").empty()) settings["packetSize"] = size;

@@ -1,6 +1,7 @@
 #include "model/links/reader.h"
 
 #include "base/encoding.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "model/links/shadowsocks.h"
@@ -16,6 +17,9 @@ constexpr std::pair<std::string_view, Reader> readers[] = {
     {"vmess://", ParseVmess},         {"vless://", ParseVless},         {"trojan://", ParseTrojan},
     {"ss://", ParseShadowsocks},      {"hysteria2://", ParseHysteria2}, {"hy2://", ParseHysteria2},
     {"wireguard://", ParseWireguard}, {"wg://", ParseWireguard}};
+
+// Indenting a deep document multiplies its size, and inside a configuration it may not parse any more.
+constexpr int deepestStream = 20;
 
 // Members whose value is a path that the core opens. A link can bring them along in "downloadSettings" and in
 // its masks.
@@ -41,8 +45,10 @@ bool refersToMachine(std::string_view name, const json::value& value) {
   const std::string folded = foldCase(name);
   if (std::ranges::count(pathMembers, folded)) return true;
 
-  // The core replaces the address "env:NAME" by that variable's value, and would send it to a name server.
-  return folded == "address" && value.is_string() && value.get_string().starts_with("env:");
+  // In an address or a list of ports, the core replaces "env:NAME" by that variable's value. It would send
+  // the value to a name server, or cite it in an error.
+  if (folded == "address") return TextOf(&value).starts_with("env:");
+  return folded.ends_with("ports") && TextOf(&value).contains("env:");
 }
 
 void removeMachineReferences(json::value& value);
@@ -60,14 +66,13 @@ void removeMachineReferences(json::value& value) {
   for (json::value& element : value.get_array()) removeMachineReferences(element);
 }
 
-std::string decodeBody(std::string_view body) {
-  const std::string text = Trim(body);
-  std::string packed = text;
-  std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
-  packed.append(-packed.size() % 4, '=');
-  for (const Base64 form : {Base64::Standard, Base64::Url})
-    if (auto decoded = Base64Decode(packed, form)) return *std::move(decoded);
-  return text;
+bool isDeeperThan(int levels, const json::value& value) {
+  const auto isTooDeep = [&](const json::value& inner) { return isDeeperThan(levels - 1, inner); };
+  if (levels == 0) return value.is_structured();
+  if (value.is_array()) return std::ranges::any_of(value.get_array(), isTooDeep);
+  return value.is_object() && std::ranges::any_of(value.get_object(), [&](const auto& member) {
+           return isTooDeep(member.value());
+         });
 }
 
 }  // namespace
@@ -77,16 +82,25 @@ Result<ParseResult> ParseLink(std::string_view link) {
   for (const auto& [prefix, read] : readers) {
     if (!trimmed.starts_with(prefix)) continue;
     ParseResult result = TRY(read(trimmed));
+    if (isDeeperThan(deepestStream, At(result.Outbound, "streamSettings")))
+      return Fail("link is nested too deeply");
     removeMachineReferences(result.Outbound);
     return result;
   }
   return Fail("unsupported link scheme");
 }
 
-std::vector<ParseResult> ParseSubscriptionBody(std::string_view body) {
-  std::string text = decodeBody(body);
-  replaceAll(text, "\\n", '\n');
+std::string UnwrapSubscriptionBody(std::string_view body) {
+  std::string packed = Trim(body);
+  std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  std::string text = Base64DecodeAny(packed).value_or(std::string(body));
   std::ranges::replace(text, '\r', '\n');
+  return text;
+}
+
+std::vector<ParseResult> ParseSubscriptionBody(std::string_view body) {
+  std::string text = UnwrapSubscriptionBody(body);
+  replaceAll(text, "\\n", '\n');
 
   std::vector<ParseResult> results;
   std::unordered_map<std::string, int> seen;

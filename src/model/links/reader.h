@@ -7,9 +7,12 @@
 #include "model/links/result.h"
 
 // Reads a link that begins with vmess://, vless://, trojan://, ss://, hysteria2://, hy2://, wireguard:// or
-// wg://. Surrounding white space is ignored.
+// wg://. Surrounding white space is ignored. Fails for JSON in the link that is nested absurdly deep.
 Result<ParseResult> ParseLink(std::string_view link);
 
-// Reads the links of a subscription, which has one on each line and may be in base64 as a whole. Lines that
-// can't be read are skipped. Repetitions of an identity end in "#1", "#2" and so on.
+// Returns the lines of a subscription's body, which may be in base64 as a whole, with "\n" between them.
+std::string UnwrapSubscriptionBody(std::string_view body);
+
+// Reads the links of a subscription's body, which has one on each line. Lines that can't be read are skipped.
+// Repetitions of an identity end in "#1", "#2" and so on.
 std::vector<ParseResult> ParseSubscriptionBody(std::string_view body);

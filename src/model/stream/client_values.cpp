@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/hash.h"
+#include "base/json_members.h"
 #include "base/random.h"
 #include "base/text.h"
 
@@ -11,14 +12,13 @@ constexpr std::size_t pinBytes = 32;
 constexpr std::size_t spiderPathLength = 15;
 constexpr std::int64_t largestPacket = 2048;
 
-std::string_view textOf(const json::value* value) {
-  return value && value->is_string() ? std::string_view(value->get_string()) : std::string_view();
-}
+constexpr std::string_view commonFingerprints[] = {"chrome", "firefox", "safari", "ios",    "android",
+                                                   "edge",   "360",     "qq",     "random", "randomized"};
 
 void addLegacyRange(json::object& settings, std::string_view key, std::string_view listKey) {
   const auto ranges = Elements(settings, listKey);
   if (settings.contains(key) || ranges.empty()) return;
-  const std::string last(textOf(&ranges.back()));
+  const std::string last(TextOf(&ranges.back()));
   if (!Trim(last).empty()) settings[key] = last;
 }
 
@@ -42,20 +42,32 @@ std::string_view SearchHost(const json::value* headers) {
   for (const auto& header : headers->get_object()) {
     if (!EqualIgnoringCase(header.key(), "host") || header.value().is_null()) continue;
     const json::array* list = header.value().if_array();
-    return textOf(list ? list->if_contains(0) : &header.value());
+    return TextOf(list ? list->if_contains(0) : &header.value());
   }
   return {};
 }
 
+std::string_view TransportHost(const json::value& settings) {
+  const std::string_view host = FindText(settings, "host");
+  return host.empty() ? SearchHost(FindMember(settings, "headers")) : host;
+}
+
+bool IsXhttpDefault(std::string_view option, std::string_view text) {
+  return (option == "scMaxEachPostBytes" && text == "1000000") ||
+         (option == "scMinPostsIntervalMs" && text == "30");
+}
+
+bool IsCommonFingerprint(std::string_view name) { return std::ranges::count(commonFingerprints, name); }
+
 std::string VerifyPeerCertByNameValue(const json::value* settings) {
-  return Trim(textOf(SearchKey(settings, "verifyPeerCertByName")));
+  return Trim(TextOf(SearchKey(settings, "verifyPeerCertByName")));
 }
 
 std::vector<std::string> PinnedSha256List(const json::value* settings) {
   std::vector<std::string> pins;
   if (const json::value* list = SearchKey(settings, "pinnedPeerCertSha256"); list && list->is_array())
     for (const json::value& pin : list->get_array())
-      if (!textOf(&pin).empty()) pins.emplace_back(pin.get_string());
+      if (!TextOf(&pin).empty()) pins.emplace_back(pin.get_string());
   return pins;
 }
 
@@ -68,6 +80,11 @@ std::string HysteriaPinHex(std::string_view pin) {
   return bytes && bytes->size() == pinBytes ? HexEncode(*bytes) : trimmed;
 }
 
+std::string JoinPinsInHex(std::vector<std::string> pins) {
+  for (std::string& pin : pins) pin = HysteriaPinHex(pin);
+  return Join(pins, ",");
+}
+
 std::string DeriveSpiderX(std::string_view configured, std::string_view clientKey) {
   if (configured.empty() && clientKey.empty()) return '/' + RandomText(spiderPathLength);
   std::string path = '/' + Sha256Hex(fmt::format("{}|{}", configured, clientKey)).substr(0, spiderPathLength);
@@ -77,17 +94,19 @@ std::string DeriveSpiderX(std::string_view configured, std::string_view clientKe
 }
 
 std::string HysteriaHopPorts(const json::value& stream) {
-  const json::object* finalmask = FindObject(stream, "finalmask");
-  if (!finalmask) return "";
-  for (const json::value& mask : Elements(*finalmask, "udp")) {
-    const json::object* settings =
-        FindText(mask, "type") == "udphop" ? FindObject(mask, "settings") : nullptr;
-    if (std::string ports = settings ? Trim(FindText(*settings, "remotePorts")) : ""; !ports.empty())
-      return ports;
+  const json::value& finalmask = At(stream, "finalmask");
+  for (const json::value& mask : Elements(finalmask, "udp")) {
+    std::string ports = Trim(FindText(At(mask, "settings"), "remotePorts"));
+    if (FindText(mask, "type") == "udphop" && !ports.empty()) return ports;
   }
-  const json::object* parameters = FindObject(*finalmask, "quicParams");
-  const json::object* legacy = parameters ? FindObject(*parameters, "udpHop") : nullptr;
-  return legacy ? Trim(FindText(*legacy, "ports")) : "";
+  return Trim(FindText(At(At(finalmask, "quicParams"), "udpHop"), "ports"));
+}
+
+const json::object* FindSalamander(const json::value& stream) {
+  for (const json::value& mask : Elements(At(stream, "finalmask"), "udp"))
+    if (FindText(mask, "type") == "salamander" && !FindText(At(mask, "settings"), "password").empty())
+      return FindObject(mask, "settings");
+  return nullptr;
 }
 
 std::optional<PacketSize> ParseHysteriaPacketSize(std::string_view text) {
@@ -109,7 +128,7 @@ json::value WithLegacyFragmentRanges(json::value finalmask) {
   return finalmask;
 }
 
-void DropServerOnlyFinalMasks(json::value& finalmask) {
+void DropServerOnlyFinalMasks(json::object& finalmask) {
   const auto isFilter = [](const json::value& mask) {
     return EqualIgnoringCase(FindText(mask, "type"), "filter");
   };
@@ -117,6 +136,6 @@ void DropServerOnlyFinalMasks(json::value& finalmask) {
     json::array* masks = FindArray(finalmask, key);
     if (!masks) continue;
     masks->erase(std::remove_if(masks->begin(), masks->end(), isFilter), masks->end());
-    if (masks->empty()) finalmask.get_object().erase(key);
+    if (masks->empty()) finalmask.erase(key);
   }
 }

@@ -11,6 +11,15 @@ const json::value* SearchKey(const json::value* root, std::string_view key);
 // Returns the "Host" of a "headers" object, ignoring the case of the name; of a list, its first element.
 std::string_view SearchHost(const json::value* headers);
 
+// Returns the "host" in the settings of a transport on HTTP, or else the one among its "headers".
+std::string_view TransportHost(const json::value& settings);
+
+// Whether the text is the value that the core assumes for this XHTTP option anyway.
+bool IsXhttpDefault(std::string_view option, std::string_view text);
+
+// Whether all apps know this TLS fingerprint, and can use it with REALITY.
+bool IsCommonFingerprint(std::string_view name);
+
 // Returns the trimmed "verifyPeerCertByName" in the "settings" of the TLS settings.
 std::string VerifyPeerCertByNameValue(const json::value* settings);
 
@@ -21,12 +30,18 @@ std::vector<std::string> PinnedSha256List(const json::value* settings);
 // anything else trimmed.
 std::string HysteriaPinHex(std::string_view pin);
 
+// Converts the pins with HysteriaPinHex and joins them with commas.
+std::string JoinPinsInHex(std::vector<std::string> pins);
+
 // Returns the REALITY spider path of one client: stable for `clientKey`, and with the query of `configured`.
 // Random if both are empty.
 std::string DeriveSpiderX(std::string_view configured, std::string_view clientKey);
 
 // Returns the range for port hopping, from a "udphop" mask or else from the legacy QUIC parameter, or "".
 std::string HysteriaHopPorts(const json::value& stream);
+
+// Returns the settings of the first Salamander mask that has a password, or null.
+const json::object* FindSalamander(const json::value& stream);
 
 struct PacketSize {
   std::int64_t Min = 0;
@@ -42,4 +57,4 @@ std::optional<PacketSize> ParseHysteriaPacketSize(std::string_view text);
 json::value WithLegacyFragmentRanges(json::value finalmask);
 
 // Removes the "filter" masks, and a list of masks that is empty afterwards.
-void DropServerOnlyFinalMasks(json::value& finalmask);
+void DropServerOnlyFinalMasks(json::object& finalmask);

@@ -1,8 +1,9 @@
 #include "subscription/clash/external.h"
 
+#include "base/encoding.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/links/reader.h"
-#include "subscription/clash/members.h"
 #include "subscription/clash/stream.h"
 
 namespace subscription::clash {
@@ -13,13 +14,31 @@ Proxy reachedAt(const json::value& server, Proxy proxy) {
   return WithServer(std::move(proxy), FindText(server, "address"), IntegerOf(At(server, "port")));
 }
 
-// mihomo refuses the flows that came before Vision, and an encryption that it doesn't know.
+// The form is "mlkem768x25519plus.LOOK.RESUMPTION.[PADDING...]KEY...", with keys of X25519 or ML-KEM-768.
+bool isVlessEncryption(std::string_view text) {
+  constexpr std::size_t longestPadding = 19;
+  const std::vector<std::string> parts = Split(text, '.');
+  if (parts.size() < 4 || parts[0] != "mlkem768x25519plus") return false;
+  if (parts[1] != "native" && parts[1] != "xorpub" && parts[1] != "random") return false;
+  if (parts[2] != "0rtt" && parts[2] != "1rtt") return false;
+  const auto isKey = [](const std::string& part) {
+    const std::size_t size = Base64Decode(part, Base64::UrlUnpadded).value_or("").size();
+    return size == 32 || size == 1184;
+  };
+  const auto isPadding = [](const std::string& part) {
+    return part.size() <= longestPadding && std::ranges::count(part, '-') == 2 &&
+           part.find_first_not_of("0123456789-") == part.npos;
+  };
+  const auto keys = std::find_if_not(parts.begin() + 3, parts.end(), isPadding);
+  return keys != parts.end() && std::all_of(keys, parts.end(), isKey);
+}
+
+// mihomo refuses any flow but Vision, and an encryption that it can't read.
 Proxy clashVlessFromExternal(const json::value& settings) {
   const std::string_view flow = FindText(settings, "flow");
   const std::string encryption = Trim(FindText(settings, "encryption"));
-  if (flow.starts_with("xtls-") && !flow.starts_with("xtls-rprx-vision")) return std::nullopt;
-  if (!encryption.empty() && encryption != "none" && !encryption.starts_with("mlkem768x25519plus."))
-    return std::nullopt;
+  if (!flow.empty() && flow != "none" && !flow.starts_with("xtls-rprx-vision")) return std::nullopt;
+  if (!encryption.empty() && encryption != "none" && !isVlessEncryption(encryption)) return std::nullopt;
   return reachedAt(settings, VlessProxy(FindText(settings, "id"), flow, encryption));
 }
 
@@ -43,9 +62,9 @@ Proxy clashHysteriaFromExternal(const json::value& settings, const json::value& 
   if (auth.empty()) return std::nullopt;
   const json::value& tls = At(stream, "tlsSettings");
   json::object proxy{{"type", "hysteria2"}, {"udp", true}, {"password", auth}};
-  Put(proxy, "sni", FindText(tls, "serverName"));
-  PutList(proxy, "alpn", TextsOf(At(tls, "alpn")));
-  Put(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
+  SetIfGiven(proxy, "sni", FindText(tls, "serverName"));
+  SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
+  SetIfGiven(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
   return reachedAt(settings, std::move(proxy));
 }
 

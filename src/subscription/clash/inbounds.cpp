@@ -1,38 +1,28 @@
 #include "subscription/clash/inbounds.h"
 
+#include "base/json_members.h"
+#include "base/text.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
-#include "subscription/clash/members.h"
 #include "subscription/clash/stream.h"
 #include "subscription/clash/tunnels.h"
+#include "subscription/collect/account.h"
 #include "subscription/collect/overrides.h"
 
 namespace subscription::clash {
 namespace {
 
-Proxy vlessAccount(const Entry& entry, const Endpoint& endpoint, std::string_view security) {
-  const InboundView& inbound = *entry.Inbound;
-  const bool hasFlow =
-      !inbound.Row.DisableFlow && VlessFlowAllowed(inbound.Network, security, inbound.Settings);
-  return VlessProxy(ApplyVlessRoute(entry.Client.ID, endpoint.VlessRoute), hasFlow ? entry.Client.Flow : "",
-                    FindText(inbound.Settings, "encryption"));
-}
-
-Proxy shadowsocksAccount(const Entry& entry) {
-  const std::string_view method = FindText(entry.Inbound->Settings, "method");
-  const std::string_view serverKey = FindText(entry.Inbound->Settings, "password");
-  if (!method.starts_with("2022") || serverKey.empty())
-    return ShadowsocksProxy(method, entry.Client.Password);
-  return ShadowsocksProxy(method, fmt::format("{}:{}", serverKey, entry.Client.Password));
-}
-
 Proxy accountOf(const Entry& entry, const Endpoint& endpoint, std::string_view security) {
   const std::string& protocol = entry.Inbound->Row.Protocol;
-  if (protocol == "vless") return vlessAccount(entry, endpoint, security);
+  const json::value& settings = entry.Inbound->Settings;
+  if (protocol == "vless")
+    return VlessProxy(ApplyVlessRoute(entry.Client.ID, endpoint.VlessRoute), VlessFlow(entry, security),
+                      FindText(settings, "encryption"));
   if (protocol == "vmess") return VmessProxy(entry.Client.ID, NormalizeVmessSecurity(entry.Client.Security));
   if (protocol == "trojan") return TrojanProxy(entry.Client.Password);
-  if (protocol == "shadowsocks") return shadowsocksAccount(entry);
+  if (protocol == "shadowsocks")
+    return ShadowsocksProxy(FindText(settings, "method"), ShadowsocksPassword(entry));
   return std::nullopt;
 }
 
@@ -50,25 +40,28 @@ Proxy buildStreamProxy(const Entry& entry, const Endpoint& endpoint) {
 }
 
 void applyHysteriaObfuscation(json::object& proxy, const json::value& stream) {
-  for (const json::value& mask : Elements(At(stream, "finalmask"), "udp")) {
-    const json::value& settings = At(mask, "settings");
-    if (FindText(mask, "type") != "salamander" || FindText(settings, "password").empty()) continue;
-    const auto size = ParseHysteriaPacketSize(FindText(settings, "packetSize"));
-    proxy["obfs"] = size ? "gecko" : "salamander";
-    proxy["obfs-password"] = FindText(settings, "password");
-    if (size) {
-      proxy["obfs-min-packet-size"] = size->Min;
-      proxy["obfs-max-packet-size"] = size->Max;
-    }
-    return;
-  }
+  const json::object* settings = FindSalamander(stream);
+  if (!settings) return;
+  const auto size = ParseHysteriaPacketSize(FindText(*settings, "packetSize"));
+  proxy["obfs"] = size ? "gecko" : "salamander";
+  proxy["obfs-password"] = FindText(*settings, "password");
+  if (!size) return;
+  proxy["obfs-min-packet-size"] = size->Min;
+  proxy["obfs-max-packet-size"] = size->Max;
+}
+
+bool isPortRange(const std::string& text) {
+  const std::vector<std::string> bounds = Split(text, '-');
+  return bounds.size() <= 2 && std::ranges::all_of(bounds, [](const std::string& bound) {
+           return IsPort(ParseInteger(Trim(bound)).value_or(0));
+         });
 }
 
 // mihomo refuses a range that is written with a colon, and anything else that isn't a list of ports.
 std::string hopPorts(const json::value& stream) {
   std::string ports = HysteriaHopPorts(stream);
   std::ranges::replace(ports, ':', '-');
-  return ports.find_first_not_of("0123456789-, ") == ports.npos ? ports : "";
+  return std::ranges::all_of(Split(ports, ','), isPortRange) ? ports : "";
 }
 
 Proxy buildHysteriaProxy(const Entry& entry, const Endpoint& endpoint) {
@@ -78,14 +71,14 @@ Proxy buildHysteriaProxy(const Entry& entry, const Endpoint& endpoint) {
   const json::value& tls = At(stream, "tlsSettings");
   const json::value& settings = At(tls, "settings");
   json::object proxy{{"type", "hysteria2"}, {"udp", true}, {"password", entry.Client.Auth}};
-  Put(proxy, "sni", FindText(tls, "serverName"));
-  PutList(proxy, "alpn", TextsOf(At(tls, "alpn")));
+  SetIfGiven(proxy, "sni", FindText(tls, "serverName"));
+  SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
   if (At(settings, "allowInsecure") == true || endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
-  Put(proxy, "client-fingerprint", FindText(settings, "fingerprint"));
-  Put(proxy, "fingerprint", MihomoCertFingerprint(TextsOf(At(settings, "pinnedPeerCertSha256"))));
-  Put(proxy, "fingerprint", MihomoCertFingerprint(endpoint.PinnedPeerCertSha256));
+  SetIfGiven(proxy, "client-fingerprint", FindText(settings, "fingerprint"));
+  SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(TextsOf(At(settings, "pinnedPeerCertSha256"))));
+  SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(endpoint.PinnedPeerCertSha256));
   applyHysteriaObfuscation(proxy, stream);
-  Put(proxy, "ports", hopPorts(stream));
+  SetIfGiven(proxy, "ports", hopPorts(stream));
   return proxy;
 }
 
@@ -98,8 +91,8 @@ Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
                      {"congestion-controller", server->CongestionControl},
                      {"udp-relay-mode", server->UDPRelayMode},
                      {"reduce-rtt", server->ZeroRTTHandshake}};
-  PutList(proxy, "alpn", endpoint.AlpnList.empty() ? server->ALPN : endpoint.AlpnList);
-  Put(proxy, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
+  SetIfGiven(proxy, "alpn", endpoint.AlpnList.empty() ? server->ALPN : endpoint.AlpnList);
+  SetIfGiven(proxy, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
   if (endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
   return proxy;
 }
@@ -123,7 +116,7 @@ const std::string& serverOf(const Entry& entry, const Endpoint& endpoint) {
 
 Proxy BuildProxy(const Entry& entry, const Endpoint& endpoint) {
   Proxy proxy = protocolKeys(entry, endpoint);
-  if (proxy) Put(*proxy, "ip-version", endpoint.MihomoIpVersion);
+  if (proxy) SetIfGiven(*proxy, "ip-version", endpoint.MihomoIpVersion);
   return WithServer(std::move(proxy), serverOf(entry, endpoint),
                     endpoint.Port.value_or(entry.Inbound->Row.Port));
 }

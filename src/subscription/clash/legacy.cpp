@@ -1,6 +1,6 @@
 #include "subscription/clash/legacy.h"
 
-#include "subscription/clash/members.h"
+#include "base/json_members.h"
 
 namespace subscription::clash {
 namespace {

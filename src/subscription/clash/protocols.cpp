@@ -1,11 +1,12 @@
 #include "subscription/clash/protocols.h"
 
 #include "base/encoding.h"
+#include "base/host_port.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/protocols/shadowsocks.h"
 #include "net/address_guard.h"
-#include "subscription/clash/members.h"
 
 namespace subscription::clash {
 namespace {
@@ -19,7 +20,8 @@ constexpr std::string_view shadowsocksCiphers[] = {
     "aes-128-cfb", "aes-192-cfb", "aes-256-cfb", "chacha20-ietf", "xchacha20-ietf-poly1305",
     "aes-128-ctr", "aes-192-ctr", "aes-256-ctr", "xchacha20",     "rc4-md5"};
 
-constexpr Renamed shadowsocksAliases[] = {
+// From the core's name to mihomo's.
+constexpr std::pair<std::string_view, std::string_view> shadowsocksAliases[] = {
     {"plain", "none"},
     {"aead_aes_128_gcm", "aes-128-gcm"},
     {"aead_aes_256_gcm", "aes-256-gcm"},
@@ -56,7 +58,7 @@ std::string shadowsocks2022Password(std::string_view cipher, std::string_view pa
 // Returns false for an invalid key. An empty one is left out.
 bool putWireguardKey(json::object& proxy, std::string_view name, std::string_view key) {
   const auto hex = KeyToHex(key);
-  if (hex) Put(proxy, name, Base64Encode(HexDecode(*hex).value()));
+  if (hex) SetIfGiven(proxy, name, Base64Encode(HexDecode(*hex).value()));
   return hex.has_value();
 }
 
@@ -68,8 +70,9 @@ Proxy VlessProxy(std::string_view id, std::string_view flow, std::string_view en
   if (id.empty()) return std::nullopt;
   json::object proxy = newProxy("vless");
   proxy["uuid"] = id;
-  Put(proxy, "flow", flow);
-  if (const std::string trimmed = Trim(encryption); trimmed != "none") Put(proxy, "encryption", trimmed);
+  SetIfGiven(proxy, "flow", flow);
+  if (const std::string trimmed = Trim(encryption); trimmed != "none")
+    SetIfGiven(proxy, "encryption", trimmed);
   return proxy;
 }
 
@@ -92,8 +95,8 @@ Proxy TrojanProxy(std::string_view password) {
 
 Proxy ShadowsocksProxy(std::string_view method, std::string_view password) {
   std::string cipher = LowerAscii(Trim(method));
-  for (const Renamed& alias : shadowsocksAliases)
-    if (cipher == alias.Core) cipher = alias.Clash;
+  for (const auto& [alias, name] : shadowsocksAliases)
+    if (cipher == alias) cipher = name;
   const bool is2022 = Shadowsocks2022KeyBytes(cipher) != 0;
   const std::string secret = is2022 ? shadowsocks2022Password(cipher, password) : std::string(password);
   if (secret.empty() || !(is2022 || isAmong(shadowsocksCiphers, cipher))) return std::nullopt;
@@ -116,11 +119,11 @@ Proxy WireguardProxy(const WireguardKeys& keys, const std::vector<std::string>& 
   return proxy;
 }
 
+bool IsPort(std::int64_t number) { return number >= 1 && number <= 65535; }
+
 Proxy WithServer(Proxy proxy, std::string_view address, std::int64_t port) {
-  const std::size_t start = address.find_first_not_of("[]");
-  if (!proxy || start == address.npos || port < 1 || port > 65535) return std::nullopt;
-  const std::string_view host = address.substr(start, address.find_last_not_of("[]") + 1 - start);
-  if (host.find_first_of("[]") != host.npos) return std::nullopt;
+  const std::string_view host = WithoutBrackets(address);
+  if (!proxy || host.empty() || host.find_first_of("[]") != host.npos || !IsPort(port)) return std::nullopt;
   (*proxy)["server"] = host;
   (*proxy)["port"] = port;
   return proxy;

@@ -32,6 +32,8 @@ struct WireguardKeys {
 // `addresses` may have prefix lengths. The last one of each family counts, and one is required.
 Proxy WireguardProxy(const WireguardKeys& keys, const std::vector<std::string>& addresses);
 
+bool IsPort(std::int64_t number);
+
 // Adds "server" and "port". An IPv6 address loses its brackets.
 Proxy WithServer(Proxy proxy, std::string_view address, std::int64_t port);
 

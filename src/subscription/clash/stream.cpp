@@ -1,9 +1,9 @@
 #include "subscription/clash/stream.h"
 
 #include "base/encoding.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
-#include "subscription/clash/members.h"
 #include "subscription/clash/xhttp.h"
 
 namespace subscription::clash {
@@ -12,10 +12,6 @@ namespace {
 constexpr std::size_t pinDigits = 64;
 constexpr std::size_t realityKeyBytes = 32;
 constexpr std::size_t longestShortId = 16;
-
-// With any other, mihomo fails to connect to a REALITY server.
-constexpr std::string_view realityFingerprints[] = {"chrome", "firefox", "safari", "ios",    "android",
-                                                    "edge",   "360",     "qq",     "random", "randomized"};
 
 std::string printed(const json::value& value) {
   return value.is_string() ? std::string(value.get_string()) : value.is_null() ? "" : CompactJson(value);
@@ -40,10 +36,9 @@ json::object realityData(const json::value& reality) {
 // For WebSocket and HTTPUpgrade.
 json::object httpOptions(const json::value& settings) {
   json::object options;
-  Put(options, "path", FindText(settings, "path"));
-  std::string_view host = FindText(settings, "host");
-  if (host.empty()) host = SearchHost(FindMember(settings, "headers"));
-  if (!host.empty()) options["headers"] = json::object{{"Host", host}};
+  SetIfGiven(options, "path", FindText(settings, "path"));
+  if (const std::string_view host = TransportHost(settings); !host.empty())
+    options["headers"] = json::object{{"Host", host}};
   return options;
 }
 
@@ -60,7 +55,7 @@ bool applyTcpHeader(json::object& proxy, const json::value& header) {
   const json::value& request = At(header, "request");
   if (FindText(proxy, "type") != "ss" || type != "http" || !tcpHeaderAcceptsRootPath(request)) return false;
   json::object options{{"mode", "http"}};
-  Put(options, "host", Trim(SearchHost(FindMember(request, "headers"))));
+  SetIfGiven(options, "host", Trim(SearchHost(FindMember(request, "headers"))));
   proxy["plugin"] = "obfs";
   proxy["plugin-opts"] = std::move(options);
   return true;
@@ -76,7 +71,7 @@ bool applyTransport(json::object& proxy, const json::object& stream) {
   if (FindText(proxy, "type") == "ss") return false;
   proxy["network"] = network;
   if (network == "ws") {
-    PutMap(proxy, "ws-opts", httpOptions(At(stream, "wsSettings")));
+    SetIfGiven(proxy, "ws-opts", httpOptions(At(stream, "wsSettings")));
   } else if (network == "httpupgrade") {
     json::object options = httpOptions(At(stream, "httpupgradeSettings"));
     options["v2ray-http-upgrade"] = true;
@@ -86,7 +81,7 @@ bool applyTransport(json::object& proxy, const json::object& stream) {
     if (const std::string_view name = FindText(At(stream, "grpcSettings"), "serviceName"); !name.empty())
       proxy["grpc-opts"] = json::object{{"grpc-service-name", name}};
   } else if (network == "xhttp" && FindText(proxy, "type") == "vless") {
-    PutMap(proxy, "xhttp-opts", BuildXhttpClashOpts(At(stream, "xhttpSettings")));
+    SetIfGiven(proxy, "xhttp-opts", BuildXhttpClashOpts(At(stream, "xhttpSettings")));
   } else {
     return false;
   }
@@ -94,22 +89,22 @@ bool applyTransport(json::object& proxy, const json::object& stream) {
 }
 
 void putServerName(json::object& proxy, std::string_view name) {
-  Put(proxy, "servername", name);
-  if (FindText(proxy, "type") == "trojan") Put(proxy, "sni", name);
+  SetIfGiven(proxy, "servername", name);
+  if (FindText(proxy, "type") == "trojan") SetIfGiven(proxy, "sni", name);
 }
 
 void applyTls(json::object& proxy, const json::value& tls) {
   const json::value& ofEndpoint = At(tls, "settings");
   putServerName(proxy, FindText(tls, "serverName"));
-  Put(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
-  PutList(proxy, "alpn", TextsOf(At(tls, "alpn")));
+  SetIfGiven(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
+  SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
   if (At(ofEndpoint, "allowInsecure") == true) proxy["skip-cert-verify"] = true;
 
   const std::vector<std::string> pins = TextsOf(At(tls, "pin-sha256"));
-  PutList(proxy, "pin-sha256", pins);
+  SetIfGiven(proxy, "pin-sha256", pins);
   // mihomo enforces only "fingerprint". An endpoint with pins of its own shows another certificate.
   if (Elements(ofEndpoint, "pinnedPeerCertSha256").empty())
-    Put(proxy, "fingerprint", MihomoCertFingerprint(pins));
+    SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(pins));
 }
 
 bool applyReality(json::object& proxy, const json::value& reality) {
@@ -119,11 +114,12 @@ bool applyReality(json::object& proxy, const json::value& reality) {
     return false;
   json::object options{{"public-key", Base64Encode(*key, Base64::UrlUnpadded)},
                        {"support-x25519mlkem768", true}};
-  Put(options, "short-id", shortId);
+  SetIfGiven(options, "short-id", shortId);
   proxy["reality-opts"] = std::move(options);
   putServerName(proxy, FindText(reality, "serverName"));
-  const auto* known = std::ranges::find(realityFingerprints, FindText(reality, "fingerprint"));
-  proxy["client-fingerprint"] = known == std::end(realityFingerprints) ? "chrome" : *known;
+  // With any other fingerprint, mihomo fails to connect.
+  const std::string_view fingerprint = FindText(reality, "fingerprint");
+  proxy["client-fingerprint"] = IsCommonFingerprint(fingerprint) ? fingerprint : "chrome";
   return true;
 }
 

@@ -1,10 +1,10 @@
 #include "subscription/clash/tunnels.h"
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"
 #include "net/address_guard.h"
-#include "subscription/clash/members.h"
 
 namespace subscription::clash {
 namespace {
@@ -30,14 +30,14 @@ constexpr std::pair<const char*, std::string Awg::*> version3Options[] = {
 
 json::object obfuscationOptions(const Awg& server) {
   json::object options;
-  for (const auto& [key, member] : version3Options) Put(options, key, server.*member);
+  for (const auto& [key, member] : version3Options) SetIfGiven(options, key, server.*member);
   if (server.RandomTrailers) options["random-trailers"] = true;
   if (server.DisableCookies) options["disable-cookies"] = true;
   if (!options.empty()) options["version"] = 3;
 
   for (const auto& [key, member] : numberOptions)
     if (server.*member != 0) options[key] = server.*member;
-  for (const auto& [key, member] : textOptions) Put(options, key, server.*member);
+  for (const auto& [key, member] : textOptions) SetIfGiven(options, key, server.*member);
   return options;
 }
 
@@ -60,7 +60,7 @@ Proxy BuildWireguardProxy(const Entry& entry) {
   if (!proxy) return std::nullopt;
   const json::value& settings = entry.Inbound->Settings;
   if (const std::int64_t mtu = IntegerOf(At(settings, "mtu")); mtu > 0) (*proxy)["mtu"] = mtu;
-  PutList(*proxy, "dns", CommaList(FindText(settings, "dns")));
+  SetIfGiven(*proxy, "dns", CommaList(FindText(settings, "dns")));
   return proxy;
 }
 
@@ -71,9 +71,9 @@ Proxy BuildAmneziaWGProxy(const Entry& entry) {
   (*proxy)["mtu"] = EffectiveMTU(*server);
   std::vector<std::string> resolvers = {server->PrimaryDNS, server->SecondaryDNS};
   std::erase(resolvers, "");
-  PutList(*proxy, "dns", resolvers);
+  SetIfGiven(*proxy, "dns", resolvers);
   if (!resolvers.empty() && allBareIPs(resolvers)) (*proxy)["remote-dns-resolve"] = true;
-  PutMap(*proxy, "amnezia-wg-option", obfuscationOptions(*server));
+  SetIfGiven(*proxy, "amnezia-wg-option", obfuscationOptions(*server));
   return proxy;
 }
 

@@ -1,17 +1,21 @@
 #include "subscription/clash/xhttp.h"
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
-#include "subscription/clash/members.h"
 
 namespace subscription::clash {
 namespace {
+
+struct Renamed {
+  std::string_view Core;
+  std::string_view Clash;
+};
 
 // Of two rows for one Clash key, the later wins. Clients differ in their names for the session's options.
 constexpr Renamed textOptions[] = {
     {"path", "path"},
     {"mode", "mode"},
-    {"host", "host"},
     {"xPaddingBytes", "x-padding-bytes"},
     {"uplinkHTTPMethod", "uplink-http-method"},
     {"sessionPlacement", "session-id-placement"},
@@ -30,6 +34,8 @@ constexpr Renamed textOptions[] = {
     {"seqKey", "seq-key"},
     {"uplinkDataPlacement", "uplink-data-placement"},
     {"uplinkDataKey", "uplink-data-key"},
+    {"scMaxEachPostBytes", "sc-max-each-post-bytes"},
+    {"scMinPostsIntervalMs", "sc-min-posts-interval-ms"},
 };
 
 constexpr Renamed paddingOptions[] = {
@@ -44,6 +50,12 @@ constexpr Renamed reuseOptions[] = {
     {"cMaxReuseTimes", "c-max-reuse-times"},     {"hMaxRequestTimes", "h-max-request-times"},
     {"hMaxReusableSecs", "h-max-reusable-secs"},
 };
+
+void copyTexts(const json::value& settings, std::span<const Renamed> keys, json::object& options) {
+  for (const Renamed& key : keys)
+    if (const std::string_view text = FindText(settings, key.Core); !IsXhttpDefault(key.Core, text))
+      SetIfGiven(options, key.Clash, text);
+}
 
 bool isSet(const json::value& value) {
   return value.is_number() ? value.to_number<double>() != 0
@@ -73,21 +85,17 @@ json::object headersWithoutHost(const json::value& headers) {
 
 json::object BuildXhttpClashOpts(const json::value& settings) {
   json::object options;
-  Put(options, "host", SearchHost(FindMember(settings, "headers")));
-  PutTexts(options, settings, textOptions);
-  if (const std::string_view bytes = FindText(settings, "scMaxEachPostBytes"); bytes != "1000000")
-    Put(options, "sc-max-each-post-bytes", bytes);
-  if (const std::string_view interval = FindText(settings, "scMinPostsIntervalMs"); interval != "30")
-    Put(options, "sc-min-posts-interval-ms", interval);
+  SetIfGiven(options, "host", TransportHost(settings));
+  copyTexts(settings, textOptions, options);
   if (At(settings, "noGRPCHeader") == true) options["no-grpc-header"] = true;
   if (At(settings, "xPaddingObfsMode") == true) {
     options["x-padding-obfs-mode"] = true;
-    PutTexts(options, settings, paddingOptions);
+    copyTexts(settings, paddingOptions, options);
   }
   if (const json::value& size = At(settings, "uplinkChunkSize"); isSet(size))
     options["uplink-chunk-size"] = size;
-  PutMap(options, "reuse-settings", reuseSettings(At(settings, "xmux")));
-  PutMap(options, "headers", headersWithoutHost(At(settings, "headers")));
+  SetIfGiven(options, "reuse-settings", reuseSettings(At(settings, "xmux")));
+  SetIfGiven(options, "headers", headersWithoutHost(At(settings, "headers")));
   return options;
 }
 

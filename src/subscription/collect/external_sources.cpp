@@ -1,8 +1,8 @@
 #include "subscription/collect/external_sources.h"
 
-#include "base/encoding.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "model/links/reader.h"
 #include "store/clients/external_links.h"
 
 namespace subscription {
@@ -17,6 +17,10 @@ constexpr UnixMs lifeOfFailure = 30'000;
 constexpr std::size_t mostSources = 256;
 constexpr std::size_t largestBody = 2 << 20;
 
+// The largest body holds about as many real links. Of tiny ones it holds enough to exhaust the memory, as
+// each becomes a whole configuration.
+constexpr std::size_t mostLinks = 10'000;
+
 // Returns the scheme and host. The rest of the URL is a credential.
 std::string originOf(std::string_view url) {
   const std::size_t start = std::min(url.find("://"), url.size());
@@ -28,16 +32,12 @@ std::string originOf(std::string_view url) {
 }  // namespace
 
 std::vector<std::string> DecodeSubscriptionBody(std::string_view body) {
-  std::string packed = Trim(body);
-  std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
-  while (packed.ends_with('=')) packed.pop_back();
-  std::string text = Base64DecodeAny(packed).value_or(std::string(body));
-  std::ranges::replace(text, '\r', '\n');
-
   std::vector<std::string> links;
-  for (const std::string& line : Split(text, '\n'))
+  for (const std::string& line : Split(UnwrapSubscriptionBody(body), '\n')) {
     if (std::string link = Trim(line); !link.starts_with('#') && link.contains("://"))
       links.push_back(std::move(link));
+    if (links.size() == mostLinks) break;
+  }
   return links;
 }
 

@@ -7,6 +7,7 @@
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
 #include "subscription/collect/reach.h"
+#include "subscription/collect/shareable_stream.h"
 
 namespace subscription {
 namespace {
@@ -61,7 +62,7 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
   stream.erase("externalProxy");
   view.Network = FindText(stream, "network");
   view.Security = FindText(stream, "security");
-  view.Stream = std::move(stream);
+  view.Stream = ShareableStream(std::move(stream));
 
   // Assigning an empty string would keep the memory.
   std::string().swap(view.Row.Settings.Text);

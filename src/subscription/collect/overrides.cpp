@@ -1,20 +1,9 @@
 #include "subscription/collect/overrides.h"
 
+#include "base/json_members.h"
+
 namespace subscription {
 namespace {
-
-json::object& objectAt(json::object& parent, std::string_view key) {
-  json::value& member = parent[key];
-  return member.is_object() ? member.get_object() : member.emplace_object();
-}
-
-void setIfGiven(json::object& target, std::string_view key, const std::string& text) {
-  if (!text.empty()) target[key] = text;
-}
-
-void setIfGiven(json::object& target, std::string_view key, const std::vector<std::string>& texts) {
-  if (!texts.empty()) target[key] = json::array(texts.begin(), texts.end());
-}
 
 // Returns an empty object unless the text is a JSON object.
 json::object objectOf(const std::string& text) {
@@ -36,40 +25,36 @@ void ApplyForceTls(const Endpoint& endpoint, json::object& stream) {
 
 void ApplyExternalProxyTLSToStream(const Endpoint& endpoint, json::object& stream) {
   if (endpoint.From == Endpoint::Source::Inbound || FindText(stream, "security") != "tls") return;
-  json::object& tls = objectAt(stream, "tlsSettings");
-  setIfGiven(tls, "serverName", endpoint.Sni);
-  setIfGiven(tls, "fingerprint", endpoint.Fingerprint);
-  setIfGiven(tls, "alpn", endpoint.AlpnList);
-  setIfGiven(tls, "cipherSuites", endpoint.CipherSuites);
+  json::object& tls = EnsureObject(stream, "tlsSettings");
+  SetIfGiven(tls, "serverName", endpoint.Sni);
+  SetIfGiven(tls, "fingerprint", endpoint.Fingerprint);
+  SetIfGiven(tls, "alpn", endpoint.AlpnList);
+  SetIfGiven(tls, "cipherSuites", endpoint.CipherSuites);
 
   json::object verification;
-  setIfGiven(verification, "pinnedPeerCertSha256", endpoint.PinnedPeerCertSha256);
-  setIfGiven(verification, "echConfigList", endpoint.EchConfigList);
-  setIfGiven(verification, "verifyPeerCertByName", endpoint.VerifyPeerCertByName);
+  SetIfGiven(verification, "pinnedPeerCertSha256", endpoint.PinnedPeerCertSha256);
+  SetIfGiven(verification, "echConfigList", endpoint.EchConfigList);
+  SetIfGiven(verification, "verifyPeerCertByName", endpoint.VerifyPeerCertByName);
   if (endpoint.AllowInsecure) verification["allowInsecure"] = true;
-  for (auto& member : verification) objectAt(tls, "settings")[member.key()] = std::move(member.value());
+  for (auto& member : verification) EnsureObject(tls, "settings")[member.key()] = std::move(member.value());
 }
 
 void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream) {
   for (const char* key : {"wsSettings", "httpupgradeSettings", "xhttpSettings"})
     if (json::object* transport = FindObject(stream, key)) {
-      setIfGiven(*transport, "host", endpoint.HostHeader);
-      setIfGiven(*transport, "path", endpoint.Path);
+      SetIfGiven(*transport, "host", endpoint.HostHeader);
+      SetIfGiven(*transport, "path", endpoint.Path);
     }
 
-  if (json::object options = objectOf(endpoint.SockoptParams); !options.empty())
-    stream["sockopt"] = std::move(options);
+  SetIfGiven(stream, "sockopt", objectOf(endpoint.SockoptParams));
 
-  if (const json::object masks = objectOf(endpoint.FinalMask); !masks.empty()) {
-    const json::value* current = FindMember(stream, "finalmask");
-    json::object merged = MergeFinalMask(current ? *current : json::value(), masks);
-    if (!merged.empty()) stream["finalmask"] = std::move(merged);
-  }
+  if (const json::object masks = objectOf(endpoint.FinalMask); !masks.empty())
+    SetIfGiven(stream, "finalmask", MergeFinalMask(At(stream, "finalmask"), masks));
 
   json::object* reality = FindObject(stream, "realitySettings");
   if (reality && endpoint.From == Endpoint::Source::Host && FindText(stream, "security") == "reality") {
-    setIfGiven(*reality, "serverName", endpoint.Sni);
-    setIfGiven(*reality, "fingerprint", endpoint.Fingerprint);
+    SetIfGiven(*reality, "serverName", endpoint.Sni);
+    SetIfGiven(*reality, "fingerprint", endpoint.Fingerprint);
   }
 }
 

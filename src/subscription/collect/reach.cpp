@@ -1,5 +1,6 @@
 #include "subscription/collect/reach.h"
 
+#include "base/host_port.h"
 #include "base/text.h"
 #include "net/address_guard.h"
 
@@ -8,9 +9,7 @@ namespace {
 
 // Returns the bytes of an IP address, or "" for any other text.
 std::string bytesOf(std::string_view host) {
-  while (host.starts_with('[')) host.remove_prefix(1);
-  while (host.ends_with(']')) host.remove_suffix(1);
-  return net::Address::Parse(host).value_or(net::Address()).Bytes;
+  return net::Address::Parse(WithoutBrackets(host)).value_or(net::Address()).Bytes;
 }
 
 bool isLoopback(const std::string& bytes) {

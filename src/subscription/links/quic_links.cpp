@@ -3,12 +3,13 @@
 #include <set>
 
 #include "base/encoding.h"
+#include "base/host_port.h"
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
 #include "subscription/links/security.h"
-#include "subscription/links/transport.h"
 
 namespace subscription {
 namespace {
@@ -39,20 +40,8 @@ std::vector<std::string> extraSalamanderKeys(const json::object& settings,
   return keys;
 }
 
-// Returns the settings of the first Salamander mask that has a password, or null.
-const json::object* findSalamander(const json::value& stream) {
-  const json::object* finalmask = FindObject(stream, "finalmask");
-  if (!finalmask) return nullptr;
-  for (const json::value& mask : Elements(*finalmask, "udp")) {
-    const json::object* settings = FindObject(mask, "settings");
-    if (FindText(mask, "type") == "salamander" && settings && !FindText(*settings, "password").empty())
-      return settings;
-  }
-  return nullptr;
-}
-
 void applyObfuscation(const InboundView& inbound, LinkParams& params) {
-  const json::object* settings = findSalamander(inbound.Stream);
+  const json::object* settings = FindSalamander(inbound.Stream);
   if (!settings) return;
   const auto size = ParseHysteriaPacketSize(FindText(*settings, "packetSize"));
   params["obfs"] = size ? "gecko" : "salamander";

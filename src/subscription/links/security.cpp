@@ -1,5 +1,6 @@
 #include "subscription/links/security.h"
 
+#include "base/json_members.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
@@ -7,13 +8,9 @@
 namespace subscription {
 namespace {
 
-std::string_view textOf(const json::value* value) {
-  return value && value->is_string() ? std::string_view(value->get_string()) : std::string_view();
-}
-
 // Unlike SetIfGiven, also sets the parameter if the value is present but empty.
 void setIfFound(LinkParams& params, std::string_view name, const json::value* value) {
-  if (value) params[name] = textOf(value);
+  if (value) params[name] = TextOf(value);
 }
 
 // Returns null unless `list` is an array with elements.
@@ -40,11 +37,11 @@ void ApplyShareTLSParams(const json::value& stream, LinkParams& params) {
     if (protocol.is_string()) protocols.emplace_back(protocol.get_string());
   if (!protocols.empty()) params["alpn"] = Join(protocols, ",");
   setIfFound(params, "sni", SearchKey(&tls, "serverName"));
-  SetIfGiven(params, "cs", textOf(SearchKey(&tls, "cipherSuites")));
+  SetIfGiven(params, "cs", TextOf(SearchKey(&tls, "cipherSuites")));
 
   const json::value* forClients = SearchKey(&tls, "settings");
   setIfFound(params, "fp", SearchKey(forClients, "fingerprint"));
-  SetIfGiven(params, "ech", textOf(SearchKey(forClients, "echConfigList")));
+  SetIfGiven(params, "ech", TextOf(SearchKey(forClients, "echConfigList")));
   SetIfGiven(params, "vcn", VerifyPeerCertByNameValue(forClients));
   SetIfGiven(params, "pcs", joinPins(PinnedSha256List(forClients)));
 }
@@ -57,9 +54,9 @@ void ApplyShareRealityParams(const json::value& stream, std::string_view clientK
 
   const json::value* forClients = SearchKey(&reality, "settings");
   setIfFound(params, "pbk", SearchKey(forClients, "publicKey"));
-  SetIfGiven(params, "fp", textOf(SearchKey(forClients, "fingerprint")));
-  SetIfGiven(params, "pqv", textOf(SearchKey(forClients, "mldsa65Verify")));
-  params["spx"] = DeriveSpiderX(textOf(SearchKey(forClients, "spiderX")), clientKey);
+  SetIfGiven(params, "fp", TextOf(SearchKey(forClients, "fingerprint")));
+  SetIfGiven(params, "pqv", TextOf(SearchKey(forClients, "mldsa65Verify")));
+  params["spx"] = DeriveSpiderX(TextOf(SearchKey(forClients, "spiderX")), clientKey);
 }
 
 void ApplyExternalProxyTLSParams(const Endpoint& endpoint, LinkParams& params) {
@@ -70,11 +67,6 @@ void ApplyExternalProxyTLSParams(const Endpoint& endpoint, LinkParams& params) {
   SetIfGiven(params, "vcn", endpoint.VerifyPeerCertByName);
   SetIfGiven(params, "ech", endpoint.EchConfigList);
   SetIfGiven(params, "cs", endpoint.CipherSuites);
-}
-
-std::string JoinPinsInHex(std::vector<std::string> pins) {
-  for (std::string& pin : pins) pin = HysteriaPinHex(pin);
-  return Join(pins, ",");
 }
 
 }  // namespace subscription

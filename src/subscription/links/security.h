@@ -17,7 +17,4 @@ void ApplyShareRealityParams(const json::value& stream, std::string_view clientK
 // Replaces those TLS parameters that the endpoint overrides.
 void ApplyExternalProxyTLSParams(const Endpoint& endpoint, LinkParams& params);
 
-// Joins the pins with commas, each as 64 lower-case hex digits if it is a hash at all.
-std::string JoinPinsInHex(std::vector<std::string> pins);
-
 }  // namespace subscription

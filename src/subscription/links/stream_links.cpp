@@ -1,7 +1,9 @@
 #include "subscription/links/stream_links.h"
 
 #include "base/encoding.h"
+#include "base/host_port.h"
 #include "model/protocols/client_values.h"
+#include "subscription/collect/account.h"
 #include "subscription/links/masks.h"
 #include "subscription/links/security.h"
 #include "subscription/links/transport.h"
@@ -80,13 +82,11 @@ std::vector<std::string> buildEndpointLinks(const Entry& entry, Names& names, Li
 
 LinkParams streamParams(const Entry& entry) {
   const InboundView& inbound = *entry.Inbound;
-  const Client& client = entry.Client;
   LinkParams params = ShareNetworkParams(inbound);
   const bool isSecured = inbound.Security == "tls" || inbound.Security == "reality";
   params["security"] = isSecured ? inbound.Security : "none";
   if (inbound.Security == "tls") ApplyShareTLSParams(inbound.Stream, params);
-  if (inbound.Security == "reality")
-    ApplyShareRealityParams(inbound.Stream, client.SubID.empty() ? client.Email : client.SubID, params);
+  if (inbound.Security == "reality") ApplyShareRealityParams(inbound.Stream, SubKey(entry.Client), params);
   return params;
 }
 
@@ -130,8 +130,7 @@ std::vector<std::string> GenVlessLink(const Entry& entry, Names& names) {
   LinkParams params = streamParams(entry);
   params["encryption"] = VlessClientEncryption(inbound.Settings);
   if (inbound.Security == "reality") params[hybridKeyShare] = "true";
-  if (!inbound.Row.DisableFlow && VlessFlowAllowed(inbound.Network, inbound.Security, inbound.Settings))
-    SetIfGiven(params, "flow", entry.Client.Flow);
+  SetIfGiven(params, "flow", VlessFlow(entry, inbound.Security));
 
   // An id need not be a UUID: the core accepts any short text.
   return buildEndpointLinks(entry, names, std::move(params), [&](const Endpoint& endpoint) {

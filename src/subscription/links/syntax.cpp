@@ -51,12 +51,6 @@ std::string PathEscape(std::string_view text) {
   return escaped;
 }
 
-std::string JoinHostPort(std::string_view host, std::int64_t port) {
-  while (host.starts_with('[') || host.starts_with(']')) host.remove_prefix(1);
-  while (host.ends_with('[') || host.ends_with(']')) host.remove_suffix(1);
-  return host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
-}
-
 std::string WithServerDescription(std::string remark, std::string_view description) {
   if (!description.empty()) remark.append(descriptionMarker).append(Base64Encode(description));
   return remark;

@@ -19,9 +19,6 @@ std::string QueryEscape(std::string_view text);
 // Like UrlEncode, but keeps "$&+:=@".
 std::string PathEscape(std::string_view text);
 
-// Returns "host:port", with exactly one pair of brackets around an IPv6 address.
-std::string JoinHostPort(std::string_view host, std::int64_t port);
-
 // Appends the description in the form that Happ shows below a server's name, unless it is empty.
 std::string WithServerDescription(std::string remark, std::string_view description);
 

@@ -1,5 +1,6 @@
 #include "subscription/links/transport.h"
 
+#include "base/json_members.h"
 #include "model/stream/client_values.h"
 #include "subscription/links/masks.h"
 #include "subscription/links/xhttp.h"
@@ -7,30 +8,19 @@
 namespace subscription {
 namespace {
 
-// Returns null for a missing member, so that calls can be nested.
-const json::value& member(const json::value& object, std::string_view key) {
-  static const json::value missing;
-  const json::value* found = FindMember(object, key);
-  return found ? *found : missing;
-}
-
 void applyPathAndHost(const json::value& settings, LinkParams& params) {
-  const std::string_view host = FindText(settings, "host");
   params["path"] = FindText(settings, "path");
-  params["host"] = host.empty() ? SearchHost(FindMember(settings, "headers")) : host;
+  params["host"] = TransportHost(settings);
 }
 
-const json::value& tcpHeader(const json::value& stream) {
-  return member(member(stream, "tcpSettings"), "header");
-}
+const json::value& tcpHeader(const json::value& stream) { return At(At(stream, "tcpSettings"), "header"); }
 
 // Returns whether the TCP stream is disguised as HTTP.
 bool applyHttpHeader(const json::value& header, LinkParams& params) {
   if (FindText(header, "type") != "http") return false;
-  const json::value& request = member(header, "request");
-  if (const auto paths = Elements(request, "path"); !paths.empty())
-    params["path"] = paths[0].is_string() ? std::string_view(paths[0].get_string()) : "";
-  const std::string_view host = SearchHost(FindMember(member(header, "response"), "headers"));
+  const json::value& request = At(header, "request");
+  if (const auto paths = Elements(request, "path"); !paths.empty()) params["path"] = TextOf(&paths[0]);
+  const std::string_view host = SearchHost(FindMember(At(header, "response"), "headers"));
   params["host"] = host.empty() ? SearchHost(FindMember(request, "headers")) : host;
   return true;
 }
@@ -38,7 +28,7 @@ bool applyHttpHeader(const json::value& header, LinkParams& params) {
 // Returns the options that have no parameter of their own.
 json::object applyXhttp(const json::value& settings, LinkParams& params) {
   applyPathAndHost(settings, params);
-  if (member(settings, "mode").is_string()) params["mode"] = FindText(settings, "mode");
+  if (At(settings, "mode").is_string()) params["mode"] = FindText(settings, "mode");
   SetIfGiven(params, "x_padding_bytes", FindText(settings, "xPaddingBytes"));
   return settings.is_object() ? BuildXhttpExtra(settings.get_object()) : json::object();
 }
@@ -54,14 +44,14 @@ struct KcpShareFields {
 // Header and seed are masks nowadays. Older apps still expect them as parameters.
 KcpShareFields extractKcpShareFields(const json::value& stream) {
   constexpr std::string_view sameInLinks[] = {"dns", "dtls", "srtp", "utp", "wireguard"};
-  const json::value& settings = member(stream, "kcpSettings");
-  KcpShareFields fields{FindText(member(settings, "header"), "type"), FindText(settings, "seed"),
+  const json::value& settings = At(stream, "kcpSettings");
+  KcpShareFields fields{FindText(At(settings, "header"), "type"), FindText(settings, "seed"),
                         PositiveInteger(settings, "mtu"), PositiveInteger(settings, "tti")};
   if (fields.HeaderType == "none") fields.HeaderType = {};
-  for (const json::value& mask : Elements(member(stream, "finalmask"), "udp")) {
+  for (const json::value& mask : Elements(At(stream, "finalmask"), "udp")) {
     if (FindText(mask, "type") != "mkcp-legacy") continue;
-    const std::string_view header = FindText(member(mask, "settings"), "header");
-    if (header.empty()) fields.Seed = FindText(member(mask, "settings"), "value");
+    const std::string_view header = FindText(At(mask, "settings"), "header");
+    if (header.empty()) fields.Seed = FindText(At(mask, "settings"), "value");
     else if (header == "wechat") fields.HeaderType = "wechat-video";
     else if (std::ranges::count(sameInLinks, header)) fields.HeaderType = header;
   }
@@ -87,10 +77,10 @@ void applyKcpShareObj(const json::value& stream, VmessMembers& members) {
 // The two forms of links have different names for the service and the mode.
 void applyGrpc(const json::value& stream, std::string_view service, std::string_view mode,
                LinkParams& params) {
-  const json::value& settings = member(stream, "grpcSettings");
+  const json::value& settings = At(stream, "grpcSettings");
   params[service] = FindText(settings, "serviceName");
   params["authority"] = FindText(settings, "authority");
-  if (member(settings, "multiMode") == true) params[mode] = "multi";
+  if (At(settings, "multiMode") == true) params[mode] = "multi";
 }
 
 }  // namespace
@@ -100,13 +90,13 @@ LinkParams ShareNetworkParams(const InboundView& inbound) {
   const std::string& network = inbound.Network;
   LinkParams params{{"type", network}};
   if (network == "ws" || network == "httpupgrade") {
-    applyPathAndHost(member(stream, network + "Settings"), params);
+    applyPathAndHost(At(stream, network + "Settings"), params);
   } else if (network == "tcp") {
     if (applyHttpHeader(tcpHeader(stream), params)) params["headerType"] = "http";
   } else if (network == "grpc") {
     applyGrpc(stream, "serviceName", "mode", params);
   } else if (network == "xhttp" && FindObject(stream, "xhttpSettings")) {
-    if (json::object extra = applyXhttp(member(stream, "xhttpSettings"), params); !extra.empty())
+    if (json::object extra = applyXhttp(At(stream, "xhttpSettings"), params); !extra.empty())
       params["extra"] = SortedJson(std::move(extra));
   } else if (network == "kcp") {
     applyKcpShareParams(stream, params);
@@ -120,25 +110,19 @@ VmessMembers VmessNetworkMembers(const InboundView& inbound) {
   const std::string& network = inbound.Network;
   VmessMembers members{.Texts = {{"net", network}, {"type", "none"}}};
   if (network == "ws" || network == "httpupgrade") {
-    applyPathAndHost(member(stream, network + "Settings"), members.Texts);
+    applyPathAndHost(At(stream, network + "Settings"), members.Texts);
   } else if (network == "tcp") {
     members.Texts["type"] = FindText(tcpHeader(stream), "type");
     applyHttpHeader(tcpHeader(stream), members.Texts);
   } else if (network == "grpc") {
     applyGrpc(stream, "path", "type", members.Texts);
   } else if (network == "xhttp") {
-    members.Others = applyXhttp(member(stream, "xhttpSettings"), members.Texts);
+    members.Others = applyXhttp(At(stream, "xhttpSettings"), members.Texts);
   } else if (network == "kcp") {
     applyKcpShareObj(stream, members);
   }
   ApplyFinalMaskParams(stream, members.Texts);
   return members;
-}
-
-std::int64_t PositiveInteger(const json::value& object, std::string_view key) {
-  const json::value& number = member(object, key);
-  return number.is_number() ? static_cast<std::int64_t>(std::clamp(number.to_number<double>(), 0.0, 1e18))
-                            : 0;
 }
 
 }  // namespace subscription

@@ -18,7 +18,4 @@ struct VmessMembers {
 // Includes "net", "type" and the masks.
 VmessMembers VmessNetworkMembers(const InboundView& inbound);
 
-// Returns a number without its fraction, or 0 if the member is no number or less than 1.
-std::int64_t PositiveInteger(const json::value& object, std::string_view key);
-
 }  // namespace subscription

@@ -1,10 +1,12 @@
 #include "subscription/links/tunnel_links.h"
 
 #include "base/encoding.h"
+#include "base/host_port.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"
-#include "subscription/links/transport.h"
+#include "subscription/links/syntax.h"
 
 namespace subscription {
 namespace {

@@ -1,39 +1,36 @@
 #include "subscription/links/xhttp.h"
 
 #include "base/text.h"
+#include "model/stream/client_values.h"
 
 namespace subscription {
 namespace {
 
-struct TextOption {
-  std::string_view Key;
-  std::string_view Default = {};
-};
+constexpr std::string_view textOptions[] = {"mode",
+                                            "xPaddingBytes",
+                                            "uplinkHTTPMethod",
+                                            "sessionIDTable",
+                                            "sessionIDLength",
+                                            "seqPlacement",
+                                            "seqKey",
+                                            "uplinkDataPlacement",
+                                            "uplinkDataKey",
+                                            "uplinkChunkSize",
+                                            "scMaxEachPostBytes",
+                                            "scMinPostsIntervalMs"};
 
-constexpr TextOption textOptions[] = {{"mode"},
-                                      {"xPaddingBytes"},
-                                      {"uplinkHTTPMethod"},
-                                      {"sessionIDTable"},
-                                      {"sessionIDLength"},
-                                      {"seqPlacement"},
-                                      {"seqKey"},
-                                      {"uplinkDataPlacement"},
-                                      {"uplinkDataKey"},
-                                      {"uplinkChunkSize"},
-                                      {"scMaxEachPostBytes", "1000000"},
-                                      {"scMinPostsIntervalMs", "30"}};
-
-constexpr TextOption paddingOptions[] = {
-    {"xPaddingKey"}, {"xPaddingHeader"}, {"xPaddingPlacement"}, {"xPaddingMethod"}};
+constexpr std::string_view paddingOptions[] = {"xPaddingKey", "xPaddingHeader", "xPaddingPlacement",
+                                               "xPaddingMethod"};
 
 // Current and legacy name. Links carry both, for apps of any age.
 constexpr std::pair<std::string_view, std::string_view> renamedOptions[] = {
     {"sessionIDPlacement", "sessionPlacement"}, {"sessionIDKey", "sessionKey"}};
 
-void copyTexts(const json::object& settings, std::span<const TextOption> options, json::object& extra) {
-  for (const TextOption& option : options)
-    if (const std::string_view text = FindText(settings, option.Key); !text.empty() && text != option.Default)
-      extra[option.Key] = text;
+void copyTexts(const json::object& settings, std::span<const std::string_view> options, json::object& extra) {
+  for (const std::string_view option : options)
+    if (const std::string_view text = FindText(settings, option);
+        !text.empty() && !IsXhttpDefault(option, text))
+      extra[option] = text;
 }
 
 bool copyIfTrue(const json::object& settings, std::string_view key, json::object& extra) {
@@ -57,19 +54,6 @@ void copyHeaders(const json::object& settings, json::object& extra) {
   if (!kept.empty()) extra["headers"] = std::move(kept);
 }
 
-// The download stream is meant for clients, but it may have been pasted from a server's stream.
-void removeServerKeys(json::object& download) {
-  if (json::object* reality = FindObject(download, "realitySettings"))
-    for (const char* key : {"privateKey", "mldsa65Seed"}) reality->erase(key);
-  if (json::object* tls = FindObject(download, "tlsSettings")) {
-    tls->erase("echServerKeys");
-    const auto hasKey = [](const json::value& pair) {
-      return FindMember(pair, "key") || FindMember(pair, "keyFile");
-    };
-    if (std::ranges::any_of(Elements(*tls, "certificates"), hasKey)) tls->erase("certificates");
-  }
-}
-
 }  // namespace
 
 json::object BuildXhttpExtra(const json::object& settings) {
@@ -88,7 +72,6 @@ json::object BuildXhttpExtra(const json::object& settings) {
   copyIfTrue(settings, "noGRPCHeader", extra);
   copyIfFilled(settings, "xmux", extra);
   copyIfFilled(settings, "downloadSettings", extra);
-  if (json::object* download = FindObject(extra, "downloadSettings")) removeServerKeys(*download);
   copyHeaders(settings, extra);
   return extra;
 }

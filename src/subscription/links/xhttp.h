@@ -5,7 +5,7 @@
 
 namespace subscription {
 
-// Picks the options from "xhttpSettings". Leaves out defaults, and what concerns only the server.
+// Picks the options from "xhttpSettings". Leaves out defaults and the options of the server's side.
 json::object BuildXhttpExtra(const json::object& settings);
 
 }  // namespace subscription

@@ -17,10 +17,9 @@ json::array only(json::object outbound) {
 
 // It leads nowhere; apps show its name in their list.
 json::object genDummySocksConfig(const json::object& frame, const std::string& name) {
-  static const json::object outbound = ParseJsonObject(R"({
-    "protocol": "socks", "tag": "proxy", "settings": {"servers": [{"address": "127.0.0.1", "port": 1080}]}
-  })")
-                                           .value();
+  constexpr std::string_view text =
+      R"({"protocol": "socks", "tag": "proxy", "settings": {"servers": [{"address": "127.0.0.1", "port": 1080}]}})";
+  static const json::object outbound = ParseJsonObject(text).value();
   return Configuration(frame, name, only(outbound));
 }
 

@@ -1,14 +1,13 @@
 #include "subscription/xray/outbounds.h"
 
-#include "base/text.h"
+#include "base/host_port.h"
+#include "base/json_members.h"
 #include "model/links/reader.h"
 #include "model/protocols/client_values.h"
-#include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
+#include "subscription/collect/account.h"
 #include "subscription/collect/overrides.h"
-#include "subscription/links/security.h"
-#include "subscription/links/syntax.h"
-#include "subscription/links/transport.h"
+#include "subscription/xray/acceptable.h"
 #include "subscription/xray/stream.h"
 
 namespace subscription {
@@ -19,8 +18,7 @@ constexpr int hysteriaVersion = 2;  // the only one that the core accepts
 
 // An outbound in the making. Settings starts with the address and the port.
 struct Draft {
-  const InboundView& Inbound;
-  const ::Client& Client;
+  const subscription::Entry& Entry;
   const subscription::Endpoint& Endpoint;
   json::object Settings;
   json::object Stream;
@@ -28,40 +26,35 @@ struct Draft {
 };
 
 void genVnext(Draft& draft) {
-  draft.Settings.insert({{"id", draft.Client.ID},
-                         {"security", NormalizeVmessSecurity(draft.Client.Security)},
+  draft.Settings.insert({{"id", draft.Entry.Client.ID},
+                         {"security", NormalizeVmessSecurity(draft.Entry.Client.Security)},
                          {"level", userLevel}});
 }
 
 void genVless(Draft& draft) {
-  const InboundView& inbound = draft.Inbound;
-  draft.Settings.insert({{"id", ApplyVlessRoute(draft.Client.ID, draft.Endpoint.VlessRoute)},
-                         {"encryption", VlessClientEncryption(inbound.Settings)},
+  draft.Settings.insert({{"id", ApplyVlessRoute(draft.Entry.Client.ID, draft.Endpoint.VlessRoute)},
+                         {"encryption", VlessClientEncryption(draft.Entry.Inbound->Settings)},
                          {"level", userLevel}});
-  if (draft.Client.Flow.empty() || inbound.Row.DisableFlow ||
-      !VlessFlowAllowed(inbound.Network, FindText(draft.Stream, "security"), inbound.Settings))
-    return;
-  draft.Settings["flow"] = draft.Client.Flow;
+  const std::string_view flow = VlessFlow(draft.Entry, FindText(draft.Stream, "security"));
+  if (flow.empty()) return;
+  draft.Settings["flow"] = flow;
   if (!draft.Mux.empty()) draft.Mux["concurrency"] = -1;  // a flow can't multiplex TCP, only UDP
 }
 
 void genServer(Draft& draft) {
   json::object server = std::move(draft.Settings);
-  server.insert({{"password", draft.Client.Password}, {"level", userLevel}});
-  if (draft.Inbound.Row.Protocol == "shadowsocks") {
-    const std::string_view method = FindText(draft.Inbound.Settings, "method");
-    const std::string_view serverKey = FindText(draft.Inbound.Settings, "password");
-    server["method"] = method;
-    if (method.starts_with("2022") && !serverKey.empty())
-      server["password"] = fmt::format("{}:{}", serverKey, draft.Client.Password);
+  server.insert({{"password", draft.Entry.Client.Password}, {"level", userLevel}});
+  if (draft.Entry.Inbound->Row.Protocol == "shadowsocks") {
+    server["method"] = FindText(draft.Entry.Inbound->Settings, "method");
+    server["password"] = ShadowsocksPassword(draft.Entry);
   }
   draft.Settings = {{"servers", json::array({std::move(server)})}};
 }
 
 void genHy(Draft& draft) {
   draft.Settings["version"] = hysteriaVersion;
-  json::object hysteria{{"version", hysteriaVersion}, {"auth", draft.Client.Auth}};
-  if (const json::value* server = FindMember(draft.Inbound.Stream, "hysteriaSettings")) {
+  json::object hysteria{{"version", hysteriaVersion}, {"auth", draft.Entry.Client.Auth}};
+  if (const json::value* server = FindMember(draft.Entry.Inbound->Stream, "hysteriaSettings")) {
     if (const std::int64_t timeout = PositiveInteger(*server, "udpIdleTimeout"))
       hysteria["udpIdleTimeout"] = timeout;
     if (const json::object* masquerade = FindObject(*server, "masquerade"))
@@ -79,9 +72,8 @@ void genHy(Draft& draft) {
 }
 
 void genMasque(Draft& draft) {
-  json::object masque{{"user", draft.Client.Email}, {"pass", draft.Client.Password}};
-  if (const json::object* server = FindObject(draft.Inbound.Stream, "masqueSettings"))
-    if (const std::string_view path = FindText(*server, "path"); !path.empty()) masque["path"] = path;
+  json::object masque{{"user", draft.Entry.Client.Email}, {"pass", draft.Entry.Client.Password}};
+  SetIfGiven(masque, "path", FindText(At(draft.Entry.Inbound->Stream, "masqueSettings"), "path"));
   draft.Stream["masqueSettings"] = std::move(masque);
   draft.Stream["network"] = "masque";
   draft.Stream["security"] = "tls";
@@ -92,12 +84,12 @@ std::optional<json::object> genWireguard(const Entry& entry, const std::string& 
   const Client& client = entry.Client;
   if (client.PrivateKey.empty()) return std::nullopt;
   json::object peer{{"endpoint", address}, {"allowedIPs", json::array{"0.0.0.0/0", "::/0"}}};
-  if (!entry.Inbound->PublicKey.empty()) peer["publicKey"] = entry.Inbound->PublicKey;
-  if (!client.PreSharedKey.empty()) peer["preSharedKey"] = client.PreSharedKey;
+  SetIfGiven(peer, "publicKey", entry.Inbound->PublicKey);
+  SetIfGiven(peer, "preSharedKey", client.PreSharedKey);
   if (const std::int64_t seconds = KeepAliveSeconds(client); seconds > 0) peer["keepAlive"] = seconds;
 
   json::object settings{{"secretKey", client.PrivateKey}, {"peers", json::array({std::move(peer)})}};
-  if (!client.AllowedIPs.empty()) settings["address"] = json::value_from(client.AllowedIPs);
+  SetIfGiven(settings, "address", client.AllowedIPs);
   if (const std::int64_t mtu = PositiveInteger(entry.Inbound->Settings, "mtu")) settings["mtu"] = mtu;
   return json::object{{"protocol", "wireguard"}, {"tag", "proxy"}, {"settings", std::move(settings)}};
 }
@@ -108,41 +100,6 @@ json::object muxOf(const Endpoint& endpoint, const json::object& stream, const j
     if (auto own = ParseJsonObject(endpoint.MuxParams)) return *std::move(own);
   const json::object* xhttp = FindObject(stream, "xhttpSettings");
   return xhttp && xhttp->contains("xmux") ? json::object() : global;
-}
-
-// The core refuses unencrypted VLESS to a public address, unless it is written in the older, nested form.
-void nestUnencryptedVless(json::object& outbound) {
-  const json::object* stream = FindObject(outbound, "streamSettings");
-  const std::string_view security = stream ? FindText(*stream, "security") : "";
-  json::object* settings = FindObject(outbound, "settings");
-  if (FindText(outbound, "protocol") != "vless" || security == "tls" || security == "reality" || !settings ||
-      FindText(*settings, "encryption") != "none")
-    return;
-  json::object user = std::move(*settings);
-  json::object server{{"address", user["address"]}, {"port", user["port"]}};
-  user.erase("address");
-  user.erase("port");
-  server["users"] = json::array({std::move(user)});
-  *settings = {{"vnext", json::array({std::move(server)})}};
-}
-
-// The core refuses pins in base64, and the fingerprint "none".
-void mendTls(json::object& tls) {
-  if (FindText(tls, "fingerprint") == "none") tls.erase("fingerprint");
-  const std::vector<std::string> pins = CommaList(FindText(tls, "pinnedPeerCertSha256"));
-  if (!pins.empty()) tls["pinnedPeerCertSha256"] = JoinPinsInHex(pins);
-}
-
-// One value that the core refuses makes the whole configuration useless.
-json::object acceptable(json::object outbound) {
-  nestUnencryptedVless(outbound);
-  if (json::object* stream = FindObject(outbound, "streamSettings"))
-    if (json::object* tls = FindObject(*stream, "tlsSettings")) mendTls(*tls);
-  return outbound;
-}
-
-std::string_view withoutBrackets(std::string_view address) {
-  return address.starts_with('[') && address.ends_with(']') ? address.substr(1, address.size() - 2) : address;
 }
 
 }  // namespace
@@ -159,10 +116,9 @@ std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& en
   const auto writer = std::ranges::find(writers, protocol, [](const auto& row) { return row.first; });
   if (writer == std::end(writers)) return std::nullopt;
 
-  Draft draft{*entry.Inbound,
-              entry.Client,
+  Draft draft{entry,
               endpoint,
-              {{"address", withoutBrackets(endpoint.Address)}, {"port", port}},
+              {{"address", WithoutBrackets(endpoint.Address)}, {"port", port}},
               EndpointStream(stream, endpoint),
               muxOf(endpoint, stream, mux)};
   writer->second(draft);
@@ -170,15 +126,15 @@ std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& en
                         {"tag", "proxy"},
                         {"settings", std::move(draft.Settings)},
                         {"streamSettings", std::move(draft.Stream)}};
-  if (!draft.Mux.empty()) outbound["mux"] = std::move(draft.Mux);
-  return acceptable(std::move(outbound));
+  SetIfGiven(outbound, "mux", std::move(draft.Mux));
+  return AcceptableOutbound(std::move(outbound));
 }
 
 std::optional<json::object> ParsedExternalOutbound(std::string_view link) {
   auto parsed = ParseLink(link);
   if (!parsed) return std::nullopt;
   parsed->Outbound["tag"] = "proxy";
-  return acceptable(std::move(parsed->Outbound));
+  return AcceptableOutbound(std::move(parsed->Outbound));
 }
 
 }  // namespace subscription

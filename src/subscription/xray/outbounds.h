@@ -10,7 +10,7 @@ namespace subscription {
 std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& endpoint,
                                           const json::object& stream, const json::object& mux);
 
-// Returns nullopt if the link can't be read.
+// Returns nullopt if the link can't be read, or the core no longer has its transport.
 std::optional<json::object> ParsedExternalOutbound(std::string_view link);
 
 }  // namespace subscription

@@ -1,55 +1,45 @@
 #include "subscription/xray/stream.h"
 
+#include "base/json_members.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
+#include "subscription/collect/account.h"
 #include "subscription/collect/overrides.h"
 
 namespace subscription {
 namespace {
 
-// Returns null for a missing member.
-json::value memberOf(const json::value* object, std::string_view key) {
-  const json::value* member = object ? FindMember(*object, key) : nullptr;
-  return member ? *member : nullptr;
-}
-
-void setIfGiven(json::object& target, std::string_view key, std::string_view text) {
-  if (!text.empty()) target[key] = text;
-}
-
 std::string_view anyText(std::span<const json::value> list) {
-  const json::string* text = list.empty() ? nullptr : list[RandomBelow(std::ssize(list))].if_string();
-  return text ? std::string_view(*text) : "";
+  return list.empty() ? "" : TextOf(&list[RandomBelow(std::ssize(list))]);
 }
 
 // "allowInsecure" is not among them: the core refuses a configuration that has it.
-void putClientTLSVerification(json::object& tls, const json::value* settings) {
-  if (settings) setIfGiven(tls, "echConfigList", FindText(*settings, "echConfigList"));
-  setIfGiven(tls, "verifyPeerCertByName", VerifyPeerCertByNameValue(settings));
-  setIfGiven(tls, "pinnedPeerCertSha256", Join(PinnedSha256List(settings), ","));
+void putClientTLSVerification(json::object& tls, const json::value& settings) {
+  SetIfGiven(tls, "echConfigList", FindText(settings, "echConfigList"));
+  SetIfGiven(tls, "verifyPeerCertByName", VerifyPeerCertByNameValue(&settings));
+  SetIfGiven(tls, "pinnedPeerCertSha256", Join(PinnedSha256List(&settings), ","));
 }
 
 json::object tlsData(const json::value& server) {
-  json::object tls{{"serverName", memberOf(&server, "serverName")}, {"alpn", memberOf(&server, "alpn")}};
-  const json::value* forClients = FindMember(server, "settings");
-  if (json::value fingerprint = memberOf(forClients, "fingerprint"); fingerprint.is_string())
-    tls["fingerprint"] = std::move(fingerprint);
-  setIfGiven(tls, "cipherSuites", FindText(server, "cipherSuites"));
+  json::object tls{{"serverName", At(server, "serverName")}, {"alpn", At(server, "alpn")}};
+  const json::value& forClients = At(server, "settings");
+  if (const json::value& fingerprint = At(forClients, "fingerprint"); fingerprint.is_string())
+    tls["fingerprint"] = fingerprint;
+  SetIfGiven(tls, "cipherSuites", FindText(server, "cipherSuites"));
   putClientTLSVerification(tls, forClients);
   return tls;
 }
 
 json::object realityData(const json::value& server, const Client& client) {
-  const json::value* forClients = FindMember(server, "settings");
-  const std::string_view spiderX = forClients ? FindText(*forClients, "spiderX") : "";
+  const json::value& forClients = At(server, "settings");
   return {
       {"show", false},
-      {"publicKey", memberOf(forClients, "publicKey")},
-      {"fingerprint", memberOf(forClients, "fingerprint")},
-      {"mldsa65Verify", memberOf(forClients, "mldsa65Verify")},
-      {"spiderX", DeriveSpiderX(spiderX, client.SubID.empty() ? client.Email : client.SubID)},
+      {"publicKey", At(forClients, "publicKey")},
+      {"fingerprint", At(forClients, "fingerprint")},
+      {"mldsa65Verify", At(forClients, "mldsa65Verify")},
+      {"spiderX", DeriveSpiderX(FindText(forClients, "spiderX"), SubKey(client))},
       {"shortId", anyText(Elements(server, "shortIds"))},
       {"serverName", anyText(Elements(server, "serverNames"))},
   };
@@ -59,9 +49,8 @@ void dropServerOnlyOptions(json::object& transport) {
   for (const char* key : {"acceptProxyProtocol", "noSSEHeader", "scMaxBufferedPosts", "scStreamUpServerSecs",
                           "serverMaxHeaderBytes"})
     transport.erase(key);
-  for (const auto& [key, usual] :
-       {std::pair("scMaxEachPostBytes", "1000000"), {"scMinPostsIntervalMs", "30"}})
-    if (const std::string_view value = FindText(transport, key); value.empty() || value == usual)
+  for (const char* key : {"scMaxEachPostBytes", "scMinPostsIntervalMs"})
+    if (const std::string_view value = FindText(transport, key); value.empty() || IsXhttpDefault(key, value))
       transport.erase(key);
 }
 
@@ -86,8 +75,7 @@ void copyTransport(const InboundView& inbound, json::object& stream) {
 
 // The inbound's own port hopping wins over the global one.
 json::value masksOf(const InboundView& inbound, const json::object& global) {
-  json::value masks = memberOf(&inbound.Stream, "finalmask");
-  DropServerOnlyFinalMasks(masks);
+  json::value masks = At(inbound.Stream, "finalmask");
   UpgradeLegacyUDPHop(masks);
   if (global.empty()) return masks;
   json::object merged =
@@ -100,8 +88,8 @@ json::value masksOf(const InboundView& inbound, const json::object& global) {
 json::object ClientStream(const Entry& entry, const json::object& globalMasks) {
   const InboundView& inbound = *entry.Inbound;
   json::object stream;
-  setIfGiven(stream, "network", inbound.Network);
-  setIfGiven(stream, "security", inbound.Security);
+  SetIfGiven(stream, "network", inbound.Network);
+  SetIfGiven(stream, "security", inbound.Security);
   if (inbound.Security == "tls" && FindObject(inbound.Stream, "tlsSettings"))
     stream["tlsSettings"] = tlsData(inbound.Stream.at("tlsSettings"));
   if (inbound.Security == "reality" && FindObject(inbound.Stream, "realitySettings"))
@@ -119,7 +107,7 @@ json::object EndpointStream(json::object stream, const Endpoint& endpoint) {
   if (json::object* tls = FindObject(stream, "tlsSettings")) {
     const json::value verification = std::move((*tls)["settings"]);
     tls->erase("settings");
-    putClientTLSVerification(*tls, &verification);
+    putClientTLSVerification(*tls, verification);
     // The core ignores cipher suites under any other fingerprint.
     if (!FindText(*tls, "cipherSuites").empty() && FindText(*tls, "fingerprint").empty())
       (*tls)["fingerprint"] = "unsafe";

@@ -5,7 +5,7 @@
 
 namespace subscription {
 
-// Returns the client's side of the transport and security, without anything that only the server may know.
+// Returns the client's side of the transport and security.
 // REALITY's server name and short id are drawn anew on each call. `globalMasks` are added to the inbound's.
 json::object ClientStream(const Entry& entry, const json::object& globalMasks);
 

@@ -216,6 +216,7 @@ TEST(LinkReaderTest, AnOutboundNamesNothingOfThisMachine) {
       {vmess(R"({"net": "xhttp", "downloadSettings": )" + download + "}"), pointer, left},
       {R"(hy2://a@h?fm={"udp":[{"type":"noise","settings":{"%C5%BFcript":"/g"}}]})",
        "/streamSettings/finalmask/udp", R"([{"type": "noise", "settings": {}}])"},
+      {"hy2://a@h?mport=1,env:SECRET", "/streamSettings/finalmask/udp/0/settings/remotePorts", nullptr},
       {"trojan://p@env:SECRET:443", "/settings/servers/0/address", nullptr},
   });
 }
@@ -224,6 +225,7 @@ TEST(LinkReaderTest, RefusesWhatIsNoLink) {
   const std::pair<std::string, const char*> cases[] = {
       {"junk://a@h", "unsupported link scheme"},
       {"VLESS://a@h", "unsupported link scheme"},
+      {"vless://a@h?fm=" + std::string(400, '[') + std::string(400, ']'), "link is nested too deeply"},
       {"vless://a%zz@h", R"(invalid URL escape "%zz")"},
       {"vless://a@h#100%", R"(invalid URL escape "%")"},
       {"trojan://a@h:44x", R"(invalid port ":44x" after host)"},

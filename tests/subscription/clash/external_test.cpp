@@ -23,6 +23,10 @@ const std::pair<std::string, std::string> readable[] = {
                                    "host": "h", "path": "/p"})"),
      R"([{type: vmess, udp: true, server: a.org, port: 80, uuid: id, alterId: 0, cipher: aes-128-gcm, tls: false,
          network: ws, ws-opts: {path: /p, headers: {Host: h}}}])"},
+    {"vless://id@example.org?encryption=mlkem768x25519plus.native.0rtt.100-1-2." + key,
+     "[{type: vless, udp: true, uuid: id, tls: false, network: tcp, encryption: "
+     "mlkem768x25519plus.native.0rtt.100-1-2." +
+         key + "}]"},
     {"trojan://yes@example.org:443?sni=a.org&alpn=h2,http/1.1&type=grpc&serviceName=s",
      R"([{type: trojan, udp: true, password: 'yes', tls: true, servername: a.org, sni: a.org, alpn: [h2, http/1.1],
          network: grpc, grpc-opts: {grpc-service-name: s}}])"},
@@ -54,7 +58,10 @@ TEST_P(ClashExternalTest, LeavesOutWhatIsUnreadableOrUnusable) {
            "junk://x",
            "vless://id@example.org?type=kcp",
            "vless://id@example.org?security=tls&flow=xtls-rprx-direct",
+           "vless://id@example.org?security=tls&flow=any-other-long-name",
            "vless://id@example.org?encryption=auto",
+           "vless://id@example.org?encryption=mlkem768x25519plus.native.0rtt.100-1-2",
+           "vless://id@example.org?encryption=mlkem768x25519plus.native.0rtt." + key + "cut",
            "vless://example.org",
            "vmess://" + Base64Encode(R"({"add": "a.org", "id": "id"})"),
            "ss://unknown:pw@example.org:443",

@@ -157,6 +157,9 @@ TEST_P(ClashInboundsTest, WritesHysteriaAndTuic) {
            {type: udphop, settings: {remotePorts: '2000:3000'}}]}}})",
        R"([{type: hysteria2, udp: true, password: '123456', sni: a.org, alpn: [h2], skip-cert-verify: true,
            client-fingerprint: safari, fingerprint: '$PIN', obfs: salamander, obfs-password: mask, ports: 2000-3000}])"},
+      {"{protocol: hysteria, client: {auth: a}, stream: {finalmask: {quicParams: {udpHop: {ports: "
+       "1-2-70000}}}}}",
+       "[{type: hysteria2, udp: true, password: a}]"},
       {R"({protocol: hysteria, settings: {version: 2}, client: {auth: a},
            stream: {finalmask: {udp: [{type: salamander, settings: {password: mask, packetSize: 100-1200}}]}},
            endpoints: [{dest: example.org, allowInsecure: true, pinnedPeerCertSha256: [$KEY_HEX]}]})",

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
+#include "base/text.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
 #include "subscription/subscription_fixture.h"
@@ -23,6 +24,10 @@ TEST(ExternalBodyTest, KeepsTheLinksOfPlainAndEncodedBodies) {
   folded.insert(20, "\r\n ");
   for (const std::string& body : {plain, folded, Base64Encode(plain, Base64::UrlUnpadded)})
     EXPECT_THAT(DecodeSubscriptionBody(body), ElementsAre("vless://one?~~~", "trojan://two"));
+}
+
+TEST(ExternalBodyTest, AFloodOfTinyLinksIsCut) {
+  EXPECT_EQ(DecodeSubscriptionBody(Join(Texts(50'000, "wg://"), "\n")).size(), 10'000);
 }
 
 class ExternalSourcesTest : public test::SubscriptionTest {

@@ -100,6 +100,16 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
            realityKey + R"(", "fingerprint": "chrome"}}},
            "endpoint": {"isHost": true, "dest": "h", "sni": "host"}})",
        "/streamSettings/realitySettings/serverName", R"("host")"},
+      {R"({"protocol": "vless", "stream": {"network": "tcp", "security": "reality", "realitySettings": {
+             "settings": {"publicKey": ")" +
+           realityKey + R"("}}},
+           "endpoint": {"isHost": true, "dest": "h", "fingerprint": "unsafe"}})",
+       "/streamSettings/realitySettings/fingerprint", R"("chrome")"},
+      {R"({"protocol": "trojan", "stream": {"network": "xhttp", "xhttpSettings": {"downloadSettings": {"security": "tls",
+             "tlsSettings": {"allowInsecure": true, "fingerprint": "netscape", "pinnedPeerCertSha256": [")" +
+           zeros + R"("]}}}}})",
+       "/streamSettings/xhttpSettings/downloadSettings/tlsSettings",
+       R"({"pinnedPeerCertSha256": ")" + hex + R"("})"},
       {R"({"protocol": "vmess", "client": {"security": "zero"}, "endpoint": {"dest": "cdn", "port": 80}})",
        "/settings",
        R"({"address": "cdn", "port": 80, "id": "00000000-0000-4000-8000-000000000001", "security": "auto", "level": 8})"},
@@ -146,7 +156,7 @@ TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWinsAndComesLast) {
   Content content{.Exists = true,
                   .Entries = {entryOf(R"({"protocol": "masque", "client": {"email": "ann"}, "stream": {
     "masqueSettings": {"path": "/p"},
-    "finalmask": {"tcp": [{"type": "filter"}], "udp": [{"type": "udphop", "settings": {"remotePorts": "1-2"}}]}}})")}};
+    "finalmask": {"udp": [{"type": "udphop", "settings": {"remotePorts": "1-2"}}]}}})")}};
   SubJsonService service({.SubJsonMux = R"({"enabled": true})",
                           .SubJsonFinalMask = R"({"udp": [{"type": "udphop"}, {"type": "noise"}]})"},
                          Database(), Wings().Subscriptions.JsonRouting);
@@ -162,6 +172,7 @@ TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {
   Content content{.Entries = {entryOf(R"({"protocol": "trojan"})", {.Remark = "own"})},
                   .External = {{std::string("vless://") + uuid + "@example.org:80", "", "ann"},
                                {"junk://x", "junk"},
+                               {"trojan://p@example.org:443?type=h2", "removed"},
                                {"trojan://p@example.org:443?fp=none", "named"}},
                   .Info = {InfoEntry::Info, "info"}};
   EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named"));

@@ -1,0 +1,73 @@
+#include "subscription/collect/shareable_stream.h"
+
+#include "base/json_members.h"
+#include "base/text.h"
+#include "model/stream/client_values.h"
+#include "model/stream/finalmask.h"
+#include "model/stream/rules.h"
+
+namespace subscription {
+namespace {
+
+constexpr std::string_view securitySettings[] = {"tlsSettings", "tlsConfig", "realitySettings"};
+constexpr std::string_view secrets[] = {"privateKey", "mldsa65Seed", "echServerKeys", "masterKeyLog"};
+constexpr std::string_view certificateKeys[] = {"key", "keyFile"};
+
+// The core ignores the case of member names.
+bool isAmong(std::span<const std::string_view> names, std::string_view key) {
+  return std::ranges::any_of(names, [&](std::string_view name) { return EqualIgnoringCase(name, key); });
+}
+
+// A certificate without a key is an authority that clients are to trust.
+bool hasCertificateKey(const json::value& certificates) {
+  if (!certificates.is_array()) return false;
+  for (const json::value& certificate : certificates.get_array())
+    if (certificate.is_object())
+      for (const auto& member : certificate.get_object())
+        if (isAmong(certificateKeys, member.key())) return true;
+  return false;
+}
+
+void removeSecrets(json::object& security) {
+  for (auto member = security.begin(); member != security.end();) {
+    if (isAmong(secrets, member->key()) || hasCertificateKey(member->value()))
+      member = security.erase(member);
+    else ++member;
+  }
+}
+
+// A REALITY inbound runs without its TCP masks. Fragmenting is the only one that needs no counterpart.
+void dropMasksThatRealityLacks(json::object& stream) {
+  json::object* finalmask = FindObject(stream, "finalmask");
+  json::array* masks = finalmask ? FindArray(*finalmask, "tcp") : nullptr;
+  if (!masks || FindText(stream, "security") != "reality") return;
+  const auto needsServer = [](const json::value& mask) { return FindText(mask, "type") != "fragment"; };
+  masks->erase(std::remove_if(masks->begin(), masks->end(), needsServer), masks->end());
+}
+
+// If both sides offer "h2" they agree on it, and these transports can't speak it.
+void offerOnlyHttp1ForUpgrades(json::object& stream) {
+  const std::string_view network = FindText(stream, "network");
+  json::object* tls = FindObject(stream, "tlsSettings");
+  if (!tls || (network != "ws" && network != "httpupgrade")) return;
+  if (std::ranges::count(TextsOf(At(*tls, "alpn")), "http/1.1")) (*tls)["alpn"] = json::array(1, "http/1.1");
+}
+
+}  // namespace
+
+json::object ShareableStream(json::object stream) {
+  dropMasksThatRealityLacks(stream);
+  StripIncompleteXmcMasks(stream);
+  LiftXhttpSessionIDKeys(stream);
+  offerOnlyHttp1ForUpgrades(stream);
+  if (json::value* masks = FindMember(stream, "finalmask")) DropEmptyRandPackets(*masks);
+
+  // Masks and XHTTP's download stream are passed on whole, and may have been pasted from a server's settings.
+  VisitObjects(stream, [](std::string_view key, json::object& object) {
+    if (isAmong(securitySettings, key)) removeSecrets(object);
+    if (EqualIgnoringCase(key, "finalmask")) DropServerOnlyFinalMasks(object);
+  });
+  return stream;
+}
+
+}  // namespace subscription
