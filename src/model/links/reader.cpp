@@ -19,7 +19,7 @@ constexpr std::pair<std::string_view, Reader> readers[] = {
     {"wireguard://", ParseWireguard}, {"wg://", ParseWireguard}};
 
 // Indenting a deep document multiplies its size, and inside a configuration it may not parse any more.
-constexpr int deepestStream = 20;
+constexpr int deepestStream = 32;
 
 // Members whose value is a path that the core opens. A link can bring them along in "downloadSettings" and in
 // its masks.
