@@ -11,7 +11,7 @@
 
 namespace subscription {
 
-// Returns the share links in a subscription's body, which may be in base64.
+// Returns the share links in a subscription's body, which may be in base64; at most the first 10,000.
 std::vector<std::string> DecodeSubscriptionBody(std::string_view body);
 
 class ExternalSources {

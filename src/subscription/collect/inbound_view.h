@@ -22,11 +22,12 @@ struct TunnelIdentity {
 // An inbound that only listens internally and is the fallback of another one appears as clients reach it:
 // with that inbound's listen address, port, security and external proxies.
 //
-// Settings and Stream hold the server's secrets. Copy members out of them by name, never wholesale.
+// Settings holds the server's secrets, and Stream options of the server's side. Copy members out of them by
+// name, never wholesale.
 struct InboundView {
   Inbound Row;  // with empty Settings and StreamSettings
   json::value Settings;  // always an object; without "clients"
-  json::value Stream;  // always an object; without "externalProxy"
+  json::value Stream;  // always an object; from ShareableStream, and without "externalProxy"
   std::string Network;  // Stream's "network", or ""
   std::string Security;  // Stream's "security", or ""
   std::string PublicKey;  // derived from the "secretKey" of a WireGuard inbound; "" if that fails
