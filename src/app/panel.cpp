@@ -78,8 +78,10 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
 Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
+  // First, so that the panel gets a port that both want. Again, as subscriptions may give up their old one.
+  const bool isListening = listen().has_value();
   subscriptions_.Start();
-  TRY(listen());
+  if (!isListening) TRY(listen());
   if (!begun_) Wings.Upkeep.RemoveLeftovers();  // with the port, we know that no other panel works there
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());

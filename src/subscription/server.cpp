@@ -1,5 +1,7 @@
 #include "subscription/server.h"
 
+#include <sys/resource.h>
+
 #include "base/logger.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
@@ -11,6 +13,13 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t workers = 2 * ExternalSources::MostWaiting;
 constexpr int secondsBetweenAttempts = 5;
+
+// The panel, its database and the core's API need descriptors and memory too.
+std::size_t mostConnections() {
+  constexpr rlim_t plenty = 4096;
+  rlimit limit = {};
+  return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? std::min(limit.rlim_cur / 2, plenty) : plenty;
+}
 
 // Returns null for plain HTTP.
 std::shared_ptr<web::ServerTls> loadTls(const AllSetting& settings, const Clock& clock) {
@@ -52,18 +61,19 @@ void Server::tryToServe() {
 }
 
 Result<void> Server::serve() {
-  if (!TRY(sources_.Settings.Get<&AllSetting::SubEnable>())) {
+  const AllSetting settings = TRY(sources_.Settings.GetAllSetting());
+  if (!settings.SubEnable) {
     closeListener();
     return {};
   }
-  const auto site = TRY(Site::Open(sources_));
-  const AllSetting& settings = site->Settings();
   TRY(listen(settings));
+  const auto site = TRY(Site::Open(sources_));
   if (!workers_) workers_.emplace(workers);
 
   const web::ServerOptions options{
       .Tls = loadTls(settings, clock_),
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
+      .MostConnections = mostConnections(),
       .StallLimit = 30s,
   };
   server_ = TRY(web::Server::Start(

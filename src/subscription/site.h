@@ -33,8 +33,6 @@ class Site {
   // Reads the settings that hold until the next restart.
   static Result<std::shared_ptr<Site>> Open(Sources sources);
 
-  const AllSetting& Settings() const { return settings_; }
-
   web::Response Answer(web::Request& request);
 
   // Whether the request is for an embedded file, which Answer sends without blocking.

@@ -75,6 +75,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   std::string headOf(const Response& response, std::size_t size, bool keep) const;
   void finishLater(Answer response) const;
   bool crowdsOutOthers(Moment now) const;
+  bool isBetweenRequests() { return idle_ && served_ && !stream_.Peek(); }
 
   Loop& loop_;
   const std::shared_ptr<const Site> site_;
@@ -307,13 +308,13 @@ bool HttpConnection::crowdsOutOthers(Moment now) const {
 }
 
 void HttpConnection::Look(Moment now) {
-  if (stream_.IsLate(now) || crowdsOutOthers(now)) Cut();
+  if (stream_.IsLate(now) || crowdsOutOthers(now) || (site_->IsFull() && isBetweenRequests())) Cut();
   else if (answered_ && stream_.IsGone()) caller_.Cancel();
 }
 
 // A request that has already arrived, or may come on a new connection, is still answered.
 void HttpConnection::ShutDown() {
-  if (idle_ && served_ && !stream_.Peek()) Cut();
+  if (isBetweenRequests()) Cut();
   else if (idle_) stream_.Allow(lastChance);
 }
 

@@ -1,6 +1,8 @@
 // Serves the requests of one HTTP connection, one after the other. Internal to the server.
 #pragma once
 
+#include <atomic>
+
 #include "web/loop.h"
 #include "web/server.h"
 
@@ -13,6 +15,9 @@ struct Site {
   Handler Answer;
   WorkerPool& Workers;
   mutable std::atomic<std::size_t> WaitingForBodies = 0;  // workers
+  mutable std::atomic<std::size_t> Connections = 0;
+
+  bool IsFull() const { return Connections >= Options.MostConnections; }
 };
 
 // Takes ownership of the socket and completes when the connection closes.

@@ -19,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto betweenLooks = 250ms;
-constexpr auto pauseWithoutDescriptors = 100ms;
+constexpr auto pauseWithoutRoom = 100ms;
 
 void logFault(std::exception_ptr fault) {
   if (!fault) return;
@@ -111,20 +111,37 @@ class SocketServer final : public Server {
 
   Task<> accept() {
     while (arrivals_->is_open()) {
+      if (site_->IsFull()) {
+        co_await waitForRoom();
+        continue;
+      }
       sockaddr_storage address;
       socklen_t size = sizeof address;
       const int socket = accept4(arrivals_->native_handle(), reinterpret_cast<sockaddr*>(&address), &size,
                                  SOCK_NONBLOCK | SOCK_CLOEXEC);
       if (socket >= 0) {
-        Loop& loop = *loops_[next_++ % loops_.size()];
-        asio::co_spawn(loop.Context, ServeHttp(loop, site_, socket, textOf(address, size)), logFault);
+        serve(socket, textOf(address, size));
       } else if (errno == EAGAIN) {
         co_await arrivals_->async_wait(AsyncDescriptor::wait_read, awaited);
       } else if (errno != ECONNABORTED && errno != EINTR) {  // out of descriptors: some will be freed
-        Timer pause(loops_.front()->Context, pauseWithoutDescriptors);
-        co_await pause.async_wait(awaited);
+        co_await waitForRoom();
       }
     }
+  }
+
+  Task<> waitForRoom() {
+    Timer pause(loops_.front()->Context, pauseWithoutRoom);
+    co_await pause.async_wait(awaited);
+  }
+
+  void serve(int socket, std::string remoteAddress) {
+    Loop& loop = *loops_[next_++ % loops_.size()];
+    ++site_->Connections;
+    asio::co_spawn(loop.Context, ServeHttp(loop, site_, socket, std::move(remoteAddress)),
+                   [site = site_](std::exception_ptr fault) {
+                     --site->Connections;
+                     logFault(fault);
+                   });
   }
 
   const std::shared_ptr<const Listener> listener_;

@@ -73,6 +73,20 @@ TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
   EXPECT_TRUE(web::Listener::Open("127.0.0.1", port));
 }
 
+TEST_P(SubscriptionServerTest, ThePanelGetsAPortThatBothWant) {
+  test::RunningPanel& panel = startWithClient();
+  const std::uint16_t contested = test::FreePort();
+  restartWith(panel, {{"webPort", std::to_string(contested)}, {"subPort", std::to_string(contested)}});
+  panel.Port = contested;
+  EXPECT_EQ(panel.Get("/inbounds/list")["success"], true);
+
+  restartWith(panel, {{"subPort", std::to_string(panel.SubPort)}});
+  std::swap(panel.Port, panel.SubPort);
+  restartWith(panel, {{"webPort", std::to_string(panel.Port)}, {"subPort", std::to_string(panel.SubPort)}});
+  EXPECT_EQ(panel.Get("/inbounds/list")["success"], true);
+  EXPECT_THAT(links(panel.SubPort), HasSubstr("vless://"));
+}
+
 TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
   test::RunningPanel& panel = startWithClient();
   const test::TemporaryFolder folder;

@@ -52,6 +52,22 @@ TEST_F(ServerTest, AnswersSeveralRequestsOnOneConnection) {
   EXPECT_EQ(line.ReadToEnd(), "");
 }
 
+TEST_F(ServerTest, WhenFullItMakesRoomByClosingIdleConnections) {
+  start(repeatBody, {.MostConnections = 2});
+  Line busy(port());
+  busy.Send("POST / HTTP/1.1\r\nContent-Length: 2\r\n\r\na");
+  Line idle(port());
+  idle.Send("GET / HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(idle.ReadAnswer().Status, 200);
+
+  Line waiting(port());
+  waiting.Send("GET / HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(waiting.ReadAnswer().Status, 200);
+  EXPECT_EQ(idle.ReadToEnd(), "");
+  busy.Send("b");
+  EXPECT_EQ(busy.ReadAnswer().Body, "ab");
+}
+
 TEST_F(ServerTest, ReadsBodiesInEveryForm) {
   start(repeatBody);
   const std::string big(90'000, 'x');
