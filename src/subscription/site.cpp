@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/logger.h"
+#include "base/panic.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "subscription/links/syntax.h"
@@ -93,7 +94,13 @@ Site::Site(Sources sources, AllSetting settings, Metadata metadata)
       answer_(web::Around({web::CheckDomain(settings_.SubDomain)},
                           [this](web::Request& request) { return route(request); })) {}
 
-web::Response Site::Answer(web::Request& request) { return answer_(request); }
+// The web server would log an exception with the request's path.
+web::Response Site::Answer(web::Request& request) {
+  web::Response response = web::Bare(500);
+  if (const auto panic = CatchPanic([&] { response = answer_(request); }))
+    logger::Error("sub: request failed: {}\n{}", panic->Text, panic->Stack);
+  return response;
+}
 
 web::Response Site::route(web::Request& request) {
   if (request.Method != "GET" && request.Method != "HEAD") return web::Bare(404);

@@ -133,6 +133,12 @@ TEST_P(SiteTest, UnknownAndHostileIdsGetNothingAndStayOutOfTheLog) {
   EXPECT_THAT(Join(logger::GetLogs(1000, "debug"), "\n"), Not(HasSubstr("secret")));
 }
 
+TEST_P(SiteTest, AnExceptionDoesNotReachTheWebServerWhichWouldLogThePath) {
+  // Without a link, the fixture's IsAnyOnline throws.
+  Execute(R"(UPDATE inbounds SET stream_settings = '{"network": "xdrive"}')");
+  EXPECT_EQ(get("/sub/sub?html=1").Status, 500);
+}
+
 TEST_P(SiteTest, AFailedReadIsNeverAnEmptySubscription) {
   for (const char* target : {"/sub/sub", "/clash/sub", "/sub/sub?format=info"})
     for (int step = 0;; ++step) {

@@ -15,6 +15,10 @@ constexpr std::size_t shortestHwid = 6;  // bytes
 constexpr std::size_t longestText = 512;  // characters
 constexpr std::size_t mostSightings = 10'000;  // between two calls of StoreSightings
 
+// Any subscriber can make up devices, and must neither fill the disk nor crowd out the others' sightings.
+constexpr std::ptrdiff_t mostSightingsOfSubId = 100;
+constexpr std::int64_t mostDevicesWithoutLimit = 1000;
+
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
 std::string trimHwidMeta(const std::string& text) {
   const std::string trimmed = Trim(text);
@@ -83,7 +87,8 @@ Result<HwidGateResult> judge(db::Handle& handle, const ClientHwid& device, std::
 // The limit, or the client itself, may have changed since the device was seen.
 Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device) {
   if (TRY(refresh(transaction, device)) || TRY(effectiveLimit(transaction, device.SubID)) != 0) return {};
-  TRY(db::Insert(transaction, device, "ON CONFLICT DO NOTHING"));
+  if (TRY(countDevices(transaction, device.SubID)) < mostDevicesWithoutLimit)
+    TRY(db::Insert(transaction, device, "ON CONFLICT DO NOTHING"));
   return {};
 }
 
@@ -166,7 +171,9 @@ Result<HwidGateResult> Devices::admitNew(const ClientHwid& device) {
 
 void Devices::remember(ClientHwid device) {
   const std::lock_guard lock(mutex_);
-  if (sightings_.size() >= mostSightings) return;
+  const auto first = sightings_.lower_bound({device.SubID, ""});
+  const auto end = sightings_.lower_bound({device.SubID + '\0', ""});
+  if (sightings_.size() >= mostSightings || std::distance(first, end) >= mostSightingsOfSubId) return;
   ClientHwid& known = sightings_[{device.SubID, device.HwidHash}];
   if (known.FirstSeen) device.FirstSeen = known.FirstSeen;
   known = std::move(device);

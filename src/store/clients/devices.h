@@ -64,7 +64,8 @@ class Devices {
 
   // Call for every fetch of a subscription. Admits or refuses the device; a refusal is a result, not an
   // error. Only a new device that takes a free slot is written at once, and may wait for the database. All
-  // other admitted devices are remembered for StoreSightings, even if there is no limit.
+  // other admitted devices are remembered for StoreSightings; without a limit, a subscription id's first
+  // thousand.
   Result<HwidGateResult> EnforceHwidForSubID(const std::string& subId, const HwidRequest& request);
 
   // Stores the devices that were seen since the last call, in one transaction. Logs a failure.

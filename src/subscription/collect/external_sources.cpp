@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "base/unicode.h"
 #include "model/links/reader.h"
 #include "store/clients/external_links.h"
 
@@ -21,6 +22,14 @@ constexpr std::size_t largestBody = 2 << 20;
 // each becomes a whole configuration.
 constexpr std::size_t mostLinks = 10'000;
 
+// One line that is not text may make an app refuse the whole subscription. The name is escaped later.
+bool isLink(std::string_view line) {
+  if (line.starts_with('#') || !line.contains("://") || line.contains('\0')) return false;
+  std::string_view rest = line.substr(0, line.find('#'));
+  while (const std::size_t size = CharacterSize(rest)) rest.remove_prefix(size);
+  return rest.empty();
+}
+
 // Returns the scheme and host. The rest of the URL is a credential.
 std::string originOf(std::string_view url) {
   const std::size_t start = std::min(url.find("://"), url.size());
@@ -34,8 +43,7 @@ std::string originOf(std::string_view url) {
 std::vector<std::string> DecodeSubscriptionBody(std::string_view body) {
   std::vector<std::string> links;
   for (const std::string& line : Split(UnwrapSubscriptionBody(body), '\n')) {
-    if (std::string link = Trim(line); !link.starts_with('#') && link.contains("://"))
-      links.push_back(std::move(link));
+    if (std::string link = Trim(line); isLink(link)) links.push_back(std::move(link));
     if (links.size() == mostLinks) break;
   }
   return links;

@@ -2,6 +2,7 @@
 
 #include "base/random.h"
 #include "base/text.h"
+#include "model/inbounds/host_groups.h"
 #include "subscription/collect/cidr.h"
 
 namespace subscription {
@@ -9,10 +10,6 @@ namespace {
 
 std::string_view subTypeOf(Format format) {
   return format == Format::Links ? "raw" : format == Format::Json ? "json" : "clash";
-}
-
-std::string groupKeyOf(const Host& host) {
-  return host.GroupId.empty() ? fmt::format("fallback_{}", host.Id) : host.GroupId;
 }
 
 std::vector<std::string> withoutEmpty(std::vector<std::string> texts) {
@@ -93,7 +90,7 @@ std::vector<Endpoint> HostEndpoints::Of(const Host& host, const std::string& add
 std::string HostEndpoints::endpointSni(const Host& host) {
   if (host.Snis.size() < 2) return host.Sni;
   const std::string& drawn = host.Snis[RandomBelow(std::ssize(host.Snis))];
-  return host.SniSharedRandom ? sharedGroupSni_.try_emplace(groupKeyOf(host), drawn).first->second : drawn;
+  return host.SniSharedRandom ? sharedGroupSni_.try_emplace(HostGroupKey(host), drawn).first->second : drawn;
 }
 
 std::unordered_map<std::int64_t, HostEntryOrder> OrderHosts(std::vector<const InboundView*> inbounds) {
@@ -101,7 +98,7 @@ std::unordered_map<std::int64_t, HostEntryOrder> OrderHosts(std::vector<const In
   std::unordered_map<std::string, HostEntryOrder> groups;
   for (const InboundView* inbound : inbounds)
     for (const Host& host : inbound->Hosts) {
-      const std::string key = groupKeyOf(host);
+      const std::string key = HostGroupKey(host);
       HostEntryOrder& group = groups.try_emplace(key, host.SortOrder, host.Remark, key).first->second;
       group.SortOrder = std::min(group.SortOrder, host.SortOrder);
     }
@@ -109,7 +106,7 @@ std::unordered_map<std::int64_t, HostEntryOrder> OrderHosts(std::vector<const In
   std::unordered_map<std::int64_t, HostEntryOrder> orders;
   for (const InboundView* inbound : inbounds)
     for (const Host& host : inbound->Hosts) {
-      HostEntryOrder& order = orders[host.Id] = groups[groupKeyOf(host)];
+      HostEntryOrder& order = orders[host.Id] = groups[HostGroupKey(host)];
       order.InboundSort = inbound->Row.SubSortIndex;
       order.InboundId = inbound->Row.Id;
       order.HostId = host.Id;

@@ -13,8 +13,7 @@ void warnSuppressedForwardedHeaders(const std::string& names, const std::string&
   if (hasWarned.test_and_set()) return;
   logger::Warning(
       "sub: ignoring {} from {} because it is outside trustedProxyCIDRs; subscription URLs will use the "
-      "request "
-      "host. Add the proxy to that setting, or set subURI, if the generated links look wrong.",
+      "request host. Add the proxy to that setting, or set subURI, if the generated links look wrong.",
       names, peer);
 }
 

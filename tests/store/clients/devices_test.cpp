@@ -63,6 +63,18 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_FALSE(Devices->HwidSlotStatusForSubID("").value());
 }
 
+TEST_P(DevicesTest, MadeUpOnesNeitherFillTheDiskNorCrowdOutOthers) {
+  Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'");
+  for (int second = 0; second < 12; ++second) {
+    for (int i = 0; i < 150; ++i)
+      ASSERT_TRUE(
+          Devices->EnforceHwidForSubID("s", {.Hwid = fmt::format("made-up {} {}", second, i)})->Allowed);
+    EXPECT_EQ(Enter("phone1", "t"), "allowed");
+    EXPECT_EQ(Devices->ListClientHwids("a")->size(), std::min(100 * (second + 1), 1000));
+  }
+  EXPECT_EQ(Devices->ListClientHwids("c")->at(0).LastSeen, Now);
+}
+
 TEST_P(DevicesTest, ALowerLimitKeepsTheLatest) {
   for (const char* device : {"phone1", "phone2", "phone3", "phone1"}) Enter(device);
   Limit("a", 3);

@@ -30,6 +30,11 @@ TEST(ExternalBodyTest, AFloodOfTinyLinksIsCut) {
   EXPECT_EQ(DecodeSubscriptionBody(Join(Texts(50'000, "wg://"), "\n")).size(), 10'000);
 }
 
+TEST(ExternalBodyTest, LinesThatAreNotTextAreDropped) {
+  using namespace std::string_literals;
+  EXPECT_THAT(DecodeSubscriptionBody("a://\0\na://\xff#name\na://é#\xff"s), ElementsAre("a://é#\xff"));
+}
+
 class ExternalSourcesTest : public test::SubscriptionTest {
  protected:
   ExternalSources& sources() { return Wings().Subscriptions.External; }
