@@ -26,7 +26,9 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   assert.equal(new URL(await opens('Clash')).searchParams.get('url'), `${address}/clash/key`)
 
   await page.getByText('Single links').click()
-  await page.getByRole('group', { name: 'VLESS · Berlin-anna' }).getByRole('button', { name: 'QR code' }).click()
+  const link = page.getByRole('group', { name: 'VLESS · Berlin-anna' })
+  await link.getByText(`localhost:${inbound.port}`, { exact: true }).waitFor()
+  await link.getByRole('button', { name: 'QR code' }).click()
   assert.equal(await page.getByRole('img', { name: 'QR' }).count(), 1)
 
   await panel.post('clients/updateTraffic/anna', { upload: 2 ** 30, download: 0 })

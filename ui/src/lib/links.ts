@@ -40,6 +40,18 @@ export function titleOf(link: string) {
   return [protocols[scheme] ?? scheme, remarkOf(link)].filter(Boolean).join(' · ')
 }
 
+/** "example.com:443", which tells apart links of the same name. None if the link can't be read. */
+export function endpointOf(link: string): string | undefined {
+  try {
+    if (link.startsWith('vpn://')) return /^Endpoint = (.+)$/m.exec(unpacked(link))?.[1]
+    if (!link.startsWith('vmess://')) return /^\w+:\/\/[^@?#]*@([^/?#]+)/.exec(link)?.[1]
+    const { add, port } = JSON.parse(unpacked(link))
+    return add.includes(':') && !add.startsWith('[') ? `[${add}]:${port}` : `${add}:${port}`
+  } catch {
+    return undefined
+  }
+}
+
 /** Whether a link or a subscription's address leads to the device that opens it. */
 export function isLocal(link: string) {
   const host = /^\w+:\/\/(?:[^@/?#]*@)?(\[.*?\]|[^:/?#]*)/.exec(link)?.[1] ?? ''

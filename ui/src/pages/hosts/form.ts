@@ -56,7 +56,6 @@ const main = (inbounds: InboundOption[]): Field<any>[] => [
     type: 'number',
     min: 1,
     max: 100,
-    half: true,
     when: ({ hosts }) => hosts?.some((entry: string) => entry.includes('/')),
   },
 ]
