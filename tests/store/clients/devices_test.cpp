@@ -64,7 +64,7 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
 }
 
 TEST_P(DevicesTest, MadeUpOnesNeitherFillTheDiskNorCrowdOutOthers) {
-  Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'"));
   for (int second = 0; second < 12; ++second) {
     for (int i = 0; i < 150; ++i)
       ASSERT_TRUE(
