@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr std::string_view scheme = "vmess://";
+
 // Members that mean the same as the query parameter of that name in other links.
 constexpr std::string_view sharedKeys[] = {"host", "path", "authority", "sni", "fp", "alpn",
                                            "ech",  "vcn",  "pcs",       "cs",  "fm"};
@@ -110,10 +112,16 @@ std::string vmessIdentity(json::object link) {
 }  // namespace
 
 Result<ParseResult> ParseVmess(std::string_view link) {
-  const json::object members = TRY(decode(link.substr(std::string_view("vmess://").size())));
+  const json::object members = TRY(decode(link.substr(scheme.size())));
   return ParseResult{{{"protocol", "vmess"},
                       {"tag", FindText(members, "ps")},
                       {"settings", json::object{{"vnext", json::array({serverOf(members)})}}},
                       {"streamSettings", streamOf(members)}},
                      vmessIdentity(members)};
+}
+
+std::optional<json::object> VmessLinkMembers(std::string_view link) {
+  if (!link.starts_with(scheme)) return std::nullopt;
+  auto members = ParseJsonObject(Base64DecodeAny(link.substr(scheme.size())).value_or(""));
+  return members ? std::optional(*std::move(members)) : std::nullopt;
 }

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/text.h"
+#include "model/links/vmess.h"
 #include "subscription/collect/external_sources.h"
 
 namespace subscription {
@@ -11,11 +12,8 @@ bool isBefore(UnixMs now, UnixMs expiry) { return expiry <= 0 || now < expiry; }
 
 // Returns the name that a link carries itself, or "".
 std::string linkDisplayName(std::string_view link) {
-  constexpr std::string_view vmess = "vmess://";
-  if (link.starts_with(vmess)) {
-    const auto object = ParseJsonObject(Base64DecodeAny(link.substr(vmess.size())).value_or(""));
-    return object ? Trim(FindText(*object, "ps")) : "";
-  }
+  if (link.starts_with("vmess://"))
+    return Trim(FindText(VmessLinkMembers(link).value_or(json::object()), "ps"));
   const std::size_t fragment = link.find('#');
   return fragment == link.npos ? "" : Trim(UrlDecode(link.substr(fragment + 1)));
 }

@@ -1,6 +1,7 @@
 #include "subscription/links/list.h"
 
 #include "base/encoding.h"
+#include "model/links/vmess.h"
 #include "subscription/links/quic_links.h"
 #include "subscription/links/stream_links.h"
 #include "subscription/links/syntax.h"
@@ -35,7 +36,7 @@ constexpr std::string_view vmessScheme = "vmess://";
 
 // A link that can't be decoded stays as it is.
 std::string applyVmessRemark(const std::string& link, const std::string& name) {
-  auto members = ParseJsonObject(Base64DecodeAny(link.substr(vmessScheme.size())).value_or(""));
+  auto members = VmessLinkMembers(link);
   if (!members) return link;
   (*members)["ps"] = name;
   return fmt::format("{}{}", vmessScheme, Base64Encode(SortedJson(*std::move(members))));

@@ -74,7 +74,7 @@ Result<void> validateRemoteRules(const json::value& rules) {
 
 Result<void> validateRemoteGroups(const json::value& groups) {
   if (!groups.is_array()) return Fail("remote Clash proxy-groups must be a list");
-  Names names;
+  Names names = {"DIRECT", "REJECT", "REJECT-DROP", "PASS", "PASS-RULE", "COMPATIBLE"};  // mihomo's own
   for (const json::value& group : groups.get_array()) {
     const std::string name = ClashProxyGroupName(group);
     if (name.empty() || Trim(FindText(group, "type")).empty())

@@ -102,6 +102,7 @@ TEST(ClashLayout, RefusesARemoteDocumentThatIsMalformedOrDangles) {
       {"proxy-groups:", "remote Clash proxy-groups must be a list"},
       {"proxy-groups: [{name: A}]", "remote Clash proxy-groups must contain named group maps with a type"},
       {"proxy-groups: [{name: A, type: t}, {name: ' A', type: t}]", R"(proxy-group name "A" is duplicated)"},
+      {"proxy-groups: [{name: DIRECT, type: t}]", R"(proxy-group name "DIRECT" is duplicated)"},
       {"proxy-groups: [{name: A, type: t, use: [p]}]", R"(proxy-group "A" cannot use proxy-providers)"},
       {"proxy-groups: [{name: A, type: t, use: }]", R"(proxy-group "A" cannot use proxy-providers)"},
       {"proxy-groups: [{name: A, type: t, proxies: B}]", R"(Clash proxy-group "A" proxies must be a list)"},
