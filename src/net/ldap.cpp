@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::chrono::seconds longestConnect(10);
 constexpr std::chrono::seconds longestCall(60);
+constexpr int pageSize = 500;  // entries
 
 std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
 
@@ -36,6 +37,8 @@ class Directory {
   using Messages = std::unique_ptr<LDAPMessage, decltype(&ldap_msgfree)>;
 
   static Result<std::unique_ptr<Directory>> Connect(const Context& caller, const LdapServer& server) {
+    // Many servers take that as anonymous, and then hide entries or attributes without an error.
+    if (!server.BindDN.empty() && server.Password.empty()) return Fail("ldap bind: the password is empty");
     std::unique_ptr<Directory> directory(new Directory(caller.WithTimeout(longestCall)));
     const Context connecting = directory->context_.WithTimeout(longestConnect);
     Descriptor socket =
@@ -58,16 +61,31 @@ class Directory {
   }
 
   Result<Messages> Search(const LdapServer& server, const std::string& filter,
-                          std::vector<std::string> attributes) {
+                          std::vector<std::string> attributes, LDAPControl* control = nullptr) {
+    LDAPControl* controls[] = {control, nullptr};
     std::vector<char*> names;
     for (std::string& attribute : attributes) names.push_back(attribute.data());
     names.push_back(nullptr);
     LDAPMessage* found = nullptr;
-    const int code = ldap_search_ext_s(ldap_, server.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, filter.c_str(),
-                                       names.data(), 0, nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &found);
+    const int code =
+        ldap_search_ext_s(ldap_, server.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, filter.c_str(), names.data(), 0,
+                          control ? controls : nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &found);
     Messages messages(found, ldap_msgfree);
     TRY(Check("search", code));
     return messages;
+  }
+
+  // Searches for the page that `cookie` names, "" for the first, and sets it to the next one's, "" after the
+  // last. A server that knows no pages answers with everything.
+  Result<Messages> SearchPage(const LdapServer& server, const std::string& filter,
+                              const std::vector<std::string>& attributes, std::string& cookie) {
+    berval place = {cookie.size(), cookie.data()};
+    LDAPControl* paging = nullptr;
+    TRY(Check("search", ldap_create_page_control(ldap_, pageSize, &place, 0, &paging)));
+    const std::unique_ptr<LDAPControl, decltype(&ldap_control_free)> owner(paging, ldap_control_free);
+    Messages page = TRY(Search(server, filter, attributes, paging));
+    cookie = TRY(nextCookie(page.get()));
+    return page;
   }
 
   // The first value, absent when there is none.
@@ -121,6 +139,20 @@ class Directory {
     return Check("connect", ldap_install_tls(ldap_));
   }
 
+  Result<std::string> nextCookie(LDAPMessage* page) {
+    LDAPControl** controls = nullptr;
+    TRY(Check("search", ldap_parse_result(ldap_, page, nullptr, nullptr, nullptr, nullptr, &controls, 0)));
+    const std::unique_ptr<LDAPControl*, decltype(&ldap_controls_free)> owner(controls, ldap_controls_free);
+    LDAPControl* const paging = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
+    if (!paging) return "";
+    ber_int_t estimate = 0;
+    berval next = {};
+    TRY(Check("search", ldap_parse_pageresponse_control(ldap_, paging, &estimate, &next)));
+    std::string cookie(next.bv_val, next.bv_val + next.bv_len);
+    ber_memfree(next.bv_val);
+    return cookie;
+  }
+
   const Context context_;
   LDAP* ldap_ = nullptr;
   std::unique_ptr<Context::Watch> watch_;
@@ -132,19 +164,22 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
                                                     const LdapFlags& flags) {
   const std::string user = orElse(server.UserAttr, "mail");
   const std::string flag = orElse(flags.Attribute, "vless_enabled");
+  const std::string filter = orElse(server.UserFilter, "(objectClass=person)");
   const auto directory = TRY(Directory::Connect(context, server));
-  const auto found =
-      TRY(directory->Search(server, orElse(server.UserFilter, "(objectClass=person)"), {user, flag}));
+  LDAP* const handle = directory->Handle();
 
   std::map<std::string, bool> users;
-  LDAP* const handle = directory->Handle();
-  for (auto* entry = ldap_first_entry(handle, found.get()); entry; entry = ldap_next_entry(handle, entry)) {
-    const auto name = directory->Value(entry, user);
-    if (!name || name->empty()) continue;
-    const std::string value = directory->Value(entry, flag).value_or("");
-    const bool truthy = std::ranges::find(flags.TruthyValues, value) != flags.TruthyValues.end();
-    users[*name] = truthy != flags.Invert;
-  }
+  std::string cookie;
+  do {
+    const auto page = TRY(directory->SearchPage(server, filter, {user, flag}, cookie));
+    for (auto* entry = ldap_first_entry(handle, page.get()); entry; entry = ldap_next_entry(handle, entry)) {
+      const auto name = directory->Value(entry, user);
+      if (!name || name->empty()) continue;
+      const std::string value = directory->Value(entry, flag).value_or("");
+      const bool truthy = std::ranges::find(flags.TruthyValues, value) != flags.TruthyValues.end();
+      users[*name] = truthy != flags.Invert;
+    }
+  } while (!cookie.empty());
   return users;
 }
 

@@ -28,6 +28,7 @@ struct LdapFlags {
 };
 
 // Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.
+// Fails if the server cuts its answer short.
 Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
                                                     const LdapFlags& flags);
 

@@ -61,6 +61,16 @@ TEST_F(LdapTest, ReadsTheFlagOfEachUser) {
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).error().Text, "ldap search: bad search filter");
 }
 
+TEST(LdapPagesTest, ALongAnswerComesWholeOrNotAtAll) {
+  std::string many;
+  for (int i = 0; i < 1200; ++i)
+    many += fmt::format("dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nmail: {0}\n\n", i);
+  const test::LdapServer cutsPages(many, "size=500 size.prtotal=unlimited");
+  EXPECT_EQ(net::FetchVlessFlags({}, cutsPages.Access(), {}).value().size(), 1200);
+  const test::LdapServer cutsAll(many, "700");
+  EXPECT_EQ(net::FetchVlessFlags({}, cutsAll.Access(), {}).error().Text, "ldap search: size limit exceeded");
+}
+
 TEST_F(LdapTest, ChecksPasswords) {
   server.UserAttr = "cn";
   const auto login = [&](const std::string& name, const std::string& password) {
@@ -79,6 +89,8 @@ TEST_F(LdapTest, ChecksPasswords) {
   server.Password = "wrong";
   EXPECT_EQ(net::CheckLogin({}, server, "Ann", "ann-password").error().Text,
             "ldap bind: invalid credentials");
+  server.Password = "";
+  EXPECT_EQ(net::FetchVlessFlags({}, server, {}).error().Text, "ldap bind: the password is empty");
 }
 
 TEST_F(LdapTest, ChecksTheServersCertificate) {

@@ -19,6 +19,7 @@ modulepath /usr/lib/ldap
 moduleload back_mdb
 TLSCertificateFile {0}/certificate.pem
 TLSCertificateKeyFile {0}/key.pem
+sizelimit {1}
 database mdb
 suffix "dc=test"
 rootdn "cn=admin,dc=test"
@@ -42,13 +43,13 @@ userPassword: reader-password
 
 }  // namespace
 
-LdapServer::LdapServer(const std::string& entries) {
+LdapServer::LdapServer(const std::string& entries, const std::string& sizeLimit) {
   const std::string file = Folder / "slapd.conf";
   const net::KeyPair certificate = net::SelfSigned({"127.0.0.1"}).value();
   EXPECT_TRUE(MakeFolder(Folder / "data"));
   EXPECT_TRUE(WriteFile(Folder / "certificate.pem", certificate.CertificatePem));
   EXPECT_TRUE(WriteFile(Folder / "key.pem", certificate.KeyPem));
-  EXPECT_TRUE(WriteFile(file, fmt::format(fmt::runtime(configuration), Folder.Path())));
+  EXPECT_TRUE(WriteFile(file, fmt::format(fmt::runtime(configuration), Folder.Path(), sizeLimit)));
   const Command fill{
       .Program = "/usr/sbin/slapadd", .Arguments = {"-q", "-f", file}, .Input = firstEntries + entries};
   if (const Finished filled = RunCommand({}, fill).value(); filled.Status != 0)

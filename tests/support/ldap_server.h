@@ -1,4 +1,4 @@
-// A real slapd on loopback, which ends with this object. Like any slapd, it cuts answers at 500 entries.
+// A real slapd on loopback, which ends with this object.
 #pragma once
 
 #include "base/child_process.h"
@@ -11,7 +11,8 @@ namespace test {
 class LdapServer {
  public:
   // `entries` is LDIF below "dc=test". There is also the person "cn=reader,dc=test", who may read all.
-  explicit LdapServer(const std::string& entries);
+  // `sizeLimit` is the setting "sizelimit"; like any slapd, it cuts answers at 500 entries, paged or not.
+  explicit LdapServer(const std::string& entries, const std::string& sizeLimit = "500");
 
   // Returns how the reader connects, without TLS.
   net::LdapServer Access() const;
