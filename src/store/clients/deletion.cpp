@@ -24,6 +24,19 @@ Result<std::vector<ClientRecord>> ripe(db::Handle& handle, UnixMs now) {
       now - ripeAfter, most);
 }
 
+// Clears the orphans' subscription ids that other clients have too, so that those keep their devices.
+Result<void> spareSharedSubIds(db::Handle& handle, std::vector<ClientRecord>& orphans) {
+  std::vector<std::string> subIds;
+  for (const ClientRecord& orphan : orphans) subIds.push_back(orphan.SubID);
+  for (const auto& [subId, holders] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT sub_id, COUNT(*) FROM clients WHERE " + db::In(handle, "sub_id") + " GROUP BY sub_id",
+           db::List(subIds)))))
+    if (holders > std::ranges::count(subIds, subId))
+      for (ClientRecord& orphan : orphans)
+        if (orphan.SubID == subId) orphan.SubID.clear();
+  return {};
+}
+
 }  // namespace
 
 Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients,
@@ -71,7 +84,8 @@ Result<std::int64_t> ReapSyncOrphans(db::Database& database, Writer& writer, Uni
   std::int64_t reaped = 0;
   while (!TRY(ripe(database, now)).empty()) {
     const auto count = TRY(writer.Run([&](Write& write) -> Result<std::size_t> {
-      const auto orphans = TRY(ripe(write, now));
+      auto orphans = TRY(ripe(write, now));
+      TRY(spareSharedSubIds(write, orphans));
       TRY(DeleteClientRecords(write, orphans, TrafficData::Deleted));
       return orphans.size();
     }));

@@ -74,6 +74,18 @@ TEST_P(SyncOrphansTest, AreReapedWhenNobodyTookThemBack) {
   EXPECT_EQ(Column("SELECT email FROM client_traffics"), "");
 }
 
+TEST_P(SyncOrphansTest, TakeNothingOfOtherClientsWithThem) {
+  AddInbound(1, "vless", R"([{"email": "alone", "subId": "own"}, {"email": "twin", "subId": "shared"}])");
+  AddInbound(2, "vless", R"([{"email": "linked", "subId": "shared"}])");
+  for (const char* subId : {"own", "shared"})
+    ASSERT_TRUE(db::Insert(Database(), ClientHwid{.SubID = subId, .HwidHash = "phone"}));
+  EXPECT_EQ(Put(1, "[]"), "");
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sync_orphaned_at = 1"));
+  EXPECT_EQ(store::ReapSyncOrphans(Database(), Writer(), Now), 2);
+  EXPECT_EQ(Emails(), "linked");
+  EXPECT_EQ(Column("SELECT sub_id FROM client_hwids"), "shared");
+}
+
 TEST_P(SyncOrphansTest, AreReapedInParts) {
   std::string clients;
   for (int i = 0; i < 401; ++i) clients += fmt::format(R"({}{{"email": "c{}"}})", i ? ", " : "", i);
