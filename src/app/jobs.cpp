@@ -44,7 +44,7 @@ Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
 }
 
 Scheduler::Job clientAddresses(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Traffic.IpLimit.Run(); };
+  return [&wings](const Context& context) { wings.Traffic.IpLimit.Run(context); };
 }
 
 Scheduler::Job ldapSync(wiring::Wings& wings) {

@@ -11,7 +11,7 @@ namespace test {
 class LdapServer {
  public:
   // `entries` is LDIF below "dc=test". There is also the person "cn=reader,dc=test", who may read all.
-  // `sizeLimit` is the setting "sizelimit"; like any slapd, it cuts answers at 500 entries, paged or not.
+  // `sizeLimit` is the setting "sizelimit". The default cuts answers at 500 entries, paged or not.
   explicit LdapServer(const std::string& entries, const std::string& sizeLimit = "500");
 
   // Returns how the reader connects, without TLS.

@@ -14,6 +14,12 @@ namespace {
 
 std::string lastError() { return LowerAscii(strerrordesc_np(errno)); }
 
+// Emails come from imports and nodes too, and addresses from nodes. A line break in either would start a
+// forged line, with which anybody could be banned.
+std::string onOneLine(const std::string& text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return c < ' '; }) ? Quoted(text) : text;
+}
+
 // fail2ban reads the date in the machine's zone, and ignores lines that seem old.
 Result<void> writeBanLines(const Descriptor& file, const std::string& email,
                            const std::vector<ClientIpEntry>& entries, UnixMs now) {
@@ -22,7 +28,7 @@ Result<void> writeBanLines(const Descriptor& file, const std::string& email,
   std::string lines;
   for (const ClientIpEntry& entry : entries)
     lines += fmt::format("{} [LIMIT_IP] Email = {} || Disconnecting OLD IP = {} || Timestamp = {}\n", date,
-                         email, entry.IP, entry.Timestamp);
+                         onOneLine(email), onOneLine(entry.IP), entry.Timestamp);
   for (std::string_view rest = lines; !rest.empty();) {
     const ssize_t written = ::write(file.Get(), rest.data(), rest.size());
     if (written < 0) return Fail("{}", lastError());
@@ -49,7 +55,7 @@ std::vector<std::string> BanLog::PublishBans(const std::map<std::string, IpSelec
         logger::Error("failed to write IP limit bans for {}: {}", email, written.error().Text);
         continue;
       }
-      logger::Info("[LIMIT_IP] Client {}: Kept {} live IPs, queued {} old IPs for fail2ban", email,
+      logger::Info("[LIMIT_IP] Client {}: Kept {} live IPs, queued {} old IPs for fail2ban", onOneLine(email),
                    selection.KeptLive, fresh.size());
       published.push_back(email);
     }

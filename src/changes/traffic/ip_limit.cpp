@@ -4,7 +4,6 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/program/executable.h"
-#include "store/traffic/ip_limits.h"
 
 namespace changes {
 namespace {
@@ -23,11 +22,11 @@ CheckClientIpJob::CheckClientIpJob(Sources sources, Clock clock)
       clock_(std::move(clock)),
       bans_(core::GetIPLimitLogPath(sources_.Environment)) {}
 
-void CheckClientIpJob::Run() {
+void CheckClientIpJob::Run(const Context& context) {
   pruneStaleIpRows();
   store::ClientIpsByEmail observed = observe();
   if (observed.empty()) return;
-  if (const auto done = processObserved(std::move(observed)); !done)
+  if (const auto done = processObserved(context, std::move(observed)); !done)
     logger::Warning("client ip job err: {}", done.error().Text);
 }
 
@@ -74,22 +73,27 @@ IpLimitAllowlist CheckClientIpJob::loadAllowlist() {
   return IpLimitAllowlist(text.value_or(""));
 }
 
-Result<void> CheckClientIpJob::processObserved(store::ClientIpsByEmail observed) {
-  const UnixMs now = clock_();
-  const bool enforces = resolveEnforce();
-  const IpLimitAllowlist allowlist = enforces ? loadAllowlist() : IpLimitAllowlist();
+// Moves the emails that are on no inbound from `observed` to `gone_`. The core lists a removed client for as
+// long as one of its connections is open.
+Result<store::IpLimits> CheckClientIpJob::loadClientLimits(store::ClientIpsByEmail& observed) {
   std::vector<std::string> emails;
   for (const auto& [email, entries] : observed) emails.push_back(email);
-  const auto limits = TRY(store::FindIpLimits(sources_.Database, emails));
-
-  // The core lists a removed client for as long as one of its connections is open.
-  std::vector<std::string> gone;
+  store::IpLimits limits = TRY(store::FindIpLimits(sources_.Database, emails, gone_));
+  gone_.clear();
   for (const std::string& email : emails) {
     if (limits.contains(email)) continue;
     logger::Debug("[LimitIP] skipping stale observed email {} (renamed or deleted)", Quoted(email));
     observed.erase(email);
-    gone.push_back(email);
+    gone_.insert(email);
   }
+  return limits;
+}
+
+Result<void> CheckClientIpJob::processObserved(const Context& context, store::ClientIpsByEmail observed) {
+  const UnixMs now = clock_();
+  const bool enforces = resolveEnforce();
+  const IpLimitAllowlist allowlist = enforces ? loadAllowlist() : IpLimitAllowlist();
+  const store::IpLimits limits = TRY(loadClientLimits(observed));
 
   std::map<std::string, IpSelection> selections;
   const auto select = [&](const std::string& email, const std::vector<ClientIpEntry>& stored) {
@@ -98,13 +102,15 @@ Result<void> CheckClientIpJob::processObserved(store::ClientIpsByEmail observed)
     selections[email] = SelectIpsToBan(stored, observed.at(email), addresses, allowlist, now / 1000);
     return selections[email].Recorded;
   };
-  TRY(store::ReviseClientIps(sources_.Database, observed, gone, select));
+  const auto saved =
+      store::ReviseClientIps(sources_.Database, observed, {gone_.begin(), gone_.end()}, select);
+  if (!saved) return Wrap(saved.error(), "failed to save inboundClientIps");
 
   std::map<std::int64_t, std::vector<std::string>> bannedByInbound;
   for (const std::string& email : bans_.PublishBans(selections, now))
     bannedByInbound[limits.at(email).InboundId].push_back(email);
   for (const auto& [inboundId, banned] : bannedByInbound)
-    sources_.Disconnector.DisconnectClientsTemporarily(inboundId, banned);
+    if (!context.Ended()) sources_.Disconnector.DisconnectClientsTemporarily(inboundId, banned);
   recordLocalAttribution(std::move(observed), now);
   return {};
 }

@@ -9,6 +9,7 @@
 #include "changes/traffic/disconnect.h"
 #include "core/service.h"
 #include "store/panel/settings.h"
+#include "store/traffic/ip_limits.h"
 #include "store/traffic/ips.h"
 
 namespace changes {
@@ -29,8 +30,9 @@ class CheckClientIpJob {
   };
   CheckClientIpJob(Sources sources, Clock clock);
 
-  // Logs its failures. Call it without any lock, and from one thread at a time.
-  void Run();
+  // Logs its failures. Once the context has ended, it takes no more clients out of the core. Call it without
+  // any lock, and from one thread at a time.
+  void Run(const Context& context);
 
  private:
   void pruneStaleIpRows();
@@ -38,7 +40,8 @@ class CheckClientIpJob {
   store::ClientIpsByEmail observe();
   bool resolveEnforce();
   IpLimitAllowlist loadAllowlist();
-  Result<void> processObserved(store::ClientIpsByEmail observed);
+  Result<store::IpLimits> loadClientLimits(store::ClientIpsByEmail& observed);
+  Result<void> processObserved(const Context& context, store::ClientIpsByEmail observed);
   void recordLocalAttribution(store::ClientIpsByEmail observed, UnixMs now);
 
   const Sources sources_;
@@ -46,6 +49,9 @@ class CheckClientIpJob {
   BanLog bans_;
   UnixMs lastIpPrune_ = 0;
   bool isSkipping_ = false;
+
+  // Emails that the last run observed but found on no inbound.
+  std::unordered_set<std::string> gone_;
 };
 
 }  // namespace changes

@@ -1,7 +1,8 @@
-// What the IP limit needs to know about clients and their inbounds, without reading the inbounds' settings.
+// What the IP limit needs to know about clients and their inbounds.
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "db/handle.h"
 
@@ -16,10 +17,12 @@ struct IpLimit {
   bool IsInboundEnabled = false;
 };
 
-// Returns the limits by email. Omits emails that are on no inbound. A client with an entry but without an
-// attachment is found too, at the cost of a search through all settings.
-Result<std::unordered_map<std::string, IpLimit>> FindIpLimits(db::Handle& handle,
-                                                              const std::vector<std::string>& emails);
+using IpLimits = std::unordered_map<std::string, IpLimit>;  // by email
+
+// Omits emails that are on no inbound. A client with an entry but without an attachment is found too, at the
+// cost of parsing all settings once. That search leaves out the emails in `knownGone`.
+Result<IpLimits> FindIpLimits(db::Handle& handle, const std::vector<std::string>& emails,
+                              const std::unordered_set<std::string>& knownGone);
 
 // Returns those of the emails whose traffic row is disabled, or all if the inbound is disabled or gone.
 Result<std::vector<std::string>> DisabledOnInbound(db::Handle& handle, std::int64_t inboundId,

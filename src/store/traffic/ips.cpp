@@ -24,12 +24,23 @@ Entries freshEntries(const RawJson& ips, UnixMs now) {
 
 using Records = std::unordered_map<std::string, InboundClientIps>;  // by email
 
-Result<Records> findRecords(db::Handle& handle, const std::vector<std::string>& emails) {
+Result<Records> findRecords(db::Handle& handle, const std::vector<std::string>& emails,
+                            const std::string& rest = "") {
   Records records;
-  for (InboundClientIps& record :
-       TRY(db::Find<InboundClientIps>(handle, "WHERE " + db::In(handle, "client_email"), db::List(emails))))
+  for (InboundClientIps& record : TRY(db::Find<InboundClientIps>(
+           handle, "WHERE " + db::In(handle, "client_email") + rest, db::List(emails))))
     records[record.ClientEmail] = record;
   return records;
+}
+
+// Locks the rows in the byte order of their emails, as merges do, so that the two can't deadlock.
+Result<Records> lockRecords(db::Handle& transaction, const std::vector<std::string>& emails) {
+  return findRecords(transaction, emails,
+                     transaction.IsPostgres() ? R"( ORDER BY client_email COLLATE "C" FOR UPDATE)" : "");
+}
+
+InboundClientIps recordOf(const std::string& email, Entries entries) {
+  return {.ClientEmail = email, .Ips = {MarshalClientIpEntries(entries)}};
 }
 
 std::vector<std::string> emailsOf(const ClientIpsByEmail& lists) {
@@ -38,11 +49,12 @@ std::vector<std::string> emailsOf(const ClientIpsByEmail& lists) {
   return emails;
 }
 
-// Compare-and-swap: if the row has changed meanwhile, reads it and revises again.
-Result<void> reviseRecord(db::Handle& transaction, InboundClientIps& record, const ReviseIps& revise) {
+// Compare-and-swap: if the row has changed meanwhile, reads it and merges again.
+Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
+                                    const Entries& incoming, std::int64_t oldest) {
   for (int attempt = 1;; ++attempt) {
-    Entries revised = revise(record.ClientEmail, parse(record.Ips.Text));
-    std::string ips = MarshalClientIpEntries(revised);
+    Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
+    std::string ips = MarshalClientIpEntries(merged);
     if (ips == record.Ips.Text) return {};
     if (TRY(CasUpdateInboundClientIps(transaction, record.Id, record.Ips.Text, ips))) {
       record.Ips.Text = std::move(ips);
@@ -54,29 +66,19 @@ Result<void> reviseRecord(db::Handle& transaction, InboundClientIps& record, con
   }
 }
 
-// Revises the client's list or, if it has none, stores `first` unless that is empty.
-Result<void> upsertRecord(db::Handle& transaction, Records& stored, const std::string& email, Entries first,
-                          const ReviseIps& revise) {
-  auto known = stored.find(email);
-  if (known == stored.end()) {
-    if (first.empty()) return {};
-    InboundClientIps record{.ClientEmail = email, .Ips = {MarshalClientIpEntries(first)}};
-    record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
-    const bool isOurs = record.Id != 0;
-    if (!isOurs) record = TRY(db::First<InboundClientIps>(transaction, byEmail, email));
-    known = stored.emplace(email, std::move(record)).first;
-    if (isOurs) return {};
-  }
-  return reviseRecord(transaction, known->second, revise);
-}
-
 Result<void> mergeRecord(db::Handle& transaction, Records& stored, const InboundClientIps& given,
                          std::int64_t oldest) {
+  const std::string& email = given.ClientEmail;
   const Entries incoming = MergeClientIpEntries({}, parse(given.Ips.Text), oldest);
-  return upsertRecord(transaction, stored, given.ClientEmail, incoming,
-                      [&](const std::string&, const Entries& entries) {
-                        return MergeClientIpEntries(entries, incoming, oldest);
-                      });
+  auto known = stored.find(email);
+  if (known == stored.end()) {
+    if (incoming.empty()) return {};
+    InboundClientIps record = recordOf(email, incoming);
+    record.Id = TRY(db::Insert(transaction, record, "ON CONFLICT(client_email) DO NOTHING"));
+    if (!record.Id) record = TRY(db::First<InboundClientIps>(transaction, byEmail, email));
+    known = stored.emplace(email, std::move(record)).first;
+  }
+  return mergeExistingClientIps(transaction, known->second, incoming, oldest);
 }
 
 Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& guid,
@@ -244,11 +246,25 @@ Result<void> RecordLocalClientIps(db::Database& database, const std::string& gui
 
 Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& seen,
                              const std::vector<std::string>& gone, const ReviseIps& revise) {
-  return database.Transaction([&](db::Handle& transaction) -> Result<void> {
-    Records stored = TRY(findRecords(transaction, emailsOf(seen)));
-    for (const auto& [email, entries] : seen) TRY(upsertRecord(transaction, stored, email, entries, revise));
+  std::vector<InboundClientIps> firsts;
+  TRY(database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    const Records stored = TRY(lockRecords(transaction, emailsOf(seen)));
+    std::vector<InboundClientIps> changed;
+    for (const auto& [email, entries] : seen) {
+      const auto known = stored.find(email);
+      if (known == stored.end()) {
+        firsts.push_back(recordOf(email, entries));
+        continue;
+      }
+      InboundClientIps revised = recordOf(email, revise(email, parse(known->second.Ips.Text)));
+      if (revised.Ips.Text != known->second.Ips.Text) changed.push_back(std::move(revised));
+    }
+    TRY(db::InsertAll(transaction, changed, "ON CONFLICT(client_email) DO UPDATE SET ips = excluded.ips"));
     return gone.empty() ? Result<void>() : deleteRecords(transaction, gone);
-  });
+  }));
+  // Inside the transaction, the new rows would be locked out of order.
+  TRY(db::InsertAll(database, firsts, "ON CONFLICT(client_email) DO NOTHING"));
+  return {};
 }
 
 Result<void> MergeInboundClientIps(db::Database& database, std::vector<InboundClientIps> records,

@@ -1,8 +1,8 @@
 // The IP addresses from which clients were seen in the last 30 minutes, and which panel saw them. Each client
 // has one JSON list of addresses, with the time when each was last seen.
 //
-// The lists are also changed outside the writer, so updates are compare-and-swap: one that finds its row
-// changed merges again.
+// The lists are also changed outside the writer, so an update either locks its rows or is a
+// compare-and-swap, which merges again if it finds its row changed.
 #pragma once
 
 #include <map>
@@ -59,12 +59,13 @@ Result<ClientIpsByGuid> GetClientIpsByGuid(db::Handle& handle, UnixMs now);
 Result<void> RecordLocalClientIps(db::Database& database, const std::string& guid,
                                   const ClientIpsByEmail& seen, UnixMs now);
 
-// Returns the list to store in place of a client's stored one. Called again if that has changed meanwhile.
+// Returns the list to store in place of a client's stored one.
 using ReviseIps = std::function<std::vector<ClientIpEntry>(const std::string& email,
                                                            const std::vector<ClientIpEntry>& stored)>;
 
-// Revises the lists of the clients in `seen` and deletes those of `gone`, in a transaction of its own. A
-// client without a list gets its entries from `seen`, and `revise` isn't called for it.
+// Revises the lists of the clients in `seen` and deletes those of `gone`, in a transaction of its own that
+// locks these lists. A client without a list then gets its entries from `seen`, and `revise` isn't called for
+// it.
 Result<void> ReviseClientIps(db::Database& database, const ClientIpsByEmail& seen,
                              const std::vector<std::string>& gone, const ReviseIps& revise);
 

@@ -42,7 +42,7 @@ class IpLimitTest : public test::ChangesTest {
   // Runs the job and returns the lines that it logged, as "email address".
   std::vector<std::string> Run() {
     const std::size_t before = ReadFile(log).value_or("").size();
-    job->Run();
+    job->Run({});
     std::vector<std::string> bans;
     for (const std::string& line : Split(ReadFile(log).value_or("").substr(before), '\n'))
       if (const auto words = Split(line, ' '); words.size() > 11) bans.push_back(words[5] + " " + words[11]);
@@ -122,13 +122,41 @@ TEST_P(IpLimitTest, RecordsGoWithTheirClientOrWithTime) {
   EXPECT_THAT(Database().Query<std::string>("SELECT email FROM node_client_ips").value(), IsEmpty());
 }
 
+TEST_P(IpLimitTest, AnEntryWithoutAnAttachmentIsLimitedToo) {
+  AddInbound({.Protocol = "vless"}, {WithLimit("ann")});
+  ASSERT_TRUE(Database().Execute("DELETE FROM client_inbounds"));
+  Connect("ann");
+  Connect("later");
+  Run();
+  AddInbound({.Protocol = "vless"}, {WithLimit("later")});
+  EXPECT_THAT(Run(), ElementsAre("ann 192.0.2.1"));
+  EXPECT_THAT(Run(), ElementsAre("later 192.0.2.1"));
+}
+
+TEST_P(IpLimitTest, ARunNeedsNoStatementForEachClient) {
+  std::vector<Client> clients;
+  for (int i = 0; i < 100; ++i) {
+    clients.push_back(WithLimit(fmt::format("client{}", i), 2));
+    Connect(clients.back().Email);
+    Connect(fmt::format("deleted{}", i));
+  }
+  AddInbound({.Protocol = "vless"}, clients);
+  for (int run = 0; run < 2; ++run) {
+    for (core::OnlineUser& user : online)
+      for (auto& [ip, time] : user.Ips) ++time;
+    FailAt(50);
+    Run();
+    EXPECT_FALSE(FailNoMore()) << run;
+  }
+}
+
 TEST_P(IpLimitTest, NobodyIsDisconnectedUntilTheLogCanBeWritten) {
   AddInbound({.Protocol = "vless"}, {WithLimit("ann")});
   Connect("ann");
-  job->Run();
+  job->Run({});
   for (const char* target : {"/dev/full", "/"}) {
     std::filesystem::create_symlink(target, log);
-    job->Run();
+    job->Run({});
     std::filesystem::remove(log);
     EXPECT_THAT(Calls(), IsEmpty()) << target;
   }
@@ -173,9 +201,11 @@ TEST_P(IpLimitTest, AClientComesBackUnlessItWasDisabledMeanwhile) {
 
 TEST_P(IpLimitTest, Fail2banFindsExactlyTheLoggedAddresses) {
   const std::string sly = "x || Disconnecting OLD IP = 203.0.113.9 || Timestamp = 1";
-  AddInbound({.Protocol = "vless"}, {WithLimit("ann"), WithLimit(sly)});
-  Connect("ann", {"192.0.2.1", "[2001:db8::1]", "192.0.2.3"});
+  const std::string forged = sly + "\n2026/01/31 14:05:09 [LIMIT_IP] Email = y";
+  AddInbound({.Protocol = "vless"}, {WithLimit("ann"), WithLimit(sly), WithLimit(forged)});
+  Connect("ann", {"192.0.2.1", "[2001:db8::1]", "203.0.113.8 || Timestamp = 1\n", "192.0.2.3"});
   Connect(sly, {"198.51.100.1", "198.51.100.2"});
+  Connect(forged, {"198.51.100.3", "198.51.100.4"});
   Run();
   Run();
 
@@ -183,8 +213,9 @@ TEST_P(IpLimitTest, Fail2banFindsExactlyTheLoggedAddresses) {
   const auto found =
       RunCommand({}, {.Program = "fail2ban-regex", .Arguments = {"--out", "<ip> <time>", log, filter}});
   ASSERT_TRUE(found) << found.error().Text;
-  EXPECT_EQ(found->Output,
-            fmt::format("192.0.2.1 {0}.0\n2001:db8::1 {0}.0\n198.51.100.1 {0}.0\n", Now / 1000))
+  EXPECT_EQ(
+      found->Output,
+      fmt::format("192.0.2.1 {0}.0\n2001:db8::1 {0}.0\n198.51.100.1 {0}.0\n198.51.100.3 {0}.0\n", Now / 1000))
       << found->Errors;
 }
 
