@@ -166,10 +166,11 @@ void InboundClients::Readmit(std::int64_t inboundId, const std::string& email) {
     ClientsEdit change{.Inbound = inbound, .Settings = settings};
     change.Clients.push_back({.After = TRY(FromJson<Client>(*client))});
     apply(TRY(router_.NodePushPlan(inbound)), inbound, change);
+    logger::Debug("Client enabled on local due to reset traffic: {}", email);
     return {};
   }();
   if (readmitted) return;
-  logger::Debug("Error in enabling client {}: {}", email, readmitted.error().Text);
+  logger::Debug("Error in enabling client on local : {}", readmitted.error().Text);
   hooks_.NeedRestart();
 }
 

@@ -134,8 +134,9 @@ Result<void> ClientResets::ResetClientTrafficByEmail(const std::string& email) {
 
 Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, std::int64_t up,
                                                       std::int64_t down) {
-  TRY(writer_.Run(
-      [&](store::Write& write) { return store::UpdateClientTrafficByEmail(write, email, up, down); }));
+  const auto updated = writer_.Run(
+      [&](store::Write& write) { return store::UpdateClientTrafficByEmail(write, email, up, down); });
+  if (!updated) return Wrap(updated.error(), "Error updating ClientTraffic with email {}", email);
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }

@@ -5,7 +5,9 @@
 namespace store {
 
 Result<std::vector<OutboundTraffics>> GetOutboundsTraffic(db::Handle& handle) {
-  return db::Find<OutboundTraffics>(handle, "ORDER BY id");
+  auto rows = db::Find<OutboundTraffics>(handle, "ORDER BY id");
+  if (!rows) return Wrap(rows.error(), "Error retrieving OutboundTraffics");
+  return rows;
 }
 
 Result<void> ResetOutboundTraffic(Write& write, const std::string& tag) {

@@ -148,18 +148,20 @@ Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>&
 
 Result<std::optional<ClientTraffic>> GetClientTrafficByEmail(db::Handle& handle, const std::string& email,
                                                              UnixMs now) {
-  auto rows = TRY(db::Find<ClientTraffic>(handle, "WHERE email = ?", email));
-  if (rows.empty()) return std::nullopt;
+  auto rows = db::Find<ClientTraffic>(handle, "WHERE email = ?", email);
+  if (!rows) return Wrap(rows.error(), "Error retrieving ClientTraffic with email {}", email);
+  if (rows->empty()) return std::nullopt;
+  ClientTraffic& row = rows->front();
   if (const auto record = GetRecordByEmail(handle, email)) {
-    OverlayGlobalTraffic(handle, rows, now);
-    rows[0].UUID = record->UUID;
-    rows[0].SubId = record->SubID;
-    return std::move(rows[0]);
+    OverlayGlobalTraffic(handle, *rows, now);
+    row.UUID = record->UUID;
+    row.SubId = record->SubID;
+    return std::move(row);
   }
   const ClientLookup found = TRY(GetClientByEmail(handle, email));
-  rows[0].UUID = found.Client.ID;
-  rows[0].SubId = found.Client.SubID;
-  return std::move(rows[0]);
+  row.UUID = found.Client.ID;
+  row.SubId = found.Client.SubID;
+  return std::move(row);
 }
 
 Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
