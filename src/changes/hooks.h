@@ -31,6 +31,9 @@ struct Hooks {
   // Open pages must load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};
 
+  // Traffic that the core counts under the old email belongs to the new one. Runs in the writer's turn.
+  std::function<void(const std::string& from, const std::string& to)> ClientRenamed = [](auto&, auto&) {};
+
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.
   std::function<void(const std::vector<std::string>& emails)> ResetMtprotoQuotas = [](const auto&) {};
 

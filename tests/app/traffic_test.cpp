@@ -117,6 +117,28 @@ TEST_P(PanelTrafficTest, EachByteIsChargedOnceWhateverHappens) {
       ElementsAre(sum));
 }
 
+TEST_P(PanelTrafficTest, ARenamedClientPaysForItsOlderConnectionsUntilAnotherTakesItsEmail) {
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    const auto answer = panel_->Post("/clients/update/" + from, {{"email", to}, {"enable", true}});
+    EXPECT_EQ(answer.at("success"), true) << answer;
+  };
+  addClient({{"email", "ann"}});
+  download("ann", 1);
+  ASSERT_TRUE(wings().Core.Xray.GetXrayTraffic());
+  rename("ann", "anna");
+  download("anna", 10);
+  rename("anna", "hanna");
+  download("ann", 100);
+  runJob();
+  EXPECT_EQ(row("hanna").Down, 111);
+
+  addClient({{"email", "ann"}});
+  download("ann", 1000);
+  runJob();
+  EXPECT_EQ(row("ann").Down, 1000);
+  EXPECT_EQ(row("hanna").Down, 111);
+}
+
 TEST_P(PanelTrafficTest, AStoppedCoreLeavesNoBytesWaitingAndNobodyOnline) {
   addClient({{"email", "ann"}});
   download("ann", 5);

@@ -175,7 +175,10 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
       for (const std::int64_t id : plan.NodeIds) TRY(store::MarkNodeDirty(write, id));
       for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
       TRY(saveRecord(write, plan, outcome));
-      if (plan.IsRenamed()) write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
+      if (plan.IsRenamed()) {
+        write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
+        write.OnCommit([&] { hooks_.ClientRenamed(plan.Stored.Email, plan.Form.Email); });
+      }
       if (!update.LimitHwid) return {};
       return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});
     };

@@ -74,7 +74,11 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   };
   const Result<void> done = sources_.Writer.RunInTurn(writes);
   if (!isCounted) return tl::unexpected(done.error());
-  if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) return Outcome();
+  if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
+    // If only the answer to its COMMIT was lost, no later charge finds these clients again.
+    if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty()) sources_.Xray.SetToNeedReconcile();
+    return Outcome();
+  }
 
   logSteps(batch);
   if (batch.DisabledClients) clientsDisabled_ = true;
@@ -113,19 +117,22 @@ Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<Cli
 // bytes.
 Result<void> Charge::addUnbooked(store::Write& write) {
   core::TrafficCounters& counters = sources_.Xray.Counters();
+  TRY(booking_.Resolve(write));
   core::CoreTraffic owed = counters.Unbooked();
-  TRY(addTraffic(write, owed.Tags, owed.Clients));
-  write.OnCommit([&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
-  return {};
+  const auto clients = TRY(formerEmails_.Resolve(write, owed.Clients));
+  TRY(addTraffic(write, owed.Tags, clients));
+  return booking_.OnCommit(write, [&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
 }
 
 bool Charge::bookOutbounds() {
   core::TrafficCounters& counters = sources_.Xray.Counters();
-  return logged("add outbound traffic failed:", sources_.Writer.Run([&](store::Write& write) {
-    const core::CoreTraffic owed = counters.Unbooked();
-    write.OnCommit([&counters, tags = owed.Tags] { counters.BookOutbounds({.Tags = tags}); });
-    return store::AddOutboundTraffic(write, sumsByTag(owed.Tags, &core::Traffic::IsOutbound));
-  }));
+  const auto addOwed = [&](store::Write& write) -> Result<void> {
+    TRY(booking_.Resolve(write));
+    const core::CoreTraffic owed{.Tags = counters.Unbooked().Tags};
+    TRY(store::AddOutboundTraffic(write, sumsByTag(owed.Tags, &core::Traffic::IsOutbound)));
+    return booking_.OnCommit(write, [&counters, owed] { counters.BookOutbounds(owed); });
+  };
+  return logged("add outbound traffic failed:", sources_.Writer.Run(addOwed));
 }
 
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {

@@ -14,8 +14,10 @@
 #include "base/tasks.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
+#include "changes/traffic/former_emails.h"
 #include "core/service.h"
 #include "runtime/runtime.h"
+#include "store/commit_watch.h"
 #include "store/panel/settings.h"
 
 namespace changes {
@@ -57,8 +59,15 @@ class Charge {
   // Like SettleTraffic, but enforces no limits. Returns whether everything is booked.
   bool BookCoreTraffic();
 
+  // Charges what the core counts for `from` to `to` from now on. Call it from Write::OnCommit of the rename.
+  void FollowRename(const std::string& from, const std::string& to) { formerEmails_.NoteRename(from, to); }
+
   // Returns whether any charge has disabled clients since the last call. Their connections are still open.
   bool TakeClientsDisabled() { return clientsDisabled_.exchange(false); }
+
+  // Returns whether any charge since the last call has switched more clients than the core can take one by
+  // one. It has set the restart flag instead.
+  bool TakeLeftToRebuild() { return leftToRebuild_.exchange(false); }
 
  private:
   Result<Outcome> run(const store::Writer::Work& count);
@@ -78,6 +87,9 @@ class Charge {
   const Sources sources_;
   const Hooks hooks_;
   std::atomic<bool> clientsDisabled_ = false;
+  std::atomic<bool> leftToRebuild_ = false;
+  store::CommitWatch booking_;  // used in the writer's turn
+  FormerEmails formerEmails_;  // used in the writer's turn
   Tasks nodeRestarts_;
 };
 

@@ -81,7 +81,9 @@ void Charge::tellCore(const TrafficBatch& batch) {
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
-    if (isLeftToRebuild(edited)) hooks_.NeedRestart();
+    if (!isLeftToRebuild(edited)) continue;
+    hooks_.NeedRestart();
+    leftToRebuild_ = true;
   }
   std::ranges::for_each(batch.DisabledInbounds, overtake);
 

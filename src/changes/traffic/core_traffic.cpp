@@ -30,6 +30,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   if (!traffic) return std::nullopt;
   sources_.Charge.SettleTraffic();
   if (sources_.Charge.TakeClientsDisabled()) closeConnections();
+  if (sources_.Charge.TakeLeftToRebuild()) sources_.Xray.ApplyPendingRestart();
   ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};

@@ -48,14 +48,17 @@ void TrafficCounters::Take(const std::vector<Counter>& counters) {
                                                   : nullptr;
     if (!entries) continue;
     auto entry = entries->find(name->Subject);
-    if (entry == entries->end()) entry = entries->emplace(name->Subject, Entry{}).first;
+    const bool isNew = entry == entries->end();
+    if (isNew) entry = entries->emplace(name->Subject, Entry{}).first;
     Amount& amount = name->Up ? entry->second.Up : entry->second.Down;
     // A counter that decreased has restarted from zero.
     const std::int64_t flowed = counter.Value - (counter.Value < amount.Counted ? 0 : amount.Counted);
     amount.Counted = counter.Value;
     amount.News += flowed;
     amount.Unbooked += flowed;
-    entry->second.IsNews = entry->second.IsOwed = true;
+    entry->second.IsNews = true;
+    // A client's counters outlive its connections and even the client, so standing still is no use of it.
+    if (flowed > 0 || isNew || entries != &clients_) entry->second.IsOwed = true;
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
   if (!counters.empty() && inbounds_.size() + outbounds_.size() + clients_.size() > counters.size()) prune();

@@ -1,10 +1,10 @@
 // Turns the core's cumulative counters into traffic to charge, so that each byte is charged exactly once.
 //
 //   counters.Take(TRY(api.QueryStats(timeout)));
-//   const CoreTraffic owed = counters.Unbooked();
 //   writer.Run([&](store::Write& write) {
+//     const CoreTraffic owed = counters.Unbooked();  // in the write, or two callers would charge it
 //     ...
-//     write.OnCommit([&] { counters.BookInbounds(owed); });
+//     write.OnCommit([&counters, owed] { counters.BookInbounds(owed); });
 //   });
 //
 // Traffic that is not booked, because its write failed for example, is returned by Unbooked again.
@@ -29,7 +29,6 @@ struct Traffic {
   static std::span<const Field> Fields();
 };
 
-// Also lists counters that grew by 0 bytes, because a client's first use starts a delayed expiry.
 struct CoreTraffic {
   std::vector<Traffic> Tags;  // inbounds and outbounds, without the API's
   std::vector<ClientTraffic> Clients;  // only Email, Up and Down are set
@@ -43,10 +42,12 @@ class TrafficCounters {
   // Call it when a new core starts, whose counters begin at zero. Unbooked traffic is kept.
   void Restart();
 
-  // Returns the traffic since the previous call, for pages and reports. Independent of booking.
+  // Returns the traffic since the previous call, for pages and reports, with every counter that was read.
+  // Independent of booking.
   CoreTraffic News();
 
-  // Returns the traffic that has not been booked yet.
+  // Returns the traffic that has not been booked yet. A client with 0 bytes is listed only when its counters
+  // are new, which means that it has connected.
   CoreTraffic Unbooked() const;
 
   // Marks the traffic of the inbounds and clients in `booked` as charged.

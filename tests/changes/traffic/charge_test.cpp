@@ -19,6 +19,25 @@ using testing::UnorderedElementsAre;
 
 constexpr std::int64_t cap = db::LargestCounter;
 
+// A connection that is lost after the server has committed, when `commitsLeft` has counted down to 0.
+class LossyConnection final : public db::Handle {
+ public:
+  LossyConnection(std::unique_ptr<db::Handle> real, int& commitsLeft)
+      : real_(std::move(real)), commitsLeft_(commitsLeft) {}
+
+  bool IsPostgres() const override { return true; }
+  Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
+                           const EachRow& each) override {
+    const std::int64_t changed = TRY(real_->Run(sql, values, each));
+    if (sql == "COMMIT" && commitsLeft_-- == 0) return Fail("server closed the connection unexpectedly");
+    return changed;
+  }
+
+ private:
+  const std::unique_ptr<db::Handle> real_;
+  int& commitsLeft_;
+};
+
 class ChargeTest : public test::TrafficTest {
  protected:
   changes::Hooks Hooks() override {
@@ -281,8 +300,8 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
                               Limited(name("renews"), {.ExpiryTime = Now - Day, .Reset = 30})};
     const auto id = AddInbound({.Protocol = "vless", .Tag = name("web")}, clients);
     AddInbound({.Protocol = "vless", .NodeID = node}, clients);
-    const auto tick = [&] {
-      read({{name("user>>>starts"), 3},
+    const auto tick = [&](std::int64_t bytesOfStarter) {
+      read({{name("user>>>starts"), bytesOfStarter},
             {name("user>>>ends"), 7},
             {name("inbound>>>web"), 10},
             {"outbound>>>direct", 10 * round}});
@@ -291,12 +310,12 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
 
     Calls();
     FailAt(statement);
-    tick();
+    tick(2);
     const bool hasFailed = FailNoMore();
     for (const Client& client : clients) State(client.Email);
     EXPECT_EQ(Calls().empty(), Row(name("ends")).Enable) << "the servers hear only what was committed";
 
-    tick();
+    tick(3);
     EXPECT_EQ(State(name("starts")), "on, 1 days left, 3 bytes");
     EXPECT_EQ(State(name("ends")), "off, 7 bytes");
     EXPECT_EQ(State(name("renews")), "on, 29 days left, 0 bytes");
@@ -304,6 +323,47 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
     EXPECT_EQ(outbound().Total, 10 * round);
     if (!hasFailed) break;
   }
+}
+
+TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
+  if (!Database().IsPostgres()) GTEST_SKIP() << "SQLite has no connection to lose";
+  const auto id = AddInbound({.Protocol = "vless", .Tag = "web"}, {Named("ann")});
+  int commitsLeft = 0;
+  db::Source source =
+      db::Postgres(fmt::format("{} options=-csearch_path={}", std::getenv("TEST_POSTGRES_DSN"),
+                               Database().Query<std::string>("SELECT current_schema()").value().at(0)));
+  source.Open = [&, open = source.Open]() -> Result<std::unique_ptr<db::Handle>> {
+    return std::make_unique<LossyConnection>(TRY(open()), commitsLeft);
+  };
+  db::Database database(source);
+  store::Writer writer(database, Storage().Now);
+  changes::Charge charge({writer, Settings(), Xray(), Changes().Router, Changes().Locks}, Hooks());
+
+  for (const int commit : {0, 1, 2}) {
+    SCOPED_TRACE(fmt::format("commit {} is lost", commit));
+    const std::int64_t bytes = 10 * (commit + 1);
+    read({{"user>>>ann", bytes}, {"inbound>>>web", bytes}, {"outbound>>>direct", bytes}});
+    commitsLeft = commit;
+    charge.SettleTraffic();
+    ASSERT_LT(commitsLeft, 0);
+    charge.SettleTraffic();
+    EXPECT_EQ(Row("ann").Down, bytes);
+    EXPECT_EQ(StoredInbound(id).Down, bytes);
+    EXPECT_EQ(outbound().Down, bytes);
+  }
+}
+
+TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {
+  read({{"user>>>ann", 5}, {"user>>>bob", 5}});  // of clients that are deleted
+  Traffic().Charge.SettleTraffic();
+  const Client delayed{.ExpiryTime = -Day, .Enable = true};
+  AddInbound({.Protocol = "vless"},
+             {Limited("ann", delayed), Limited("bob", delayed), Limited("eve", delayed)});
+  read({{"user>>>ann", 5}, {"user>>>bob", 6}, {"user>>>eve", 0}});
+  Traffic().Charge.SettleTraffic();
+  EXPECT_EQ(State("ann"), "on, not started, 0 bytes");
+  EXPECT_EQ(State("bob"), "on, 1 days left, 1 bytes");
+  EXPECT_EQ(State("eve"), "on, 1 days left, 0 bytes");
 }
 
 TEST_P(ChargeTest, TheReportNeverGoesToAPrivateAddress) {

@@ -69,6 +69,17 @@ TEST_P(PeriodicResetsTest, ClientsAreResetOnTheirOwnDayInThePanelsZone) {
   EXPECT_EQ(StoredInbound(web).LastTrafficResetTime, Now);
 }
 
+TEST_P(PeriodicResetsTest, ADamagedInboundCostsOthersNoReset) {
+  const Client daily{.TotalGB = 5, .Enable = true, .TrafficReset = "daily"};
+  const auto damaged = AddInbound({.Protocol = "vless"}, {Limited("ann", daily)});
+  AddInbound({.Protocol = "vless"}, {Limited("bob", daily), Limited("eve", daily)});
+  ASSERT_TRUE(Use({{"ann", 5}, {"bob", 5}, {"eve", 4}}));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{' WHERE id = ?", damaged));
+  Traffic().PeriodicResets.Run("daily", TimeZone::Utc());
+  EXPECT_EQ(State("bob"), "on, 0 bytes");
+  EXPECT_EQ(State("eve"), "on, 0 bytes");
+}
+
 TEST_ON_BOTH_ENGINES(PeriodicResetsTest);
 
 }  // namespace
