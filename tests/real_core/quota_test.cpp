@@ -1,4 +1,5 @@
 // A client's quota, from its first byte to its renewal.
+#include <csignal>
 #include <future>
 
 #include "db/record.h"
@@ -51,12 +52,26 @@ class TlsDownload {
 
 class QuotaTest : public test::RealCoreTest {
  protected:
+  wiring::Wings& wings() { return Panel().Panel->Wings; }
+  void runJob() { wings().Traffic.CoreTraffic.Run(Context()); }
+
+  ClientTraffic row(const std::string& email) {
+    return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value();
+  }
+
+  void killCore() {
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+      std::error_code unreadable;
+      if (std::filesystem::read_symlink(process.path() / "exe", unreadable).parent_path() == BinFolder())
+        kill(std::stoi(process.path().filename()), SIGKILL);
+    }
+  }
+
   // Runs the job until the client's traffic row meets the condition, for at most 20 s.
-  bool becomes(const std::function<bool(const ClientTraffic&)>& condition) {
-    wiring::Wings& wings = Panel().Panel->Wings;
+  bool becomes(const std::function<bool(const ClientTraffic&)>& condition, const std::string& email = "ann") {
     for (const Context patience = Context().WithTimeout(20s); patience.Sleep(100ms);) {
-      wings.Traffic.CoreTraffic.Run(patience);
-      if (condition(db::First<ClientTraffic>(wings.Storage.Database, "").value())) return true;
+      runJob();
+      if (condition(row(email))) return true;
     }
     return false;
   }
@@ -85,6 +100,124 @@ TEST_P(QuotaTest, UsageRisesDuringAVisionDownloadUntilTheClientIsCutOffAndRenewe
   EXPECT_TRUE(ann.Download(megabyte));
   EXPECT_TRUE(becomes([](const ClientTraffic& row) { return row.Down / megabyte == 1; }));
   EXPECT_EQ(CoreProcess(), process) << "a renewal disturbs nobody";
+}
+
+TEST_P(QuotaTest, EachProtocolIsCountedCutOffKeptOutAndRenewed) {
+  const struct {
+    std::string Email;
+    const char* Protocol;
+    json::object Settings = {};
+  } kinds[] = {{"vmess", "vmess"},        {"trojan", "trojan"},
+               {"ss2022", "shadowsocks"}, {"ss", "shadowsocks", {{"method", "aes-256-gcm"}}},
+               {"hysteria", "hysteria"},  {"wireguard", "wireguard"}};
+  std::map<std::string, json::object> outbounds;
+  json::array emails;
+  for (const auto& [email, protocol, settings] : kinds) {
+    SCOPED_TRACE(email);
+    emails.emplace_back(email);
+    const json::object inbound = AddInbound(protocol, {}, settings);
+    outbounds[email] =
+        AddClient(inbound, email, {{"totalGB", 2 * megabyte}, {"expiryTime", -86'400'000}, {"reset", 30}});
+    runJob();
+    EXPECT_LT(row(email).ExpiryTime, 0);
+
+    const test::ClientApp app(outbounds[email]);
+    const test::SlowDownload download = app.StartDownload();
+    ASSERT_TRUE(download.Fetch(megabyte));
+    ASSERT_TRUE(becomes([](const ClientTraffic& row) { return row.Down / megabyte == 1; }, email));
+    EXPECT_GT(row(email).Up, 0);
+    EXPECT_GT(row(email).ExpiryTime, SystemClock());
+    EXPECT_EQ(Stored(inbound).at("down").as_int64() / megabyte, 1);
+
+    (void)download.Fetch(megabyte);
+    ASSERT_TRUE(becomes([](const ClientTraffic& row) { return !row.Enable; }, email));
+    EXPECT_FALSE(download.Fetch(1024, 2s));
+  }
+
+  RestartPanel();
+  for (const auto& [email, outbound] : outbounds)
+    EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut()) << email;
+
+  const auto process = CoreProcess();
+  Do("/clients/bulkAdjust", {{"emails", emails}, {"addDays", -2}});
+  runJob();
+  for (const auto& [email, outbound] : outbounds) EXPECT_TRUE(test::ClientApp(outbound).Download()) << email;
+  Reconcile();
+  EXPECT_EQ(CoreProcess(), process);
+}
+
+TEST_P(QuotaTest, MoreQuotaOrAResetLetsAClientInAgain) {
+  const test::ClientApp ann(AddClient(AddInbound("vless"), "ann", {{"totalGB", megabyte}}));
+  const std::pair<const char*, json::object> remedies[] = {
+      {"/clients/resetTraffic/ann", {}},
+      {"/clients/bulkResetTraffic", {{"emails", json::array{"ann"}}}},
+      {"/clients/bulkAdjust", {{"emails", json::array{"ann"}}, {"addBytes", 9 * megabyte}}}};
+  for (const auto& [path, body] : remedies) {
+    SCOPED_TRACE(path);
+    (void)ann.Download(megabyte);
+    ASSERT_TRUE(becomes([](const ClientTraffic& row) { return !row.Enable; }));
+    EXPECT_TRUE(ann.IsLockedOut());
+    Do(path, body);
+    runJob();
+    EXPECT_TRUE(ann.Download());
+  }
+}
+
+TEST_P(QuotaTest, AnInboundClosesAtItsOwnQuotaUntilItsPeriodBegins) {
+  const json::object inbound = AddInbound("vless");
+  const test::ClientApp ann(AddClient(inbound, "ann"));
+  ASSERT_TRUE(
+      wings().Storage.Database.Execute("UPDATE inbounds SET total = ?, traffic_reset = 'daily'", megabyte));
+  (void)ann.Download(2 * megabyte);
+  ASSERT_TRUE(becomes([&](const ClientTraffic&) { return Stored(inbound).at("enable") == false; }));
+  EXPECT_TRUE(ann.IsLockedOut());
+  wings().Traffic.PeriodicResets.Run("daily", TimeZone::Utc());
+  runJob();
+  EXPECT_TRUE(ann.Download());
+}
+
+TEST_P(QuotaTest, BytesCountOnceHoweverTheCoreEnds) {
+  const test::ClientApp ann(AddClient(AddInbound("vless"), "ann"));
+  const std::function<void()> endings[] = {
+      [&] { Do("/server/restartXrayService"); },
+      [&] {
+        Do("/server/stopXrayService");
+        Do("/server/restartXrayService");
+      },
+      [&] { EXPECT_TRUE(Panel().Panel->Restart()); },
+      [&] { RestartPanel(); },
+      [&] {
+        runJob();  // what a killed core has counted since its last reading dies with it
+        killCore();
+        EXPECT_TRUE(CoreProcess()->WaitForEnd(10s));
+        EXPECT_TRUE(wings().Core.Xray.RestartXray(core::Force::No));
+      },
+      [] {}};
+  std::int64_t downloads = 0;
+  for (const auto& end : endings) {
+    ASSERT_TRUE(ann.Download(megabyte + 1024));
+    end();
+    runJob();
+    EXPECT_EQ(row("ann").Down / megabyte, ++downloads);
+  }
+}
+
+TEST_P(QuotaTest, ACrowdOnShadowsocks2022IsServedInTheRunThatRenewsIt) {
+  const json::object inbound = AddInbound("shadowsocks");
+  const auto limits =
+      json::object{{"enable", false}, {"expiryTime", SystemClock() + 86'400'000}, {"reset", 30}};
+  json::array emails;
+  for (int i = 0; i < 101; ++i) {
+    emails.emplace_back(std::to_string(i));
+    AddClient(inbound, std::to_string(i), limits);
+  }
+  Do("/clients/bulkDisable", {{"emails", emails}});
+  Reconcile();
+  const test::ClientApp app(OutboundOf(inbound, "100"));
+  EXPECT_TRUE(app.IsLockedOut());
+  Do("/clients/bulkAdjust", {{"emails", emails}, {"addDays", -2}});
+  runJob();
+  EXPECT_TRUE(app.Download());
 }
 
 TEST_WITH_REAL_CORE(QuotaTest);
