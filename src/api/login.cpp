@@ -42,7 +42,6 @@ class Attempt {
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
     if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
-    const LoginLimiter::Turn turn(sources_.Limiter, address_, form_.Username);
     if (const UnixMs end = sources_.Limiter.BlockedUntil(address_, form_.Username))
       return fail("too many failed attempts", end);
 

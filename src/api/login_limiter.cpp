@@ -17,18 +17,6 @@ std::string keyOf(const std::string& address, const std::string& username) {
 
 }  // namespace
 
-LoginLimiter::Turn::Turn(LoginLimiter& limiter, const std::string& address, const std::string& username)
-    : limiter_(limiter), key_(keyOf(address, username)) {
-  std::unique_lock lock(limiter_.mutex_);
-  limiter_.tried_.wait(lock, [&] { return limiter_.trying_.insert(key_).second; });
-}
-
-LoginLimiter::Turn::~Turn() {
-  std::lock_guard lock(limiter_.mutex_);
-  limiter_.trying_.erase(key_);
-  limiter_.tried_.notify_all();
-}
-
 UnixMs LoginLimiter::BlockedUntil(const std::string& address, const std::string& username) {
   std::lock_guard lock(mutex_);
   const auto found = records_.find(keyOf(address, username));

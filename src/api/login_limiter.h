@@ -4,12 +4,10 @@
 // Lives as long as the process, so that a restart of the web server lifts no block. Thread-safe.
 #pragma once
 
-#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "base/time.h"
 
@@ -18,19 +16,6 @@ namespace api {
 class LoginLimiter {
  public:
   explicit LoginLimiter(Clock clock) : clock_(std::move(clock)) {}
-
-  // Held from BlockedUntil until the outcome is registered. Attempts for the same pair wait for each other,
-  // or all that begin before the fifth failure would get their guess.
-  class Turn {
-   public:
-    Turn(LoginLimiter& limiter, const std::string& address, const std::string& username);
-    ~Turn();
-    Turn(const Turn&) = delete;
-
-   private:
-    LoginLimiter& limiter_;
-    const std::string key_;
-  };
 
   // Returns when the block ends, or 0 if there is none.
   UnixMs BlockedUntil(const std::string& address, const std::string& username);
@@ -53,8 +38,6 @@ class LoginLimiter {
   const Clock clock_;
   std::mutex mutex_;
   Records records_;
-  std::unordered_set<std::string> trying_;  // the keys that have a Turn
-  std::condition_variable tried_;
 };
 
 }  // namespace api

@@ -1,6 +1,7 @@
 #include "api/mount.h"
 
 #include "api/frame/answer.h"
+#include "api/frame/body_text.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
 #include "web/steps.h"
@@ -19,6 +20,12 @@ web::Response refuseScope() {
           .Body = R"({"msg":"this API token is not permitted to access this endpoint","success":false})"};
 }
 
+// PostgreSQL reads a name only up to a NUL, so it would find a client that the inbounds' entries don't have.
+Answer handle(const Services& panel, const Route& route, web::Request& request) {
+  for (const auto& [name, value] : request.Parameters) TRY(CheckBodyText(value));
+  return route.Handler(panel, request);
+}
+
 web::Response serve(const Services& panel, const Route& route, web::Request& request) {
   const auto caller = Authenticate(panel, request);
   if (!caller) return refuseStranger(request);
@@ -26,7 +33,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);
-    return ToResponse(panel, route, unpacked, route.Handler(panel, unpacked));
+    return ToResponse(panel, route, unpacked, handle(panel, route, unpacked));
   });
 }
 

@@ -17,7 +17,7 @@ namespace web {
 namespace {
 
 constexpr std::chrono::seconds lastChance(1);
-constexpr std::chrono::seconds bodyLimitInACrowd(1);
+constexpr std::chrono::seconds bodyLimitWithoutSeat(1);
 constexpr std::size_t filePiece = 256 << 10;
 
 using Piece = std::promise<Result<std::string>>;  // of a body
@@ -74,6 +74,8 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   Task<bool> writeFile(const Response& response, bool withBody, bool keep);
   std::string headOf(const Response& response, std::size_t size, bool keep) const;
   void finishLater(Answer response) const;
+  void takeSeat();
+  void leaveSeat();
   bool crowdsOutOthers(Moment now) const;
   bool isBetweenRequests() { return idle_ && served_ && !stream_.Peek(); }
 
@@ -87,7 +89,8 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   bool served_ = false;  // has served at least one request
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
   Context caller_;  // of that request
-  std::optional<Moment> bodyWanted_;  // when its worker first asked for the body
+  Moment queued_;  // when it was handed to the workers
+  bool hasSeat_ = false;  // its body may take as long as it needs
   bool isBodyAwaited_ = false;  // its worker is blocked until more of the body arrives
 };
 
@@ -218,7 +221,7 @@ Task<> HttpConnection::readShortBody(Request& request) {
 Task<Answer> HttpConnection::runOnWorker(Request request) {
   stream_.AllowAnyTime();
   caller_ = request.Caller;
-  bodyWanted_.reset();
+  queued_ = std::chrono::steady_clock::now();
   const auto initiate = [&](auto resume) {
     answered_ = std::move(resume);
     site_->Workers.Post([this, site = site_, door = door_, request = std::move(request)]() mutable {
@@ -231,17 +234,18 @@ Task<Answer> HttpConnection::runOnWorker(Request request) {
     });
   };
   asio::use_awaitable_t<Executor> token;
-  co_return co_await asio::async_initiate<asio::use_awaitable_t<Executor>, void(Answer)>(initiate, token);
+  Answer response = co_await asio::async_initiate<decltype(token), void(Answer)>(initiate, token);
+  leaveSeat();
+  co_return response;
 }
 
 void HttpConnection::StartReadingBody(Piece& piece) {
-  if (!bodyWanted_) bodyWanted_ = std::chrono::steady_clock::now();
+  takeSeat();
   isBodyAwaited_ = true;
-  ++site_->WaitingForBodies;
   asio::co_spawn(loop_.Context, readBody(),
                  [self = shared_from_this(), &piece](std::exception_ptr, Result<std::string> body) {
                    self->isBodyAwaited_ = false;
-                   --self->site_->WaitingForBodies;
+                   if (!body || self->parser_.Done()) self->leaveSeat();
                    piece.set_value(std::move(body));
                  });
 }
@@ -302,9 +306,20 @@ std::string HttpConnection::headOf(const Response& response, std::size_t size, b
   return ResponseHead(response, size, loop_.Date, connection);
 }
 
+// There are seats for half of the workers. Who has one keeps it, so that a crowd can't end an upload.
+void HttpConnection::takeSeat() {
+  if (hasSeat_ || !answered_) return;
+  hasSeat_ = ++site_->TakenSeats <= std::max<std::size_t>(site_->Workers.Size() / 2, 1);
+  if (!hasSeat_) --site_->TakenSeats;
+}
+
+void HttpConnection::leaveSeat() {
+  if (std::exchange(hasSeat_, false)) --site_->TakenSeats;
+}
+
+// The time in the workers' queue counts, or a long queue of such requests would take a second for each.
 bool HttpConnection::crowdsOutOthers(Moment now) const {
-  return isBodyAwaited_ && now > *bodyWanted_ + bodyLimitInACrowd &&
-         site_->WaitingForBodies > site_->Workers.Size() / 2;
+  return isBodyAwaited_ && !hasSeat_ && now > queued_ + bodyLimitWithoutSeat;
 }
 
 void HttpConnection::Look(Moment now) {

@@ -14,7 +14,7 @@ struct Site {
   ServerOptions Options;
   Handler Answer;
   WorkerPool& Workers;
-  mutable std::atomic<std::size_t> WaitingForBodies = 0;  // workers
+  mutable std::atomic<std::size_t> TakenSeats = 0;  // by requests whose body may take its time
   mutable std::atomic<std::size_t> Connections = 0;
 
   bool IsFull() const { return Connections >= Options.MostConnections; }

@@ -1,10 +1,7 @@
 #include "api/site.h"
 
-#include <latch>
-
 #include "api/api_fixture.h"
 #include "base/environment.h"
-#include "base/parallel.h"
 #include "model/events.h"
 #include "support/websocket_client.h"
 #include "web/base_path.h"
@@ -125,29 +122,6 @@ TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
   EXPECT_EQ(attempts, expected);
   lock.unlock();
   events.Stop();
-}
-
-TEST_P(SiteTest, GuessesInParallelGetNoFurtherThanOthers) {
-  server.reset();
-  WorkerPool many(16);
-  server =
-      web::Server::Start(listener, site->ServerOptions(), std::bind_front(&api::Site::Answer, &*site), many)
-          .value();
-  std::atomic<int> checked = 0;
-  std::latch answered(16);
-  events.Subscribe("test", [&](const Event& event) {
-    checked += std::any_cast<const LoginEventData&>(event.Data).Reason == "invalid credentials";
-    answered.count_down();
-  });
-  const std::string token = Token();
-  const std::string headers = fmt::format("X-CSRF-Token: {}\r\nCookie: {}\r\n", token, cookie);
-  Parallel(16, 16, [&](std::size_t) {
-    test::Ask(listener->Port(), "POST /login", headers, "username=ann&password=wrong");
-  });
-  answered.wait();
-  events.Stop();
-  server.reset();
-  EXPECT_EQ(checked, 5);
 }
 
 TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {

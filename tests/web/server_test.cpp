@@ -155,7 +155,7 @@ TEST_F(ServerTest, ABusyConnectionGivesWayToOthers) {
   server.reset();
 }
 
-TEST_F(ServerTest, SlowBodiesCannotKeepAllWorkers) {
+TEST_F(ServerTest, SlowBodiesNeitherKeepAllWorkersNorEndAnEarlierUpload) {
   start(repeatBody);
   std::deque<Line> slow;
   for (std::size_t i = 0; i < workers.Size(); ++i) {
@@ -164,6 +164,8 @@ TEST_F(ServerTest, SlowBodiesCannotKeepAllWorkers) {
     ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));
   }
   EXPECT_EQ(test::Ask(port(), "POST /", "", "abc").Body, "abc");
+  slow.front().Send("123456789");
+  EXPECT_TRUE(slow.front().ReadUntil("123456789").ends_with("123456789"));
 }
 
 TEST_F(ServerTest, StreamsFilesBothWays) {

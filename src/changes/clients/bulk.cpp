@@ -46,8 +46,12 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const ClientLocks::Turn&,
 }
 
 Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keepsTraffic) {
+  return bulkDelete(locks_.LockClients(emails), emails, keepsTraffic);
+}
+
+Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const Emails& emails,
+                                                 bool keepsTraffic) {
   return ChangingClients(hooks_, [&]() -> Result<BulkDeleteResult> {
-    const auto turn = locks_.LockClients(emails);
     Selection selection = TRY(Selection::Of(database_, emails));
     const Emails found = EmailsOf(selection.Clients());
     tombstones_.Add(found);
@@ -73,17 +77,25 @@ Result<BulkDeleteResult> BulkClients::BulkDelete(const Emails& emails, bool keep
   });
 }
 
+// Asks again under the locks: the operation that it waited for may have given a client more time or traffic.
+Result<BulkDeleteResult> BulkClients::deleteFound(const std::function<Result<Emails>()>& find) {
+  const Emails first = TRY(find());
+  if (first.empty()) return BulkDeleteResult();
+  const auto turn = locks_.LockClients(first);
+  const std::unordered_set<std::string> locked(first.begin(), first.end());
+  Emails emails = TRY(find());
+  std::erase_if(emails, [&](const std::string& email) { return !locked.contains(email); });
+  return bulkDelete(turn, emails, false);
+}
+
 Result<BulkDeleteResult> BulkClients::DelAllClients(std::int64_t inboundId) {
-  const Emails emails = TRY(store::EmailsByInbound(database_, inboundId));
-  if (emails.empty()) return BulkDeleteResult();
-  BulkDeleteResult result = TRY(BulkDelete(emails, false));
-  hooks_.NotifyPages(Stale::Inbounds);
+  BulkDeleteResult result = TRY(deleteFound([&] { return store::EmailsByInbound(database_, inboundId); }));
+  if (result.Deleted || !result.Skipped.empty()) hooks_.NotifyPages(Stale::Inbounds);
   return result;
 }
 
 Result<std::int64_t> BulkClients::DelDepleted() {
-  const Emails over = TRY(store::EmailsOverForGood(database_, clock_()));
-  return TRY(BulkDelete(over, false)).Deleted;
+  return TRY(deleteFound([&] { return store::EmailsOverForGood(database_, clock_()); })).Deleted;
 }
 
 // Their JSON ----------------------------------------------------------------------------------------------

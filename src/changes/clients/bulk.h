@@ -109,6 +109,9 @@ class BulkClients {
                                       std::vector<std::size_t>& created);
 
  private:
+  Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn&, const Emails& emails, bool keepsTraffic);
+  Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);
+
   db::Database& database_;
   store::Writer& writer_;
   InboundClients& inbounds_;

@@ -91,7 +91,10 @@ void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
     Joining& joining = byInbound.at(id);
     std::vector<Client> clients;
     for (const Entry* entry : joining.Entries) clients.push_back(entry->Payload.Client);
-    for (std::string& email : TRY(inbounds.AddInboundClient(id, clients)))
+    using enum InboundClients::Limits;
+    const bool reusesAny = std::ranges::any_of(joining.Entries, &Entry::IsReused);
+    for (std::string& email :
+         TRY(inbounds.AddInboundClient(id, clients, reusesAny ? AsGiven : AsInDirectory)))
       joining.Taken.insert(std::move(email));
     return {};
   };

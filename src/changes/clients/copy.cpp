@@ -57,8 +57,9 @@ Result<void> shareSubId(InboundClients& inbounds, std::int64_t inboundId, Client
 }  // namespace
 
 Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClients& inbounds,
-                                             const CopyRequest& request) {
+                                             ClientLocks& locks, const CopyRequest& request) {
   if (request.From == request.To) return Fail("source and target inbounds must be different\n");
+  const auto turn = locks.LockAllClients();  // the emails of the copies depend on all that are taken
   const Inbound target = TRY(store::GetInbound(database, request.To));
   const Inbound source = TRY(store::GetInbound(database, request.From));
   const People wanted = peopleOf(request.Emails);

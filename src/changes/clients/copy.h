@@ -2,6 +2,7 @@
 // otherwise equals the original, including its subscription id.
 #pragma once
 
+#include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 
 namespace changes {
@@ -19,8 +20,8 @@ struct CopyRequest {
 };
 
 // An original without a subscription id is given one first. Unlike the services of this folder, this function
-// takes no client's lock and doesn't notify the pages.
+// doesn't notify the pages.
 Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClients& inbounds,
-                                             const CopyRequest& request);
+                                             ClientLocks& locks, const CopyRequest& request);
 
 }  // namespace changes

@@ -54,9 +54,11 @@ Result<void> Directory::Create(ClientCreatePayload payload) {
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
     const auto turn = locks_.LockClients({client.Email});
     const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
-    if (const auto checked = CheckNames(names, client); !checked) return asLine(checked.error());
+    const Result<bool> isReused = CheckNames(names, client);
+    if (!isReused) return asLine(isReused.error());
 
-    TRY(join(EachOnce(payload.InboundIds), client, InboundClients::Limits::AsGiven));
+    using enum InboundClients::Limits;
+    TRY(join(EachOnce(payload.InboundIds), client, *isReused ? AsGiven : AsInDirectory));
     return Partly(writer_.Run([&](store::Write& write) { return finishRecord(write, payload); }));
   });
 }

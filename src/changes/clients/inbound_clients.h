@@ -102,7 +102,7 @@ class InboundClients {
   // Where the expiry and the enabled state of added clients come from.
   enum class Limits {
     AsGiven,
-    AsInDirectory,  // at the time of the write, for clients that were copied from it
+    AsInDirectory,  // at the time of the write, for those that it has: the charge may have changed them
   };
 
   // Adds clients and returns the emails of those added. They must have their credentials; only tunnel keys

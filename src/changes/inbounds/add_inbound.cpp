@@ -66,6 +66,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
                               const Surroundings& surroundings) {
   Inbound& inbound = draft.Inbound;
   TRY(store::CheckEmailsExistForClients(write, clients));
+  TRY(KeepKnownClients(write, draft, clients));
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   inbound.Id = TRY(store::InsertInbound(write, inbound));

@@ -94,6 +94,13 @@ Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Dra
                               TRY(store::OtherTunnelAllowedIPs(handle, draft.Inbound.Id, peers)), clients);
 }
 
+void takeSharedValues(Client& client, const Client& stored) {
+  const auto take = [&](auto... members) { ((client.*members = stored.*members), ...); };
+  using C = Client;
+  take(&C::Enable, &C::TotalGB, &C::ExpiryTime, &C::Reset, &C::ResetDay, &C::ResetWeekday, &C::ResetMax,
+       &C::TrafficReset, &C::TrafficResetDay, &C::LimitIP, &C::TgID, &C::Group, &C::Comment);
+}
+
 }  // namespace
 
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
@@ -114,6 +121,19 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
   TRY(checkReadable(draft, clients, {}));
   TRY(writeBack(draft, clients));
   return clients;
+}
+
+Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients) {
+  std::vector<std::string> imported;
+  for (const ClientTraffic& row : draft.Inbound.ClientStats) imported.push_back(Trim(row.Email));
+  const auto records = TRY(store::ClientRecordsByEmail(handle, imported));
+  if (records.empty()) return {};
+  for (Client& client : clients)
+    if (const auto record = records.find(client.Email); record != records.end())
+      takeSharedValues(client, ToClient(record->second));
+  TRY(writeBack(draft, clients));
+  draft.Finish();
+  return {};
 }
 
 Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draft& draft) {

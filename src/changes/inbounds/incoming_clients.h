@@ -9,6 +9,10 @@ namespace changes {
 // Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
 
+// For a new inbound that is imported with traffic rows. A client that the panel has already keeps its stored
+// row, so it also keeps its limits and notes: the export's may be old. `clients` are from PrepareNewClients.
+Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients);
+
 // An inbound as it was before an edit.
 struct Earlier {
   const std::string& Protocol;

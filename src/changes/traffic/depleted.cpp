@@ -27,6 +27,7 @@ Result<void> deleteUnlistedRows(store::Write& write, std::vector<std::string> em
 }  // namespace
 
 Result<void> DepletedClients::DelDepletedClients(std::optional<std::int64_t> inboundId) {
+  const auto turn = sources_.ClientLocks.LockAllClients();
   const Removal removal =
       TRY(sources_.Writer.Run([&](store::Write& write) { return remove(write, inboundId); }));
   if (removal.Shortened.empty() && removal.Deleted.empty()) return {};

@@ -13,6 +13,7 @@ class DepletedClients {
     store::ClientTables& Tables;
     core::Template& Template;  // its routing rules forget the deleted inbounds
     runtime::Router& Router;
+    changes::ClientLocks& ClientLocks;
   };
   DepletedClients(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
 

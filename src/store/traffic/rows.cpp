@@ -121,11 +121,14 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
       removed.emplace_back(email);
   if (!removed.empty()) TRY(DelUnusedClientStats(write, inboundId, removed));
 
+  std::vector<std::string> emails;
+  for (const json::value& entry : settings.Entries()) emails.emplace_back(EmailOf(entry));
+  const auto counted = TRY(EmailsWithTrafficRow(write, emails));
   std::vector<Client> added;
   std::vector<Client> changed;
   for (const json::value& entry : settings.Entries()) {
     const std::string_view email = EmailOf(entry);
-    const json::object* before = old.FindClient(email);
+    const json::object* before = counted.contains(std::string(email)) ? old.FindClient(email) : nullptr;
     if (email.empty() || (before && EqualJson(*before, entry.get_object()))) continue;
     (before ? changed : added).push_back(TRY(FromJson<Client>(entry.get_object())));
   }

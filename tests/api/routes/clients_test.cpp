@@ -64,6 +64,12 @@ TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   EXPECT_EQ(get("traffic/ann"), said(""));
 }
 
+TEST_P(ClientsApiTest, APathWithANulNamesNobody) {
+  create("ann");
+  EXPECT_EQ(post("del/ann%00x"), failed("text must not contain a NUL character"));
+  EXPECT_EQ(Get("/clients/get/ann")["success"], true);
+}
+
 TEST_P(ClientsApiTest, AMissingDeviceLimitStays) {
   post("add", R"({"client":{"email":"ann","limitHwid":3},"inboundIds":[1]})");
   post("update/ann", R"({"email":"ann","enable":true})");

@@ -1,5 +1,5 @@
-// Several threads do everything to the same few clients. Whenever one looks, and wherever the process dies,
-// the four places of each client agree.
+// Several threads do everything to the same few clients, while the charge starts, renews and disables them.
+// Whenever one looks, and wherever the process dies, the four places of each client agree.
 #include "support/agreement.h"
 
 #include <csignal>
@@ -10,7 +10,9 @@
 
 #include "changes/changes_fixture.h"
 #include "db/record.h"
+#include "store/inbounds/rows.h"
 #include "store/schema/tables.h"
+#include "wiring/traffic.h"
 
 namespace {
 
@@ -19,7 +21,7 @@ using testing::IsEmpty;
 constexpr int threadCount = 6;
 const changes::InboundIds inboundIds{1, 2, 3};
 
-// The wing of changes, on a database with three inbounds.
+// The wings of changes and traffic, on a database with three inbounds.
 class Panel {
  public:
   explicit Panel(const db::Source& source) : storage_(environment_, Codec(), source, SystemClock) {}
@@ -28,12 +30,36 @@ class Panel {
   bool Meddle(std::mt19937& random);
 
  private:
+  Result<void> saveInbound(std::int64_t id);
+  Result<void> importCopy(std::int64_t id);
+
   const Environment environment_ = test::EnvironmentIn("/nonexistent");
   wiring::Storage storage_;
   test::RecordingRouter router_;
   wiring::Core core_{storage_, {}};
   wiring::Changes changes_{storage_, core_, router_, {}};
+  wiring::Outside outside_{storage_, core_};
+  wiring::Traffic traffic_{storage_, core_, outside_, changes_};
 };
+
+Result<void> Panel::saveInbound(std::int64_t id) {
+  TRY(changes_.Inbounds.UpdateInbound(TRY(store::GetInbound(storage_.Database, id)), changes::Sender::Panel));
+  return {};
+}
+
+// Exports the inbound, imports that beside it, and deletes the copy.
+Result<void> Panel::importCopy(std::int64_t id) {
+  Inbound copy = TRY(store::GetInbound(storage_.Database, id));
+  copy.Port += 100;
+  copy.Tag = "";
+  for (const Client& client : TRY(ParseInboundSettingsClients(copy.Settings.Text)))
+    copy.ClientStats.push_back({.Enable = client.Enable,
+                                .Email = client.Email,
+                                .ExpiryTime = client.ExpiryTime,
+                                .Total = client.TotalGB,
+                                .Reset = client.Reset});
+  return changes_.Inbounds.DelInbound(TRY(changes_.Inbounds.AddInbound(copy, changes::Sender::Panel)).Id);
+}
 
 bool Panel::Meddle(std::mt19937& random) {
   const auto anybody = [&] { return std::string(std::array{"ann", "bob", "eve"}[random() % 3]); };
@@ -41,12 +67,15 @@ bool Panel::Meddle(std::mt19937& random) {
   const std::vector<std::string> both{email, anybody()};
   const std::int64_t number = random() % 1000 + 1;
   const changes::InboundIds one{inboundIds[random() % inboundIds.size()]};
-  const Client form{.Email = email, .TotalGB = number, .Enable = number % 2 == 0, .Group = "old"};
+  Client form{.Email = email, .TotalGB = number, .Enable = number % 4 != 0, .Group = "old"};
+  form.ExpiryTime = std::array<UnixMs, 3>{0, -60'000, SystemClock() - 60'000}[random() % 3];
+  form.Reset = random() % 2;
   Client renamed = form;
   renamed.Email = both[1];
 
   changes::Directory& directory = changes_.Directory;
   changes::BulkClients& bulk = changes_.BulkClients;
+  if (random() % 3 == 0) return !!traffic_.Charge.AddTraffic({}, {{.Email = email, .Down = number / 2}});
   const std::function<bool()> operations[] = {
       [&] { return !!directory.Create({.Client = form, .InboundIds = inboundIds}); },
       [&] { return !!directory.UpdateByEmail(email, {.Client = form}); },
@@ -66,6 +95,12 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!changes_.Groups.RenameGroup("old", fmt::format("new {}", number)); },
       [&] { return !!changes_.ClientResets.ResetTrafficByEmail(email); },
       [&] { return !!changes_.ClientTransfer.DeleteOrphans(); },
+      [&] { return !!changes_.ClientResets.BulkResetTraffic(both); },
+      [&] { return !!changes_.ClientTransfer.ImportClients({{.Client = form, .InboundIds = inboundIds}}); },
+      [&] { return !!bulk.DelAllClients(one[0]); },
+      [&] { return !!bulk.DelDepleted(); },
+      [&] { return !!saveInbound(one[0]); },
+      [&] { return !!importCopy(one[0]); },
   };
   return operations[random() % std::size(operations)]();
 }
@@ -76,10 +111,13 @@ class AgreementTest : public test::DatabaseTest {
     const db::Source source = Fresh();
     db::Database database(source);
     EXPECT_TRUE(store::PrepareSchema(database));
+    std::int64_t port = 1000;
     for (const char* protocol : {"vless", "vmess", "trojan"})
-      EXPECT_TRUE(db::Insert(
-          database,
-          Inbound{.Enable = true, .Protocol = protocol, .Settings = {R"({"clients":[]})"}, .Tag = protocol}));
+      EXPECT_TRUE(db::Insert(database, Inbound{.Enable = true,
+                                               .Port = ++port,
+                                               .Protocol = protocol,
+                                               .Settings = {R"({"clients":[]})"},
+                                               .Tag = protocol}));
     return source;
   }
 };
@@ -93,7 +131,7 @@ TEST_P(AgreementTest, HoldsAtEveryMomentWhileThreadsChangeTheSameClients) {
   for (int seed = 0; seed < threadCount; ++seed)
     threads.emplace_back([&, seed] {
       std::mt19937 random(seed);
-      for (int step = 0; step < 120 && !HasFailure(); ++step) {
+      for (int step = 0; step < 200 && !HasFailure(); ++step) {
         successes += panel.Meddle(random);
         EXPECT_THAT(test::Disagreements(database), IsEmpty());
       }

@@ -1,5 +1,7 @@
 #include "changes/clients/bulk.h"
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "changes/changes_fixture.h"
@@ -285,6 +287,21 @@ TEST_P(BulkTest, ClientsThatRenewThemselvesAreNeverOver) {
   const auto web = AddInbound({.Protocol = "vless"}, {ended("ann", 0), ended("bob", 30), Named("eve")});
   EXPECT_EQ(bulk().DelDepleted().value(), 1);
   EXPECT_THAT(EmailsOn(web), ElementsAre("bob", "eve"));
+}
+
+TEST_P(BulkTest, AClientThatIsBeingExtendedIsNotDeletedAsOver) {
+  AddInbound({.Protocol = "vless", .NodeID = AddNode()},
+             {with(Named("ann"), [&](Client& ann) { ann.ExpiryTime = Now; })});
+  std::jthread cleaner;
+  std::atomic<bool> isStarted = false;
+  Router.IsReachable = [&](auto) {  // the adjustment has its locks, and has yet to write
+    if (!isStarted.exchange(true))
+      cleaner = std::jthread([&] { EXPECT_EQ(bulk().DelDepleted().value(), 0); });
+    return true;
+  };
+  EXPECT_EQ(adjust({"ann"}, {.AddDays = 1}), "1");
+  cleaner.join();
+  EXPECT_EQ(record("ann").ExpiryTime, Now + day);
 }
 
 TEST_P(BulkTest, AFailureAfterTheInboundsIsKnownAsSuch) {

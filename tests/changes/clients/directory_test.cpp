@@ -356,7 +356,8 @@ TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
   bob.SubID = "";
   const auto from = AddInbound({.Protocol = "vless"}, {Named("ann"), bob, Named("bob")});
   const auto to = AddInbound({.Protocol = "trojan"}, {Named("ann_2")});
-  const auto copied = changes::CopyInboundClients(Database(), Clients(), {.From = from, .To = to});
+  const auto copied =
+      changes::CopyInboundClients(Database(), Clients(), Changes().ClientLocks, {.From = from, .To = to});
   ASSERT_TRUE(copied) << copied.error().Text;
   EXPECT_THAT(copied->Added, ElementsAre("ann_2_1", "Bob_2", "bob_2_1"));
   const Client copy = StoredClient(to, "Bob_2");

@@ -11,6 +11,7 @@
 #include "model/inbounds/settings.h"
 #include "model/traffic/client.h"
 #include "store/directory/rows.h"
+#include "support/agreement.h"
 #include "support/json.h"
 
 namespace {
@@ -74,6 +75,24 @@ TEST_P(InboundsTest, ComeWithTheirClients) {
   EXPECT_EQ(Restarts(), 0);
   EXPECT_EQ(Inbounds().AddInbound(vless(444, "[" + entryOf("ann") + "]"), Sender::Panel).has_value(), true)
       << "the same person on another inbound";
+}
+
+TEST_P(InboundsTest, FromAnOldExportTakeNothingBackFromKnownClients) {
+  Inbound exported = vless(443, "[" + entryOf("ann") + "]");
+  added(exported);
+  ASSERT_TRUE(Changes().Directory.ResetClientTrafficLimitByEmail("ann", 1));
+  exported.Port = 444;
+  exported.ClientStats = {{.Enable = true, .Email = "ann"}};
+  EXPECT_EQ(StoredClient(added(exported).Id, "ann").TotalGB, 1 << 30);
+  EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+}
+
+TEST_P(InboundsTest, ServeNobodyWithoutATrafficRowOnceTheyAreSaved) {
+  const std::int64_t id = added(vless(443, "[" + entryOf("ann") + "]")).Id;
+  for (const char* table : {"client_traffics", "client_inbounds", "clients"})
+    ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
+  ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "saved"; }));
+  EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
 }
 
 TEST_P(InboundsTest, ThatCannotServeAreRefused) {

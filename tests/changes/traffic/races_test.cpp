@@ -86,6 +86,18 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
     }
 }
 
+TEST_P(ChargeRacesTest, ANewClientThatIsStartedOnItsFirstInboundJoinsTheNextAsItIs) {
+  // With a tunnel among them, the inbounds are joined one after the other.
+  const changes::InboundIds ids{AddInbound({.Protocol = "wireguard"}),
+                                AddInbound({.Protocol = "vless", .NodeID = node_})};
+  const Client delayed{.ExpiryTime = -5 * Day, .Enable = true};
+  interrupt("ann");
+  ASSERT_TRUE(Changes().Directory.Create({.Client = Limited("ann", delayed), .InboundIds = ids}));
+  interrupt("bob");
+  ASSERT_TRUE(Changes().BulkClients.BulkCreate({{.Client = Limited("bob", delayed), .InboundIds = ids}}));
+  for (const char* email : {"ann", "bob"}) EXPECT_EQ(State(email), "on, 5 days left, 10 bytes");
+}
+
 TEST_P(ChargeRacesTest, AClientThatIsToppedUpAsItRunsOutStaysOn) {
   Client ann = Limited("ann", {.TotalGB = 10, .Enable = true});
   AddInbound({.Protocol = "vless", .NodeID = node_}, {ann});
