@@ -14,6 +14,11 @@ namespace {
 
 using Emails = std::vector<std::string>;
 
+constexpr ErrorKind Overtaken;
+
+// An inbound that refuses its clients does so every time, and must not prevent the reset.
+constexpr int mostAttempts = 4;
+
 Result<void> markNodesDirty(store::Write& write, const std::vector<std::int64_t>& inboundIds) {
   for (const auto& [id, place] : TRY(store::FindInboundPlaces(write, inboundIds)))
     TRY(store::MarkNodeDirty(write, place.NodeID));
@@ -142,16 +147,27 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, 
 }
 
 // Enables the clients that `find` returns, and runs `reset` in the same write: once their counters are zero,
-// nothing tells any more why they were disabled.
+// nothing tells any more why they were disabled. Starts again if the charge has disabled a client
+// meanwhile, or if its inbound was deleted.
 Result<void> ClientResets::resetAndEnable(const ClientLocks::Turn& turn, const FindDisabled& find,
                                           const char* action, const store::Writer::Work& reset) {
-  Emails left;  // an inbound refused them, or traffic accounting has disabled them meanwhile
+  Emails left;  // still disabled in the write
+  int attempts = 0;
   const auto last = [&](store::Write& write) -> Result<void> {
     left = TRY(find(write));
+    if (!left.empty() && attempts < mostAttempts) return FailAs(Overtaken, "clients are still disabled");
     return reset(write);
   };
-  if (const Emails disabled = TRY(find(database_)); disabled.empty()) TRY(writer_.Run(last));
-  else TRY(bulk_.BulkSetEnable(turn, disabled, true, last));
+  const auto attempt = [&]() -> Result<void> {
+    ++attempts;
+    const Emails disabled = TRY(find(database_));
+    if (disabled.empty()) return writer_.Run(last);
+    TRY(bulk_.BulkSetEnable(turn, disabled, true, last));
+    return {};
+  };
+  Result<void> done = attempt();
+  while (!done && done.error().Is(Overtaken)) done = attempt();
+  TRY(done);
   enableAgain(turn, left, action);
   return {};
 }

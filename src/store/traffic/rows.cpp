@@ -121,6 +121,7 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
       removed.emplace_back(email);
   if (!removed.empty()) TRY(DelUnusedClientStats(write, inboundId, removed));
 
+  // An entry that has lost its row counts as new, or it would be served without a quota.
   std::vector<std::string> emails;
   for (const json::value& entry : settings.Entries()) emails.emplace_back(EmailOf(entry));
   const auto counted = TRY(EmailsWithTrafficRow(write, emails));

@@ -1,5 +1,6 @@
 // The charge takes no locks, so it can run in the middle of a change of the same client.
 #include "changes/traffic/traffic_fixture.h"
+#include "support/agreement.h"
 
 namespace {
 
@@ -96,6 +97,18 @@ TEST_P(ChargeRacesTest, ANewClientThatIsStartedOnItsFirstInboundJoinsTheNextAsIt
   interrupt("bob");
   ASSERT_TRUE(Changes().BulkClients.BulkCreate({{.Client = Limited("bob", delayed), .InboundIds = ids}}));
   for (const char* email : {"ann", "bob"}) EXPECT_EQ(State(email), "on, 5 days left, 10 bytes");
+}
+
+TEST_P(ChargeRacesTest, AClientThatRunsOutDuringItsResetIsEnabledInTheSameWrite) {
+  AddInbound({.Protocol = "vless", .NodeID = node_},
+             {Limited("ann", {.TotalGB = 10, .Enable = true}), Limited("bob", {})});
+  interrupt("ann");
+  Router.IsReachable = [this, charge = Router.IsReachable](std::int64_t nodeId) {
+    EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
+    return charge(nodeId);
+  };
+  ASSERT_TRUE(Changes().ClientResets.BulkResetTraffic({"ann", "bob"}));
+  for (const char* email : {"ann", "bob"}) EXPECT_EQ(State(email), "on, 0 bytes");
 }
 
 TEST_P(ChargeRacesTest, AClientThatIsToppedUpAsItRunsOutStaysOn) {
