@@ -25,4 +25,9 @@ Result<std::int64_t> Share::Run(const std::string& sql, std::span<const Value> v
   return database_.Run(sql, values, each);
 }
 
+Result<void> Share::Snapshot(const std::function<Result<void>(Handle&)>& work) {
+  const Turn turn(*this);
+  return database_.Snapshot(work);
+}
+
 }  // namespace db

@@ -4,23 +4,26 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "db/handle.h"
+#include "db/database.h"
 
 namespace db {
 
 class Share final : public Handle {
  public:
   // At most `connections` statements run at a time; further ones wait.
-  Share(Handle& database, int connections) : database_(database), free_(connections) {}
+  Share(Database& database, int connections) : database_(database), free_(connections) {}
 
   bool IsPostgres() const override { return database_.IsPostgres(); }
   Result<std::int64_t> Run(const std::string& sql, std::span<const Value> values,
                            const EachRow& each) override;
 
+  // See Database::Snapshot. It counts as one statement, and is cheaper than several.
+  Result<void> Snapshot(const std::function<Result<void>(Handle&)>& work);
+
  private:
   class Turn;
 
-  Handle& database_;
+  Database& database_;
   std::mutex mutex_;
   std::condition_variable freed_;
   int free_;

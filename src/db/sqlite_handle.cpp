@@ -8,6 +8,8 @@
 namespace db {
 
 Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
+  // Its statistics of memory would take one mutex of the process for each allocation.
+  [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   sqlite3* opened = nullptr;
   const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   const int code = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);

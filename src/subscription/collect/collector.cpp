@@ -110,9 +110,15 @@ Collector::Collector(Sources sources)
 
 Result<Content> Collector::Collect(const Query& query) const {
   Content content;
-  const std::vector<Subscriber> subscribers = TRY(store::ReadSubscribers(sources_.Database, query.SubId));
+  std::vector<Subscriber> subscribers;
+  store::Settings::Texts settings;
+  TRY(sources_.Database.Snapshot([&](db::Handle& snapshot) -> Result<void> {
+    subscribers = TRY(store::ReadSubscribers(snapshot, query.SubId));
+    if (!subscribers.empty()) settings = TRY(store::ReadSettingTexts(snapshot, defaults_));
+    return {};
+  }));
   if (subscribers.empty()) return content;
-  const Options options = TRY(readOptions(query.Host, query.For));
+  const Options options = TRY(optionsOf(settings, query.Host, query.For));
   const UnixMs now = options.Names.Now;
 
   std::set<std::string> emails;  // of the clients whose traffic counts
@@ -173,7 +179,11 @@ Result<Content> Collector::OfInbounds(const std::string& host, std::int64_t user
 }
 
 Result<Collector::Options> Collector::readOptions(const std::string& host, Audience audience) const {
-  const store::Settings::Texts stored = TRY(store::ReadSettingTexts(sources_.Database, defaults_));
+  return optionsOf(TRY(store::ReadSettingTexts(sources_.Database, defaults_)), host, audience);
+}
+
+Result<Collector::Options> Collector::optionsOf(const store::Settings::Texts& stored, const std::string& host,
+                                                Audience audience) const {
   const auto filled = [&](const char* key) { return (stored.at(key).empty() ? defaults_ : stored).at(key); };
   const auto isOn = [&](const char* key) {
     bool value = false;

@@ -4,6 +4,7 @@
 // and their hosts come from a cache. Never writes and never waits for the writer.
 #pragma once
 
+#include "db/share.h"
 #include "store/panel/settings.h"
 #include "subscription/collect/content.h"
 
@@ -22,7 +23,7 @@ struct Query {
 class Collector {
  public:
   struct Sources {
-    db::Handle& Database;
+    db::Share& Database;
     const store::Settings& Settings;
     InboundViews& Inbounds;
     ExternalSources& External;
@@ -44,6 +45,8 @@ class Collector {
  private:
   struct Options;
 
+  Result<Options> optionsOf(const store::Settings::Texts& stored, const std::string& host,
+                            Audience audience) const;
   Result<Options> readOptions(const std::string& host, Audience audience) const;
 
   const Sources sources_;
