@@ -156,7 +156,7 @@ TEST_P(RefusalsTest, OlderFaultsBlockNoOtherEditAndNoStart) {
   Wings().Core.Xray.ApplyPendingRestart();
   EXPECT_EQ(Status().LeftOut.size(), 1u);
 
-  Succeed("/inbounds/update/2", with(office, {{"id", 1}}));  // the path says which is meant
+  Succeed("/inbounds/update/2", office);
   Wings().Core.Xray.ApplyPendingRestart();
   EXPECT_EQ(Status().ErrorMsg, "");
   EXPECT_EQ(standin->Running(), cores);

@@ -87,9 +87,8 @@ Answer add(const Services& panel, web::Request& request) {
 
 Answer update(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  Inbound inbound{.ShareAddrStrategy = ""};  // if not sent, the share address is kept
+  Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
-  inbound.Id = id;  // the body may be a copy of another inbound
   dropZeroNode(inbound);
   Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
   if (wantsBare(request)) return store::WithoutClients(std::move(stored));
