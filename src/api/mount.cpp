@@ -5,6 +5,7 @@
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
 #include "web/steps.h"
+#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -37,13 +38,21 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   });
 }
 
+web::Response serveBehindGate(const Services& panel, const Route& route, web::Request& request) {
+  const host::Gate::Pass pass(panel.Upkeep.Gate);
+  return serve(panel, route, request);
+}
+
 }  // namespace
 
 void Mount(web::Router& router, const Services& panel) {
-  for (const auto& table : AllTables())
+  for (const auto& table : AllTables()) {
+    // An import would wait for its own pass, and for those of downloads that take minutes.
+    const auto answer = table.data() == ServerUpkeepRoutes().data() ? serve : serveBehindGate;
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
-                 [&panel, &route](web::Request& request) { return serve(panel, route, request); });
+                 [&panel, &route, answer](web::Request& request) { return answer(panel, route, request); });
+  }
 }
 
 }  // namespace api

@@ -75,6 +75,17 @@ Scheduler::Job checkMemory(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Host.LoadChecks.CheckMem(); };
 }
 
+std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> jobs) {
+  for (PeriodicJob& job : jobs) {
+    if (!job.Run) continue;
+    job.Run = [&gate, run = std::move(job.Run)](const Context& context) {
+      const host::Gate::Pass pass(gate);
+      run(context);
+    };
+  }
+  return jobs;
+}
+
 }  // namespace
 
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
@@ -98,7 +109,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
   const auto refreshRouting = [&wings](const Context& context) {
     wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
   };
-  return {
+  std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
       {.Name = "core traffic",
@@ -136,6 +147,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
        .Schedule = "@every 1m",
        .Run = [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); }},
   };
+  return behindGate(wings.Upkeep.Gate, std::move(jobs));
 }
 
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,

@@ -78,6 +78,8 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
 Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
+  const host::Gate::Pass pass(Wings.Upkeep.Gate);  // an import may outlast the server that took it
+  if (!begun_) TRY(Wings.Upkeep.Import.FinishInterrupted());
   // First, so that the panel gets a port that both want. Again, as subscriptions may give up their old one.
   const bool isListening = listen().has_value();
   subscriptions_.Start();

@@ -9,8 +9,19 @@
 namespace db {
 namespace {
 
+// The panel stands still meanwhile, and another program may hold a lock for ever.
+constexpr std::chrono::minutes longestRestore(10);
+
 // The release of PostgreSQL whose pg_dump first wrote each version of the archive format.
 const std::map<std::string, int> pgDumpArchiveMajors = {{"1.15", 16}, {"1.16", 17}};
+
+constexpr std::string_view newerArchive =
+    "This backup was created by a newer pg_dump than the server's pg_restore (version {}) can read; upgrade "
+    "the postgresql-client package and retry the import";
+constexpr std::string_view archiveOfMajor =
+    "This backup was created by pg_dump from PostgreSQL {0} or newer, but the server's pg_restore is version "
+    "{1} and cannot read it; run 'tolvi pgclient {0}' on the server (or upgrade the postgresql-client "
+    "package to version {0} or newer), then retry the import";
 
 struct Tool {
   const char* Program;
@@ -104,7 +115,8 @@ Result<void> RestorePostgres(const std::string& dsn, const std::string& archive)
   const std::vector<std::string> arguments = {
       "--clean",  "--if-exists",       "--no-owner", "--no-privileges", "--single-transaction",
       "--dbname", connection.Database, archive};
-  const Finished finished = TRY(run({}, pgRestore, arguments, connection.Environment));
+  const Context patience = Context().WithTimeout(longestRestore);
+  const Finished finished = TRY(run(patience, pgRestore, arguments, connection.Environment));
   if (finished.Status == 0) return {};
   return Fail("pg_restore failed (database left unchanged): {}: {}", finished.Describe(),
               withoutRows(finished.Errors));
@@ -117,20 +129,8 @@ Error PgRestoreReadFailureError(const std::string& errors, const std::string& ve
     return Fail("pg_restore cannot read this dump file: {}", errors).value();
   const std::string installed = version.empty() ? "unknown" : version;
   const auto major = pgDumpArchiveMajors.find(format);
-  if (major == pgDumpArchiveMajors.end())
-    return Fail(
-               "This backup was created by a newer pg_dump than the server's pg_restore (version {}) can "
-               "read; "
-               "upgrade the postgresql-client package and retry the import",
-               installed)
-        .value();
-  return Fail(
-             "This backup was created by pg_dump from PostgreSQL {0} or newer, but the server's pg_restore "
-             "is "
-             "version {1} and cannot read it; run 'tolvi pgclient {0}' on the server (or upgrade the "
-             "postgresql-client package to version {0} or newer), then retry the import",
-             major->second, installed)
-      .value();
+  if (major == pgDumpArchiveMajors.end()) return Fail(newerArchive, installed).value();
+  return Fail(archiveOfMajor, major->second, installed).value();
 }
 
 }  // namespace db

@@ -45,11 +45,25 @@ int ignorePragmas(void*, int action, const char*, const char*, const char*, cons
   return action == SQLITE_PRAGMA ? SQLITE_IGNORE : SQLITE_OK;
 }
 
+// The work of a real dump grows with its length. That of a recursive query need never end.
+struct StepBudget {
+  static constexpr int stepsAtOnce = 1000;
+  static constexpr std::int64_t stepsPerByte = 100;
+
+  static int Spend(void* budget) { return (static_cast<StepBudget*>(budget)->Left -= stepsAtOnce) < 0; }
+
+  std::int64_t Left;
+};
+
 Result<void> replay(const std::string& sql, const std::string& destination) {
   if (sql.find('\0') != sql.npos) return Fail("the dump holds a zero byte");
+  StepBudget budget{.Left = StepBudget::stepsPerByte * std::ssize(sql)};
   const SqliteHandle handle = TRY(OpenSqlite(destination, SqliteOrigin::Foreign));
   sqlite3_set_authorizer(handle.get(), ignorePragmas, nullptr);
-  TRY(run(handle.get(), sql.c_str()));
+  sqlite3_progress_handler(handle.get(), StepBudget::stepsAtOnce, StepBudget::Spend, &budget);
+  const Result<void> done = run(handle.get(), sql.c_str());
+  if (budget.Left < 0) return Fail("the dump takes too much work for its size");
+  TRY(done);
   if (!sqlite3_get_autocommit(handle.get())) return Fail("the dump has no end");
   const SqliteStatement tables = TRY(PrepareSqlite(handle.get(), "SELECT 1 FROM sqlite_schema"));
   if (sqlite3_step(tables.get()) != SQLITE_ROW) return Fail("the dump holds no table");

@@ -13,12 +13,9 @@ void migrate(db::Database& database, const Clock& clock) {
   (void)changes::MigrateDB(database, writer, tables);  // it has logged a failure
 }
 
-// The next reconcile also clears the note of a refusal whose cause is gone, such as a release that was
-// undone.
-Result<void> restart(Core& core, Control& control) {
-  Result<void> restarted = control.Core.RestartXrayService();
-  if (!restarted) core.Xray.SetToNeedReconcile();
-  return restarted;
+std::shared_ptr<const void> runningProcess(const core::XrayService& xray) {
+  const auto process = xray.CurrentProcess();
+  return process && process->IsRunning() ? process : nullptr;
 }
 
 }  // namespace
@@ -29,9 +26,10 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Contr
           host::Downloads::Options::Of(storage.Environment)),
       InstalledCore{.Executable = core::GetBinaryPath(storage.Environment),
                     .GeodataFolder = core::GeodataFolder(storage.Environment),
-                    .IsRunning = [&core] { return core.Xray.IsXrayRunning(); },
+                    .Running = [&core] { return runningProcess(core.Xray); },
                     .Stop = [&control] { return control.Core.StopXrayService(); },
-                    .Restart = [&core, &control] { return restart(core, control); }},
+                    .Restart = [&control] { return control.Core.RestartXrayService(); },
+                    .Reconcile = [&core] { return core.Xray.RestartXray(core::Force::No); }},
       CoreReleases(Downloads, InstalledCore, storage.Now),
       Geofiles(Downloads, InstalledCore),
       Backups({.Environment = storage.Environment,
@@ -42,7 +40,8 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Contr
       Import({.Environment = storage.Environment,
               .Database = storage.Database,
               .Codec = storage.Codec,
-              .Core = InstalledCore},
+              .Core = InstalledCore,
+              .Gate = Gate},
              {.Migrate = [&storage](db::Database& database) { migrate(database, storage.Now); },
               .DatabaseReplaced = std::move(hooks.DatabaseReplaced)}) {}
 

@@ -20,6 +20,7 @@ struct Upkeep {
   void RemoveLeftovers() const;
 
   const host::Downloads Downloads;
+  host::Gate Gate;
   host::InstalledCore InstalledCore;
   host::CoreReleases CoreReleases;
   host::Geofiles Geofiles;

@@ -9,10 +9,13 @@
 #include "base/encoding.h"
 #include "base/random.h"
 #include "core/program/executable.h"
+#include "db/postgres_tools.h"
+#include "db/schema.h"
 #include "db/sqlite_files.h"
 #include "host/upkeep/mirror_fixture.h"
 #include "net/dial.h"
 #include "store/panel/rekey.h"
+#include "store/panel/restore_note.h"
 #include "support/full_disk.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -159,6 +162,7 @@ TEST_P(UpkeepTest, AFreshPanelGetsARunningCoreAndKeepsItWhenAnUpdateFails) {
   EXPECT_THAT(refusalOf(panel.Post("/server/installXray/v26.8.0", {})),
               HasSubstr("unknown field; the previous core was kept"));
   EXPECT_TRUE(first->IsRunning());
+  EXPECT_EQ(xray.GetHeldBackConfig(), "");
   EXPECT_THAT(refusalOf(panel.Post("/server/installXray/v26.9.0", {})),
               HasSubstr("the previous core was kept"));
   EXPECT_TRUE(xray.IsXrayRunning());
@@ -288,6 +292,72 @@ TEST_P(UpkeepTest, SecretsOfAnotherKeyAreNamed) {
               ElementsAre("setting tgBotToken"));
 }
 
+TEST_P(UpkeepTest, TheTriggersOfAnUploadNeverRun) {
+  const RunningPanel& source = StartPanel(On(Engine::Sqlite));
+  const std::string dump = download(source, "getMigration").Body + R"(
+      CREATE VIEW "a""b" AS SELECT 1;
+      CREATE TRIGGER "c?;" AFTER INSERT ON inbounds BEGIN UPDATE users SET username = 'mallory'; END;)";
+  RunningPanel& target = StartPanel(On(GetParam()));
+  ASSERT_EQ(restore(target, dump), "");
+  target.Authorization = source.Authorization;
+  addClients(target, "bob");
+  EXPECT_THAT(databaseOf(target).Query<std::string>("SELECT username FROM users").value(),
+              ElementsAre(source.Panel->NewUser->Username));
+}
+
+TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
+  const RunningPanel& panel = StartPanel(On(GetParam()));
+  addClients(panel, "ann", 30);
+  const std::string backup = download(panel, "getDb").Body;
+  std::vector<std::jthread> editors;
+  for (int editor = 0; editor < 3; ++editor)
+    editors.emplace_back([&panel, editor](const std::stop_token& stop) {
+      for (int i = 0; !stop.stop_requested(); ++i) {
+        const json::object client{{"email", fmt::format("new{}-{}", editor, i)}, {"enable", true}};
+        ASSERT_EQ(refusalOf(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}})),
+                  "");
+      }
+    });
+  auto other = std::async(std::launch::async, [&] { return restore(panel, backup); });
+  EXPECT_EQ(restore(panel, backup), "");
+  EXPECT_EQ(other.get(), "");
+  editors.clear();
+
+  const auto settings = databaseOf(panel).Query<std::string>("SELECT settings FROM inbounds").value().at(0);
+  const std::size_t entries = test::Json(settings).at("clients").as_array().size();
+  EXPECT_EQ(census(databaseOf(panel)),
+            fmt::format("1 inbounds, {0} clients, {0} attached, {0} counted", entries));
+}
+
+TEST_P(UpkeepTest, AKillAroundPgRestoreIsMadeUpForAtTheNextStart) {
+  if (GetParam() == Engine::Sqlite) GTEST_SKIP();
+  const RunningPanel& source = StartPanel(On(Engine::Postgres));
+  addClients(source, "ann", 2);
+  ASSERT_TRUE(databaseOf(source).Execute("DROP TABLE clients, client_inbounds"));
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(WriteFile(folder / "archive", download(source, "getDb").Body));
+
+  for (const bool isKilledAfter : {false, true}) {
+    const Variables variables = On(Engine::Postgres);
+    RunningPanel& target = StartPanel(variables);
+    addClients(target, "bob", 3);
+    target.Panel.reset();
+    db::Database database(db::SourceOf(target.Environment));
+    const auto tables = db::InspectPostgresArchive(database, folder / "archive").value();
+    ASSERT_TRUE(store::NoteRestore(database, tables, store::CaptureHostBoundSettings(database).value()));
+    if (isKilledAfter) {
+      ASSERT_TRUE(db::RestorePostgres(variables.at("TOLVI_DB_DSN"), folder / "archive"));
+    }
+
+    target.Panel = app::Panel::Open(target.Environment, {}).value();
+    ASSERT_TRUE(target.Panel->Start());
+    EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
+    EXPECT_EQ(census(database),
+              fmt::format("1 inbounds, {0} clients, {0} attached, {0} counted", isKilledAfter ? 2 : 3));
+    EXPECT_FALSE(db::HasTable(database, "restore_note").value());
+  }
+}
+
 TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
   const RunningPanel& source = StartPanel(On(Engine::Sqlite));
   addClients(source, "ann", 50);
@@ -303,6 +373,9 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
       {text.substr(0, text.rfind("COMMIT")), "Error rebuilding a SQLite database from the migration dump"},
       {"\xEF\xBB\xBF\n PRAGMA a; CREATE TABLE users(id);", "This file cannot be imported"},
       {"PRAGMA a; ATTACH '" + folder / "a.db" + "' AS a;", "too many attached databases"},
+      {"PRAGMA a; VACUUM INTO '" + folder / "a.db" + "';", "too many attached databases"},
+      {"PRAGMA a; WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) SELECT COUNT(*) FROM n;",
+       "too much work for its size"},
   };
   if (GetParam() == Engine::Sqlite) {
     cases.push_back({"PGDMP", "it can only be restored on a panel running PostgreSQL"});
@@ -354,7 +427,9 @@ TEST_P(UpkeepTest, ACoreThatDoesNotStartIsToldAndThePreviousFileKept) {
   const RunningPanel& target = StartWithCore(GetParam());
   addClients(target, "bob");
   standin->Give("run", {.Print = "Failed to start: no", .Status = 23, .Always = true});
-  EXPECT_THAT(restore(target, download(source, "getDb").Body), HasSubstr("DB but failed to start Xray"));
+  const json::value answer = test::Json(upload(target, download(source, "getDb").Body).Body);
+  EXPECT_THAT(refusalOf(answer), HasSubstr("DB but failed to start Xray"));
+  EXPECT_EQ(answer.at("obj"), test::Json(R"({"imported": true})"));
   EXPECT_EQ(census(databaseOf(target)), "0 inbounds, 0 clients, 0 attached, 0 counted");
   if (GetParam() == Engine::Postgres) return;
   db::Database previous(db::Sqlite(target.Environment.GetDBPath() + ".backup"));

@@ -111,6 +111,24 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
 })
 
+test('the page follows a panel that takes the address of its backup', async () => {
+  const source = await startPanel({ withCore: false })
+  const first = await visit('panel/settings/backup', { panel: source })
+  const backup = await operate(first).saved(() => operate(first).press('Download backup'))
+  await first.close()
+  await source.kill()
+
+  const page = await visit('panel/settings/backup', { panel: await startPanel({ withCore: false }) })
+  const { press, dialog, field } = operate(page)
+  await press('Restore')
+  await field('From a file').setInputFiles(backup)
+  await dialog.getByRole('switch').click()
+  await press('Restore')
+  await dialog.getByText('Replace all inbounds').waitFor()
+  await press('Restore')
+  await page.waitForURL(`${source.site}**`)
+})
+
 test('an update of the panel is offered, and its failure is told', async () => {
   const panel = await startPanel({ withCore: false, variables: (await startMirror()).variables })
   const page = await visit('panel/settings/backup', { panel })

@@ -1,4 +1,5 @@
-// Releases of the core, geofiles, and the backup and import of the database.
+// Releases of the core, geofiles, and the backup and import of the database. Unlike all other handlers, these
+// are called without a pass of the gate.
 #include "api/routes/tables.h"
 #include "web/multipart.h"
 #include "wiring/upkeep.h"
@@ -37,10 +38,12 @@ web::Response download(host::BackupFile backup) {
 }
 
 Answer getDb(const Services& panel, web::Request& request) {
+  const host::Gate::Pass pass(panel.Upkeep.Gate);
   return download(TRY(panel.Upkeep.Backups.GetDb(request.Caller, request.GetHeader("Host"))));
 }
 
 Answer getMigration(const Services& panel, web::Request&) {
+  const host::Gate::Pass pass(panel.Upkeep.Gate);
   return download(TRY(panel.Upkeep.Backups.GetMigration()));
 }
 
@@ -62,10 +65,16 @@ Answer importDB(const Services& panel, web::Request& request) {
   const auto upload = panel.Upkeep.Import.NewUpload();
   if (!upload) return refuseUpload(request, upload.error());
   const auto form = web::SaveUpload(request, "db", upload->Path, upload->Room);
+  if (!form && form.error().Text.contains(upload->Path))
+    return refuseUpload(request, Wrap(form.error(), "Error saving uploaded file").value());
   if (!form) return refuseUpload(request, form.error());
-  TRY(panel.Upkeep.Import.ImportDB(*upload, hostSettingsOf(*form, request)));
+  const auto imported = panel.Upkeep.Import.ImportDB(*upload, hostSettingsOf(*form, request));
+  if (!imported && !imported.error().Is(host::ImportStands)) return imported.error();
   panel.RestartPanel(restartDelay);
-  return json::value(Translate(panel, request, "pages.index.importDatabaseSuccess"));
+  if (imported) return json::value(Translate(panel, request, "pages.index.importDatabaseSuccess"));
+  Answer failure(imported.error());
+  failure.Beside = {R"({"imported":true})"};
+  return failure;
 }
 
 constexpr Route routes[] = {

@@ -154,16 +154,16 @@ Result<void> CoreReleases::downloadXRay(const Context& context, const std::strin
   if (computed == expected) return {};
   return Fail(
       "Xray update aborted: the downloaded archive does not match the official SHA-256 checksum, so the "
-      "image "
-      "is corrupted or differs from the official release. Please exit and re-download the official image, "
-      "then try again (expected {}, got {})",
+      "image is corrupted or differs from the official release. Please exit and re-download the official "
+      "image, then try again (expected {}, got {})",
       expected, computed);
 }
 
 // The old process keeps its replaced file, so it is stopped only by the restart, after the new executable has
 // accepted the configuration.
 Result<void> CoreReleases::switchTo(const std::string& executable, const std::string& keepOldAt) {
-  const bool canGoBack = core_.IsRunning() && core_.Exists();
+  const auto oldProcess = core_.Running();
+  const bool canGoBack = oldProcess && core_.Exists();
   if (canGoBack) {
     std::error_code error;
     fs::create_hard_link(core_.Executable, keepOldAt, error);
@@ -175,7 +175,9 @@ Result<void> CoreReleases::switchTo(const std::string& executable, const std::st
   if (started || !canGoBack) return started;
 
   Result<void> back = replaceFile(keepOldAt, core_.Executable);
-  if (back && !core_.IsRunning()) back = core_.Restart();
+  // What runs after a failed start may be the new executable with a part of the configuration.
+  if (back && core_.Running() != oldProcess) back = core_.Restart();
+  else if (back) (void)core_.Reconcile();  // clears the new executable's refusal from the status
   if (!back)
     return Fail("{}; going back to the previous core failed: {}", started.error().Text, back.error().Text);
   return Fail("{}; the previous core was kept", started.error().Text);

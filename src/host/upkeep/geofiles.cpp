@@ -110,6 +110,8 @@ class Staging {
       request.Headers.push_back(
           {"If-Modified-Since", fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(status.st_mtime))});
     const auto response = downloads_.Send(context_, std::move(request));
+    if (!response && response.error().Text.contains(file.StagePath))
+      return Wrap(response.error(), "Failed to save Geofile {}", file.StagePath);
     if (!response) return Wrap(response.error(), "Failed to download Geofile from {}", url);
     if (response->Status == 304) {
       setTime(file.DestPath, lastModified(*response, url));

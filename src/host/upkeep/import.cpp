@@ -6,6 +6,7 @@
 #include "db/sqlite_files.h"
 #include "store/panel/host_bound.h"
 #include "store/panel/rekey.h"
+#include "store/panel/restore_note.h"
 #include "store/schema/copies.h"
 #include "store/schema/init.h"
 
@@ -83,8 +84,7 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
     if (kind == ImportKind::Unrecognized)
       return Fail(
           "Invalid file: expected a PostgreSQL custom-format dump (.dump) from this panel's Back Up, a "
-          "SQLite "
-          "database (.db), or a SQLite migration dump");
+          "SQLite database (.db), or a SQLite migration dump");
     if (kind == ImportKind::PgDump) return restorePostgresDump(upload, capture(hostSettings));
     return migrateSQLiteIntoPostgres(upload, kind, capture(HostSettings::Replace));
   }
@@ -94,6 +94,12 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
   if (kind == ImportKind::PgDump)
     return Fail("This file is a PostgreSQL backup; it can only be restored on a panel running PostgreSQL");
   return importSQLite(upload, kind, capture(hostSettings));
+}
+
+Result<void> Import::FinishInterrupted() const {
+  if (!sources_.Database.IsPostgres() || !TRY(store::FinishRestore(sources_.Database))) return {};
+  logger::Warning("Import: completing a restore that was interrupted");
+  return adopt(sources_.Database, {});
 }
 
 void Import::RemoveLeftovers() const {
@@ -110,13 +116,14 @@ Result<void> Import::importSQLite(const Upload& upload, ImportKind kind, const K
   if (const auto removed = db::RemoveSQLite(staged); !removed)
     return Wrap(removed.error(), "Error removing existing temporary db file");
   Result<void> swapped = stage(upload, kind, staged, kept);
-  if (swapped) swapped = swapFiles(staged, fallback);
+  if (swapped) swapped = sources_.Gate.WhileShut([&] { return swapFiles(staged, fallback); });
   removeOrWarn(staged, "temp");
   TRY(swapped);
 
-  if (const auto served = serveImported(); !served)
-    return Fail("Imported DB but failed to start Xray: {}; the previous database was kept at {}",
-                served.error().Text, fallback);
+  if (const auto started = restartCore(); !started)
+    return FailAs(ImportStands,
+                  "Imported DB but failed to start Xray: {}; the previous database was kept at {}",
+                  started.error().Text, fallback);
   removeOrWarn(fallback, "fallback");
   return {};
 }
@@ -128,7 +135,10 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
     logger::Warning("Failed to close existing DB before replacement: {}", closed.error().Text);
   Result<void> swapped = moveInPlace(staged, database.Path(), fallback);
   if (swapped) swapped = openOrFallBack(database, fallback);
-  if (swapped) return {};
+  if (swapped) {
+    hooks_.DatabaseReplaced();
+    return {};
+  }
   if (const auto reopened = store::InitDB(database); !reopened)
     logger::Warning("Failed to reopen the database after import error: {}", reopened.error().Text);
   return swapped;
@@ -142,11 +152,12 @@ Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept)
   if (const auto ours = store::CheckPanelTables(tables); !ours)
     return Wrap(ours.error(), "This file cannot be imported");
   return replacePostgres([&]() -> Result<void> {
-    TRY(db::RestorePostgres(dsn, upload.Path));
-    db::Database restored(db::Postgres(dsn));
-    // The archive of an older version lacks some tables, and pg_restore leaves their rows.
-    Result<void> adopted = store::EmptyTablesExcept(restored, tables);
-    if (adopted) adopted = adopt(restored, kept);
+    db::Database database(db::Postgres(dsn));
+    TRY(store::NoteRestore(database, tables, kept.Settings));
+    const Result<void> restored = db::RestorePostgres(dsn, upload.Path);
+    const Result<bool> finished = store::FinishRestore(database);  // after a failure it only removes the note
+    if (!finished.value_or(false)) TRY(restored);  // the program may have failed after its commit
+    const Result<void> adopted = finished ? adopt(database, kept) : tl::unexpected(finished.error());
     if (!adopted) logger::Warning("Import: the database is restored, but: {}", adopted.error().Text);
     return {};
   });
@@ -160,22 +171,25 @@ Result<void> Import::migrateSQLiteIntoPostgres(const Upload& upload, ImportKind 
     if (copied) return {};
     return Fail(
         "Importing the SQLite data into PostgreSQL failed: {}; the import runs in a single transaction, so "
-        "the "
-        "database was left unchanged",
+        "the database was left unchanged",
         copied.error().Text);
   });
 }
 
 // Calls `replace` while the database is closed. If it fails, it must have changed nothing.
 Result<void> Import::replacePostgres(const std::function<Result<void>()>& replace) {
-  if (const auto closed = sources_.Database.Close(); !closed)
-    logger::Warning("Failed to close existing DB before restore: {}", closed.error().Text);
-  const auto replaced = replace();
-  const auto reopened = store::InitDB(sources_.Database);
-  TRY(replaced);
-  const auto served = serveImported();
+  Result<void> reopened;
+  TRY(sources_.Gate.WhileShut([&] {
+    if (const auto closed = sources_.Database.Close(); !closed)
+      logger::Warning("Failed to close existing DB before restore: {}", closed.error().Text);
+    const Result<void> replaced = replace();
+    reopened = store::InitDB(sources_.Database);
+    if (replaced) hooks_.DatabaseReplaced();
+    return replaced;
+  }));
+  const auto started = restartCore();
   if (!reopened) return Wrap(reopened.error(), "Restore finished but reopening the database failed");
-  if (!served) return Wrap(served.error(), "Restored DB but failed to start Xray");
+  if (!started) return FailAs(ImportStands, "Restored DB but failed to start Xray: {}", started.error().Text);
   return {};
 }
 
@@ -216,13 +230,12 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
   return {};
 }
 
-Result<void> Import::serveImported() {
-  hooks_.DatabaseReplaced();
+Result<void> Import::restartCore() {
   InstalledCore& core = sources_.Core;
   // Without the stop, a configuration that is held back would leave the old clients served.
-  if (core.IsRunning())
-    if (const auto stopped = core.Stop(); !stopped)
-      logger::Warning("Failed to stop Xray before DB import: {}", stopped.error().Text);
+  if (const auto stopped = core.Running() ? core.Stop() : Result<void>(); !stopped)
+    logger::Warning("Failed to stop Xray before DB {}: {}",
+                    sources_.Database.IsPostgres() ? "restore" : "import", stopped.error().Text);
   return core.Exists() ? core.Restart() : Result<void>();
 }
 

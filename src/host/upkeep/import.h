@@ -5,14 +5,16 @@
 //   TRY(import.ImportDB(upload, HostSettings::Keep));
 //
 // The upload is checked and prepared first, and then takes the database's place in one step: a failure or a
-// kill leaves the old database or the new one. Other users of the database get db::Closed during that step.
-// The core serves the old clients until the new database is in place.
+// kill leaves the old database or the new one. Requests and jobs wait at the gate during that step;
+// other users of the database get db::Closed. The core serves the old clients until the new database is in
+// place.
 #pragma once
 
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/sealing.h"
 #include "db/database.h"
+#include "host/upkeep/gate.h"
 #include "host/upkeep/installed_core.h"
 #include "host/upkeep/uploads.h"
 
@@ -28,6 +30,9 @@ struct Upload {
 // What becomes of the settings that belong to this machine; see store/panel/host_bound.h.
 enum class HostSettings { Keep, Replace };
 
+// The database was replaced, and a later step has failed.
+inline constexpr ErrorKind ImportStands;
+
 class Import {
  public:
   struct Sources {
@@ -35,6 +40,7 @@ class Import {
     db::Database& Database;
     const ::Codec& Codec;
     InstalledCore& Core;
+    host::Gate& Gate;
   };
   struct Hooks {
     // Brings the data of a database that nobody else uses into today's form. Logs its own failures.
@@ -48,9 +54,14 @@ class Import {
   Result<Upload> NewUpload() const;
 
   // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Only such an archive
-  // honours HostSettings::Keep on PostgreSQL. Restarts the core if there is one; if it doesn't start, that is
-  // an error although the import stands. The caller restarts the web server, whose settings may have changed.
+  // honours HostSettings::Keep on PostgreSQL. Restarts the core if there is one; fails with ImportStands if
+  // it doesn't start. After that, as after a success, the caller restarts the web server, whose settings may
+  // have changed. The caller must hold no pass of the gate.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
+
+  // Completes the import of a panel that was killed just after pg_restore. Call it before the settings are
+  // read.
+  Result<void> FinishInterrupted() const;
 
   // Removes the files of a panel that was killed. Call it before the first import.
   void RemoveLeftovers() const;
@@ -68,7 +79,7 @@ class Import {
   Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
                      const Kept& kept) const;
   Result<void> adopt(db::Database& imported, const Kept& kept) const;
-  Result<void> serveImported();
+  Result<void> restartCore();
 
   const Sources sources_;
   const Hooks hooks_;

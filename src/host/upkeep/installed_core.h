@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <memory>
 
 #include "base/ranked_mutex.h"
 #include "base/result.h"
@@ -13,13 +14,18 @@ namespace host {
 struct InstalledCore {
   const std::string Executable;  // its path
   const std::string GeodataFolder;
-  const std::function<bool()> IsRunning;
+
+  // Returns what identifies the running process, or null if the core is down.
+  const std::function<std::shared_ptr<const void>()> Running;
 
   // Stops the core until Restart. Fails if it isn't running.
   const std::function<Result<void>()> Stop;
 
   // Restarts the core by force, or starts it. A running core runs on if its successor is known not to start.
   const std::function<Result<void>()> Restart;
+
+  // Makes the core follow the stored configuration, without a restart if it does already.
+  const std::function<Result<void>()> Reconcile;
 
   // Held from replacing the executable, a geofile or the database until the core runs with it.
   RankedMutex<LockRank::Upkeep> Turn = {};

@@ -23,8 +23,11 @@ constexpr std::string_view hostBoundKeepIfAbsent[] = {"nodeMtlsCaCertPem", "node
 Result<void> restore(db::Handle& imported, const std::string& key, const HostBoundSettings& settings) {
   const auto own = settings.find(key);
   if (own == settings.end() && std::ranges::count(hostBoundKeepIfAbsent, key)) return {};
-  TRY(imported.Execute("DELETE FROM settings WHERE key = ?", key));
-  if (own != settings.end()) TRY(db::Insert(imported, Setting{.Key = key, .Value = own->second}));
+  if (const auto dropped = imported.Execute("DELETE FROM settings WHERE key = ?", key); !dropped)
+    return Wrap(dropped.error(), "Import: could not drop imported setting {}", Quoted(key));
+  if (own == settings.end()) return {};
+  if (const auto added = db::Insert(imported, Setting{.Key = key, .Value = own->second}); !added)
+    return Wrap(added.error(), "Import: could not restore setting {} for this machine", Quoted(key));
   return {};
 }
 
@@ -40,9 +43,7 @@ Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
-  for (const std::string& key : hostBoundSettingKeys)
-    if (const auto restored = restore(imported, key, settings); !restored)
-      return Wrap(restored.error(), "Import: could not restore setting {} for this machine", Quoted(key));
+  for (const std::string& key : hostBoundSettingKeys) TRY(restore(imported, key, settings));
   return {};
 }
 

@@ -5,6 +5,7 @@
 
 #include <unistd.h>
 
+#include "base/logger.h"
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/schema.h"
@@ -144,6 +145,19 @@ Result<void> checkIsOfAPanel(db::Database& database) {
   return CheckPanelTables(tables);
 }
 
+// The panel has none. Those of an upload would run inside its writes from now on, and could for example undo
+// every change of the password.
+Result<void> dropTriggersAndViews(db::Database& sqlite) {
+  const auto objects = TRY((sqlite.Query<std::string, std::string, std::string>(
+      "SELECT lower(type), name, printf('\"%w\"', name) FROM sqlite_schema "
+      "WHERE lower(type) IN ('trigger', 'view')")));
+  for (const auto& [type, name, identifier] : objects) {
+    logger::Warning("Import: the {} {} of the file is left out", type, Quoted(name));
+    TRY(sqlite.Execute(fmt::format("DROP {} IF EXISTS {}", type, identifier)));
+  }
+  return {};
+}
+
 Result<void> copyDatabase(db::Database& source, db::Database& target, const Progress& progress) {
   return source.Snapshot([&](db::Handle& from) {
     return target.Transaction([&](db::Handle& to) { return copyTables(from, to, progress); });
@@ -159,15 +173,10 @@ Result<void> CheckPanelTables(const std::set<std::string>& tables) {
   return {};
 }
 
-Result<void> EmptyTablesExcept(db::Handle& handle, const std::set<std::string>& kept) {
-  for (const db::Table* table : Tables())
-    if (!kept.contains(table->Name)) TRY(handle.Execute("DELETE FROM " + table->Name));
-  return {};
-}
-
 Result<void> PrepareSQLiteForMigration(const std::string& path) {
   db::Database database(db::ForeignSqlite(path));
   TRY(checkIsOfAPanel(database));
+  TRY(dropTriggersAndViews(database));
   TRY(PrepareSchema(database));
   return database.Close();
 }

@@ -11,10 +11,8 @@ namespace store {
 // Fails unless these are the names of the tables of a panel's database, of whatever version.
 Result<void> CheckPanelTables(const std::set<std::string>& tables);
 
-// Deletes all rows of the panel's tables that are not named in `kept`.
-Result<void> EmptyTablesExcept(db::Handle& handle, const std::set<std::string>& kept);
-
-// Brings the schema of an uploaded SQLite file up to date. Fails if the file is not a panel's database.
+// Brings the schema of an uploaded SQLite file up to date, and drops its triggers and views. Fails if the
+// file is not a panel's database.
 Result<void> PrepareSQLiteForMigration(const std::string& path);
 
 // Replaces all rows of the PostgreSQL database with those of a prepared SQLite file, in one transaction.

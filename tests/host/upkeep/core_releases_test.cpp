@@ -35,7 +35,7 @@ class CoreReleasesTest : public testing::Test {
   int restarts = 0;
   host::InstalledCore core{.Executable = bin / "core",
                            .GeodataFolder = bin.Path(),
-                           .IsRunning = [] { return true; },
+                           .Running = [process = std::make_shared<int>()] { return process; },
                            .Restart = [this] { return ++restarts, Result<void>(); }};
   UnixMs now = 1'000'000;
   host::CoreReleases releases{downloads, core, [this] { return now; }};
@@ -127,6 +127,22 @@ TEST_F(CoreReleasesTest, AFullDiskChangesNothing) {
     EXPECT_EQ(test::FilesIn(bin.Path()), (Files{{"core", "old"}}));
   }
   EXPECT_EQ(restarts, 0);
+}
+
+TEST_F(CoreReleasesTest, AReleaseThatOnlyStartsInPartDoesNotRunOn) {
+  auto process = std::make_shared<std::string>("old");  // holds the executable that it was started from
+  const auto restart = [&]() -> Result<void> {
+    process = std::make_shared<std::string>(ReadFile(core.Executable).value());
+    return *process == "old" ? Result<void>() : Fail("held back");
+  };
+  host::InstalledCore moody{.Executable = core.Executable,
+                            .GeodataFolder = bin.Path(),
+                            .Running = [&] { return process; },
+                            .Restart = restart};
+  mirror.PublishCore("v26.7.0", test::Zip({{"xray", "new"}}));
+  EXPECT_EQ(errorOf(host::CoreReleases(downloads, moody, SystemClock).UpdateXray({}, "v26.7.0")),
+            "held back; the previous core was kept");
+  EXPECT_EQ(*process, "old");
 }
 
 TEST(CoreDigestTest, IgnoresCaseAndBlanks) {

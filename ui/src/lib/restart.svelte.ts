@@ -33,6 +33,11 @@ export interface Place {
   webKeyFile: string
 }
 
+interface Outlook {
+  /** The panel comes back with another key for its login cookies. */
+  endsLogin?: boolean
+}
+
 export const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const answers = (address: string) =>
@@ -76,9 +81,10 @@ async function stopped() {
 }
 
 /** The address under which the panel is back. */
-async function back(here: URL, own: URL) {
-  // Another path, name or scheme hides our login, and then no greeting tells whether the panel is there.
-  const known = own.pathname === base && own.hostname === location.hostname && own.protocol === location.protocol
+async function back(here: URL, own: URL, { endsLogin }: Outlook) {
+  // Another path, name or scheme hides our login, and without one no greeting tells whether the panel is there.
+  const seesLogin = own.pathname === base && own.hostname === location.hostname && own.protocol === location.protocol
+  const known = seesLogin && !endsLogin
   const from = Date.now()
   while (!(await answers(here.href))) {
     const waited = Date.now() - from
@@ -95,12 +101,12 @@ async function back(here: URL, own: URL) {
 export const readPlace = () => api.post<Place>('setting/all')
 
 /** Shows that the panel restarts, and gives its address once it is back. */
-async function follow(place: Place) {
+async function follow(place: Place, outlook: Outlook = {}) {
   const path = escaped(place.webBasePath)
   const here = new URL(path, location.origin)
   restart.address = here.href
   await stopped()
-  const address = await back(here, ownAddress(place, path))
+  const address = await back(here, ownAddress(place, path), outlook)
   oweRestart(false)
   return address
 }
@@ -119,4 +125,4 @@ export async function restartPanel() {
 }
 
 /** For a panel that restarts by itself with other data or another version: the page is loaded anew. */
-export const reopenAfterRestart = async (place: Place) => open(await follow(place))
+export const reopenAfterRestart = async (place: Place, outlook?: Outlook) => open(await follow(place, outlook))
