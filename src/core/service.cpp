@@ -4,13 +4,13 @@
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
+#include "core/trial/start.h"
 
 namespace core {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto startTime = 5s;  // timeout for the core's API to come up
 constexpr auto endTime = 10s;  // extra wait after Process::Stop has timed out
 constexpr auto lastReadTime = 2s;
 constexpr int startAttempts = 8;
@@ -22,11 +22,6 @@ constexpr std::string_view refusedConfig = "exit status 1";
 
 // The configuration wouldn't start, and the running core was left alone.
 constexpr ErrorKind Refused;
-
-tl::unexpected<Error> refuse(const std::vector<std::string>& reasons) {
-  for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
-  return FailAs(Refused, "{}", reasons.front());
-}
 
 class Raised {
  public:
@@ -67,7 +62,7 @@ Result<void> XrayService::RestartXray(Force force) {
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
   if (force == Force::Yes) {
     manuallyStopped_ = false;
-    unstartable_ = {};
+    unstartable_.reset();
   }
   if (manuallyStopped_) return {};
   const Urge unforced = IsNeedRestartAndSetFalse() ? Urge::EvenIfUnchanged : Urge::IfNeeded;
@@ -97,7 +92,9 @@ Result<void> XrayService::bringInStep(Urge urge) {
 Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result<Config> stored, Urge urge) {
   const auto recorded = run.Process->GetConfig();
   if (!stored) {
-    if (const auto next = hooks_.GetConfigWith(recorded->Template)) followClients(run, changes, *next);
+    // A core that was started from its file has no template, but only the clients matter here.
+    if (const auto next = hooks_.GetConfigWith(recorded->Template.empty() ? "{}" : recorded->Template))
+      followClients(run, changes, *next);
     holdBack(stored.error());
     return tl::unexpected(stored.error());
   }
@@ -118,8 +115,7 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
 }
 
 Result<void> XrayService::applyOrRestart(const Update& update, Urge urge) {
-  if (const auto& known = unstartable_.Template; known && known->first == update.Next.Template)
-    return refuse({known->second});
+  if (unstartable_ && unstartable_->Template == update.Next.Template) return refuse({unstartable_->Reason});
   TRY(checkBinds(update));
   if (urge != Urge::Always && TRY(keepInStep(update, urge)) == Outcome::InStep) {
     update.Of.Notes.Settle(update.Changes);
@@ -159,8 +155,15 @@ Result<void> XrayService::checkBinds(const Update& update) {
       reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
   }
   if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
-    reasons.push_back(bound.error().Text);
+    reasons.push_back("metrics: " + bound.error().Text);
   return reasons.empty() ? Result<void>() : refuse(reasons);
+}
+
+// A retry that ends like the try before it logs nothing.
+tl::unexpected<Error> XrayService::refuse(const std::vector<std::string>& reasons) const {
+  if (!GetHeldBackConfig().ends_with(reasons.front()))
+    for (const std::string& reason : reasons) logger::Error("xray config refused: {}", reason);
+  return FailAs(Refused, "{}", reasons.front());
 }
 
 Result<void> XrayService::test(const Config& next) { return loader_.TestConfig(TRY(WriteConfig(next))); }
@@ -189,8 +192,8 @@ Result<void> XrayService::keepRelays(Run& run, const Config& config) {
 Result<void> XrayService::replace(const Config& next) {
   const std::lock_guard turn(restart_);
   if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
-  TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
   const std::shared_ptr<Run> run = running();
+  if (run) TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
   if (run) relays_.Invalidate(*run->Process->GetConfig());
   relays_.Invalidate(next);
   // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
@@ -237,7 +240,7 @@ Result<void> XrayService::start(const Config& next) {
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(next);
     TRY(run->Process->Start());
-    if (run->Api) AwaitAnswer(*run->Process, *run->Api, startTime);
+    if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
       setFailure("");
       return {};
@@ -273,7 +276,9 @@ void XrayService::ApplyPendingRestart() {
   };
   // The watchdog retries a core that is down.
   if (!reconcile && !restart && !(IsXrayRunning() && isRetryDue())) return;
-  if (const Result<void> done = RestartXray(Force::No); !done)
+  const std::string heldBack = GetHeldBackConfig();
+  const Result<void> done = RestartXray(Force::No);
+  if (!done && (heldBack.empty() || heldBack != GetHeldBackConfig()))
     logger::Error("reconcile xray failed: {}", done.error().Text);
 }
 

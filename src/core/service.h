@@ -44,7 +44,9 @@ struct Health {
   std::string Failure;
 
   std::string HeldBack;  // see GetHeldBackConfig
-  RefusedInbounds LeftOut;  // stored and enabled, but not served
+
+  // The inbounds that are stored and enabled, but not served. The metrics page is listed as "metrics".
+  RefusedInbounds LeftOut;
 };
 
 class XrayService {
@@ -193,15 +195,16 @@ class XrayService {
   bool restartToDropClients(bool dropsClients) const;
 
   // Parts of RestartXray for a configuration that is refused, under planning_.
-  static void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all);
-  RefusedInbounds knownToFail(std::span<const InboundConfig> inbounds) const;
   RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
+  RefusedInbounds findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const;
   Result<void> startWhatCan(Config next);
   Result<void> startWithoutCulprits(Config next, Result<void> started, RefusedInbounds leftOut);
   Result<void> startWithEarlier(const Result<Config>& stored, const Error& failure);
+  Result<void> startWithFile();
   void followClients(Run& run, const LiveChanges& changes, const Config& next);
   void rememberTemplate(const Config& running) const;
 
+  tl::unexpected<Error> refuse(const std::vector<std::string>& reasons) const;
   tl::unexpected<Error> holdBack(const Error& reason);
   void setFailure(std::string reason);
   void setLeftOut(RefusedInbounds leftOut);
@@ -250,12 +253,13 @@ class XrayService {
   std::atomic<bool> manuallyStopped_ = false;
   BalancerOverrides overrides_;  // under restart_
 
-  // What passed the core's check and still ended a start, with the reason. Only a forced restart tries it
-  // again, as each try cuts all connections. Under planning_.
+  // A template that passed the core's check and still ended a start. Only a forced restart tries it again, as
+  // each try cuts all connections. Under planning_.
   struct Unstartable {
-    std::map<std::string, std::string> Inbounds;  // by their form without clients
-    std::optional<std::pair<std::string, std::string>> Template;
-  } unstartable_;
+    std::string Template;
+    std::string Reason;
+  };
+  std::optional<Unstartable> unstartable_;
 
   mutable std::mutex state_;
   std::shared_ptr<Run> run_;

@@ -13,6 +13,8 @@ tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray i
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
 
+bool isSilence(const Error& error) { return error.Is(Unavailable) || error.Is(Unanswered); }
+
 // Returns the subject's state after a call, or nullopt if it existed already: whatever added it has recorded
 // that.
 std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted) {
@@ -149,7 +151,7 @@ Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wan
     run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
 
   // Thousands of changes may follow, and each would wait for its deadline.
-  if (!done && !starting_ && (done.error().Is(Unavailable) || done.error().Is(Unanswered))) {
+  if (!done && !starting_ && isSilence(done.error())) {
     run->Silent = true;
     SetToNeedReconcile();
   }
@@ -169,9 +171,16 @@ Result<Built> XrayService::buildInbound(const InboundConfig& inbound) {
 }
 
 Result<void> XrayService::addBuilt(const InboundConfig& inbound, const Built& built) {
-  TRY(change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) { return api.AddInbound(built); }));
-  forgetLeftOut(inbound.Tag);
-  return {};
+  bool isRefused = false;
+  const Result<void> added = change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) {
+    const Result<void> done = api.AddInbound(built);
+    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
+    return done;
+  });
+  if (added) forgetLeftOut(inbound.Tag);
+  // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
+  if (isRefused) std::ignore = DelInbound(inbound.Tag);
+  return added;
 }
 
 Result<void> XrayService::AddInbound(const InboundConfig& inbound) {

@@ -7,15 +7,23 @@
 #include "core/live/apply.h"
 #include "core/program/executable.h"
 #include "core/service.h"
-#include "model/inbounds/settings.h"
 
 namespace core {
 namespace {
 
-// Changes with everything but the inbound's clients.
-std::string formOf(InboundConfig inbound) {
-  inbound.Settings = {SortedJson(SettingsWithoutClients(inbound.Settings.Text))};
-  return ToJson(inbound).Text;
+void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all) {
+  Omit(next.InboundConfigs, refused);
+  std::ranges::move(refused, std::back_inserter(all));
+}
+
+// No client needs the metrics page, but the core ends if it doesn't get that port. Returns whether it was
+// left out.
+bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
+  const Result<void> bound = TryBindMetrics(next, {});
+  if (bound) return false;
+  next.Metrics = {};
+  all.push_back({"metrics", bound.error().Text});
+  return true;
 }
 
 // Returns nullopt if the accounts of `next` don't fit the running inbound.
@@ -48,20 +56,6 @@ Config stillServed(const Config& running, const Config& next) {
 
 // Inbounds that are left out ------------------------------------------------------------------------------
 
-void XrayService::leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all) {
-  Omit(next.InboundConfigs, refused);
-  std::ranges::move(refused, std::back_inserter(all));
-}
-
-RefusedInbounds XrayService::knownToFail(std::span<const InboundConfig> inbounds) const {
-  RefusedInbounds refused;
-  if (unstartable_.Inbounds.empty()) return refused;
-  for (const InboundConfig& inbound : inbounds)
-    if (const auto known = unstartable_.Inbounds.find(formOf(inbound)); known != unstartable_.Inbounds.end())
-      refused.push_back({inbound.Tag, known->second});
-  return refused;
-}
-
 // An inbound that doesn't run serves nobody, so leaving it out costs nothing and holds nothing else back.
 RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& next) {
   Config newcomers;
@@ -69,12 +63,24 @@ RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& nex
     if (!FindInbound(update.Drift.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
       newcomers.InboundConfigs.push_back(inbound);
   RefusedInbounds leftOut;
-  leaveOut(newcomers, knownToFail(newcomers.InboundConfigs), leftOut);
   leaveOut(newcomers, FindUnbindableInbounds(newcomers.InboundConfigs), leftOut);
   leaveOut(newcomers, FindRefusedInbounds(loader_, next, newcomers.InboundConfigs), leftOut);
+  leaveOut(newcomers, findUnstartable(next, newcomers.InboundConfigs), leftOut);
   Omit(next.InboundConfigs, leftOut);
+  if (update.Drift.Running.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
   setLeftOut(leftOut);
   return leftOut;
+}
+
+// If no trial is possible, as on a full disk, those that were left out stay out.
+RefusedInbounds XrayService::findUnstartable(const Config& next,
+                                             std::span<const InboundConfig> newcomers) const {
+  if (auto refused = FindUnstartableInbounds(environment_, next, newcomers)) return *std::move(refused);
+  RefusedInbounds earlier = GetHealth().LeftOut;
+  std::erase_if(earlier, [&](const RefusedInbound& inbound) {
+    return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
+  });
+  return earlier;
 }
 
 void XrayService::setLeftOut(RefusedInbounds leftOut) {
@@ -100,14 +106,12 @@ Result<void> XrayService::startWithoutCulprits(Config next, Result<void> started
     leaveOut(next, std::move(refused), leftOut);
     started = replace(next);
   };
-  const auto isRefused = [&] { return !started && DidXrayCrash() && !started.error().Is(ConfigNotWritten); };
+  const auto isRefused = [&] { return !started && DidXrayCrash(); };
+  if (isRefused() && leaveOutMetrics(next, leftOut)) started = replace(next);
   if (isRefused()) retryWithout(FindRefusedInbounds(loader_, next, next.InboundConfigs));
-  if (isRefused()) {
-    RefusedInbounds refused = FindUnstartableInbounds(environment_, next);
-    for (const RefusedInbound& inbound : refused)
-      unstartable_.Inbounds[formOf(*FindInbound(next, inbound.Tag))] = inbound.Reason;
-    retryWithout(std::move(refused));
-  }
+  if (isRefused())
+    retryWithout(
+        FindUnstartableInbounds(environment_, next, next.InboundConfigs).value_or(RefusedInbounds()));
   setLeftOut(std::move(leftOut));
   return started;
 }
@@ -116,7 +120,6 @@ Result<void> XrayService::startWhatCan(Config next) {
   if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
     logger::Warning("xray config may not start: {}", conflicts.front().Text());
   RefusedInbounds leftOut;
-  leaveOut(next, knownToFail(next.InboundConfigs), leftOut);
   leaveOut(next, FindUnbindableInbounds(next.InboundConfigs), leftOut);
   Result<void> started = replace(next);
   return startWithoutCulprits(std::move(next), std::move(started), std::move(leftOut));
@@ -125,22 +128,29 @@ Result<void> XrayService::startWhatCan(Config next) {
 // Called when the core is down and `stored` has failed with `failure`, whichever inbounds were left out.
 Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const Error& failure) {
   setFailure(failure.Text);
-  const bool isUnwritten = failure.Is(ConfigNotWritten);
   const std::string lastTemplate = ReadFile(GetLastTemplatePath(environment_)).value_or("");
-  if (!isUnwritten && !lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
+  if (!lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
     if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
       if (startWhatCan(*std::move(earlier)) && stored && test(*stored))
-        unstartable_.Template.emplace(stored->Template, failure.Text);
+        unstartable_ = {stored->Template, failure.Text};
 
-  // The file's clients may be out of date, but it needs neither the database nor room on the disk.
-  if (DidXrayCrash() && (isUnwritten || !stored))
-    if (const auto file = FromJson<Config>(ReadFile(GetConfigPath(environment_)).value_or("")))
-      if (replace(*file) && stored && !DidXrayCrash())
-        return reconcile(*current(), {}, stored, Urge::IfNeeded);
+  if (DidXrayCrash() && !stored && startWithFile())
+    if (const auto run = running()) return reconcile(*run, run->Notes.Read(), stored, Urge::IfNeeded);
 
   if (!DidXrayCrash()) return holdBack(failure);
   setFailure(failure.Text);
   return tl::unexpected(failure);
+}
+
+// config.json needs no database, but it lacks the latest live changes. Those that
+// shut somebody out are made again.
+Result<void> XrayService::startWithFile() {
+  Config file = TRY(FromJson<Config>(TRY(ReadFile(GetConfigPath(environment_)))));
+  const std::shared_ptr<Run> last = current();
+  const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
+  TRY(startWhatCan(std::move(file)));
+  for (const auto& [tag, email] : withdrawn) std::ignore = email ? RemoveUser(tag, *email) : DelInbound(tag);
+  return {};
 }
 
 void XrayService::rememberTemplate(const Config& running) const {

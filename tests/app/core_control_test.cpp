@@ -69,7 +69,7 @@ TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
   ASSERT_TRUE(goesOn());
 
   EXPECT_THAT(SaveTemplate({{"outboundTag", "direct"}}).at("msg").as_string().c_str(),
-              HasSubstr("this rule has no effective fields"));
+              HasSubstr("a rule with no effective fields"));
   EXPECT_TRUE(goesOn());
 
   standin->Calls();

@@ -1,7 +1,10 @@
 // What the core refuses is not stored, and what was stored all the same takes nobody else offline.
+#include <filesystem>
+
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
+#include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
@@ -85,6 +88,8 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
   const auto asTemplate = [&](const char* list, const json::object& item) {
     return json::object{{"xraySetting", TemplateWith(list, item)}};
   };
+  json::value busyMetrics = test::Json(Wings().Core.Template.GetXraySetting().value());
+  busyMetrics.at_pointer("/metrics/listen") = fmt::format("127.0.0.1:{}", other.Port());
   const struct {
     const char* Path;
     json::object Body;
@@ -102,11 +107,13 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
       {"/inbounds/add", with(vless(), {{"port", home.at("port")}}), "already used by inbound"},
       {"/inbounds/add", with(vless(), {{"listen", "/no/such/folder/in.sock"}}), "does not exist"},
       {"/inbounds/update/1", with(home, pigeon), "pigeon"},
+      {"/inbounds/update/1", with(home, {{"listen", "/" + std::string(120, 'x')}}), "too long"},
       {"/inbounds/update/1", with(home, {{"port", other.Port()}}), "address already in use"},
       {"/inbounds/setEnable/2", {{"enable", true}}, "pigeon"},
       {"/xray/update", asTemplate("/routing/rules", {{"outboundTag", "direct"}}), "no effective fields"},
       {"/xray/update", asTemplate("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
       {"/xray/update", asTemplate("/inbounds", with(vless(), {{"port", home.at("port")}})), "both bind"},
+      {"/xray/update", {{"xraySetting", CompactJson(busyMetrics)}}, "metrics: can't bind"},
   };
   const std::string before = Stored();
   const std::vector<int> cores = standin->Running();
@@ -177,6 +184,29 @@ TEST_P(RefusalsTest, ABadTemplateGivesWayToTheLastThatRanWithTodaysClients) {
   }
   Succeed("/xray/update", {{"xraySetting", good}});
   EXPECT_EQ(Status().ErrorMsg, "");
+}
+
+TEST_P(RefusalsTest, AStartFromTheFileBringsNobodyBack) {
+  Succeed("/clients/add", {{"client", client("cat", "cat's id")}, {"inboundIds", json::array{1}}});
+  RestartCore();
+  Succeed("/clients/del/bob", {});
+  Succeed("/clients/update/cat", client("cat", "a new id"));
+  db::Database& database = Wings().Storage.Database;
+  ASSERT_TRUE(database.Execute("ALTER TABLE inbounds RENAME TO unreadable"));
+  standin->Calls();
+  ASSERT_TRUE(Wings().Core.Xray.StopXray());
+  EXPECT_FALSE(Wings().Core.Xray.RestartXray(core::Force::Yes));
+  EXPECT_EQ(Status().State, "running");
+  EXPECT_THAT(standin->Calls(), testing::ElementsAre(testing::MatchesRegex("RemoveUser .* bob"),
+                                                     testing::MatchesRegex("RemoveUser .* cat")));
+
+  // Now the clients can be read, but there is no template to build with.
+  ASSERT_TRUE(database.Execute("ALTER TABLE unreadable RENAME TO inbounds"));
+  ASSERT_TRUE(Wings().Storage.Settings.SetString("xrayTemplateConfig", "{"));
+  std::filesystem::remove(core::GetLastTemplatePath(panel->Environment));
+  RestartCore();
+  EXPECT_EQ(Status().State, "running");
+  EXPECT_THAT(Served(), testing::AllOf(HasSubstr("a new id"), testing::Not(HasSubstr("bob"))));
 }
 
 TEST_ON_BOTH_ENGINES(RefusalsTest);

@@ -80,25 +80,55 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   EXPECT_EQ(Id(), second);
 }
 
-TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtTheStartCostsOneRestart) {
+TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhenMended) {
+  const auto tunnel = [port = test::FreePort()](const std::string& preSharedKey) -> core::InboundConfig {
+    return {.Listen = {R"("127.0.0.1")"},
+            .Port = port,
+            .Protocol = "wireguard",
+            .Settings = {fmt::format(
+                R"({{"secretKey":"{0}","peers":[{{"email":"cat","publicKey":"{0}","preSharedKey":"{1}"}}]}})",
+                std::string(64, 'a'), preSharedKey)},
+            .Tag = "tunnel"};
+  };
+  Put(tunnel(""));
   StartWithBob();
-  Put({.Listen = {R"("127.0.0.1")"},
-       .Port = test::FreePort(),
-       .Protocol = "wireguard",
-       .Settings = {fmt::format(
-           R"({{"secretKey":"{0}","peers":[{{"publicKey":"{0}","preSharedKey":"YWJj"}}]}})",
-           std::string(64, 'a'))},
-       .Tag = "tunnel"});
-  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  const int first = Id();
+  Put(tunnel("YWJj"));
+  EXPECT_FALSE(xray.ReplaceInbound("tunnel", tunnel("YWJj")));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
-  EXPECT_THAT(Served(), HasSubstr("bob"));
-
-  const int id = Id();
+  standin.Give("run", {.Status = 1, .Always = true});  // no trial is possible
   standin.Calls();
   xray.ApplyPendingRestart();
-  EXPECT_EQ(Id(), id);
   EXPECT_THAT(standin.Calls(), IsEmpty());
-  EXPECT_EQ(xray.GetHealth().LeftOut.size(), 1u);
+  EXPECT_EQ(Id(), first);
+
+  standin.Forget("run");
+  EXPECT_TRUE(xray.StopXray());
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
+
+  const int second = Id();
+  Put(tunnel(""));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
+  EXPECT_EQ(Id(), second);
+}
+
+TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
+  std::optional<test::SmallServer> other(std::in_place, [](test::Peer&) {});
+  Edit([&](core::Config& config) {
+    config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", other->Port())};
+  });
+  StartWithBob();
+  const int id = Id();
+  xray.ApplyPendingRestart();
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("metrics", "address already in use")));
+  EXPECT_EQ(Id(), id);
+
+  other.reset();
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
 }
 
 TEST_F(RefusalsTest, ARefusedSuccessorLeavesTheInboundRunning) {
@@ -140,6 +170,12 @@ TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
   xray.ApplyPendingRestart();
   EXPECT_NE(Id(), id) << "the restart that closes his connections was still owed";
   EXPECT_EQ(xray.GetHeldBackConfig(), "");
+}
+
+TEST_F(RefusalsTest, ACoreThatIsDownStartsWithoutItsFile) {
+  std::filesystem::create_directory(core::GetConfigPath(environment));
+  StartWithBob();
+  EXPECT_TRUE(xray.RemoveUser("in-1", "bob"));
 }
 
 TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {

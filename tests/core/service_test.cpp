@@ -269,9 +269,8 @@ TEST_F(XrayServiceTest, RestartsWhenALiveChangeFailed) {
   EditInbound(1, inbound);
   Start();
   const int id = Id();
-  EXPECT_TRUE(xray.DelInbound("in-1"));
-  standin.Give("AddInbound", {.Error = "listen tcp: bind: address already in use"});
-  EXPECT_FALSE(xray.AddInbound(inbound));
+  standin.Give("RemoveInbound", {.Error = "no"});
+  EXPECT_FALSE(xray.DelInbound("in-1"));
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_NE(Id(), id);
 
@@ -384,8 +383,8 @@ TEST_F(XrayServiceTest, TellsWhyTheCoreDoesNotStart) {
   Edit([](core::Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
   const Result<void> started = xray.RestartXray(Force::Yes);
   ASSERT_FALSE(started);
-  EXPECT_THAT(started.error().Text, HasSubstr("this rule has no effective fields"));
-  EXPECT_THAT(xray.GetXrayResult(), HasSubstr("this rule has no effective fields"));
+  EXPECT_THAT(started.error().Text, HasSubstr("a rule with no effective fields"));
+  EXPECT_THAT(xray.GetXrayResult(), HasSubstr("a rule with no effective fields"));
   EXPECT_EQ(xray.GetXrayErr()->Text, "exit status 23");
   EXPECT_TRUE(xray.DidXrayCrash());
 }

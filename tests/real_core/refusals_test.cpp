@@ -1,6 +1,7 @@
 // An operator's mistakes and the machine's accidents take nobody else offline.
 #include <filesystem>
 
+#include "core/config/socket_files.h"
 #include "real_core/real_core_fixture.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -54,6 +55,7 @@ TEST_P(RefusalsTest, MistakesAreAnsweredBesideARunningDownload) {
        "/missing"},
       {"/inbounds/add", with(fresh, "/streamSettings/network", "pigeon"), "unknown transport protocol"},
       {"/inbounds/add", with(fresh, "/port", other.Port()), "address already in use"},
+      {"/inbounds/add", with(fresh, "/streamSettings", {{"network", "hysteria"}}), "tls"},
       {edit, with(reality, "/streamSettings/realitySettings/shortIds/0", "abc"), "shortIds"},
       {"/inbounds/" + CompactJson(secure.at("id")) + "/fallbacks",
        {{"fallbacks", json::array{json::object{{"dest", "80"}, {"path", "no-slash"}}}}},
@@ -102,6 +104,24 @@ TEST_P(RefusalsTest, ADeletedCertificateCostsOnlyItsInboundAndOnlyAtAStart) {
   EXPECT_TRUE(Health().LeftOut.empty());
   EXPECT_TRUE(cat.Download());
   EXPECT_TRUE(download.IsAlive());
+}
+
+TEST_P(RefusalsTest, AUnixSocketHasOneInboundAndOutlivesAKilledCore) {
+  const json::object reverse{{"email", "ann"}, {"id", "ann"}, {"enable", true}, {"reverse", {{"tag", ""}}}};
+  const json::object first{{"enable", true},
+                           {"listen", BinFolder() + "/in.sock,0666"},
+                           {"port", test::FreePort()},
+                           {"protocol", "vless"},
+                           {"settings", {{"clients", json::array{reverse}}, {"decryption", "none"}}}};
+  Do("/inbounds/add", first);
+  const json::object second =
+      with(with(first, "/port", test::FreePort()), "/settings/clients", json::array());
+  EXPECT_THAT(std::string(FindText(Panel().Post("/inbounds/add", second), "msg")),
+              HasSubstr("already in use"));
+
+  RestartPanel();
+  EXPECT_TRUE(Health().LeftOut.empty());
+  EXPECT_TRUE(core::IsSocketInUse(BinFolder() + "/in.sock"));
 }
 
 TEST_WITH_REAL_CORE(RefusalsTest);

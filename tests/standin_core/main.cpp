@@ -37,8 +37,8 @@ int fail(const Error& error, const std::string& sentence, int status) {
 }
 
 Result<json::object> load(const std::string& path) {
-  if (!path.ends_with(".json")) return Fail("Failed to get format of {}", path);
-  std::ifstream file(path);
+  if (path != "stdin:" && !path.ends_with(".json")) return Fail("Failed to get format of {}", path);
+  std::ifstream file(path == "stdin:" ? "/dev/stdin" : path);
   if (!file) return Fail("open {}: no such file or directory", path);
   std::ostringstream text;
   text << file.rdbuf();
@@ -127,7 +127,8 @@ int run(const Words& words, Control& control) {
   const std::string metrics(FindText(Member(*document, "metrics"), "listen"));
   if (started && !metrics.empty()) started = ServeMetrics(metrics, core, control);
   if (!started) return fail(started.error(), "Failed to start: ", notStarted);
-  control.Log("started " + std::to_string(getpid()));
+  // The panel's throw-away cores don't count as starts.
+  if (!words.back().ends_with("/trial.json")) control.Log("started " + std::to_string(getpid()));
   say("Warning", "core: Xray 26.7.28 started");
   while (true) pause();
 }

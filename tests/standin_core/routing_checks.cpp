@@ -119,7 +119,7 @@ Result<void> CreateRouting(const json::object& document) {
       return Fail("the balancer {} needs an observatory", FindText(*balancer, "tag"));
   }
   for (const json::object* rule : Objects(routing, "rules")) {
-    if (!hasCondition(*rule)) return Fail("app/router: this rule has no effective fields");
+    if (!hasCondition(*rule)) return Fail("app/router: a rule with no effective fields");
     for (const std::string& domain : Texts(*rule, "domain"))
       if (domain.starts_with("regexp:")) TRY(checkExpression(domain.substr(7)));
     const std::string_view balancer = FindText(*rule, "balancerTag");

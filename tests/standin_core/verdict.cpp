@@ -51,6 +51,8 @@ Result<void> CheckWhole(const json::object& document) {
 }
 
 Result<void> CheckStart(const json::object& inbound) {
+  constexpr std::size_t longestSocketPath = 107;
+  if (FindText(inbound, "listen").size() > longestSocketPath) return Fail("the socket's path is too long");
   if (FindText(inbound, "protocol") != "wireguard") return {};
   for (const json::object* peer : ClientsOf(inbound))
     if (const std::string_view key = FindText(*peer, "preSharedKey"); !key.empty())

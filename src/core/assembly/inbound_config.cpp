@@ -33,6 +33,12 @@ void useCoreFlow(json::object& client) {
   if (CoreFlow(flow) != flow) client["flow"] = std::string(CoreFlow(flow));
 }
 
+// The core refuses the whole inbound for a reverse proxy without a tag.
+void dropUntaggedReverse(json::object& client) {
+  const json::object* reverse = FindObject(client, "reverse");
+  if (reverse && FindText(*reverse, "tag").empty()) client.erase("reverse");
+}
+
 std::int64_t keepAliveSeconds(const json::object& client) {
   const json::value* value = client.if_contains("keepAlive");
   if (value && value->is_int64()) return value->get_int64();
@@ -98,6 +104,7 @@ void rewriteSettings(const Inbound& inbound, json::object& settings) {
   if (protocol == "vless") {
     settings.erase("encryption");
     forEachClient(settings, useCoreFlow);
+    forEachClient(settings, dropUntaggedReverse);
   }
   if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
   if (protocol == "masque")

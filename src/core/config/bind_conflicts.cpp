@@ -10,6 +10,7 @@
 
 #include "base/descriptor.h"
 #include "base/text.h"
+#include "core/config/socket_files.h"
 #include "model/ports.h"
 
 namespace core {
@@ -121,9 +122,8 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 }
 
 Result<void> TryBind(const InboundConfig& inbound) {
-  if (const json::value listen = ParseJson(inbound.Listen.Text).value_or(nullptr);
-      listen.is_string() && listen.get_string().starts_with('/'))
-    return checkSocketFolder(std::string(listen.get_string()));
+  if (const std::string path = SocketPathOf(inbound); !path.empty())
+    return path.starts_with('/') ? checkSocketFolder(path) : Result<void>();
   // A TUN device has no socket, and a transparent proxy may bind any address.
   if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
   const Socket socket = socketOf(inbound);
@@ -140,8 +140,7 @@ Result<void> TryBind(const InboundConfig& inbound) {
 Result<void> TryBindMetrics(const Config& next, const Config& running) {
   const InboundConfig listener = metricsListener(next);
   if (listener.Port == metricsListener(running).Port) return {};
-  const Result<void> bound = TryBind(listener);
-  return bound ? bound : Wrap(bound.error(), "metrics");
+  return TryBind(listener);
 }
 
 }  // namespace core

@@ -180,6 +180,25 @@ bool LiveChanges::NeedsRestart(const HotDiff& plan, const Config& next) const {
   return lostTrack_ || std::ranges::any_of(notes_, isLeftOver);
 }
 
+std::vector<LiveSubject> LiveChanges::Withdrawn(const Config& recorded) const {
+  std::vector<LiveSubject> withdrawn;
+  for (const InboundConfig& inbound : recorded.InboundConfigs) {
+    const UserList had(&inbound);
+    for (auto entry = notes_.lower_bound({inbound.Tag}); entry != notes_.end(); ++entry) {
+      const auto& [subject, note] = *entry;
+      if (subject.Tag != inbound.Tag) break;
+      const json::value* user = subject.Email ? had.Find(*subject.Email) : nullptr;
+      if (subject.Email && !user) continue;
+      if (note.Is != Presence::Added || (user && had.AccountOf(*user) != note.Account))
+        withdrawn.push_back(subject);
+      else if (!user)
+        for (std::string& email : departed(&inbound, UserList(note.Inbound.get())))
+          withdrawn.push_back({inbound.Tag, std::move(email)});
+    }
+  }
+  return withdrawn;
+}
+
 bool LiveChanges::AddedInbound(const std::string& tag) const {
   const auto note = notes_.find({tag});
   return note != notes_.end() && note->second.Is == Presence::Added;

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/config/socket_files.h"
 #include "core/program/executable.h"
 
 namespace core {
@@ -53,16 +54,24 @@ Result<void> Process::start() {
   const std::string logFolder = environment_.GetLogFolder();
   if (const auto made = MakeFolder(logFolder); !made)
     logger::Warning("Failed to create log folder: {}", made.error().Text);
-  TRY(PersistConfig());
+  Command command = CoreCommand(environment_, {"-c", configPath()});
+  if (const Result<void> written = PersistConfig(); !written) {
+    Result<std::string> text = WriteConfig(*GetConfig());
+    if (!text) return written;
+    // The old file may have clients that were deleted since, and lack inbounds that were added.
+    command.Input = *std::move(text);
+    command.Arguments.back() = "stdin:";
+    logger::Warning("{}; the core reads it from its standard input", written.error().Text);
+  }
+  RemoveStaleSockets(*GetConfig());
   {
     std::lock_guard lock(mutex_);
     error_.reset();
     intentionalStop_ = false;
     running_ = true;
   }
-  auto child = ChildProcess::Start(CoreCommand(environment_, {"-c", configPath()}),
-                                   {.Line = [this](std::string_view line) { output_.Write(line); },
-                                    .Ended = [this](const Finished& finished) { ended(finished); }});
+  auto child = ChildProcess::Start(command, {.Line = [this](std::string_view line) { output_.Write(line); },
+                                             .Ended = [this](const Finished& finished) { ended(finished); }});
   if (!child) {
     std::lock_guard lock(mutex_);
     running_ = false;

@@ -1,15 +1,15 @@
 #include "core/trial/refusals.h"
 
-#include "base/files.h"
+#include <set>
+
 #include "core/config/bind_conflicts.h"
+#include "core/config/socket_files.h"
+#include "core/trial/start.h"
 
 namespace core {
 namespace {
 
-using namespace std::chrono_literals;
 using Inbounds = std::span<const InboundConfig>;
-
-constexpr auto startTime = 5s;
 
 // Drops the steps that only lead to the inbound, or that every refusal begins with.
 std::string causeOf(std::string words) {
@@ -29,18 +29,6 @@ void bisect(Inbounds inbounds, const std::function<Result<void>(Inbounds)>& ask,
   bisect(inbounds.subspan(inbounds.size() / 2), ask, refused);
 }
 
-// Succeeds unless the core exits before its API answers.
-Result<void> tryStart(const Environment& environment, Config config) {
-  const PrivateFolder folder = TRY(PrivateFolder::Create());
-  Process process(environment, std::move(config), {}, folder.Path() + "/config.json");
-  TRY(process.Start());
-  const auto api = CoreApi::Connect(process.GetAPIPort());
-  if (api) AwaitAnswer(process, **api, startTime);
-  else process.WaitForEnd(1s);
-  if (process.IsRunning()) return {};
-  return Fail("{}", process.GetResult());
-}
-
 }  // namespace
 
 std::span<const Field> RefusedInbound::Fields() {
@@ -51,9 +39,13 @@ std::span<const Field> RefusedInbound::Fields() {
 
 RefusedInbounds FindUnbindableInbounds(Inbounds inbounds) {
   RefusedInbounds refused;
-  for (const InboundConfig& inbound : inbounds)
-    if (const Result<void> bound = TryBind(inbound); !bound)
-      refused.push_back({inbound.Tag, bound.error().Text});
+  std::set<std::string> sockets;
+  for (const InboundConfig& inbound : inbounds) {
+    Result<void> bound = TryBind(inbound);
+    if (const std::string path = SocketPathOf(inbound); !path.empty() && !sockets.insert(path).second)
+      bound = Fail("can't bind {}: address already in use", path);
+    if (!bound) refused.push_back({inbound.Tag, bound.error().Text});
+  }
   return refused;
 }
 
@@ -68,18 +60,14 @@ RefusedInbounds FindRefusedInbounds(Loader& loader, const Config& config, Inboun
   return refusesAnything ? RefusedInbounds() : refused;
 }
 
-RefusedInbounds FindUnstartableInbounds(const Environment& environment, const Config& config) {
-  Config base = config;
-  std::vector<InboundConfig> suspects = std::exchange(base.InboundConfigs, {});
-  if (const InboundConfig* api = FindInbound(config, "api")) base.InboundConfigs.push_back(*api);
-  std::erase_if(suspects, [](const InboundConfig& inbound) { return inbound.Tag == "api"; });
-  const auto start = [&](Inbounds some) {
-    Config trial = base;
-    std::ranges::copy(some, std::back_inserter(trial.InboundConfigs));
-    return tryStart(environment, std::move(trial));
-  };
+Result<RefusedInbounds> FindUnstartableInbounds(const Environment& environment, const Config& config,
+                                                Inbounds inbounds) {
+  const auto start = [&](Inbounds some) { return TryStart(environment, config, some); };
+  if (inbounds.empty()) return RefusedInbounds();
+  if (inbounds.size() > 1) TRY(start({}));  // saves a process for each of them
   RefusedInbounds refused;
-  if (!suspects.empty() && start({})) bisect(suspects, start, refused);
+  bisect(inbounds, start, refused);
+  if (refused.size() == inbounds.size()) TRY(start({}));
   return refused;
 }
 
@@ -87,12 +75,6 @@ void Omit(std::vector<InboundConfig>& inbounds, const RefusedInbounds& refused) 
   std::erase_if(inbounds, [&](const InboundConfig& inbound) {
     return std::ranges::find(refused, inbound.Tag, &RefusedInbound::Tag) != refused.end();
   });
-}
-
-void AwaitAnswer(const Process& process, CoreApi& api, std::chrono::milliseconds patience) {
-  const auto deadline = std::chrono::steady_clock::now() + patience;
-  while (process.IsRunning() && std::chrono::steady_clock::now() < deadline)
-    if (api.WaitUntilReady(50ms)) return;
 }
 
 }  // namespace core

@@ -1,19 +1,23 @@
 #include "core/trial/trials.h"
 
 #include "base/encoding.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "core/assembly/inbounds.h"
 #include "core/config/bind_conflicts.h"
+#include "core/config/socket_files.h"
 #include "core/program/executable.h"
 #include "core/trial/refusals.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
+#include "net/listen_trial.h"
 
 namespace core {
 namespace {
 
-// Some settings, such as a Shadowsocks method, are read only for clients. No core is ever started with this.
+// Some settings, such as a Shadowsocks method, are read only for clients. No core with this client passes
+// traffic on.
 store::CoreClient sampleClient(const json::value& settings) {
   const auto key = [](std::size_t bytes) { return Base64Encode(std::string(bytes, 'k')); };
   return {.Email = "sample",
@@ -52,6 +56,16 @@ bool isSameRefusal(const Result<void>& before, const Result<void>& after) {
   return !before && before.error().Text == after.error().Text;
 }
 
+tl::unexpected<Error> rejected(std::string_view reason) {
+  return Fail("xray core rejects the inbound: {}", reason);
+}
+
+// The steps before it name the port of the trial.
+std::string_view lastStepOf(std::string_view reason) {
+  const std::size_t arrow = reason.rfind(" > ");
+  return arrow == reason.npos ? reason : reason.substr(arrow + 3);
+}
+
 }  // namespace
 
 Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* before) const {
@@ -61,8 +75,14 @@ Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* befor
   const std::optional<InboundConfig> earlier = before ? sampleOf(*before, hasClients) : std::nullopt;
   if (!sample || (earlier && Equals(*earlier, *sample))) return {};
 
-  if (const Result<void> verdict = judgeInbound(*sample); !verdict)
-    return earlier && isSameRefusal(judgeInbound(*earlier), verdict) ? Result<void>() : verdict;
+  const Config variables =
+      FromJson<Config>(settings_.GetXrayConfigTemplate().value_or("")).value_or(Config());
+  const auto judge = [&](const InboundConfig& one) {
+    return judgeInbound(variables, one, earlier ? SocketPathOf(*earlier) : "");
+  };
+  if (const Result<void> verdict = judge(*sample); !verdict)
+    return earlier && isSameRefusal(judge(*earlier), verdict) ? Result<void>() : verdict;
+
   // The port may be held by the panel's own server for the inbound that is replaced.
   const bool staysPut = before && before->Row.Port == inbound.Row.Port;
   if (staysPut && !earlier) return {};
@@ -70,12 +90,20 @@ Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* befor
   return !bound && staysPut && isSameRefusal(TryBind(*earlier), bound) ? Result<void>() : bound;
 }
 
-Result<void> Trials::judgeInbound(const InboundConfig& sample) const {
-  const Config variables =
-      FromJson<Config>(settings_.GetXrayConfigTemplate().value_or("")).value_or(Config());
-  const RefusedInbounds refused = FindRefusedInbounds(loader_, variables, {&sample, 1});
-  if (refused.empty()) return {};
-  return Fail("xray core rejects the inbound: {}", refused.front().Reason);
+Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
+                                  const std::string& ownSocket) const {
+  if (const RefusedInbounds refused = FindRefusedInbounds(loader_, variables, {&sample, 1}); !refused.empty())
+    return rejected(refused.front().Reason);
+
+  // The running core must not notice the start, so it gets another port, and none of its devices or sockets.
+  const std::string socket = SocketPathOf(sample);
+  const Result<std::int64_t> port = net::FreeLocalPort();
+  if (sample.Protocol == "tun" || (!socket.empty() && socket == ownSocket) || !port) return {};
+  if (socket.empty()) sample.Port = *port;
+  if (!TryBind(sample)) return {};  // the caller has clearer words for that
+  const auto refused = FindUnstartableInbounds(environment_, variables, {&sample, 1});
+  if (!refused || refused->empty()) return {};
+  return rejected(lastStepOf(refused->front().Reason));
 }
 
 Result<void> Trials::TryTemplate(const std::string& text) const {
@@ -100,6 +128,9 @@ Result<void> Trials::judgeTemplate(const std::string& text) const {
     Omit(config.InboundConfigs, refused);
     TRY(loader_.TestConfig(TRY(WriteConfig(config))));
   }
+  const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(environment_)).value_or(""));
+  if (const Result<void> bound = running ? TryBindMetrics(config, *running) : Result<void>(); !bound)
+    return Wrap(bound.error(), "metrics");
   const RefusedInbounds unbound = FindUnbindableInbounds(own);
   if (unbound.empty()) return {};
   return Fail("inbound {} {}", Quoted(unbound.front().Tag), unbound.front().Reason);

@@ -21,16 +21,18 @@ class Trials {
          const Builder& builder)
       : environment_(environment), settings_(settings), loader_(loader), builder_(builder) {}
 
-  // Fails if the core refuses the inbound, or if another program has its port. `before` is the enabled
-  // inbound that it replaces, if any. Inbounds of nodes and of the panel's own servers pass.
+  // Fails if the core refuses the inbound or can't start it, or if another program has its port. `before` is
+  // the enabled inbound that it replaces, if any. Inbounds of nodes and of the panel's own servers pass.
   Result<void> TryInbound(const Candidate& inbound, const Candidate* before) const;
 
-  // Fails if the configuration can't be built from the template, if the core refuses it, or if an inbound of
+  // Fails if the configuration can't be built from the template, if the core refuses it, or if a listener of
   // the template wouldn't get its port.
   Result<void> TryTemplate(const std::string& text) const;
 
  private:
-  Result<void> judgeInbound(const InboundConfig& sample) const;
+  // `ownSocket` is the Unix socket of the inbound that is replaced, or "".
+  Result<void> judgeInbound(const Config& variables, InboundConfig sample,
+                            const std::string& ownSocket) const;
   Result<void> judgeTemplate(const std::string& text) const;
 
   const Environment& environment_;

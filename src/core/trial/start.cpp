@@ -1,0 +1,76 @@
+#include "core/trial/start.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "core/config/socket_files.h"
+#include "core/program/executable.h"
+#include "net/listen_trial.h"
+
+namespace core {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto startTime = 5s;
+
+// The API answers only once all inbounds listen.
+Config withOwnApi(const Config& config, std::span<const InboundConfig> inbounds, std::int64_t apiPort) {
+  Config trial{.LogConfig = {R"({"loglevel":"none"})"},
+               .RouterConfig = {R"({"rules":[{"inboundTag":["api"],"outboundTag":"api"}]})"},
+               .InboundConfigs = {{.Listen = {R"("127.0.0.1")"},
+                                   .Port = apiPort,
+                                   .Protocol = "tunnel",
+                                   .Settings = {R"({"rewriteAddress":"127.0.0.1"})"},
+                                   .Tag = "api"}},
+               .OutboundConfigs = {R"([{"protocol":"blackhole"}])"},
+               .API = {R"({"services":["StatsService"],"tag":"api"})"},
+               .Stats = {"{}"},
+               .Env = config.Env};
+  std::ranges::copy_if(inbounds, std::back_inserter(trial.InboundConfigs),
+                       [](const InboundConfig& inbound) { return inbound.Tag != "api"; });
+  return trial;
+}
+
+Result<void> run(const Environment& environment, const std::string& file, CoreApi& api) {
+  std::string words;
+  const auto hear = [&](std::string_view line) {
+    if (words.empty() && (line.starts_with("Failed to start: ") || line.starts_with("panic: "))) words = line;
+  };
+  const auto ended = [&](const Finished& finished) {
+    if (words.empty()) words = finished.Describe();
+  };
+  auto child = TRY(ChildProcess::Start(CoreCommand(environment, {"-c", file}), {hear, ended}));
+  AwaitAnswer(api, [&] { return child->Running(); });
+  if (child->Running()) return {};
+  child.reset();  // waits for the callbacks
+  return Fail("{}", words);
+}
+
+}  // namespace
+
+Result<void> TryStart(const Environment& environment, const Config& config,
+                      std::span<const InboundConfig> inbounds) {
+  // The core would wait for such a socket without end.
+  for (const InboundConfig& inbound : inbounds)
+    if (const std::string path = SocketPathOf(inbound); IsSocketInUse(path))
+      return Fail("can't bind {}: address already in use", path);
+
+  const std::int64_t apiPort = TRY(net::FreeLocalPort());
+  const auto api = TRY(CoreApi::Connect(apiPort));
+  const Config trial = withOwnApi(config, inbounds, apiPort);
+  const PrivateFolder folder = TRY(PrivateFolder::Create());
+  const std::string file = folder.Path() + "/trial.json";
+  TRY(WriteConfigFile(file, trial));
+  RemoveStaleSockets(trial);
+  const Result<void> started = run(environment, file, *api);
+  RemoveStaleSockets(trial);
+  return started;
+}
+
+void AwaitAnswer(CoreApi& api, const std::function<bool()>& isRunning) {
+  const auto deadline = std::chrono::steady_clock::now() + startTime;
+  while (isRunning() && std::chrono::steady_clock::now() < deadline)
+    if (api.WaitUntilReady(50ms)) return;
+}
+
+}  // namespace core
