@@ -12,12 +12,10 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::Upkeep: return "Upkeep";
     case LockRank::StatusSample: return "StatusSample";
     case LockRank::RemoteDocument: return "RemoteDocument";
-    case LockRank::BulkAdjustment: return "BulkAdjustment";
     case LockRank::Client: return "Client";
     case LockRank::Inbound: return "Inbound";
     case LockRank::CorePlanning: return "CorePlanning";
     case LockRank::CoreRestart: return "CoreRestart";
-    case LockRank::TrafficCharge: return "TrafficCharge";
     case LockRank::Fail2banProbe: return "Fail2banProbe";
     case LockRank::GeodataScan: return "GeodataScan";
     case LockRank::Write: return "Write";

@@ -20,12 +20,10 @@ enum class LockRank {
   Upkeep,  // a core release, a geofile or a backup is installed
   StatusSample,  // host::Monitor samples the machine
   RemoteDocument,  // host::RemoteDocuments downloads one document
-  BulkAdjustment,  // changes::BulkClients adjusts many clients, inbound by inbound
   Client,  // changes::ClientLocks: one operation on some clients, over all their inbounds
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied
   CorePlanning,  // core::XrayService builds and validates a configuration
   CoreRestart,  // core::XrayService starts, stops or reconfigures the core
-  TrafficCharge,  // the core's counters are read and charged to the traffic rows
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
