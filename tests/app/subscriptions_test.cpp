@@ -55,8 +55,8 @@ TEST_P(SubscriptionServerTest, EveryChangeIsInTheNextFetch) {
 
 TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
   test::RunningPanel& panel = startWithClient();
-  auto other = web::Listener::Open("127.0.0.1", 0).value();
-  const std::uint16_t port = other->Port();
+  const std::uint16_t port = test::FreePort();
+  auto other = web::Listener::Open("127.0.0.1", port).value();
   restartWith(panel, {{"subListen", "127.0.0.1"}, {"subPort", std::to_string(port)}});
   EXPECT_EQ(panel.Get("/inbounds/list")["success"], true);
 
