@@ -80,11 +80,13 @@ Panel::~Panel() { Stop(); }
 Result<void> Panel::Start() {
   const host::Gate::Pass pass(Wings.Upkeep.Gate);  // an import may outlast the server that took it
   if (!begun_) TRY(Wings.Upkeep.Import.FinishInterrupted());
-  // First, so that the panel gets a port that both want. Again, as subscriptions may give up their old one.
+  // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
+  // more: the subscription server may have held the port until it started with its new settings.
   const bool isListening = listen().has_value();
   subscriptions_.Start();
   if (!isListening) TRY(listen());
-  if (!begun_) Wings.Upkeep.RemoveLeftovers();  // with the port, we know that no other panel works there
+  // Only now: having the port shows that no other panel is running in the same folders.
+  if (!begun_) Wings.Upkeep.RemoveLeftovers();
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());
   const bool first = !std::exchange(begun_, true);

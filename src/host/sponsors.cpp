@@ -21,8 +21,6 @@ bool isFileName(std::string_view name) {
   });
 }
 
-std::string originOf(const std::string& url) { return url.substr(0, url.find('/', url.find("://") + 3)); }
-
 }  // namespace
 
 std::span<const Field> Sponsor::Fields() {
@@ -57,7 +55,7 @@ Result<Logo> Sponsors::GetSponsorLogo(const std::string& name) {
   const SponsorList list = TRY(GetSponsors());
   const bool known = std::ranges::find(list.Sponsors, path, &Sponsor::Logo) != list.Sponsors.end();
   if (!type || !isFileName(name) || !known) return Fail("unknown sponsor logo");
-  return Logo{TRY(documents_.Fetch(originOf(source_) + path)), type};
+  return Logo{TRY(documents_.Fetch(net::OriginOf(source_) + path)), type};
 }
 
 }  // namespace host

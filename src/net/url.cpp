@@ -130,6 +130,20 @@ std::string HostWithoutPort(std::string_view host) {
   return std::string(host.substr(0, colon));
 }
 
+std::string OriginOf(std::string_view url) {
+  const std::size_t mark = url.find("://");
+  if (mark == url.npos || mark == 0) return "";
+  const std::string_view origin = url.substr(0, url.find_first_of("/?#", mark + 3));
+  return std::string(origin.size() > mark + 3 ? origin : "");
+}
+
+bool RunsScript(std::string_view url) {
+  if (!url.contains(':')) return false;
+  std::string scheme = LowerAscii(url.substr(0, url.find(':')));
+  std::erase_if(scheme, [](unsigned char c) { return c <= ' '; });  // as browsers do
+  return scheme == "javascript" || scheme == "data" || scheme == "vbscript";
+}
+
 bool IsCleanPath(std::string_view path) {
   return std::ranges::all_of(path, [](unsigned char c) { return c > 0x20 && c != 0x7f && c != '\\'; });
 }

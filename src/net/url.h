@@ -19,6 +19,12 @@ Result<std::string> ParseRemoteRoutingURL(std::string_view setting);
 // Returns "example.org" for "example.org:8443", and "[::1]" for both "[::1]:8443" and "::1".
 std::string HostWithoutPort(std::string_view host);
 
+// Returns an absolute URL up to its path, such as "https://example.org:8443", and "" for any other text.
+std::string OriginOf(std::string_view url);
+
+// Whether a browser would run the URL as a script, as it does with "javascript:".
+bool RunsScript(std::string_view url);
+
 // Whether the path can be a prefix of routes: it has no backslash, space or control character.
 bool IsCleanPath(std::string_view path);
 

@@ -65,7 +65,8 @@ Result<bool> refresh(db::Handle& transaction, const ClientHwid& device) {
              device.SubID, device.HwidHash)) > 0;
 }
 
-// Says what the limit means for the device. `isKnown` tells whether it has a slot.
+// Returns the gate's answer as it is once an admitted device has its slot. Sets `isKnown` if it has one
+// already. Writes nothing.
 Result<HwidGateResult> judge(db::Handle& handle, const ClientHwid& device, std::int64_t limit,
                              bool& isKnown) {
   const auto [registered, matches] =
@@ -172,7 +173,7 @@ Result<HwidGateResult> Devices::admitNew(const ClientHwid& device) {
 void Devices::remember(ClientHwid device) {
   const std::lock_guard lock(mutex_);
   const auto first = sightings_.lower_bound({device.SubID, ""});
-  const auto end = sightings_.lower_bound({device.SubID + '\0', ""});
+  const auto end = sightings_.lower_bound({device.SubID + '\0', ""});  // the next possible id
   if (sightings_.size() >= mostSightings || std::distance(first, end) >= mostSightingsOfSubId) return;
   ClientHwid& known = sightings_[{device.SubID, device.HwidHash}];
   if (known.FirstSeen) device.FirstSeen = known.FirstSeen;

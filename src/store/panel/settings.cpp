@@ -30,10 +30,7 @@ Result<T> parse(const std::string& key, const std::string& text) {
 // Adds a scheme if there is none. Returns "" for schemes that run scripts.
 std::string asLink(const std::string& setting) {
   const std::string text = Trim(setting);
-  std::string scheme = LowerAscii(text.substr(0, text.find(':')));
-  std::erase_if(scheme, [](unsigned char c) { return c <= 0x20; });  // as browsers do
-  for (const char* refused : {"javascript", "data", "vbscript"})
-    if (scheme == refused && text.find(':') != text.npos) return {};
+  if (net::RunsScript(text)) return {};
   if (text.empty() || text.find("://") != text.npos || text.starts_with("mailto:") ||
       text.starts_with("tel:"))
     return text;

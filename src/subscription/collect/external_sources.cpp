@@ -31,7 +31,7 @@ bool isLink(std::string_view line) {
 }
 
 // Returns the scheme and host. The rest of the URL is a credential.
-std::string originOf(std::string_view url) {
+std::string withoutSecrets(std::string_view url) {
   const std::size_t start = std::min(url.find("://"), url.size());
   std::string_view host = url.substr(std::min(start + 3, url.size()));
   host = host.substr(0, host.find_first_of("/?#"));
@@ -95,8 +95,8 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
   const auto recorded = sources_.Writer.Run(
       [&](store::Write& write) { return store::RecordExternalSubscriptionFetch(write, url, error); });
   if (!recorded)
-    logger::Warning("sub: recording fetch status for external subscription {}: {}", Quoted(originOf(url)),
-                    recorded.error().Text);
+    logger::Warning("sub: recording fetch status for external subscription {}: {}",
+                    Quoted(withoutSecrets(url)), recorded.error().Text);
 }
 
 Result<std::vector<std::string>> ExternalSources::fetch(const Context& context,

@@ -18,21 +18,6 @@ std::string joinPathWithID(const std::string& prefix, const std::string& subId) 
   return prefix + (prefix.ends_with('/') ? "" : "/") + UrlEncode(subId);
 }
 
-// Returns "https://host:port" for an absolute URL, and else "".
-std::string originOf(const std::string& url) {
-  const std::size_t mark = url.find("://");
-  if (mark == url.npos || mark == 0) return "";
-  const std::string origin = url.substr(0, url.find_first_of("/?#", mark + 3));
-  return origin.size() > mark + 3 ? origin : "";
-}
-
-// Other servers' subscriptions may hold any line, and an operator's page may turn it into a hyperlink.
-bool runsScript(const std::string& link) {
-  std::string scheme = LowerAscii(link.substr(0, link.find(':')));
-  std::erase_if(scheme, [](unsigned char c) { return c <= ' '; });  // as browsers do
-  return scheme == "javascript" || scheme == "data" || scheme == "vbscript";
-}
-
 json::object usageOf(const Content& content) {
   const ClientTraffic& traffic = content.Traffic;
   const std::int64_t used = store::UsedTraffic(traffic.Up, traffic.Down);
@@ -67,7 +52,7 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
                                    const Metadata& metadata) const {
   const AllSetting now = TRY(sources_.Settings.GetAllSetting());
   const std::string& subId = content.Owner.SubID;
-  std::string base = originOf(now.SubURI);
+  std::string base = net::OriginOf(now.SubURI);
   if (base.empty()) base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost));
   const auto url = [&](const std::string& configured, const std::string& path) {
     return joinPathWithID(
@@ -76,7 +61,8 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
 
   std::vector<std::string> lines, emails;
   for (const ShareLink& link : links) {
-    if (link.Link.empty() || runsScript(link.Link)) continue;
+    // An external subscription may hold any line, and an operator's page may turn it into a hyperlink.
+    if (link.Link.empty() || net::RunsScript(link.Link)) continue;
     lines.push_back(link.Link);
     emails.push_back(link.Email);
   }
