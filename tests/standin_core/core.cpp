@@ -301,7 +301,13 @@ json::object Core::outboundOf(const Way& way) const {
   return {};
 }
 
+void Core::Announce() {
+  isAnnounced_ = true;
+  isAnnounced_.notify_all();
+}
+
 void Core::carryToApi(const Socket& client) {
+  isAnnounced_.wait(false);
   const Socket api = Dial("127.0.0.1", apiPort_);
   {
     std::lock_guard lock(mutex_);

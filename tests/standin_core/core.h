@@ -20,6 +20,10 @@ class Core {
   // connections that are routed to the API are forwarded there.
   Result<void> Start(std::int64_t apiPort);
 
+  // Lets the API answer; until then its connections wait. Call it once the start is logged, so that whoever
+  // got an answer also finds the core in the log.
+  void Announce();
+
   Result<void> AddInbound(const json::object& inbound);
   Result<void> RemoveInbound(const std::string& tag);
   Result<void> AddOutbound(const json::object& outbound);
@@ -84,6 +88,7 @@ class Core {
   const json::object document_;
   Control& control_;
   std::int64_t apiPort_ = 0;
+  std::atomic<bool> isAnnounced_ = false;
 
   mutable std::mutex mutex_;
   std::map<std::string, Inbound> inbounds_;

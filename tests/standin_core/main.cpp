@@ -129,6 +129,7 @@ int run(const Words& words, Control& control) {
   if (!started) return fail(started.error(), "Failed to start: ", notStarted);
   // The panel's throw-away cores don't count as starts.
   if (!words.back().ends_with("/trial.json")) control.Log("started " + std::to_string(getpid()));
+  core.Announce();
   say("Warning", "core: Xray 26.7.28 started");
   while (true) pause();
 }
