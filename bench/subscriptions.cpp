@@ -95,7 +95,7 @@ class Panel {
 int main() {
   const PrivateFolder folder = Check(PrivateFolder::Create());
   logger::SetLevel(logger::Level::Error);
-  logger::OpenFile(folder.Path());  // each fetch writes a line
+  logger::OpenFile(folder.Path());
   const Panel small(few), large(many);
   Check(WriteFile(folder.Path() + "/links", small.Body("/sub/vless7")));
   const auto nginxPort = static_cast<std::uint16_t>(test::FreePort());

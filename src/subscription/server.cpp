@@ -67,7 +67,7 @@ Result<void> Server::serve() {
     return {};
   }
   TRY(listen(settings));
-  const auto site = TRY(Site::Open(sources_));
+  const auto site = TRY(Site::Open(sources_, settings));
   if (!workers_) workers_.emplace(workers);
 
   const web::ServerOptions options{

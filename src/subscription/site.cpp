@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "subscription/links/syntax.h"
 #include "subscription/serving/origin.h"
+#include "subscription/serving/request_log.h"
 #include "web/steps.h"
 
 namespace subscription {
@@ -51,6 +52,7 @@ std::string sanitizeUserAgentForLog(std::string_view text) {
 }
 
 void logSubscriptionRoute(const char* branch, std::string_view userAgent) {
+  if (!MayLogRequest()) return;
   logger::Debug("Subscription request routed: branch={} user_agent={}", branch,
                 Quoted(sanitizeUserAgentForLog(userAgent)));
 }
@@ -64,10 +66,20 @@ void offerAs(web::Response& response, std::string_view parameter) {
   response.Headers.push_back({"Content-Disposition", fmt::format("attachment; {}", parameter)});
 }
 
+web::Response failed(const Error& error) {
+  if (!error.Is(db::Closed)) {
+    logger::Warning("sub: request failed: {}", error.Text);
+    return web::Bare(500);
+  }
+  // An import is replacing the database.
+  web::Response later = web::Bare(503);
+  later.Headers.push_back({"Retry-After", "5"});
+  return later;
+}
+
 }  // namespace
 
-Result<std::shared_ptr<Site>> Site::Open(Sources sources) {
-  AllSetting settings = TRY(sources.Settings.GetAllSetting());
+Result<std::shared_ptr<Site>> Site::Open(Sources sources, AllSetting settings) {
   Metadata metadata{.Title = settings.SubTitle, .Announce = settings.SubAnnounce};
   metadata.SupportUrl = TRY(sources.Settings.GetSubSupportUrl());
   if (settings.SubProfileMode == "custom") metadata.ProfileUrl = TRY(sources.Settings.GetSubProfileUrl());
@@ -116,8 +128,7 @@ web::Response Site::route(web::Request& request) {
   Result<web::Response> answer = match->Route == Route::Links        ? subs(visit)
                                  : match->Route == Route::HwidStatus ? hwidStatus(visit)
                                                                      : structured(visit, match->Route);
-  if (!answer) logger::Warning("sub: request failed: {}", answer.error().Text);
-  web::Response response = answer ? *std::move(answer) : web::Bare(500);
+  web::Response response = answer ? *std::move(answer) : failed(answer.error());
   std::ranges::move(visit.Headers, std::back_inserter(response.Headers));
   return response;
 }

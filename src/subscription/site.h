@@ -30,8 +30,8 @@ class Site {
     std::function<bool(const std::vector<std::string>& emails)> IsAnyOnline;
   };
 
-  // Reads the settings that hold until the next restart.
-  static Result<std::shared_ptr<Site>> Open(Sources sources);
+  // `settings` hold until the next restart.
+  static Result<std::shared_ptr<Site>> Open(Sources sources, AllSetting settings);
 
   web::Response Answer(web::Request& request);
 

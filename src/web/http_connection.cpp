@@ -77,6 +77,8 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   void takeSeat();
   void leaveSeat();
   bool crowdsOutOthers(Moment now) const;
+  bool mustMakeRoom(Moment now);
+  void allow(std::chrono::milliseconds time, std::chrono::milliseconds timeWhenFull);
   bool isBetweenRequests() { return idle_ && served_ && !stream_.Peek(); }
 
   Loop& loop_;
@@ -87,6 +89,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   RequestParser parser_;
   bool idle_ = false;  // waits for the next request to begin
   bool served_ = false;  // has served at least one request
+  Moment deadlineWhenFull_ = Moment::max();
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
   Context caller_;  // of that request
   Moment queued_;  // when it was handed to the workers
@@ -173,11 +176,12 @@ void HttpConnection::finishLater(Answer response) const {
 // Waits for the first byte of a TLS handshake or a request, then starts the HeadLimit timeout.
 Task<bool> HttpConnection::waitForBeginning() {
   const ServerOptions& options = site_->Options;
-  stream_.Allow(loop_.Stopping ? lastChance : served_ ? options.IdleLimit : options.HeadLimit);
+  const auto patience = loop_.Stopping ? lastChance : served_ ? options.IdleLimit : options.HeadLimit;
+  allow(patience, options.HeadLimitWhenFull);
   idle_ = true;
   const bool begins = co_await stream_.WaitForBytes();
   idle_ = false;
-  stream_.Allow(options.HeadLimit);
+  allow(options.HeadLimit, options.HeadLimitWhenFull);
   co_return begins;
 }
 
@@ -198,6 +202,7 @@ Task<bool> HttpConnection::readHead() {
 }
 
 Request HttpConnection::takeRequest() {
+  deadlineWhenFull_ = Moment::max();
   Request request = parser_.TakeRequest();
   request.RemoteAddress = remoteAddress_;
   request.OverTls = stream_.OverTls();
@@ -266,7 +271,7 @@ Task<Result<std::string>> HttpConnection::readBody() {
 }
 
 Task<bool> HttpConnection::write(const Response& response, bool withBody, bool keep) {
-  stream_.Allow(site_->Options.StallLimit);
+  allow(site_->Options.StallLimit, site_->Options.SendLimitWhenFull);
   bool sent = false;
   if (response.File.empty()) {
     const std::string_view body =
@@ -322,8 +327,18 @@ bool HttpConnection::crowdsOutOthers(Moment now) const {
   return isBodyAwaited_ && !hasSeat_ && now > queued_ + bodyLimitWithoutSeat;
 }
 
+// Otherwise a few thousand connections that send or read very slowly would keep everybody out.
+bool HttpConnection::mustMakeRoom(Moment now) {
+  return site_->IsFull() && (isBetweenRequests() || now > deadlineWhenFull_);
+}
+
+void HttpConnection::allow(std::chrono::milliseconds time, std::chrono::milliseconds timeWhenFull) {
+  stream_.Allow(time);
+  deadlineWhenFull_ = std::chrono::steady_clock::now() + timeWhenFull;
+}
+
 void HttpConnection::Look(Moment now) {
-  if (stream_.IsLate(now) || crowdsOutOthers(now) || (site_->IsFull() && isBetweenRequests())) Cut();
+  if (stream_.IsLate(now) || crowdsOutOthers(now) || mustMakeRoom(now)) Cut();
   else if (answered_ && stream_.IsGone()) caller_.Cancel();
 }
 

@@ -49,7 +49,8 @@ class SiteTest : public test::SubscriptionTest {
     wiring::Subscriptions& wing = Wings().Subscriptions;
     site_ = Site::Open({wing.Database, Settings(), wing.Collector, wing.Routing, wing.JsonRouting,
                         Wings().Changes.Devices, wing.Fetches, files_,
-                        [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; }})
+                        [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; }},
+                       Settings().GetAllSetting().value())
                 .value();
   }
 
@@ -133,6 +134,13 @@ TEST_P(SiteTest, UnknownAndHostileIdsGetNothingAndStayOutOfTheLog) {
   EXPECT_THAT(Join(logger::GetLogs(1000, "debug"), "\n"), Not(HasSubstr("secret")));
 }
 
+TEST_P(SiteTest, AFloodLeavesRoomInTheLog) {
+  const auto lines = [] { return logger::GetLogs(10'000, "debug").size(); };
+  const std::size_t before = lines();
+  for (int i = 0; i < 400; ++i) get("/sub/unknown", {{"X-Forwarded-Host", "a"}});
+  EXPECT_LT(lines() - before, 200U);
+}
+
 TEST_P(SiteTest, AnExceptionDoesNotReachTheWebServerWhichWouldLogThePath) {
   // Without a link, the fixture's IsAnyOnline throws.
   Execute(R"(UPDATE inbounds SET stream_settings = '{"network": "xdrive"}')");
@@ -148,6 +156,17 @@ TEST_P(SiteTest, AFailedReadIsNeverAnEmptySubscription) {
       EXPECT_EQ(response.Status, 500) << target << step;
       EXPECT_EQ(headerOf(response, "Expires"), "0");
     }
+}
+
+TEST_P(SiteTest, WhileTheDatabaseIsReplacedAppsAreAskedToComeBack) {
+  ASSERT_TRUE(Database().Close());
+  for (const char* target : {"/sub/sub", "/json/sub", "/sub/sub?html=1", "/sub/sub/hwid-status"}) {
+    const web::Response response = get(target);
+    EXPECT_EQ(response.Status, 503) << target;
+    EXPECT_EQ(headerOf(response, "Retry-After"), "5");
+  }
+  Database().Reopen();
+  EXPECT_EQ(get("/sub/sub").Status, 200);
 }
 
 TEST_P(SiteTest, SendsUsageAndMetadataWithEveryFormat) {

@@ -68,6 +68,21 @@ TEST_F(ServerTest, WhenFullItMakesRoomByClosingIdleConnections) {
   EXPECT_EQ(busy.ReadAnswer().Body, "ab");
 }
 
+TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
+  const std::string big(32 << 20, 'x');  // more than the socket's buffers take
+  start([&](web::Request& request) { return web::Response{.Body = request.Path() == "/big" ? big : "ok"}; },
+        {.MostConnections = 1,
+         .HeadLimitWhenFull = 50ms,
+         .SendLimitWhenFull = 50ms,
+         .HeadLimit = 1h,
+         .StallLimit = 1h});
+  for (const char* sent : {"", "GET / HTT", "GET / HTTP/1.1\r\n\r\nGET /", "GET /big HTTP/1.1\r\n\r\n"}) {
+    Line slow(port());
+    slow.Send(sent);
+    EXPECT_EQ(test::Ask(port(), "GET /").Body, "ok") << sent;
+  }
+}
+
 TEST_F(ServerTest, ReadsBodiesInEveryForm) {
   start(repeatBody);
   const std::string big(90'000, 'x');

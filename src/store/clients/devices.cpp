@@ -135,9 +135,7 @@ std::span<const Field> ClientHwidInfo::Fields() {
   return fields;
 }
 
-Result<HwidGateResult> Devices::EnforceHwidForSubID(const std::string& givenSubId,
-                                                    const HwidRequest& request) {
-  const std::string subId = Trim(givenSubId);
+Result<HwidGateResult> Devices::EnforceHwidForSubID(const std::string& subId, const HwidRequest& request) {
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
   const bool namesDevice = Trim(request.Hwid).size() >= shortestHwid;
   if (limit.value_or(0) == 0) {
@@ -194,12 +192,11 @@ void Devices::StoreSightings() {
   if (!stored) logger::Warning("track HWID for unlimited subscription failed: {}", stored.error().Text);
 }
 
-Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std::string& givenSubId) {
-  const std::string subId = Trim(givenSubId);
-  if (!db::CanStoreText(database_, subId)) return std::nullopt;
+Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std::string& subId) {
+  if (subId.empty() || !db::CanStoreText(database_, subId)) return std::nullopt;
   const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
       "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
-  if (subId.empty() || !limits.at(0)) return std::nullopt;
+  if (!limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
   if (limit <= 0) return HwidSlotStatus();
   const std::int64_t registered = TRY(countDevices(reads_, subId));
@@ -211,7 +208,7 @@ Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std:
 }
 
 Result<std::vector<ClientHwidInfo>> Devices::ListClientHwids(const std::string& email) {
-  const std::string subId = Trim(TRY(GetRecordByEmail(database_, email)).SubID);
+  const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   std::vector<ClientHwidInfo> devices;
   if (subId.empty()) return devices;
   for (ClientHwid& device :
@@ -223,13 +220,13 @@ Result<std::vector<ClientHwidInfo>> Devices::ListClientHwids(const std::string& 
 }
 
 Result<void> Devices::ClearClientHwids(const std::string& email) {
-  const std::string subId = Trim(TRY(GetRecordByEmail(database_, email)).SubID);
+  const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   if (!subId.empty()) TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ?", subId));
   return {};
 }
 
 Result<void> Devices::DeleteClientHwid(const std::string& email, std::int64_t id) {
-  const std::string subId = Trim(TRY(GetRecordByEmail(database_, email)).SubID);
+  const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   if (subId.empty()) return Fail("client has no subscription id");
   if (!TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ? AND id = ?", subId, id)))
     return Fail("device not found");
@@ -250,11 +247,8 @@ Result<void> SetClientLimitHwids(Write& write, const std::vector<DeviceLimit>& l
 }
 
 Result<void> ClearClientHwidsBySubIDs(Write& write, const std::vector<std::string>& subIds) {
-  std::vector<std::string> ids;
-  for (const std::string& subId : subIds)
-    if (std::string id = Trim(subId); !id.empty()) ids.push_back(std::move(id));
-  if (!ids.empty())
-    TRY(write.Execute("DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(ids)));
+  if (!subIds.empty())
+    TRY(write.Execute("DELETE FROM client_hwids WHERE " + db::In(write, "sub_id"), db::List(subIds)));
   return {};
 }
 

@@ -2,13 +2,15 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "subscription/serving/request_log.h"
 #include "web/client_address.h"
 
 namespace subscription {
 namespace {
 
 void warnSuppressedForwardedHeaders(const std::string& names, const std::string& peer) {
-  logger::Debug("sub: ignoring {} from {}, which is outside trustedProxyCIDRs", names, peer);
+  if (MayLogRequest())
+    logger::Debug("sub: ignoring {} from {}, which is outside trustedProxyCIDRs", names, peer);
   static std::atomic_flag hasWarned;
   if (hasWarned.test_and_set()) return;
   logger::Warning(

@@ -25,7 +25,7 @@ class DevicesTest : public test::ClientsTest {
   }
 
   // "allowed", or why not, with the number of devices and "full".
-  std::string Enter(const std::string& device, const std::string& subId = " s ") {
+  std::string Enter(const std::string& device, const std::string& subId = "s") {
     ++Now;
     const auto result = Devices->EnforceHwidForSubID(subId, {.Hwid = device, .UserAgent = " agent "});
     if (!result) return result.error().Text;
@@ -51,6 +51,18 @@ TEST_P(DevicesTest, EnterUntilTheLimitIsReached) {
   EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "2");
 }
 
+// New clients can't have such an id, but stored ones may.
+TEST_P(DevicesTest, AnIdWithOuterBlanksKeepsItsLimit) {
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = ' s ' WHERE email = 'c'"));
+  Limit("c", 1);
+  EXPECT_EQ(Enter("phone1", " s "), "allowed 1/1 full");
+  EXPECT_EQ(Enter("phone2", " s "), "refused 1/1 full");
+  EXPECT_TRUE(Devices->HwidSlotStatusForSubID(" s ").value()->Full);
+  EXPECT_EQ(Devices->ListClientHwids("c")->size(), 1U);
+  EXPECT_TRUE(Devices->ClearClientHwids("c"));
+  EXPECT_EQ(Enter("phone2", " s "), "allowed 1/1 full");
+}
+
 TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_EQ(Enter("phone1"), "allowed");
   EXPECT_EQ(Enter("phone1"), "allowed");
@@ -58,7 +70,7 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_EQ(Enter("short"), "allowed");
   EXPECT_FALSE(Devices->HwidSlotStatusForSubID("s").value()->Active);
   Limit("a", 5);
-  EXPECT_EQ(Devices->HwidSlotStatusForSubID(" s ").value()->Remaining, 3);
+  EXPECT_EQ(Devices->HwidSlotStatusForSubID("s").value()->Remaining, 3);
   EXPECT_FALSE(Devices->HwidSlotStatusForSubID("unknown").value());
   EXPECT_FALSE(Devices->HwidSlotStatusForSubID("").value());
 }
