@@ -71,6 +71,39 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   }
 }
 
+TEST_P(SubscriptionsTest, WhatAHostOverridesCarriesBytes) {
+  const json::object inbound =
+      AddInbound("vmess", {{"network", "ws"}, {"wsSettings", {{"path", "/own"}, {"host", "own.test"}}}});
+  AddClient(inbound, "ann", {{"subId", "ann"}});
+  Do("/hosts/add",
+     {{"remark", "cdn"},
+      {"inboundIds", json::array({inbound.at("id")})},
+      {"hosts", json::array({"127.0.0.1/32"})},
+      {"hostHeader", "own.test"},
+      {"path", "/own?ed=2048"},
+      {"muxParams", R"({"enabled": true, "concurrency": 4})"},
+      {"sockoptParams", R"({"tcpNoDelay": true})"},
+      {"finalMask", R"({"tcp": [{"type": "fragment", "settings": {"packets": "1-3", "lengths": ["9-19"],
+                         "delays": ["1-2"]}}]})"}});
+  serveJson();
+  const json::object configuration = fetch("ann").at(0).as_object();
+  EXPECT_TRUE(test::ClientApp(configuration).Download()) << configuration.at("outbounds");
+}
+
+TEST_P(SubscriptionsTest, AFallbackIsReachedThroughItsMaster) {
+  const json::object master = AddInbound("vless", pinned("tcp"));
+  const json::object child = AddInbound("vless", {{"network", "ws"}, {"wsSettings", {{"path", "/ws"}}}});
+  Do(fmt::format("/inbounds/{}/fallbacks", master.at("id").as_int64()),
+     {{"fallbacks", json::array({json::object{{"childId", child.at("id")}, {"path", "/ws"}}})}});
+  offer(child);
+  AddClient(child, "ann", {{"subId", "ann"}});
+  Reconcile();
+  serveJson();
+  const json::object configuration = fetch("ann").at(0).as_object();
+  EXPECT_EQ(configuration.at("outbounds").at(0).at("streamSettings").at("security"), "tls");
+  EXPECT_TRUE(test::ClientApp(configuration).Download()) << configuration.at("outbounds");
+}
+
 TEST_P(SubscriptionsTest, BalancersCarryBytesWithMuxAndRouting) {
   const json::object plain = AddInbound("vmess"), vision = AddInbound("vless", Reality());
   for (const json::object& inbound : {plain, vision}) offer(inbound);
