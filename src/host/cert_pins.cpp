@@ -6,7 +6,7 @@
 #include "base/hash.h"
 #include "base/text.h"
 #include "net/certificates.h"
-#include "net/server_certificate.h"
+#include "net/client_stream.h"
 #include "store/inbounds/rows.h"
 
 namespace host {
@@ -94,12 +94,14 @@ Result<std::vector<std::string>> GetRemoteCertHash(const Context& context, const
                                                    net::Reach reach) {
   if (Trim(server).empty()) return Fail("no server provided\n");
   const Endpoint endpoint = endpointOf(Trim(server));
-  const auto socket = dial(context, endpoint, reach);
+  auto socket = dial(context, endpoint, reach);
   if (!socket) return Wrap(socket.error(), "failed to dial {}", endpoint.Text());
-  const auto leaf = net::AskForCertificate(context.WithTimeout(handshakeTime), *socket, endpoint.Host);
-  if (!leaf) return Wrap(leaf.error(), "tls handshake with {} failed", endpoint.Host);
-  if (leaf->empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
-  return std::vector{Sha256Hex(*leaf)};
+  const net::TlsOffer offer{.Host = endpoint.Host, .Protocols = {"h2", "http/1.1"}, .AnyCertificate = true};
+  const auto session =
+      net::ClientStream(*std::move(socket)).StartTls(context.WithTimeout(handshakeTime), offer);
+  if (!session) return Wrap(session.error(), "tls handshake with {} failed", endpoint.Host);
+  if (session->Chain.empty()) return Fail("no certificate returned by {}\n", endpoint.Host);
+  return std::vector{Sha256Hex(session->Chain.front())};
 }
 
 }  // namespace host

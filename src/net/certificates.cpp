@@ -12,6 +12,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "net/address_guard.h"
+#include "net/authorities.h"
 
 namespace net {
 namespace {
@@ -226,6 +227,28 @@ Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes) {
     bytes.remove_prefix(certificates.emplace_back(begin, end).size());
   }
   return certificates;
+}
+
+Result<void> VerifyChain(const std::vector<std::string>& chain, const std::string& host) {
+  const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509)*)> others(
+      sk_X509_new_null(), [](STACK_OF(X509) * list) { sk_X509_pop_free(list, X509_free); });
+  for (const std::string& der : chain)
+    if (Certificate certificate = parseDer(der)) sk_X509_push(others.get(), certificate.release());
+  if (!sk_X509_num(others.get())) return Fail("no certificate");
+
+  const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> client(SSL_CTX_new(TLS_client_method()));
+  TrustMachinesAuthorities(client.get());
+  const std::unique_ptr<X509_STORE_CTX, Call<X509_STORE_CTX_free>> check(X509_STORE_CTX_new());
+  X509_STORE_CTX_init(check.get(), SSL_CTX_get_cert_store(client.get()), sk_X509_value(others.get(), 0),
+                      others.get());
+  X509_STORE_CTX_set_default(check.get(), "ssl_server");
+  X509_VERIFY_PARAM* const wanted = X509_STORE_CTX_get0_param(check.get());
+  if (!host.empty() && !X509_VERIFY_PARAM_set1_ip_asc(wanted, host.c_str()))
+    X509_VERIFY_PARAM_set1_host(wanted, host.c_str(), host.size());
+  const bool valid = X509_verify_cert(check.get()) == 1;
+  ERR_clear_error();
+  if (valid) return {};
+  return Fail("{}", X509_verify_cert_error_string(X509_STORE_CTX_get_error(check.get())));
 }
 
 Result<std::string> CertificateSha256(std::string_view pem) {

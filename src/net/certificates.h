@@ -40,6 +40,10 @@ Result<std::vector<std::string>> ReadPemCertificates(std::string_view pem);
 // Splits concatenated DER certificates.
 Result<std::vector<std::string>> ReadDerCertificates(std::string_view bytes);
 
+// Verifies a server's certificates, in DER with its own first, against the authorities that the panel trusts.
+// With a host, its own must also be valid for that name or address.
+Result<void> VerifyChain(const std::vector<std::string>& chain, const std::string& host = "");
+
 // Returns the SHA-256 of the DER form of a single certificate, in lower-case hex. Fails with "client
 // certificate is not valid PEM".
 Result<std::string> CertificateSha256(std::string_view pem);

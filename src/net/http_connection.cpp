@@ -6,6 +6,7 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "net/authorities.h"
 #include "net/dial.h"
 
 namespace net {
@@ -65,13 +66,6 @@ Result<HttpUrl> parseProxy(const std::string& text) {
   if (!socks && !url->IsHttp()) return Fail("unsupported proxy scheme {:?}", url->Scheme);
   if (!url->Port) url->Port = 1080;
   return url;
-}
-
-// The system's CAs are looked up on demand in their folder: loading the whole bundle takes longer than the
-// handshake and costs a megabyte for each connection.
-void trustMachinesAuthorities(SSL_CTX* tls) {
-  SSL_CTX_set_default_verify_dir(tls);
-  if (std::getenv("SSL_CERT_FILE")) SSL_CTX_set_default_verify_file(tls);
 }
 
 class Connection final : public HttpConnection {
@@ -276,7 +270,7 @@ class Connection final : public HttpConnection {
     if (connection.Route.Tls.Check == TlsOptions::Pin)
       SSL_CTX_set_cert_verify_callback(tls, &Connection::checkPin, self);
     else if (connection.Route.Tls.Check == TlsOptions::Verify && connection.Route.Tls.CaPem.empty())
-      trustMachinesAuthorities(tls);
+      TrustMachinesAuthorities(tls);
     return CURLE_OK;
   }
 

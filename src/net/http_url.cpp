@@ -31,6 +31,7 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
   std::string host = get(url.get(), CURLUPART_HOST);
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
   const std::string port = get(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT);
+  const std::string query = get(url.get(), CURLUPART_QUERY);
   return HttpUrl{
       .Text = get(url.get(), CURLUPART_URL),
       .Scheme = LowerAscii(get(url.get(), CURLUPART_SCHEME)),
@@ -38,6 +39,7 @@ Result<HttpUrl> HttpUrl::Parse(const std::string& text, const std::string& found
       .Password = get(url.get(), CURLUPART_PASSWORD, CURLU_URLDECODE),
       .Host = host,
       .Port = static_cast<std::uint16_t>(port.empty() ? 0 : std::stoi(port)),
+      .Target = get(url.get(), CURLUPART_PATH) + (query.empty() ? "" : "?" + query),
   };
 }
 
