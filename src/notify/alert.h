@@ -1,0 +1,46 @@
+// An event as plain facts, from which each channel makes a message in its own form. What has no value is not
+// among them.
+#pragma once
+
+#include "notify/event_filter.h"
+
+namespace notify {
+
+enum class Occasion {
+  NodeUp,
+  NodeDown,
+  OutboundUp,
+  OutboundDown,
+  CoreCrash,
+  CpuHigh,
+  MemoryHigh,
+  Login,
+  FailedLogin
+};
+
+enum class Fact {
+  Node,  // its name
+  Outbound,  // its tag
+  Error,
+  Delay,  // in milliseconds
+  Percent,  // the load, with two decimals
+  Threshold,  // in percent
+  Username,  // escaped for HTML, unlike all others
+  Address,
+  Reason,
+  Time,  // local
+  Source  // of a login about which nothing else is known
+};
+
+struct Alert {
+  Occasion About = Occasion::CoreCrash;
+  std::map<Fact, std::string> Facts;
+};
+
+// Returns nullopt for a load that doesn't exceed the filter's threshold, and for events of other types.
+std::optional<Alert> AlertOf(const Event& event, const EventFilter& filter);
+
+// Returns "" if there is no such fact.
+std::string ValueOf(const Alert& alert, Fact fact);
+
+}  // namespace notify

@@ -1,0 +1,233 @@
+#include "notify/discord/commands.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "notify/figures.h"
+#include "store/traffic/rows.h"
+#include "store/views/overview.h"
+
+namespace notify {
+namespace {
+
+using namespace std::chrono_literals;
+
+// What Discord takes in one message.
+constexpr std::size_t mostFieldsInEmbed = 25;
+constexpr std::size_t mostFields = 250;
+constexpr std::size_t mostUnits = 6000;
+
+std::vector<std::string> wordsOf(std::string_view text) {
+  constexpr std::string_view blanks = " \t\r\n\v\f";
+  std::vector<std::string> words;
+  for (std::size_t begin; (begin = text.find_first_not_of(blanks)) != text.npos;) {
+    text.remove_prefix(begin);
+    words.emplace_back(text.substr(0, text.find_first_of(blanks)));
+    text.remove_prefix(words.back().size());
+  }
+  return words;
+}
+
+// One command under way.
+class Command {
+ public:
+  Command(const Context& context, const DiscordSources& panel, std::vector<std::string> words)
+      : context_(context), panel_(panel), text_(panel.Discord.Texts()), words_(std::move(words)) {}
+
+  void Help() {
+    Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.helpTitle"), Color::Blue);
+    card.Description = text_("discord.commands.helpDescription");
+    card.Fields = {{"!status", text_("discord.commands.helpStatus")},
+                   {"!report", text_("discord.commands.helpReport")},
+                   {"!backup", text_("discord.commands.helpBackup")},
+                   {"!usage <email>", text_("discord.commands.helpUsage")},
+                   {"!inbounds", text_("discord.commands.helpInbounds")},
+                   {"!restart", text_("discord.commands.helpRestart")},
+                   {"!help", text_("discord.commands.helpHelp")}};
+    say(std::move(card));
+  }
+
+  void Status() {
+    const host::Status status = panel_.Monitor.CurrentStatus();
+    Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.statusTitle"), Color::Green);
+    card.Description = text_("discord.commands.statusDescription", {{"Host", HostName("korvo")}});
+    const auto add = [&](const char* name, const std::string& value) {
+      card.Fields.push_back(CleanField(text_(name), value, true));
+    };
+    add("discord.fields.panelVersion", GetPanelVersion());
+    add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
+    add("pages.index.uptime", FormatStatusUptime(status, text_));
+    add("discord.fields.systemLoad", FormatLoads(status));
+    add("pages.index.memory", FormatMemory(status));
+    add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel_)));
+    add("pages.index.historyTabConnections", FormatConnections(status));
+    add("pages.index.sent", FormatTraffic(status.NetTraffic.Sent));
+    add("pages.index.received", FormatTraffic(status.NetTraffic.Recv));
+    say(std::move(card));
+  }
+
+  void Report() { (void)SendReport(context_, panel_); }
+
+  void Backup() {
+    auto database = AttachDatabase(context_, panel_);
+    if (!database) return say(text_("discord.commands.backupFailed", {{"Error", database.error().Text}}));
+    std::vector<FileAttachment> files{*std::move(database)};
+    if (auto config = AttachConfig(panel_)) files.push_back(*std::move(config));
+    Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.backupTitle"), Color::Blue);
+    card.Description = text_("discord.commands.backupDescription", {{"Time", card.Timestamp}});
+    (void)panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}}, files);
+  }
+
+  void Usage() {
+    if (words_.size() < 2) return say(text_("discord.commands.usageHint"));
+    const auto inbounds = store::GetInboundOverviews(panel_.Database);
+    const auto clients = store::GetAllClientTraffics(panel_.Database, panel_.Now());
+    if (!inbounds || !clients) return cantRead(inbounds ? clients.error() : inbounds.error());
+
+    const std::string wanted = LowerUnicode(words_[1]);
+    const auto client = std::ranges::find_if(
+        *clients, [&](const ClientTraffic& row) { return LowerUnicode(row.Email) == wanted; });
+    const auto inbound = client == clients->end()
+                             ? inbounds->end()
+                             : std::ranges::find(*inbounds, client->InboundId, &store::InboundOverview::Id);
+    if (inbound == inbounds->end())
+      return say(text_("discord.commands.clientNotFound", {{"Email", words_[1]}}));
+    say(usageCard(*client, *inbound));
+  }
+
+  void Inbounds() {
+    const auto inbounds = store::GetInboundOverviews(panel_.Database);
+    if (!inbounds) return cantRead(inbounds.error());
+    if (inbounds->empty()) return say(text_("discord.commands.noInbounds"));
+    std::vector<EmbedField> fields;
+    for (const store::InboundOverview& inbound : *inbounds)
+      fields.push_back(CleanField("📍 " + inbound.Remark, told(inbound), false));
+
+    Embed head = panel_.Discord.NewEmbed(text_, text_("discord.commands.inboundsTitle"), Color::Blue);
+    head.Description =
+        text_("discord.commands.inboundsDescription", {{"Count", std::to_string(inbounds->size())}});
+    const std::size_t base =
+        DiscordLength(head.Title) + DiscordLength(head.Description) + DiscordLength(head.Footer);
+    for (const auto& group : SplitInboundFields(fields, base)) {
+      const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)}, 5s);
+      if (context_.Ended()) return;
+      if (!sent) logger::Warning("Discord inbounds command: send failed: {}", sent.error().Text);
+    }
+  }
+
+  void Restart() {
+    say(text_("discord.commands.restarting"));
+    const auto restarted = panel_.Xray.RestartXray(core::Force::No);
+    if (restarted) say(text_("discord.commands.restartSuccess"));
+    else say(text_("discord.commands.restartFailed", {{"Error", restarted.error().Text}}));
+  }
+
+ private:
+  void say(std::string content) const {
+    (void)panel_.Discord.SendMessage(context_, {.Content = std::move(content)});
+  }
+  void say(Embed card) const { (void)panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}}); }
+
+  void cantRead(const Error& error) const {
+    say(text_("discord.commands.inboundsFailed", {{"Error", error.Text}}));
+  }
+
+  std::string expiryOf(const ClientTraffic& client) const {
+    constexpr std::int64_t day = 86'400'000;
+    if (client.ExpiryTime > 0) return FormatTime(client.ExpiryTime, TimeZone());
+    if (client.ExpiryTime < 0) return fmt::format("{} {}", client.ExpiryTime / -day, text_("tgbot.days"));
+    return text_("unlimited");
+  }
+
+  Embed usageCard(const ClientTraffic& client, const store::InboundOverview& inbound) const {
+    Embed card =
+        panel_.Discord.NewEmbed(text_, text_("discord.commands.usageTitle", {{"Email", client.Email}}),
+                                client.Enable ? Color::Green : Color::Red);
+    card.Description = text_("discord.commands.usageDescription",
+                             {{"Remark", inbound.Remark}, {"Port", std::to_string(inbound.Port)}});
+    const auto add = [&](const char* name, const std::string& value) {
+      card.Fields.push_back(CleanField(text_(name), value, true));
+    };
+    add("status", text_(client.Enable ? "enabled" : "disabled"));
+    add("pages.index.upload", FormatTraffic(client.Up));
+    add("pages.index.download", FormatTraffic(client.Down));
+    add("discord.fields.totalUsed", FormatTraffic(client.Up + client.Down));
+    add("discord.fields.quota", client.Total > 0 ? FormatTraffic(client.Total) : text_("unlimited"));
+    add("pages.clients.expiryTime", expiryOf(client));
+    return card;
+  }
+
+  std::string told(const store::InboundOverview& inbound) const {
+    return text_("discord.values.inbound", {{"Protocol", inbound.Protocol},
+                                            {"Port", std::to_string(inbound.Port)},
+                                            {"Clients", std::to_string(inbound.Clients)},
+                                            {"Up", FormatTraffic(inbound.Up)},
+                                            {"Down", FormatTraffic(inbound.Down)},
+                                            {"State", text_(inbound.Enable ? "enabled" : "disabled")}});
+  }
+
+  // Only the first card has title, description and footer.
+  static std::vector<Embed> embedsOf(const Embed& head, const std::vector<EmbedField>& fields) {
+    std::vector<Embed> cards;
+    for (std::size_t i = 0; i < fields.size(); i += mostFieldsInEmbed) {
+      Embed card = i == 0 ? head : Embed{.Color = head.Color, .Timestamp = head.Timestamp};
+      const auto part = std::span(fields).subspan(i, std::min(mostFieldsInEmbed, fields.size() - i));
+      card.Fields.assign(part.begin(), part.end());
+      cards.push_back(std::move(card));
+    }
+    return cards;
+  }
+
+  const Context& context_;
+  const DiscordSources& panel_;
+  const Translator text_;
+  const std::vector<std::string> words_;
+};
+
+constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
+    {"help", &Command::Help},         {"start", &Command::Help},     {"status", &Command::Status},
+    {"report", &Command::Report},     {"backup", &Command::Backup},  {"usage", &Command::Usage},
+    {"inbounds", &Command::Inbounds}, {"restart", &Command::Restart}};
+
+// Returns the command that the first word names, or null.
+auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
+  std::string name = words.empty() ? "" : LowerAscii(words.front());
+  name.erase(0, name.find_first_not_of("!/"));
+  const auto found = std::ranges::find(commands, name, [](const auto& command) { return command.first; });
+  return found == std::end(commands) ? nullptr : found->second;
+}
+
+}  // namespace
+
+bool DiscordCommands::IsCommand(const DiscordMessage& message) const {
+  const std::string content = Trim(message.Content);
+  if (message.FromBot || !(content.starts_with('!') || content.starts_with('/'))) return false;
+  if (!commandOf(wordsOf(content))) return false;
+  const std::string channel = Trim(panel_.Settings.GetString("discordChannelId").value_or(""));
+  if (channel.empty() || message.ChannelID != channel) return false;
+  const auto admins = CommaList(panel_.Settings.GetString("discordAdminIds").value_or(""));
+  return std::ranges::count(admins, message.AuthorID) > 0;
+}
+
+void DiscordCommands::Answer(const Context& context, const DiscordMessage& message) const {
+  const std::vector<std::string> words = wordsOf(message.Content);
+  if (const auto run = commandOf(words)) (Command(context, panel_, words).*run)();
+}
+
+std::vector<std::vector<EmbedField>> SplitInboundFields(const std::vector<EmbedField>& fields,
+                                                        std::size_t base) {
+  std::vector<std::vector<EmbedField>> groups;
+  std::size_t size = 0;
+  for (const EmbedField& field : fields) {
+    const std::size_t length = DiscordLength(field.Name) + DiscordLength(field.Value);
+    if (groups.empty() || groups.back().size() == mostFields || size + length > mostUnits) {
+      groups.emplace_back();
+      size = base;
+    }
+    groups.back().push_back(field);
+    size += length;
+  }
+  return groups;
+}
+
+}  // namespace notify

@@ -1,0 +1,146 @@
+#include "notify/discord/report.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "core/program/executable.h"
+#include "notify/figures.h"
+#include "store/traffic/rows.h"
+#include "store/views/overview.h"
+
+namespace notify {
+namespace {
+
+struct Count {
+  std::int64_t Total = 0;
+  std::int64_t RunningOut = 0;
+  std::int64_t Disabled = 0;
+
+  template <class Limited>
+  void Add(const Limited& row, const Margin& margin, UnixMs now) {
+    ++Total;
+    if (!row.Enable) ++Disabled;
+    else if (IsRunningOut(row, margin, now)) ++RunningOut;
+  }
+};
+
+struct Counts {
+  Count Inbounds;
+  Count Clients;
+};
+
+Result<Counts> count(const DiscordSources& panel) {
+  const Margin margin = ReadMargin(panel.Settings);
+  const UnixMs now = panel.Now() / 1000 * 1000;
+  Counts counts;
+  for (const auto& inbound : TRY(store::GetInboundOverviews(panel.Database)))
+    counts.Inbounds.Add(inbound, margin, now);
+  for (const ClientTraffic& client : TRY(store::GetAllClientTraffics(panel.Database, now)))
+    if (client.InboundId) counts.Clients.Add(client, margin, now);
+  return counts;
+}
+
+std::string told(const Count& count, const Translator& text) {
+  return text("discord.values.counts", {{"Total", std::to_string(count.Total)},
+                                        {"Depleting", std::to_string(count.RunningOut)},
+                                        {"Disabled", std::to_string(count.Disabled)}});
+}
+
+std::string trafficOf(const host::Status& status, const Translator& text) {
+  const auto& [sent, received, packetsSent, packetsReceived] = status.NetTraffic;
+  return text("discord.values.traffic", {{"Up", FormatTraffic(sent)},
+                                         {"Down", FormatTraffic(received)},
+                                         {"Total", FormatTraffic(sent + received)}});
+}
+
+Embed buildReport(const DiscordSources& panel) {
+  const Translator text = panel.Discord.Texts();
+  const host::Status status = panel.Monitor.CurrentStatus();
+  const auto counts = count(panel);
+  if (!counts) logger::Warning("Discord report: unable to load inbounds: {}", counts.error().Text);
+  const auto& [inbounds, clients] = counts.value_or(Counts());
+  const InterfaceAddresses addresses = GetInterfaceAddresses();
+  const std::string host = HostName("korvo");
+  const std::string schedule = panel.Settings.GetString("discordRunTime").value_or("");
+
+  Embed report = panel.Discord.NewEmbed(text, text("discord.report.title"), Color::Blue);
+  report.Description = text("discord.report.summary", {{"Host", host}});
+  report.Footer = text("discord.report.footer", {{"RunTime", schedule.empty() ? "@daily" : schedule}});
+  const auto add = [&](const char* name, const std::string& value, bool isInline = true) {
+    report.Fields.push_back(CleanField(text(name), value, isInline));
+  };
+  add("host", host);
+  add("discord.fields.panelVersion", GetPanelVersion());
+  add("discord.fields.xrayCore", fmt::format("{} ({})", status.Xray.Version, status.Xray.State));
+  add("pages.index.uptime", FormatStatusUptime(status, text));
+  add("discord.fields.systemLoad", FormatLoads(status));
+  add("pages.index.memory", FormatMemory(status));
+  add("discord.fields.networkTraffic", trafficOf(status, text), false);
+  add("pages.index.historyTabConnections", FormatConnections(status));
+  add("pages.index.historyTitleOnline", std::to_string(CountOnlineClients(panel)));
+  add("tgbot.inbounds", told(inbounds, text), false);
+  add("clients", told(clients, text), false);
+  if (!addresses.V4.empty()) add("IPv4", Join(addresses.V4, ", "));
+  if (!addresses.V6.empty()) add("IPv6", Join(addresses.V6, ", "));
+  return report;
+}
+
+std::vector<FileAttachment> attachments(const Context& context, const DiscordSources& panel) {
+  std::vector<FileAttachment> files;
+  if (!panel.Settings.GetBool("discordBotBackup").value_or(false)) return files;
+  if (auto database = AttachDatabase(context, panel)) files.push_back(*std::move(database));
+  else logger::Warning("Discord report: failed to get DB backup: {}", database.error().Text);
+  if (auto config = AttachConfig(panel)) files.push_back(*std::move(config));
+  return files;
+}
+
+}  // namespace
+
+Result<void> SendReport(const Context& context, const DiscordSources& panel) {
+  TRY(panel.Discord.SendMessage(context, {.Embeds = {buildReport(panel)}}));
+  const std::vector<FileAttachment> files = attachments(context, panel);
+  if (files.empty()) return {};
+  return panel.Discord.SendMessageWithFiles(context, {}, files);
+}
+
+void SendScheduledReport(const Context& context, const DiscordSources& panel) {
+  if (!panel.Settings.GetBool("discordBotEnable").value_or(false) || !panel.Xray.IsXrayRunning()) return;
+  const auto sent = SendReport(context.WithTimeout(std::chrono::minutes(1)), panel);
+  if (!sent) logger::Warning("DiscordNotifyJob: failed to send status report: {}", sent.error().Text);
+}
+
+Result<FileAttachment> AttachDatabase(const Context& context, const DiscordSources& panel) {
+  const host::BackupFile backup = TRY(panel.Backups.GetDb(context, ""));
+  return FileAttachment{.Filename = backup.Name, .Data = TRY(ReadFile(backup.Path))};
+}
+
+std::optional<FileAttachment> AttachConfig(const DiscordSources& panel) {
+  auto config = ReadFile(core::GetConfigPath(panel.Environment));
+  if (!config || config->empty()) return std::nullopt;
+  return FileAttachment{.Filename = "config.json", .Data = *std::move(config)};
+}
+
+std::int64_t CountOnlineClients(const DiscordSources& panel) {
+  return panel.Xray.IsXrayRunning() ? std::ssize(panel.Xray.Online().GetOnlineClients()) : 0;
+}
+
+std::string FormatStatusUptime(const host::Status& status, const Translator& text) {
+  if (!status.MetricAvailable("uptime")) return "—";
+  return text("discord.values.uptime", {{"Days", std::to_string(status.Uptime / 86'400)},
+                                        {"Hours", std::to_string(status.Uptime % 86'400 / 3600)}});
+}
+
+std::string FormatLoads(const host::Status& status) {
+  std::vector<double> loads = status.Loads;
+  loads.resize(3);
+  return fmt::format("{:.2f}, {:.2f}, {:.2f}", loads[0], loads[1], loads[2]);
+}
+
+std::string FormatMemory(const host::Status& status) {
+  return FormatTraffic(status.Mem.Current) + " / " + FormatTraffic(status.Mem.Total);
+}
+
+std::string FormatConnections(const host::Status& status) {
+  return fmt::format("TCP: {} | UDP: {}", status.TcpCount, status.UdpCount);
+}
+
+}  // namespace notify

@@ -1,0 +1,45 @@
+// The status report of the Discord channel: the machine, the core, and how many inbounds and clients are
+// running out. Thread-safe.
+#pragma once
+
+#include "core/service.h"
+#include "host/monitor.h"
+#include "host/upkeep/backups.h"
+#include "notify/discord/service.h"
+
+namespace notify {
+
+// What reports and commands read.
+struct DiscordSources {
+  const ::Environment& Environment;
+  db::Database& Database;
+  const store::Settings& Settings;
+  core::XrayService& Xray;
+  host::Monitor& Monitor;
+  const host::Backups& Backups;
+  const DiscordService& Discord;
+  const Clock Now;
+};
+
+// Posts the report and, if the setting "discordBotBackup" is on, the attachments below after it.
+Result<void> SendReport(const Context& context, const DiscordSources& panel);
+
+// Posts the report on the operator's schedule, unless bot or core are off. Takes at most a minute. A failure
+// goes to the log.
+void SendScheduledReport(const Context& context, const DiscordSources& panel);
+
+// A backup of the database.
+Result<FileAttachment> AttachDatabase(const Context& context, const DiscordSources& panel);
+
+// The core's configuration, or nullopt if there is none yet.
+std::optional<FileAttachment> AttachConfig(const DiscordSources& panel);
+
+std::int64_t CountOnlineClients(const DiscordSources& panel);
+
+// Figures as the fields of a card show them. The uptime is "—" if the machine hides it.
+std::string FormatStatusUptime(const host::Status& status, const Translator& text);
+std::string FormatLoads(const host::Status& status);
+std::string FormatMemory(const host::Status& status);
+std::string FormatConnections(const host::Status& status);
+
+}  // namespace notify

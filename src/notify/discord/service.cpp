@@ -1,0 +1,122 @@
+#include "notify/discord/service.h"
+
+#include "base/duration.h"
+#include "base/encoding.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+#include "net/multipart_form.h"
+#include "notify/figures.h"
+
+namespace notify {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr const char* userAgent = "DiscordBot (https://korvo.invalid, 3.x)";
+
+struct Access {
+  std::string Token;
+  std::string Channel;
+};
+
+Result<Access> readAccess(const store::Settings& settings) {
+  const std::string token = BareToken(settings.GetString("discordBotToken").value_or(""));
+  const std::string channel = Trim(settings.GetString("discordChannelId").value_or(""));
+  if (token.empty()) return Fail("discord bot token is not configured");
+  if (channel.empty()) return Fail("discord channel id is not configured");
+  return Access{token, channel};
+}
+
+milliseconds retryAfter(std::string_view body) {
+  const auto answer = ParseJson(body);
+  const json::value* seconds = answer ? FindMember(*answer, "retry_after") : nullptr;
+  if (!seconds || !seconds->is_number()) return {};
+  constexpr double day = 86'400;
+  return milliseconds(std::llround(std::clamp(seconds->to_number<double>(), 0.0, day) * 1000));
+}
+
+Result<void> verdictOn(const net::Response& response) {
+  switch (response.Status) {
+    case 200:
+    case 201:
+    case 204: return {};
+    case 400: return Fail("discord bad request (400): {}", response.Body);
+    case 401: return Fail("discord unauthorized (401): invalid bot token");
+    case 403: return Fail("discord forbidden (403): bot lacks permissions for channel");
+    case 404: return Fail("discord not found (404): channel not found");
+    case 429:
+      return Fail("discord rate limited (429): retry after {}", FormatDuration(retryAfter(response.Body)));
+    default: return Fail("discord API error ({}): {}", response.Status, response.Body);
+  }
+}
+
+}  // namespace
+
+std::string EmbedTime(UnixMs moment) { return FormatRfc3339(moment / 1000 * 1000, TimeZone::Utc()); }
+
+std::string BareToken(std::string_view stored) {
+  const std::string token = Trim(stored);
+  return token.starts_with("Bot ") ? Trim(token.substr(4)) : token;
+}
+
+Result<void> DiscordService::SendMessage(const Context& context, const MessagePayload& payload,
+                                         milliseconds patience) const {
+  const std::string body = ToDiscordJson(payload);
+  const Verdict verdict = post(context, "application/json", body);
+  if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
+    return verdict.Accepted;
+  if (!context.Sleep(verdict.RetryAfter)) return context.Check();
+  return post(context, "application/json", body).Accepted;
+}
+
+Result<void> DiscordService::SendMessageWithFiles(const Context& context, const MessagePayload& payload,
+                                                  const std::vector<FileAttachment>& files) const {
+  if (files.empty()) return SendMessage(context, payload);
+  net::MultipartForm form;
+  form.Add("payload_json", ToDiscordJson(payload));
+  for (std::size_t i = 0; i < files.size(); ++i)
+    form.AddFile(fmt::format("files[{}]", i), files[i].Filename, files[i].Data);
+  const std::string contentType = form.ContentType();
+  return post(context, contentType, std::move(form).Body()).Accepted;
+}
+
+Result<void> DiscordService::SendTest(const Context& context) const {
+  const Translator text = Texts();
+  Embed embed = NewEmbed(text, text("discord.test.title"), Color::Green);
+  embed.Description = text("discord.test.body");
+  embed.Fields = {{text("host"), HostName("korvo"), true}};
+  return SendMessage(context, {.Embeds = {std::move(embed)}});
+}
+
+Translator DiscordService::Texts() const {
+  return {sources_.Languages, sources_.Settings.GetString("discordLang").value_or("")};
+}
+
+Embed DiscordService::NewEmbed(const Translator& text, std::string title, Color color) const {
+  return {.Title = std::move(title),
+          .Color = color,
+          .Footer = text("discord.footer"),
+          .Timestamp = EmbedTime(sources_.Now())};
+}
+
+DiscordService::Verdict DiscordService::post(const Context& context, const std::string& contentType,
+                                             const std::string& body) const {
+  const auto access = readAccess(sources_.Settings);
+  if (!access) return {tl::unexpected(access.error())};
+  const auto response = sources_.Http.Send(
+      context, {.Method = "POST",
+                .Url = fmt::format("{}/channels/{}/messages", sources_.Api, UrlEncode(access->Channel)),
+                .Headers = {{"Content-Type", contentType},
+                            {"Authorization", "Bot " + access->Token},
+                            {"User-Agent", userAgent}},
+                .Body = body,
+                .Proxy = sources_.Proxy(),
+                .AllowPrivate = true,  // the address is ours
+                .Time = std::chrono::seconds(10),
+                .BodyLimit = 4096,
+                .LongBody = net::Request::IsCut});
+  if (!response) return {Wrap(response.error(), "discord request failed")};
+  return {verdictOn(*response), response->Status == 429 ? retryAfter(response->Body) : milliseconds()};
+}
+
+}  // namespace notify

@@ -1,0 +1,57 @@
+// Posts messages into the one Discord channel of the settings, which are read for each message. Thread-safe.
+#pragma once
+
+#include "net/http_client.h"
+#include "notify/discord/message.h"
+#include "notify/translator.h"
+#include "store/panel/settings.h"
+
+namespace notify {
+
+class DiscordService {
+ public:
+  struct Sources {
+    const store::Settings& Settings;
+    const web::Languages& Languages;
+    const net::HttpClient& Http;
+    std::function<std::string()> Proxy;  // see net::Request::Proxy
+    Clock Now = SystemClock;
+    std::string Api;  // the address of version 10 of the REST API
+  };
+  explicit DiscordService(Sources sources) : sources_(std::move(sources)) {}
+
+  // Each request takes at most 10 s. If Discord asks to wait, and for no longer than `patience`, waits and
+  // sends the message once more.
+  Result<void> SendMessage(const Context& context, const MessagePayload& payload,
+                           std::chrono::milliseconds patience = {}) const;
+
+  Result<void> SendMessageWithFiles(const Context& context, const MessagePayload& payload,
+                                    const std::vector<FileAttachment>& files) const;
+
+  // Posts a notice that shows that the settings are right.
+  Result<void> SendTest(const Context& context) const;
+
+  // The texts in the language of the messages.
+  Translator Texts() const;
+
+  // Returns a card with the panel's footer and the current time.
+  Embed NewEmbed(const Translator& text, std::string title, Color color) const;
+
+ private:
+  struct Verdict {
+    Result<void> Accepted;
+    std::chrono::milliseconds RetryAfter{};  // 0 unless Discord asks to wait
+  };
+
+  Verdict post(const Context& context, const std::string& contentType, const std::string& body) const;
+
+  const Sources sources_;
+};
+
+// A moment as Embed::Timestamp.
+std::string EmbedTime(UnixMs moment);
+
+// Returns a stored bot token without blanks around it and without its optional prefix "Bot ".
+std::string BareToken(std::string_view stored);
+
+}  // namespace notify

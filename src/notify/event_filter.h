@@ -1,0 +1,31 @@
+// What the operator wants to hear of on each channel. The settings count at once, so read the filter for each
+// event:
+//
+//   const EventFilter filter = ReadEventFilter(settings, Channel::Mail);
+//   if (!Reports(filter, event.Type)) return;
+#pragma once
+
+#include "base/event_bus.h"
+#include "store/panel/settings.h"
+
+namespace notify {
+
+enum class Channel { Telegram, Discord, Mail };
+
+struct EventFilter {
+  bool Enabled = false;  // the channel itself
+  std::vector<std::string> Types;
+  std::int64_t Cpu = 0;  // in percent; 0 for never
+  std::int64_t Memory = 0;  // in percent; 0 for never
+};
+
+// A setting that can't be read silences what depends on it.
+EventFilter ReadEventFilter(const store::Settings& settings, Channel channel);
+
+bool Reports(const EventFilter& filter, const std::string& type);
+
+// Returns the threshold that the load in a "cpu.high" or "memory.high" event exceeds, or nullopt if it
+// exceeds none.
+std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event);
+
+}  // namespace notify

@@ -1,0 +1,49 @@
+#include "notify/figures.h"
+
+#include <climits>
+
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <unistd.h>
+
+#include "net/io/socket_address.h"
+
+namespace notify {
+namespace {
+
+constexpr std::int64_t gigabyte = 1LL << 30;
+constexpr std::int64_t day = 86'400'000;
+
+bool isLinkLocal(const net::Ip& ip) { return ip.Bytes[0] == 0xFE && (ip.Bytes[1] & 0xC0) == 0x80; }
+
+}  // namespace
+
+std::string HostName(const std::string& ifUnknown) {
+  char name[HOST_NAME_MAX + 1] = "";
+  return gethostname(name, sizeof name) == 0 && *name ? name : ifUnknown;
+}
+
+InterfaceAddresses GetInterfaceAddresses() {
+  ifaddrs* list = nullptr;
+  if (getifaddrs(&list) != 0) return {};
+  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
+  InterfaceAddresses addresses;
+  for (const ifaddrs* next = list; next; next = next->ifa_next) {
+    const int family = next->ifa_addr ? next->ifa_addr->sa_family : AF_UNSPEC;
+    const bool isIp = family == AF_INET || family == AF_INET6;
+    if (!isIp || !(next->ifa_flags & IFF_UP) || next->ifa_flags & IFF_LOOPBACK) continue;
+    const net::Ip ip = net::EndpointOf(*next->ifa_addr).Ip;
+    if (ip.IsV4()) addresses.V4.push_back(ip.Text());
+    else if (!isLinkLocal(ip)) addresses.V6.push_back(ip.Text());
+  }
+  return addresses;
+}
+
+Margin ReadMargin(const store::Settings& settings) {
+  const auto number = [&](const char* key) {
+    return std::clamp<std::int64_t>(settings.GetInt(key).value_or(0), 0, 1'000'000);
+  };
+  return {.Traffic = number("trafficDiff") * gigabyte, .Time = number("expireDiff") * day};
+}
+
+}  // namespace notify

@@ -1,0 +1,31 @@
+// What the reports of all channels tell about this machine, its inbounds and its clients.
+#pragma once
+
+#include "store/panel/settings.h"
+
+namespace notify {
+
+std::string HostName(const std::string& ifUnknown = "");
+
+// The addresses of all interfaces that are up, but for those of loopback and the link-local ones of IPv6.
+struct InterfaceAddresses {
+  std::vector<std::string> V4;
+  std::vector<std::string> V6;
+};
+InterfaceAddresses GetInterfaceAddresses();
+
+// When an inbound or a client counts as running out.
+struct Margin {
+  std::int64_t Traffic = 0;  // bytes that are left of the quota
+  std::int64_t Time = 0;  // milliseconds that are left
+};
+Margin ReadMargin(const store::Settings& settings);
+
+// Takes an inbound or a traffic row. One that has run out already counts too.
+template <class Limited>
+bool IsRunningOut(const Limited& row, const Margin& margin, UnixMs now) {
+  return (row.ExpiryTime > 0 && row.ExpiryTime - now < margin.Time) ||
+         (row.Total > 0 && row.Total - row.Up - row.Down < margin.Traffic);
+}
+
+}  // namespace notify

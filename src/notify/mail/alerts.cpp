@@ -1,0 +1,85 @@
+#include "notify/mail/alerts.h"
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "notify/figures.h"
+#include "notify/mail/message.h"
+
+namespace notify {
+namespace {
+
+struct Form {
+  Occasion About;
+  const char* Title;
+  const char* Status;
+  const char* Color;
+};
+
+constexpr Form forms[] = {
+    {Occasion::NodeUp, "tgbot.messages.eventNodeUp", "email.statusUp", "green"},
+    {Occasion::NodeDown, "tgbot.messages.eventNodeDown", "email.statusDown", "red"},
+    {Occasion::OutboundUp, "tgbot.messages.eventOutboundUp", "email.statusUp", "green"},
+    {Occasion::OutboundDown, "tgbot.messages.eventOutboundDown", "email.statusDown", "red"},
+    {Occasion::CoreCrash, "tgbot.messages.eventXrayCrash", "email.statusCrashed", "red"},
+    {Occasion::CpuHigh, "tgbot.messages.cpuThreshold", "email.statusHigh", "orange"},
+    {Occasion::MemoryHigh, "tgbot.messages.memoryThreshold", "email.statusHigh", "orange"},
+    {Occasion::Login, "tgbot.messages.loginSuccess", "email.statusSuccess", "green"},
+    {Occasion::FailedLogin, "tgbot.messages.loginFailed", "email.statusFailed", "red"},
+};
+
+// The rows, from top to bottom. The title and the foot tell the other facts.
+constexpr std::pair<Fact, const char*> labels[] = {
+    {Fact::Node, "email.labelNode"},     {Fact::Outbound, "email.labelOutbound"},
+    {Fact::Error, "email.labelError"},   {Fact::Delay, "email.labelDelay"},
+    {Fact::Reason, "email.labelReason"}, {Fact::Username, "email.labelUsername"},
+    {Fact::Address, "email.labelIP"},    {Fact::Source, "email.labelSource"},
+};
+
+constexpr const char* document = R"(<html><body style="font-family:monospace;font-size:14px;color:#333">
+<h2 style="color:#555;border-bottom:1px solid #ddd;padding-bottom:8px">📡 {}</h2>
+{}
+<p style="color:#999;font-size:12px;margin-top:20px">{}</p>
+</body></html>)";
+
+std::string titleOf(const Alert& alert, const char* id, const Translator& text) {
+  return text(id, {{"Name", ValueOf(alert, Fact::Node)},
+                   {"Tag", ValueOf(alert, Fact::Outbound)},
+                   {"Percent", ValueOf(alert, Fact::Percent)},
+                   {"Threshold", ValueOf(alert, Fact::Threshold)}});
+}
+
+std::string htmlOf(Fact fact, const std::string& value) {
+  if (fact == Fact::Username) return value;
+  return EscapeHtml(value) + (fact == Fact::Delay ? "ms" : "");
+}
+
+}  // namespace
+
+AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text) {
+  const Form& form = *std::ranges::find(forms, alert.About, &Form::About);
+  const auto row = [&](const char* label, const std::string& html) {
+    return fmt::format("<p><b>{}:</b> {}</p>", text(label), html);
+  };
+  std::string rows = row("email.labelStatus",
+                         fmt::format(R"(<span style="color:{}">{}</span>)", form.Color, text(form.Status)));
+  for (const auto& [fact, label] : labels)
+    if (alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
+
+  const std::string subject = host + " " + titleOf(alert, form.Title, text);
+  const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(time, TimeZone())}});
+  return {subject, fmt::format(fmt::runtime(document), EscapeHtml(WithoutLineBreaks(subject)), rows, foot)};
+}
+
+void EmailAlerts::HandleEvent(const Context& context, const Event& event) {
+  const EventFilter filter = ReadEventFilter(settings_, Channel::Mail);
+  if (!Reports(filter, event.Type)) return;
+  if (event.Type != "login.attempt" && !limiter_.Allow(event.Type, event.Source)) return;
+  const auto alert = AlertOf(event, filter);
+  if (!alert) return;
+  const Translator text(languages_, settings_.GetString("tgLang").value_or(""));
+  const AlertMail mail = FormatAlertMail(*alert, event.Timestamp, HostName(), text);
+  if (const auto sent = mail_.Send(context, mail.Subject, mail.Html); !sent)
+    logger::Warning("email subscriber: send failed: {}", sent.error().Text);
+}
+
+}  // namespace notify

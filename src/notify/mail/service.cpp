@@ -1,0 +1,132 @@
+#include "notify/mail/service.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "notify/mail/message.h"
+#include "notify/mail/smtp.h"
+
+namespace notify {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto longestDialogue = 30s;
+constexpr std::int64_t usualPort = 587;
+
+constexpr const char* testSubject = "[korvo] Test email";
+constexpr const char* testHtml = R"(<html>
+<body style="font-family:monospace;font-size:14px">
+<h2>Test email from korvo</h2>
+<p>If you received this, SMTP is configured correctly.</p>
+</body>
+</html>)";
+
+// What the settings say now. Empty members are not configured.
+struct Access {
+  SmtpServer Server;
+  std::string Security;
+  MailAddress From;
+  std::vector<std::string> To;
+};
+
+MailAddress senderOf(const std::string& text, const std::string& name) {
+  MailAddress sender = MailAddress::Parse(text).value_or(MailAddress{"", text});
+  if (!name.empty()) sender.Name = name;
+  return sender;
+}
+
+Access readAccess(const store::Settings& settings) {
+  const auto text = [&](const char* key) { return settings.GetString(key).value_or(""); };
+  const std::int64_t port = settings.GetInt("smtpPort").value_or(0);
+  Access access{.Server = {.Host = Trim(text("smtpHost")),
+                           .Port = static_cast<std::uint16_t>(port > 0 ? port : usualPort),
+                           .Username = text("smtpUsername"),
+                           .Password = text("smtpPassword")},
+                .Security = text("smtpEncryptionType"),
+                .To = CommaList(text("smtpTo"))};
+  const std::string from = text("smtpFrom");
+  access.From = senderOf(from.empty() ? access.Server.Username : from, text("smtpFromName"));
+  return access;
+}
+
+Mail mailOf(const Access& access, const std::string& subject, const std::string& html, UnixMs now) {
+  const Letter letter{.From = access.From, .To = access.To, .Subject = subject, .Html = html};
+  return {.From = access.From.Address, .To = access.To, .Message = BuildMessage(letter, now, TimeZone())};
+}
+
+Result<void> deliver(const Context& context, const SmtpServer& server, const Mail& mail) {
+  SmtpSession session(server);
+  TRY(session.Connect(context.WithTimeout(10s)));
+  TRY(session.LogIn(context));
+  return session.Deliver(context, mail);
+}
+
+// The words and numbers are those of error texts, in the order in which they count.
+std::string classifySMTPError(const std::string& error) {
+  const std::string lower = LowerAscii(error);
+  const struct {
+    std::vector<const char*> Signs;
+    const char* Key;
+  } rules[] = {
+      {{"535", "authentication"}, "smtpErrorAuth"},
+      {{"534", "starttls"}, "smtpErrorStarttls"},
+      {{"465", "tls"}, "smtpErrorTls"},
+      {{"connection refused", "dial"}, "smtpErrorRefused"},
+      {{"timeout"}, "smtpErrorTimeout"},
+      {{"550", "relay"}, "smtpErrorRelay"},
+      {{"eof"}, "smtpErrorEof"},
+  };
+  for (const auto& rule : rules)
+    if (std::ranges::any_of(rule.Signs, [&](const char* sign) { return lower.contains(sign); }))
+      return rule.Key;
+  return "smtpErrorUnknown";
+}
+
+MailTest failedAt(const char* stage, const Error& error) {
+  logger::Warning("SMTP test: {}: {}", stage, error.Text);
+  return {.Stage = stage, .Msg = classifySMTPError(error.Text)};
+}
+
+}  // namespace
+
+std::span<const Field> MailTest::Fields() {
+  static constexpr Field fields[] = {Key<&MailTest::Success>("success"), Key<&MailTest::Stage>("stage"),
+                                     Key<&MailTest::Msg>("msg")};
+  return fields;
+}
+
+Result<void> EmailService::Send(const Context& context, const std::string& subject,
+                                const std::string& html) const {
+  Access access = readAccess(settings_);
+  if (access.Server.Host.empty()) return Fail("smtp host not configured");
+  if (access.From.Address.empty()) return Fail("smtp from not configured");
+  if (access.To.empty()) return Fail("no recipients configured");
+  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
+  else if (access.Security != "starttls" && access.Security != "none")
+    return Fail("unknown SMTP encryption type: {}", access.Security);
+
+  const Context dialogue = context.WithTimeout(longestDialogue);
+  const auto sent = deliver(dialogue, access.Server, mailOf(access, subject, html, clock_()));
+  if (!sent && dialogue.Ended() && !context.Ended())
+    return FailAs(Expired, "smtp connection timed out after 30s");
+  return sent;
+}
+
+MailTest EmailService::TestConnection(const Context& context) const {
+  Access access = readAccess(settings_);
+  if (access.Server.Host.empty()) return {.Stage = "connect", .Msg = "smtpHostNotConfigured"};
+  if (access.From.Address.empty()) return {.Stage = "send", .Msg = "smtpFromNotConfigured"};
+  if (access.To.empty()) return {.Stage = "send", .Msg = "smtpNoRecipients"};
+  if (access.Security == "tls") access.Server.Secured = SmtpServer::Tls;
+  else if (access.Security != "starttls") access.Server.Secured = SmtpServer::Plain;
+  SmtpSession session(access.Server);
+  if (const auto done = session.Connect(context.WithTimeout(5s)); !done)
+    return failedAt("connect", done.error());
+  const Context dialogue = context.WithTimeout(longestDialogue);
+  if (const auto done = session.LogIn(dialogue); !done) return failedAt("auth", done.error());
+  const Mail mail = mailOf(access, testSubject, testHtml, clock_());
+  if (const auto done = session.Deliver(dialogue, mail); !done) return failedAt("send", done.error());
+  return {.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"};
+}
+
+}  // namespace notify

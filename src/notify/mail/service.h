@@ -1,0 +1,35 @@
+// Sends HTML mails to the recipients in the settings, which are read for each mail. Thread-safe: mails don't
+// wait for one another.
+#pragma once
+
+#include "base/context.h"
+#include "store/panel/settings.h"
+
+namespace notify {
+
+// The outcome of a test mail, as the settings page shows it.
+struct MailTest {
+  bool Success = false;
+  std::string Stage;  // "connect", "auth" or "send"
+  std::string Msg;  // the id of a text, without "pages.settings."
+
+  static std::span<const Field> Fields();
+};
+
+class EmailService {
+ public:
+  EmailService(const store::Settings& settings, Clock clock)
+      : settings_(settings), clock_(std::move(clock)) {}
+
+  // Takes at most 30 s.
+  Result<void> Send(const Context& context, const std::string& subject, const std::string& html) const;
+
+  // Sends a test mail, and tells in which stage it failed. The cause goes to the log. Takes at most 35 s.
+  MailTest TestConnection(const Context& context) const;
+
+ private:
+  const store::Settings& settings_;
+  const Clock clock_;
+};
+
+}  // namespace notify

@@ -1,0 +1,144 @@
+#include "notify/mail/smtp.h"
+
+#include "base/encoding.h"
+#include "base/host_port.h"
+#include "base/text.h"
+#include "net/dial.h"
+
+namespace notify {
+namespace {
+
+constexpr std::size_t longestLine = 8 << 10;
+constexpr std::size_t mostLines = 100;
+
+bool isLoopback(std::string_view host) { return host == "localhost" || host == "127.0.0.1" || host == "::1"; }
+
+bool isAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 128; });
+}
+
+// Ends each line with CR LF and doubles the dots that begin one, as a line with a single dot ends the mail.
+// A lone CR counts as a line's end too, since some servers take it for one.
+std::string transparent(std::string_view message) {
+  std::string text;
+  for (std::size_t i = 0; i < message.size(); ++i) {
+    const char c = message[i];
+    if (c == '.' && (text.empty() || text.ends_with('\n'))) text += '.';
+    if (c == '\r' && i + 1 < message.size() && message[i + 1] == '\n') ++i;
+    if (c == '\r' || c == '\n') text += "\r\n";
+    else text += c;
+  }
+  if (!text.ends_with("\r\n")) text += "\r\n";
+  return text;
+}
+
+}  // namespace
+
+Result<void> SmtpSession::Connect(const Context& context) {
+  auto socket = net::Dial(context, server_.Host, server_.Port, net::Reach::Private);
+  if (!socket && socket.error().Is(Expired)) return FailAs(Expired, "connection timeout");
+  if (!socket) return Wrap(socket.error(), "dial {}", server_.Host);
+  stream_.emplace(*std::move(socket));
+  if (server_.Secured != SmtpServer::Tls) return {};
+  if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
+    return tl::unexpected(readable(session.error()));
+  return {};
+}
+
+Result<void> SmtpSession::LogIn(const Context& context) {
+  TRY(readReply(context, 2));
+  extensions_ = TRY(greet(context)).Lines;
+  if (server_.Secured == SmtpServer::Upgrades && offers("STARTTLS")) {
+    TRY(ask(context, "STARTTLS"));
+    received_.clear();  // whatever came in clear text with the reply is not the server's word
+    if (const auto session = stream_->StartTls(context, {.Host = server_.Host}); !session)
+      return tl::unexpected(readable(session.error()));
+    extensions_ = TRY(greet(context)).Lines;
+  }
+  if (server_.Username.empty() || server_.Password.empty()) return {};
+  return authenticate(context);
+}
+
+Result<void> SmtpSession::Deliver(const Context& context, const Mail& mail) {
+  std::string options = offers("8BITMIME") ? " BODY=8BITMIME" : "";
+  if (!isAscii(mail.From + Join(mail.To, "")) && offers("SMTPUTF8")) options += " SMTPUTF8";
+  TRY(ask(context, fmt::format("MAIL FROM:<{}>{}", mail.From, options)));
+  for (const std::string& address : mail.To) TRY(ask(context, fmt::format("RCPT TO:<{}>", address)));
+  TRY(ask(context, "DATA", 3));
+  TRY(send(context, transparent(mail.Message) + ".\r\n"));
+  TRY(readReply(context, 2));
+  return {};
+}
+
+Result<SmtpSession::Reply> SmtpSession::greet(const Context& context) {
+  auto reply = ask(context, "EHLO localhost");
+  if (reply || context.Ended()) return reply;
+  return ask(context, "HELO localhost");
+}
+
+Result<void> SmtpSession::authenticate(const Context& context) {
+  if (!stream_->OverTls() && !isLoopback(server_.Host))
+    return Fail("the password is not sent over an unencrypted connection");
+  if (!offers("AUTH")) return Fail("the server offers no login");
+  const std::string secret =
+      Base64Encode(std::string(1, '\0') + server_.Username + std::string(1, '\0') + server_.Password);
+  auto reply = ask(context, "AUTH PLAIN " + secret);
+  if (reply) return {};
+  // Some servers repeat a command that they refuse.
+  if (reply.error().Text.contains(secret)) return Fail("{} login refused", reply.error().Text.substr(0, 3));
+  return tl::unexpected(reply.error());
+}
+
+Result<SmtpSession::Reply> SmtpSession::ask(const Context& context, std::string_view line, int wanted) {
+  if (line.find_first_of("\r\n") != line.npos) return Fail("an address holds a line break");
+  TRY(send(context, std::string(line) + "\r\n"));
+  return readReply(context, wanted);
+}
+
+Result<void> SmtpSession::send(const Context& context, const std::string& bytes) {
+  if (const auto sent = stream_->Write(context, bytes); !sent) return tl::unexpected(readable(sent.error()));
+  return {};
+}
+
+// `wanted` is the first digit of the code that means success.
+Result<SmtpSession::Reply> SmtpSession::readReply(const Context& context, int wanted) {
+  Reply reply;
+  for (bool goesOn = true; goesOn;) {
+    const std::string line = TRY(readLine(context));
+    reply.Code = static_cast<int>(ParseInteger(line.substr(0, 3)).value_or(0));
+    if (reply.Code < 100 || reply.Lines.size() == mostLines) return Fail("not an SMTP server");
+    goesOn = line.size() > 3 && line[3] == '-';
+    reply.Lines.push_back(line.size() > 4 ? line.substr(4) : "");
+  }
+  if (reply.Code / 100 != wanted) return Fail("{} {}", reply.Code, Join(reply.Lines, " "));
+  return reply;
+}
+
+Result<std::string> SmtpSession::readLine(const Context& context) {
+  std::size_t end;
+  while ((end = received_.find('\n')) == received_.npos) {
+    if (received_.size() > longestLine) return Fail("not an SMTP server");
+    const auto more = stream_->Read(context);
+    if (!more) return tl::unexpected(readable(more.error()));
+    if (more->empty()) return Fail("EOF");
+    received_ += *more;
+  }
+  const std::string line = Trim(std::string_view(received_).substr(0, end));
+  received_.erase(0, end + 1);
+  return line;
+}
+
+// A server that waits for TLS says nothing, so the port helps to tell what is wrong.
+Error SmtpSession::readable(Error error) const {
+  if (!error.Is(Expired)) return error;
+  if (stream_->OverTls()) return FailAs(Expired, "timeout: the server is silent").value();
+  return FailAs(Expired, "timeout: {} is silent", JoinHostPort(server_.Host, server_.Port)).value();
+}
+
+bool SmtpSession::offers(std::string_view extension) const {
+  return std::ranges::any_of(extensions_, [&](const std::string& line) {
+    return EqualIgnoringCase(Split(line, ' ').front(), extension);
+  });
+}
+
+}  // namespace notify

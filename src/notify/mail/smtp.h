@@ -1,0 +1,65 @@
+// Delivers one mail over SMTP. The three steps are those that an operator can set right separately:
+//
+//   SmtpSession session(server);
+//   TRY(session.Connect(context.WithTimeout(10s)));
+//   TRY(session.LogIn(context));
+//   TRY(session.Deliver(context, mail));
+//
+// Destroying the session closes the connection. No error holds the password.
+#pragma once
+
+#include "net/client_stream.h"
+
+namespace notify {
+
+struct SmtpServer {
+  // Upgrades uses TLS if the server offers it, and Plain never does.
+  enum Security { Tls, Upgrades, Plain };
+
+  std::string Host;
+  std::uint16_t Port = 587;
+  Security Secured = Upgrades;
+  std::string Username;  // logs in only with both name and password
+  std::string Password;
+};
+
+struct Mail {
+  std::string From;  // the bare address
+  std::vector<std::string> To;
+  std::string Message;  // headers and body
+};
+
+class SmtpSession {
+ public:
+  explicit SmtpSession(SmtpServer server) : server_(std::move(server)) {}
+
+  // Connects, including the TLS handshake with SmtpServer::Tls.
+  Result<void> Connect(const Context& context);
+
+  // Exchanges greetings and sends name and password, but never in clear text to another machine.
+  Result<void> LogIn(const Context& context);
+
+  Result<void> Deliver(const Context& context, const Mail& mail);
+
+ private:
+  struct Reply {
+    int Code = 0;
+    std::vector<std::string> Lines;  // without the code
+  };
+
+  Result<Reply> greet(const Context& context);
+  Result<void> authenticate(const Context& context);
+  Result<Reply> ask(const Context& context, std::string_view line, int wanted = 2);
+  Result<void> send(const Context& context, const std::string& bytes);
+  Result<Reply> readReply(const Context& context, int wanted);
+  Result<std::string> readLine(const Context& context);
+  Error readable(Error error) const;
+  bool offers(std::string_view extension) const;
+
+  const SmtpServer server_;
+  std::optional<net::ClientStream> stream_;
+  std::string received_;
+  std::vector<std::string> extensions_;
+};
+
+}  // namespace notify

@@ -1,0 +1,32 @@
+#include "store/views/overview.h"
+
+#include "db/record.h"
+
+namespace store {
+
+std::span<const Field> InboundOverview::Fields() {
+  static constexpr Field fields[] = {
+      Column<&InboundOverview::Id>("id", "id"),
+      Column<&InboundOverview::Remark>("remark", "remark"),
+      Column<&InboundOverview::Protocol>("protocol", "protocol"),
+      Column<&InboundOverview::Port>("port", "port"),
+      Column<&InboundOverview::Enable>("enable", "enable"),
+      Column<&InboundOverview::Up>("up", "up"),
+      Column<&InboundOverview::Down>("down", "down"),
+      Column<&InboundOverview::Total>("total", "total"),
+      Column<&InboundOverview::ExpiryTime>("expiry_time", "expiryTime"),
+  };
+  return fields;
+}
+
+Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle) {
+  auto inbounds = TRY(db::Find<InboundOverview>(handle, "ORDER BY id"));
+  std::unordered_map<std::int64_t, std::int64_t> clients;
+  for (const auto& [inbound, count] : TRY((handle.Query<std::int64_t, std::int64_t>(
+           "SELECT inbound_id, COUNT(*) FROM client_inbounds GROUP BY inbound_id"))))
+    clients[inbound] = count;
+  for (InboundOverview& inbound : inbounds) inbound.Clients = clients[inbound.Id];
+  return inbounds;
+}
+
+}  // namespace store

@@ -1,0 +1,112 @@
+#include "notify/mail/alerts.h"
+
+#include <gmock/gmock.h>
+
+#include "model/events.h"
+#include "notify/mail/mail_fixture.h"
+#include "notify/settings_fixture.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+struct Shown {
+  std::string Subject;
+  std::string Rows;  // the labels and values
+};
+
+Shown format(const Event& event) {
+  const web::Languages languages = web::Languages::Load().value();
+  const auto alert = notify::AlertOf(event, {.Cpu = 80});
+  if (!alert) return {};
+  const notify::AlertMail mail = notify::FormatAlertMail(*alert, 0, "host", {languages, "en-US"});
+  const std::size_t begin = mail.Html.find("</h2>\n") + 6;
+  std::string rows = mail.Html.substr(begin, mail.Html.find('\n', begin) - begin);
+  for (const auto& [from, to] : {std::pair("<p><b>", ""), std::pair("</b>", ""), std::pair("</p>", "; ")})
+    for (std::size_t at; (at = rows.find(from)) != rows.npos;)
+      rows.replace(at, std::string_view(from).size(), to);
+  return {mail.Subject, rows};
+}
+
+TEST(AlertMailTest, TellsEachEvent) {
+  const std::string up = "Status: <span style=\"color:green\">UP</span>; ";
+  const std::string down = "Status: <span style=\"color:red\">DOWN</span>; ";
+  const std::string failed = "Status: <span style=\"color:red\">FAILED</span>; ";
+  const LoginEventData login{.Username = "a&lt;b", .IP = "192.0.2.1", .Time = "now", .Status = "success"};
+  LoginEventData wrong = login;
+  wrong.Status = "fail";
+  wrong.Reason = "invalid credentials";
+  const struct {
+    ::Event Event;
+    std::string Subject;
+    std::string Rows;
+  } cases[] = {
+      {{"node.up", "n<1>", NodeHealthData{.LatencyMs = 12}},
+       "host Node n<1> is UP",
+       up + "Node: n&lt;1&gt;; Delay: 12ms; "},
+      {{"node.down", "a, b (+3)"}, "host Node a, b (+3) is DOWN", down + "Node: a, b (+3); "},
+      {{"node.down", "n", NodeHealthData{.XrayError = "<a href=x>"}},
+       "host Node n is DOWN",
+       down + "Node: n; Error: &lt;a href=x&gt;; "},
+      {{"outbound.up", "t", OutboundHealthData{}}, "host Outbound t is UP", up + "Outbound: t; "},
+      {{"outbound.down", "t", OutboundHealthData{-1, "probe failed"}},
+       "host Outbound t is DOWN",
+       down + "Outbound: t; Error: probe failed; "},
+      {{"xray.crash", "", std::string("exit status 1")},
+       "host Xray CRASHED",
+       "Status: <span style=\"color:red\">CRASHED</span>; Error: exit status 1; "},
+      {{"xray.crash"}, "host Xray CRASHED", "Status: <span style=\"color:red\">CRASHED</span>; "},
+      {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
+       "host CPU Load 91.50% exceeds the threshold of 80%",
+       "Status: <span style=\"color:orange\">HIGH</span>; "},
+      {{"cpu.high", "", SystemMetricData{.Percent = 79}}, "", ""},
+      {{"login.attempt", "192.0.2.1", login},
+       "host ✅ Logged in to the panel successfully.\r\n",
+       "Status: <span style=\"color:green\">SUCCESS</span>; Username: a&lt;b; IP: 192.0.2.1; "},
+      {{"login.attempt", "192.0.2.1", wrong},
+       "host ❗️Login attempt to the panel failed.\r\n",
+       failed + "Reason: invalid credentials; Username: a&lt;b; IP: 192.0.2.1; "},
+      {{"login.attempt", "192.0.2.1"},
+       "host ❗️Login attempt to the panel failed.\r\n",
+       failed + "Source: 192.0.2.1; "},
+      {{"unknown"}, "", ""},
+  };
+  for (const auto& [event, subject, rows] : cases) {
+    const Shown mail = format(event);
+    EXPECT_EQ(mail.Subject, subject);
+    EXPECT_EQ(mail.Rows, rows) << subject;
+  }
+}
+
+TEST(EmailAlertsTest, MailsARepeatedEventOnceAMinute) {
+  test::MailServer server(test::MailServer::Plain);
+  test::StoredSettings stored({{"smtpHost", "127.0.0.1"},
+                               {"smtpPort", std::to_string(server.Port)},
+                               {"smtpFrom", "panel@example.org"},
+                               {"smtpTo", "ann@example.org"},
+                               {"smtpEnabledEvents", "login.attempt,node.down,cpu.high"}});
+  const web::Languages languages = web::Languages::Load().value();
+  UnixMs now = 1'700'000'000'000;
+  const Clock clock = [&] { return now; };
+  const notify::EmailService mail(stored.Settings, clock);
+  notify::EmailAlerts alerts(stored.Settings, languages, mail, clock);
+  const auto handle = [&](const Event& event) { alerts.HandleEvent({}, event); };
+  const auto cpu = [](double percent) { return Event{"cpu.high", "", SystemMetricData{.Percent = percent}}; };
+
+  handle({"node.down", "too early"});
+  stored.Set({{"smtpEnable", "true"}});
+  handle({"node.up", "not wanted"});
+  handle({"node.down", "a"});
+  handle({"node.down", "a"});
+  handle({"node.down", "b"});
+  handle(cpu(10));
+  handle(cpu(99));  // the reading before it has taken the minute
+  now += 60'000;
+  handle({"node.down", "a"});
+  handle({"login.attempt", "192.0.2.1"});
+  handle({"login.attempt", "192.0.2.1"});
+  for (const char* what : {"Node a", "Node b", "Node a", "Login", "Login"})
+    EXPECT_THAT(server.Next().Headers, HasSubstr(what));
+}
+
+}  // namespace
