@@ -6,10 +6,19 @@
 import { execFile, spawn } from 'node:child_process'
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { after } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -20,12 +29,16 @@ const coreName = `xray-linux-${process.arch === 'x64' ? 'amd64' : process.arch}`
 export const username = 'admin'
 export const password = 'admin'
 
+// Each test file has a range of its own, so that files which run side by side never want the same port. All lie below
+// the ports that the system hands to connections, and below those that forms offer.
+const testFiles = readdirSync(new URL('.', import.meta.url)).filter((name) => name.endsWith('.test.mjs'))
+const rangeLength = Math.floor(9900 / testFiles.length)
+const firstPort = 10_100 + rangeLength * Math.max(testFiles.indexOf(basename(process.argv[1])), 0)
 const givenPorts = new Set()
 
-/** Below the ports that the system hands to connections, and below those that forms offer, so that it stays free. */
 export async function freePort() {
   for (;;) {
-    const port = randomInt(10_100, 20_000)
+    const port = firstPort + randomInt(rangeLength)
     if (givenPorts.has(port)) continue
     givenPorts.add(port)
     const server = createServer().listen(port)
