@@ -1,17 +1,13 @@
 #include "net/http_client.h"
 
-#include <cstring>
 #include <filesystem>
 
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
-#include <net/if.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include "base/files.h"
 #include "net/certificates.h"
+#include "support/own_network.h"
 #include "support/small_server.h"
 
 namespace {
@@ -80,29 +76,10 @@ TEST(HttpClient, RefusesPrivateAddressesUnderEveryName) {
   }
 }
 
-// The network of this thread becomes one of its own, which holds nothing but the address.
-bool moveToOwnNetwork(const char* address) {
-  if (unshare(CLONE_NEWNET) != 0) return false;
-  const int descriptor = socket(AF_INET, SOCK_DGRAM, 0);
-  const auto set = [&](const char* name, const char* value) {
-    ifreq request = {};
-    std::strcpy(request.ifr_name, name);
-    auto& place = reinterpret_cast<sockaddr_in&>(request.ifr_addr);
-    place.sin_family = AF_INET;
-    inet_pton(AF_INET, value, &place.sin_addr);
-    if (ioctl(descriptor, SIOCSIFADDR, &request) != 0) return false;
-    request.ifr_flags = IFF_UP | IFF_RUNNING;
-    return ioctl(descriptor, SIOCSIFFLAGS, &request) == 0;
-  };
-  const bool done = set("lo", "127.0.0.1") && set("lo:1", address);
-  close(descriptor);
-  return done;
-}
-
 TEST(HttpClient, RefusesPrivateAddressesBehindARedirectToo) {
   bool entered = false;
   std::thread([&] {
-    entered = moveToOwnNetwork("203.0.113.5");
+    entered = test::EnterOwnNetwork("203.0.113.5");
     if (!entered) return;
     SmallServer inner(echo);
     const auto sendInside = [&](Peer& peer) {
