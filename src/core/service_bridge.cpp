@@ -26,15 +26,15 @@ void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& out
 Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const std::string& outboundTag) {
   const std::lock_guard turn(planning_);
   const auto run = TRY(reachable());
-  const std::int64_t port = TRY(net::FreeLocalPort());
+  const net::ReservedPort port = TRY(net::ReservedPort::Take());
   const std::string tag =
       fmt::format("node-test-{}-{}", nodeId,
                   std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
-  const BuiltPieces built = TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port))}}));
+  const BuiltPieces built = TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port.Number()))}}));
   TRY(run->Api->AddInbound(built.Inbounds.front()));
   run->BridgeRules[tag] = EgressRule(routingOf(*run->Process->GetConfig()), tag, outboundTag);
   const Result<void> loaded = loadBridges(*run);
-  if (loaded) return Bridge{run, tag, fmt::format("socks5://127.0.0.1:{}", port)};
+  if (loaded) return Bridge{run, tag, fmt::format("socks5://127.0.0.1:{}", port.Number())};
   run->BridgeRules.erase(tag);
   (void)run->Api->DelInbound(tag);
   restoreRouting(*run);

@@ -23,6 +23,25 @@ int tryListen(const addrinfo& where) {
   return error;
 }
 
+// Binds all IPv4 addresses. If `port` is 0, it becomes the one that the system has chosen.
+Result<Descriptor> bindShared(int type, std::int64_t& port) {
+  const auto refusal = [&] { return Fail("listen 0.0.0.0:{}: {}", port, std::strerror(errno)); };
+  Descriptor socket(::socket(AF_INET, type | SOCK_CLOEXEC, 0));
+  if (!socket) return refusal();
+  const int on = 1;
+  for (const int option : {SO_REUSEADDR, SO_REUSEPORT})
+    ::setsockopt(socket.Get(), SOL_SOCKET, option, &on, sizeof on);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  socklen_t size = sizeof address;
+  auto* where = reinterpret_cast<sockaddr*>(&address);
+  if (::bind(socket.Get(), where, size) != 0 || ::getsockname(socket.Get(), where, &size) != 0)
+    return refusal();
+  port = ntohs(address.sin_port);
+  return socket;
+}
+
 }  // namespace
 
 Result<void> TryListen(const std::string& address, std::int64_t port) {
@@ -44,19 +63,17 @@ Result<void> TryListen(const std::string& address, std::int64_t port) {
   return {};
 }
 
-Result<std::int64_t> FreeLocalPort() {
-  const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  if (socket < 0) return Fail("listen 127.0.0.1:0: {}", std::strerror(errno));
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  auto* where = reinterpret_cast<sockaddr*>(&address);
-  const bool listens = ::bind(socket, where, size) == 0 && ::getsockname(socket, where, &size) == 0;
-  const int error = errno;
-  ::close(socket);
-  if (!listens) return Fail("listen 127.0.0.1:0: {}", std::strerror(error));
-  return ntohs(address.sin_port);
+Result<ReservedPort> ReservedPort::Take() {
+  std::vector<ReservedPort> unfit;  // held, so that the system offers another one each time
+  while (true) {
+    ReservedPort port;
+    port.tcp_ = TRY(bindShared(SOCK_STREAM, port.number_));
+    if (Result<Descriptor> udp = bindShared(SOCK_DGRAM, port.number_)) {
+      port.udp_ = *std::move(udp);
+      return port;
+    }
+    unfit.push_back(std::move(port));
+  }
 }
 
 }  // namespace net

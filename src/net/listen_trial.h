@@ -1,8 +1,9 @@
-// Whether a server could listen somewhere.
+// Whether a server could listen somewhere, and a port where it surely can.
 #pragma once
 
 #include <cstdint>
 
+#include "base/descriptor.h"
 #include "base/result.h"
 
 namespace net {
@@ -11,7 +12,18 @@ namespace net {
 // address.
 Result<void> TryListen(const std::string& address, std::int64_t port);
 
-// Returns a TCP port on 127.0.0.1 that is free right now. The port is not reserved.
-Result<std::int64_t> FreeLocalPort();
+// A port that was free for TCP and UDP on every IPv4 address. The system gives it to nobody else while this
+// object lives, but a server that sets SO_REUSEADDR and SO_REUSEPORT, as the core does, can listen there.
+class ReservedPort {
+ public:
+  static Result<ReservedPort> Take();
+
+  std::int64_t Number() const { return number_; }
+
+ private:
+  std::int64_t number_ = 0;
+  Descriptor tcp_;
+  Descriptor udp_;
+};
 
 }  // namespace net

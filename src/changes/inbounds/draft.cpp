@@ -24,9 +24,9 @@ Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound,
                                      std::int64_t wanted) {
   if (stored > 0 || inbound.NodeID) return stored;
   if (wanted > 0 && !TRY(store::IsPortOfAnotherInbound(handle, inbound.Id, wanted))) return wanted;
-  const auto port = net::FreeLocalPort();
+  const auto port = net::ReservedPort::Take();
   if (!port) return Fail("mtproto: could not allocate an Xray egress port: {}\n", port.error().Text);
-  return *port;
+  return port->Number();
 }
 
 Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const json::value& stored,

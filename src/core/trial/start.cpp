@@ -55,9 +55,9 @@ Result<void> TryStart(const Environment& environment, const Config& config,
     if (const std::string path = SocketPathOf(inbound); IsSocketInUse(path))
       return Fail("can't bind {}: address already in use", path);
 
-  const std::int64_t apiPort = TRY(net::FreeLocalPort());
-  const auto api = TRY(CoreApi::Connect(apiPort));
-  const Config trial = withOwnApi(config, inbounds, apiPort);
+  const net::ReservedPort apiPort = TRY(net::ReservedPort::Take());
+  const auto api = TRY(CoreApi::Connect(apiPort.Number()));
+  const Config trial = withOwnApi(config, inbounds, apiPort.Number());
   const PrivateFolder folder = TRY(PrivateFolder::Create());
   const std::string file = folder.Path() + "/trial.json";
   TRY(WriteConfigFile(file, trial));

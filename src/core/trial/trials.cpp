@@ -97,9 +97,9 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
 
   // The running core must not notice the start, so it gets another port, and none of its devices or sockets.
   const std::string socket = SocketPathOf(sample);
-  const Result<std::int64_t> port = net::FreeLocalPort();
+  const Result<net::ReservedPort> port = net::ReservedPort::Take();
   if (sample.Protocol == "tun" || (!socket.empty() && socket == ownSocket) || !port) return {};
-  if (socket.empty()) sample.Port = *port;
+  if (socket.empty()) sample.Port = port->Number();
   if (!TryBind(sample)) return {};  // the caller has clearer words for that
   const auto refused = FindUnstartableInbounds(environment_, variables, {&sample, 1});
   if (!refused || refused->empty()) return {};
