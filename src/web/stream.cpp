@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::size_t pieceSize = 16 << 10;
 constexpr std::chrono::seconds farewell(2);
+constexpr std::chrono::seconds longestFarewell(30);  // for a client that is still sending
 
 }  // namespace
 
@@ -114,12 +115,14 @@ void Stream::Cut() { shutdown(socket_.native_handle(), SHUT_RDWR); }
 Task<> Stream::Finish() {
   if (tls_) SSL_shutdown(tls_.get());
   shutdown(socket_.native_handle(), SHUT_WR);
+  const Moment end = std::chrono::steady_clock::now() + longestFarewell;
   Allow(farewell);
   // Closing a socket with unread bytes resets the connection, and the client could lose the response.
   char ignored[4096];
   for (ssize_t count = -1; count != 0;) {
     if (hadItsShare()) co_await giveWay();
     count = recv(socket_.native_handle(), ignored, sizeof ignored, MSG_DONTWAIT);
+    if (count > 0 && std::chrono::steady_clock::now() < end) Allow(farewell);
     if (count >= 0) continue;
     if (errno != EAGAIN || !co_await wait(AsyncDescriptor::wait_read)) co_return;
   }

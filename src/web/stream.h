@@ -57,7 +57,7 @@ class Stream {
   void Cut();
 
   // Closes gracefully: ends the sending side and discards input until the peer closes. Sets the deadline to
-  // 2 s from now.
+  // 2 s from now, and anew whenever the peer has sent something, for up to 30 s.
   Task<> Finish();
 
  private:
