@@ -151,8 +151,8 @@ Result<std::vector<Address>> Resolve(const Context& context, const std::string& 
   while (!lookup->result && !context.Ended())
     lookup->done.wait_for(lock,
                           std::min<std::chrono::milliseconds>(context.Remaining(), std::chrono::hours(1)));
-  if (lookup->result) return *lookup->result;
-  return Wrap(context.Check().error(), "lookup {}", host);
+  if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
+  return *lookup->result;
 }
 
 Result<void> RejectPrivateHost(const Context& context, const std::string& host) {
