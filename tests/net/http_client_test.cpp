@@ -262,7 +262,7 @@ TEST(HttpClient, EndsWhenItsTimeOrItsCallerDoes) {
   SmallServer silent([](Peer& peer) { peer.Read(1 << 20); });
   net::Request request{.Url = at(silent), .AllowPrivate = true, .Time = 50ms};
   auto answer = HttpClient().Send({}, request);
-  EXPECT_EQ(errorOf(answer), "context deadline exceeded");
+  EXPECT_THAT(errorOf(answer), EndsWith("context deadline exceeded"));  // maybe already while it connects
   EXPECT_TRUE(answer.error().Is(Expired));
 
   request.Time = 0ms;

@@ -109,7 +109,8 @@ void Control::Log(const std::string& line) const {
 std::vector<std::string> Control::Lines() const {
   std::vector<std::string> lines;
   std::ifstream file(LogPath());
-  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  // A line without its end is still being written.
+  for (std::string line; std::getline(file, line) && !file.eof();) lines.push_back(line);
   return lines;
 }
 

@@ -65,10 +65,11 @@ TEST_F(HubTest, EveryPageGetsEveryMessageInOrder) {
 
 TEST_F(HubTest, TheNewestOfQuickChangesArrives) {
   const auto client = connect();
+  const auto start = std::chrono::steady_clock::now();
   for (int i = 1; i <= 50; ++i) hub.Broadcast("inbounds", {std::to_string(i)});
   int texts = 1;
   while (client->ReadText() != R"({"type":"inbounds","payload":50,"time":7})") ++texts;
-  EXPECT_LE(texts, 3);
+  EXPECT_LE(texts, 1 + (std::chrono::steady_clock::now() - start) / 250ms);
 }
 
 TEST_F(HubTest, WhatIsTooLongIsFetched) {

@@ -72,8 +72,8 @@ TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
   const std::string big(32 << 20, 'x');  // more than the socket's buffers take
   start([&](web::Request& request) { return web::Response{.Body = request.Path() == "/big" ? big : "ok"}; },
         {.MostConnections = 1,
-         .HeadLimitWhenFull = 50ms,
-         .SendLimitWhenFull = 50ms,
+         .HeadLimitWhenFull = 300ms,  // holds for the one who asks too
+         .SendLimitWhenFull = 300ms,
          .HeadLimit = 1h,
          .StallLimit = 1h});
   for (const char* sent : {"", "GET / HTT", "GET / HTTP/1.1\r\n\r\nGET /", "GET /big HTTP/1.1\r\n\r\n"}) {
@@ -244,16 +244,24 @@ TEST_F(ServerTest, AFaultInAHandlerAnswers500) {
 }
 
 TEST_F(ServerTest, CutsWhoeverSendsNothing) {
-  start(repeatBody, {.HeadLimit = 50ms, .IdleLimit = 50ms, .StallLimit = 50ms});
-  for (const char* begun : {"", "GET / HTT", "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc"}) {
+  const struct {
+    web::ServerOptions Limits;
+    const char* Begun;
+    int Status;
+  } cases[] = {
+      {{.HeadLimit = 50ms}, "", 0},
+      {{.HeadLimit = 50ms}, "GET / HTT", 0},
+      {{.StallLimit = 50ms}, "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc", 0},
+      {{.IdleLimit = 50ms}, "GET / HTTP/1.1\r\n\r\n", 200},
+  };
+  for (const auto& [limits, begun, status] : cases) {
+    server.reset();
+    start(repeatBody, limits);
     Line line(port());
     line.Send(begun);
+    EXPECT_EQ(line.ReadAnswer().Status, status) << begun;
     EXPECT_EQ(line.ReadToEnd(), "") << begun;
   }
-  Line line(port());
-  line.Send("GET / HTTP/1.1\r\n\r\n");
-  EXPECT_EQ(line.ReadAnswer().Status, 200);
-  EXPECT_EQ(line.ReadToEnd(), "");
 }
 
 TEST_F(ServerTest, StopAnswersWhatRunsAndTheNextServerWhoWaits) {

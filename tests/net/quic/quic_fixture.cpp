@@ -47,8 +47,10 @@ Talker::Talker(std::unique_ptr<quic::Stream> stream, std::string toSend)
 
 QuicTest::QuicTest() {
   static const KeyPair keys = SelfSigned({"example.com"}).Take();
-  serverOptions = {.Local = At("127.0.0.1:0"), .Keys = keys, .Terms = {.Protocols = {"h3"}}};
-  clientOptions.Terms = serverOptions.Terms;
+  // Long timeouts, as a busy machine may keep the loop waiting. Tests that need one to pass set their own.
+  const Terms terms{.Protocols = {"h3"}, .HandshakeTimeout = 1min, .IdleTimeout = 1min};
+  serverOptions = {.Local = At("127.0.0.1:0"), .Keys = keys, .Terms = terms};
+  clientOptions.Terms = terms;
   halt();
   testsTurn_.acquire();
 }
