@@ -1,5 +1,6 @@
 #include "standin_core/sockets.h"
 
+#include <chrono>
 #include <cstring>
 #include <memory>
 
@@ -104,13 +105,19 @@ std::int64_t PortOf(const Socket& socket) {
 }
 
 void Join(const Socket& client, const Socket& server, const Count& up, const Count& down) {
+  using Clock = std::chrono::steady_clock;
   bool sending = true;
   bool receiving = true;
+  Clock::time_point uploadEnded;
   while (sending || receiving) {
     pollfd ends[] = {{sending ? client.Number() : -1, POLLIN, 0},
                      {receiving ? server.Number() : -1, POLLIN, 0}};
-    if (poll(ends, 2, -1) < 0 && errno != EINTR) return;
-    if (ends[0].revents) sending = copy(client, server, up);
+    if (poll(ends, 2, sending ? -1 : 1000) < 0 && errno != EINTR) return;
+    if (!sending && Clock::now() >= uploadEnded + std::chrono::seconds(1)) return;
+    if (ends[0].revents) {
+      sending = copy(client, server, up);
+      uploadEnded = Clock::now();
+    }
     if (ends[1].revents) receiving = copy(server, client, down);
   }
 }

@@ -62,14 +62,29 @@ std::string portBytes(std::int64_t port) {
   return {reinterpret_cast<const char*>(&number), 2};
 }
 
-constexpr std::size_t headerLength = 10;  // of a datagram to an IPv4 address
+constexpr std::size_t largestDatagram = 8192;  // the core cuts off the rest
 
-std::optional<sockaddr_in> targetOf(std::string_view datagram) {
-  if (datagram.size() < headerLength || datagram[3] != 1) return std::nullopt;
-  sockaddr_in target{};
-  target.sin_family = AF_INET;
-  std::memcpy(&target.sin_addr, &datagram[4], 4);
-  std::memcpy(&target.sin_port, &datagram[8], 2);
+struct Target {
+  sockaddr_in Address{};
+  std::string_view Payload;
+};
+
+// Reads a datagram from the client, to an IPv4 address or a name.
+std::optional<Target> targetOf(std::string_view datagram) {
+  datagram = datagram.substr(0, largestDatagram);
+  if (datagram.size() < 5 || datagram[2] != 0 || (datagram[3] != 1 && datagram[3] != 3)) return std::nullopt;
+  const bool isName = datagram[3] == 3;
+  const std::size_t start = isName ? 5 : 4;
+  const std::size_t length = isName ? static_cast<unsigned char>(datagram[4]) : 4;
+  if (datagram.size() <= start + length + 2) return std::nullopt;  // an empty payload is dropped too
+  Target target;
+  target.Address.sin_family = AF_INET;
+  const std::string host(datagram.substr(start, length));
+  if (!isName) std::memcpy(&target.Address.sin_addr, host.data(), 4);
+  else if (host == "localhost") target.Address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  else return std::nullopt;
+  std::memcpy(&target.Address.sin_port, &datagram[start + length], 2);
+  target.Payload = datagram.substr(start + length + 2);
   return target;
 }
 
@@ -121,10 +136,9 @@ void RelayDatagrams(const Socket& client, const Count& up, const Count& down) {
       down(bytes);
     } else if (const auto target = targetOf(datagram)) {
       user = from;
-      const std::string_view payload = datagram.substr(headerLength);
-      sendto(outer->Number(), payload.data(), payload.size(), 0, reinterpret_cast<const sockaddr*>(&*target),
-             sizeof(*target));
-      up(static_cast<std::int64_t>(payload.size()));
+      sendto(outer->Number(), target->Payload.data(), target->Payload.size(), 0,
+             reinterpret_cast<const sockaddr*>(&target->Address), sizeof(target->Address));
+      up(static_cast<std::int64_t>(target->Payload.size()));
     }
   }
 }

@@ -5,8 +5,8 @@
 // here, and whatever is queued can be sent.
 #pragma once
 
+#include "net/io/callback.h"
 #include "net/quic/buffers.h"
-#include "net/quic/callback.h"
 #include "net/quic/library.h"
 #include "net/quic/line.h"
 #include "net/quic/terms.h"

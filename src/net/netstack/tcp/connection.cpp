@@ -28,7 +28,7 @@ class Connection::Handle final : public TcpStream {
   ~Handle() override { connection_->release(); }
 
   void OnChange(std::function<void()> changed) override {
-    connection_->changed_ = changed ? std::make_shared<std::function<void()>>(std::move(changed)) : nullptr;
+    connection_->changed_ = Callback(std::move(changed));
     connection_->hasNews_ = IsConnected() || connection_->failure_;
     connection_->wake();
   }
@@ -179,7 +179,7 @@ std::size_t Connection::room() const {
 
 void Connection::release() {
   isReleased_ = true;
-  const auto changed = std::move(changed_);  // destroyed last: its captures may call this connection
+  const Callback changed = std::move(changed_);  // destroyed last: its captures may call this connection
   receiver_.ConsumeAll();
   if (!block_ || !isConnected_ || !isWriteClosed_) return finish();
   deadline_ = std::min(deadline_, now() + timeouts_.Linger);
@@ -216,7 +216,7 @@ void Connection::run() {
 void Connection::notify() {
   if (accepted_ && !failure_)
     return std::exchange(accepted_, nullptr)(std::make_unique<Handle>(shared_from_this()));
-  if (const auto changed = changed_) (*changed)();
+  changed_.Run();
 }
 
 void Connection::expire(Moment now) {

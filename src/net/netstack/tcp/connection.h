@@ -6,6 +6,7 @@
 // timer running.
 #pragma once
 
+#include "net/io/callback.h"
 #include "net/netstack/flow/table.h"
 #include "net/netstack/tcp/receiver.h"
 #include "net/netstack/tcp/sender.h"
@@ -63,7 +64,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   std::shared_ptr<Connection> self_;  // set while the block exists
 
   Accepted accepted_;  // set until the stream is handed over
-  std::shared_ptr<const std::function<void()>> changed_;  // shared with a call in progress
+  Callback changed_;
   std::optional<Error> failure_;
   bool isConnected_ = false;
   bool isWriteClosed_ = false;

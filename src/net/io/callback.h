@@ -1,10 +1,10 @@
-// A callback that may replace or destroy itself while it runs. Internal to net/quic.
+// A callback that may replace or destroy itself while it runs.
 #pragma once
 
 #include <functional>
 #include <memory>
 
-namespace net::quic {
+namespace net {
 
 class Callback {
  public:
@@ -21,4 +21,4 @@ class Callback {
   std::shared_ptr<const std::function<void()>> function_;
 };
 
-}  // namespace net::quic
+}  // namespace net

@@ -1,0 +1,54 @@
+// A connection on a TCP socket of the system, as a stream on a loop; net/io/stream.h has the contract.
+//
+// It holds no buffer, except for received bytes that its user leaves unread.
+#pragma once
+
+#include "net/io/callback.h"
+#include "net/io/endpoint.h"
+#include "net/io/loop.h"
+#include "net/io/stream.h"
+
+namespace net {
+
+class TcpSocket final : public Stream {
+ public:
+  // Begins to connect. The stream reports a change when it is connected or has failed; until then Write
+  // returns 0. Destroy it to cancel. The call itself fails if no socket can be opened.
+  static Result<std::unique_ptr<TcpSocket>> Connect(Loop& loop, const Endpoint& remote);
+
+  TcpSocket(const TcpSocket&) = delete;
+  ~TcpSocket() override;
+
+  void OnChange(std::function<void()> changed) override { changed_ = Callback(std::move(changed)); }
+  std::string_view Peek() override { return unread_; }
+  void Consume(std::size_t count) override;
+  bool AtEnd() const override { return receivedAll_ && unread_.empty(); }
+
+  // If the peer has closed the connection, it returns 0, but the stream fails only once all that the peer has
+  // sent is read.
+  std::size_t Write(std::string_view bytes) override;
+
+  void CloseWrite() override;
+  std::optional<Error> Failure() const override { return AtEnd() ? writeFailure_ : failure_; }
+
+ private:
+  TcpSocket(Loop& loop, Descriptor socket);
+  void ready();
+  bool receive();
+  void keepUnread();
+  void wait();
+
+  const Descriptor socket_;
+  Callback changed_;
+  std::string_view unread_;  // lies in kept_, or during ready() in a buffer that all streams share
+  std::string kept_;
+  bool receivedAll_ = false;
+  bool wantsRoom_ = true;  // the last Write was cut short, or the connection is yet to be made
+  bool closedWrite_ = false;
+  std::optional<Error> writeFailure_;
+  std::optional<Error> failure_;
+  bool* destroyed_ = nullptr;  // set while ready() calls the user
+  Watch watch_;
+};
+
+}  // namespace net

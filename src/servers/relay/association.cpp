@@ -1,0 +1,100 @@
+#include "servers/relay/association.h"
+
+namespace servers {
+namespace {
+
+constexpr std::size_t mostWaiting = 16;
+constexpr std::size_t costOfWaiting = 256;  // beside the payload
+
+// The core cuts off what a datagram has beyond this, without a word.
+constexpr std::size_t largestDatagram = 8192;
+
+// With this, the relay takes datagrams from whatever port they come.
+Address anyTarget() { return {.Ip = net::Ip::FromBytes({"\0\0\0\0", 4})}; }
+
+}  // namespace
+
+RelayAssociation::RelayAssociation(net::Loop& loop, const Relay& relay, const std::string& email,
+                                   ByteBudget& pending, Hooks hooks)
+    : loop_(loop),
+      relay_(relay),
+      pending_(pending),
+      hooks_(std::move(hooks)),
+      dial_(
+          std::make_unique<RelayDial>(loop, relay, SocksRequest::Command::Associate, email, anyTarget(),
+                                      [this](Result<RelayDial::Opened> opened) { open(std::move(opened)); })),
+      ending_(loop, [this] {
+        const auto ended = hooks_.Ended;  // it may destroy the association
+        ended(std::move(reason_));
+      }) {}
+
+RelayAssociation::~RelayAssociation() {
+  for (const Waiting& datagram : waiting_) pending_.Return(costOf(datagram));
+}
+
+Result<void> RelayAssociation::Send(const Address& target, std::string_view payload) {
+  Waiting datagram{PackDatagram(target, payload), payload.size()};
+  if (datagram.Packed.size() > largestDatagram)
+    return tl::unexpected(Error{relay_.Texts.DatagramTooLarge, {}});
+  if (socket_) {
+    transmit(datagram.Packed, datagram.Size);
+    return {};
+  }
+  if (waiting_.size() >= mostWaiting || !pending_.Take(costOf(datagram)))
+    return tl::unexpected(Error{relay_.Texts.PendingLimit, {&PendingLimit}});
+  waiting_.push_back(std::move(datagram));
+  return {};
+}
+
+std::size_t RelayAssociation::costOf(const Waiting& datagram) { return datagram.Size + costOfWaiting; }
+
+void RelayAssociation::open(Result<RelayDial::Opened> opened) {
+  const auto dial = std::move(dial_);
+  if (!opened) return end(tl::unexpected(std::move(opened).error()));
+  if (!opened->Bound.Name.empty()) return end(tl::unexpected(Error{relay_.Texts.BoundToName, {}}));
+
+  // Bound to the relay's own address, which is on loopback, the socket can't be reached from elsewhere.
+  const net::Ip& local = relay_.Address.Ip;
+  remote_ = {opened->Bound.Ip.IsUnspecified() ? local : opened->Bound.Ip, opened->Bound.Port};
+  const auto receive = [this](const net::Path& path, std::span<char> bytes) { this->receive(path, bytes); };
+  auto socket = net::UdpSocket::Open(loop_, {local}, {receive});
+  if (!socket)
+    return end(Wrap(std::move(socket).error(), fmt::runtime(relay_.Texts.DiallingUdp), remote_.Text()));
+  socket_ = *std::move(socket);
+  control_ = std::move(opened->Connection);
+  control_->OnChange([this] { checkControl(); });
+
+  hooks_.Opened();
+  for (const Waiting& datagram : waiting_) {
+    transmit(datagram.Packed, datagram.Size);
+    pending_.Return(costOf(datagram));
+  }
+  waiting_.clear();
+}
+
+void RelayAssociation::receive(const net::Path& path, std::span<char> datagram) {
+  if (path.Remote != remote_) return;
+  const auto unpacked = UnpackDatagram(relay_.Texts, {datagram.data(), datagram.size()});
+  if (!unpacked) return end(tl::unexpected(unpacked.error()));
+  hooks_.Received(unpacked->Source, unpacked->Payload);
+}
+
+void RelayAssociation::transmit(std::string_view packed, std::size_t size) {
+  socket_->Send({.Remote = remote_}, packed);
+  hooks_.Sent(size);
+}
+
+void RelayAssociation::checkControl() {
+  if (const auto failure = control_->Failure()) return end(tl::unexpected(*failure));
+  control_->Consume(control_->Peek().size());
+  if (control_->AtEnd()) end({});
+}
+
+// The user is told from a timer, as the socket must not be destroyed while it hands over a datagram.
+void RelayAssociation::end(Result<void> reason) {
+  if (ending_.IsSet()) return;
+  reason_ = std::move(reason);
+  ending_.SetAt({});
+}
+
+}  // namespace servers

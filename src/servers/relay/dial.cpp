@@ -1,0 +1,87 @@
+#include "servers/relay/dial.h"
+
+#include "base/context.h"
+
+namespace servers {
+namespace {
+
+constexpr std::chrono::seconds patience(10);
+
+}  // namespace
+
+RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command,
+                     const std::string& email, const Address& target,
+                     std::function<void(Result<Opened>)> done)
+    : loop_(loop),
+      relay_(relay),
+      request_(relay.Texts, command, email, relay.Password, target),
+      done_(std::move(done)),
+      timer_(loop, [this] { expire(); }) {
+  setDeadline();
+  if (relay.Gate) enter(email);
+  else connect();
+}
+
+void RelayDial::enter(const std::string& email) {
+  auto place = relay_.Gate->Enter(loop_, relay_.InboundId, email, [this] { connect(); });
+  if (!place) return failLater(std::move(place).error());
+  place_ = *std::move(place);
+}
+
+void RelayDial::connect() {
+  auto socket = net::TcpSocket::Connect(loop_, relay_.Address);
+  if (!socket) return failLater(broken(socket.error().Text));
+  connection_ = *std::move(socket);
+  connection_->OnChange([this] { proceed(); });
+  setDeadline();
+}
+
+void RelayDial::proceed() {
+  while (true) {
+    unsent_.erase(0, connection_->Write(unsent_));
+    auto step = request_.Receive(connection_->Peek());
+    if (!step) return finish(tl::unexpected(std::move(step).error()));
+    if (step->Taken == 0) break;
+    connection_->Consume(step->Taken);
+    unsent_ += step->Answer;
+    if (request_.LoggedIn()) place_.reset();
+    if (const Address* bound = request_.Granted()) {
+      connection_->OnChange({});
+      return finish(Opened{std::move(connection_), *bound});
+    }
+  }
+  if (const auto failure = connection_->Failure()) return finish(tl::unexpected(broken(failure->Text)));
+  if (connection_->AtEnd()) finish(tl::unexpected(broken("the connection was closed")));
+}
+
+void RelayDial::finish(Result<Opened> result) {
+  timer_.Cancel();
+  place_.reset();
+  const auto connection = std::move(connection_);  // absent if it was opened
+  std::exchange(done_, nullptr)(std::move(result));
+}
+
+void RelayDial::setDeadline() { timer_.SetAt(std::chrono::steady_clock::now() + patience); }
+
+void RelayDial::expire() {
+  if (!failure_ && connection_) failure_ = broken("timeout");
+  if (!failure_) failure_ = Error{"context deadline exceeded", {&Expired}};
+  finish(tl::unexpected(*failure_));
+}
+
+// For the calls that come from the constructor, in which `done` must not run.
+void RelayDial::failLater(Error error) {
+  failure_ = std::move(error);
+  timer_.SetAt({});
+}
+
+// The error of a connection that ended too early.
+Error RelayDial::broken(const std::string& why) const {
+  const RelayTexts& texts = relay_.Texts;
+  const bool connected = unsent_ != SocksRequest::Greeting();
+  const std::string where = connected ? fmt::format(fmt::runtime(texts.Awaiting), request_.Awaited())
+                                      : fmt::format(fmt::runtime(texts.Dialling), relay_.Address.Text());
+  return {where + ": " + why, {}};
+}
+
+}  // namespace servers

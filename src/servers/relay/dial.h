@@ -1,0 +1,56 @@
+// A connection in progress from one of the panel's protocol servers to a relay, which is the way of its
+// clients into the core: core/assembly/relays.h adds the relays to the core's configuration.
+#pragma once
+
+#include "net/io/tcp_socket.h"
+#include "servers/relay/gate.h"
+#include "servers/relay/socks.h"
+
+namespace servers {
+
+// The relay of one inbound.
+struct Relay {
+  RelayGate* Gate = nullptr;  // null if dials need not wait for the core
+  std::int64_t InboundId = 0;
+  net::Endpoint Address;  // on loopback
+  std::string Password;
+  const RelayTexts& Texts;
+};
+
+// It belongs to the thread of its loop. Destroy it to cancel.
+class RelayDial {
+ public:
+  struct Opened {
+    std::unique_ptr<net::Stream> Connection;  // has no callback, and may hold received bytes already
+    Address Bound;  // see SocksRequest::Granted
+  };
+
+  // Waits up to 10 s for the gate, then as long for the connection, and as long for the relay's answer. The
+  // core routes the connection as that of the client `email`, of 1 to 255 bytes. `done` is called once, from
+  // the loop, and may destroy the dial. The relay must outlive it.
+  RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command, const std::string& email,
+            const Address& target, std::function<void(Result<Opened>)> done);
+  RelayDial(const RelayDial&) = delete;
+
+ private:
+  void enter(const std::string& email);
+  void connect();
+  void proceed();
+  void finish(Result<Opened> result);
+  void setDeadline();
+  void expire();
+  void failLater(Error error);
+  Error broken(const std::string& why) const;
+
+  net::Loop& loop_;
+  const Relay& relay_;
+  SocksRequest request_;
+  std::string unsent_ = SocksRequest::Greeting();
+  std::function<void(Result<Opened>)> done_;
+  std::optional<Error> failure_;
+  std::unique_ptr<RelayGate::Place> place_;
+  std::unique_ptr<net::Stream> connection_;
+  net::Timer timer_;
+};
+
+}  // namespace servers

@@ -1,0 +1,107 @@
+#include "servers/relay/gate.h"
+
+#include "base/context.h"
+
+namespace servers {
+namespace {
+
+constexpr std::size_t mostWaiting = 256;
+constexpr std::int64_t firstPort = 64001;
+constexpr std::int64_t lastPort = 65000;
+
+}  // namespace
+
+Result<std::unique_ptr<RelayGate::Place>> RelayGate::Enter(net::Loop& loop, std::int64_t inboundId,
+                                                           const std::string& email,
+                                                           std::function<void()> admitted) {
+  const std::lock_guard lock(mutex_);
+  if (waiting_ >= mostWaiting) return Fail("tuic relay: pending connection limit reached");
+  const auto place =
+      dials_.insert(dials_.end(), std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)}));
+  ++waiting_;
+  if (admits(**place)) admit(*place);
+  return std::make_unique<Place>(*this, place);
+}
+
+bool RelayGate::ReadyFor(std::int64_t inboundId) const {
+  const std::lock_guard lock(mutex_);
+  return ready_ && inboundId_ == inboundId;
+}
+
+void RelayGate::Invalidate(std::int64_t inboundId) {
+  const std::lock_guard lock(mutex_);
+  ready_ = false;
+  inboundId_ = inboundId;
+  emails_.clear();
+}
+
+Result<RelayUpdate> RelayGate::BeginUpdate(net::Moment deadline) {
+  std::unique_lock lock(mutex_);
+  const auto expired = [] { return FailAs(Expired, "context deadline exceeded"); };
+  if (!changed_.wait_until(lock, deadline, [this] { return !updating_; })) return expired();
+  updating_ = paused_ = true;
+  if (changed_.wait_until(lock, deadline, [this] { return admitted_ == 0; })) return RelayUpdate(*this);
+  lock.unlock();
+  endUpdate([] {});
+  return expired();
+}
+
+bool RelayGate::admits(const Dial& dial) const {
+  return !paused_ && ready_ && dial.InboundId == inboundId_ && emails_.contains(dial.Email);
+}
+
+void RelayGate::admit(const std::shared_ptr<Dial>& dial) {
+  dial->IsAdmitted = true;
+  --waiting_;
+  ++admitted_;
+  // The dial may leave before its loop gets to this.
+  dial->Loop.Post([weak = std::weak_ptr(dial)] {
+    if (const auto present = weak.lock()) present->Admitted();
+  });
+}
+
+void RelayGate::leave(Dials::iterator place) {
+  const std::lock_guard lock(mutex_);
+  --((*place)->IsAdmitted ? admitted_ : waiting_);
+  dials_.erase(place);
+  if (admitted_ == 0) changed_.notify_all();
+}
+
+void RelayGate::endUpdate(const std::function<void()>& change) {
+  const std::lock_guard lock(mutex_);
+  change();
+  updating_ = paused_ = false;
+  for (const auto& dial : dials_)
+    if (!dial->IsAdmitted && admits(*dial)) admit(dial);
+  changed_.notify_all();
+}
+
+RelayUpdate::~RelayUpdate() {
+  if (gate_) gate_->endUpdate([] {});
+}
+
+void RelayUpdate::Finish(std::int64_t inboundId, std::vector<std::string> emails) && {
+  RelayGate& gate = *std::exchange(gate_, nullptr);
+  gate.endUpdate([&] {
+    gate.ready_ = true;
+    gate.inboundId_ = inboundId;
+    gate.emails_ = {std::make_move_iterator(emails.begin()), std::make_move_iterator(emails.end())};
+  });
+}
+
+void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
+  RelayGate& gate = *std::exchange(gate_, nullptr);
+  gate.endUpdate([&] {
+    gate.ready_ = false;
+    gate.inboundId_ = inboundId;
+    gate.emails_.clear();
+  });
+}
+
+RelayGate* RelayGates::At(std::int64_t port) {
+  if (port < firstPort || port > lastPort) return nullptr;
+  const std::lock_guard lock(mutex_);
+  return &gates_[port];
+}
+
+}  // namespace servers

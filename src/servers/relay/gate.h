@@ -1,0 +1,118 @@
+// Keeps the protocol servers from dialling a relay that the core does not have yet, or that is just being
+// replaced. There is one gate for each relay port. Thread-safe.
+//
+// A server dials:
+//
+//   place_ = TRY(gate.Enter(loop, inboundId, email, [this] { connectAndLogIn(); }));
+//   ...
+//   place_.reset();  // logged in
+//
+// The core's side replaces the relay:
+//
+//   RelayUpdate update = TRY(gate.BeginUpdate(deadline));
+//   ...  // no dial is in the middle of its login now, and new ones wait
+//   std::move(update).Finish(inboundId, emails);
+#pragma once
+
+#include <condition_variable>
+#include <list>
+#include <map>
+#include <unordered_set>
+
+#include "net/io/loop.h"
+
+namespace servers {
+
+class RelayUpdate;
+
+class RelayGate {
+ public:
+  // A dial that waits or has been admitted. Destroying it takes it out of the gate; do so when the dial has
+  // logged in at the relay. It belongs to the thread of its loop, and must not outlive the gate.
+  class Place;
+
+  // Calls `admitted` from the loop once the relay is ready for this inbound and has the email's account. That
+  // may never happen, so the caller needs a timeout. Fails at once if too many dials are waiting.
+  Result<std::unique_ptr<Place>> Enter(net::Loop& loop, std::int64_t inboundId, const std::string& email,
+                                       std::function<void()> admitted);
+
+  // Whether the relay was ready for this inbound at the end of the last update.
+  bool ReadyFor(std::int64_t inboundId) const;
+
+  // Marks the relay as not ready. An update in progress is not disturbed, and its outcome replaces this.
+  void Invalidate(std::int64_t inboundId);
+
+  // Holds back new dials, and waits until those that were admitted have left and no other update is in
+  // progress. Fails with Expired at the deadline, and leaves the gate as it was.
+  Result<RelayUpdate> BeginUpdate(net::Moment deadline);
+
+ private:
+  friend class RelayUpdate;
+
+  struct Dial {
+    net::Loop& Loop;
+    const std::int64_t InboundId;
+    const std::string Email;
+    const std::function<void()> Admitted;
+    bool IsAdmitted = false;
+  };
+  using Dials = std::list<std::shared_ptr<Dial>>;
+
+  bool admits(const Dial& dial) const;
+  void admit(const std::shared_ptr<Dial>& dial);
+  void leave(Dials::iterator place);
+  void endUpdate(const std::function<void()>& change);
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;  // for BeginUpdate
+  Dials dials_;
+  std::size_t waiting_ = 0;
+  std::size_t admitted_ = 0;
+  bool updating_ = false;
+  bool paused_ = false;
+  bool ready_ = false;
+  std::int64_t inboundId_ = 0;
+  std::unordered_set<std::string> emails_;
+};
+
+class RelayGate::Place {
+ public:
+  Place(RelayGate& gate, Dials::iterator place) : gate_(gate), place_(place) {}
+  Place(const Place&) = delete;
+  ~Place() { gate_.leave(place_); }
+
+ private:
+  RelayGate& gate_;
+  const Dials::iterator place_;
+};
+
+// An update in progress. Destroying it without Finish leaves the gate's state as it was before.
+class RelayUpdate {
+ public:
+  explicit RelayUpdate(RelayGate& gate) : gate_(&gate) {}
+  RelayUpdate(RelayUpdate&& other) noexcept : gate_(std::exchange(other.gate_, nullptr)) {}
+  ~RelayUpdate();
+
+  // The relay now belongs to this inbound and accepts these emails.
+  void Finish(std::int64_t inboundId, std::vector<std::string> emails) &&;
+
+  // There is no usable relay. The inbound may be 0 if none is to have one.
+  void FinishUnready(std::int64_t inboundId) &&;
+
+ private:
+  RelayGate* gate_;
+};
+
+// The gates of all TUIC relays. Inbounds whose relays have the same port share a gate.
+class RelayGates {
+ public:
+  // Returns null for a port that TuicRelayPort (model/ports.h) never returns. The gate lives as long as this
+  // object.
+  RelayGate* At(std::int64_t port);
+
+ private:
+  std::mutex mutex_;
+  std::map<std::int64_t, RelayGate> gates_;  // by port
+};
+
+}  // namespace servers

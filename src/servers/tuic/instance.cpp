@@ -1,0 +1,111 @@
+#include "servers/tuic/instance.h"
+
+#include "base/files.h"
+#include "base/hash.h"
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace servers::tuic {
+namespace {
+
+// An element of "clients". A null counts as missing.
+struct Entry {
+  std::int64_t TrafficID = 0;
+  std::string UUID;
+  std::string Id;  // the older name of the UUID
+  std::string Password;
+  std::string Email;
+  bool Enable = true;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&Entry::TrafficID>("traffic_id"), Key<&Entry::UUID>("uuid"),   Key<&Entry::Id>("id"),
+        Key<&Entry::Password>("password"),    Key<&Entry::Email>("email"), Key<&Entry::Enable>("enable"),
+    };
+    return fields;
+  }
+};
+
+enum class Clients { Enabled, All };
+
+// The email is the client's name at the relay, where it has a byte for its length.
+bool isRelayEmail(const std::string& email) { return !email.empty() && email.size() <= 255; }
+
+Result<std::vector<TuicClientSettings>> readClients(std::int64_t inboundId, const json::value& settings,
+                                                    Clients which) {
+  std::vector<TuicClientSettings> clients;
+  int excluded = 0;
+  for (const json::value& element : Elements(settings, "clients")) {
+    if (!element.is_object()) return Fail("a client is not an object");
+    Entry entry = TRY(FromJson<Entry>(element.get_object()));
+    std::string uuid = LowerAscii(Trim(entry.UUID));
+    if (uuid.empty()) uuid = LowerAscii(Trim(entry.Id));
+    const bool isWanted = entry.Enable || which == Clients::All;
+    if (!isWanted || uuid.empty() || entry.Password.empty()) continue;
+    if (!isRelayEmail(entry.Email)) ++excluded;
+    else clients.push_back({entry.TrafficID, std::move(uuid), entry.Password, entry.Email});
+  }
+  if (excluded > 0)
+    logger::Warning("tuic: inbound {}: {} clients excluded: email must contain 1 to 255 UTF-8 bytes",
+                    inboundId, excluded);
+  return clients;
+}
+
+Result<Instance> read(const Inbound& inbound, Clients which) {
+  if (inbound.Protocol != "tuic") return Fail("the inbound's protocol is {}", Quoted(inbound.Protocol));
+  json::value settings;
+  if (!inbound.Settings.Text.empty()) settings = TRY(ParseJson(inbound.Settings.Text));
+  if (!settings.is_object() && !settings.is_null()) return Fail("the settings are not an object");
+  TuicServerSettings server = TRY(TuicServerOf(settings.is_null() ? json::object() : settings));
+  std::vector<TuicClientSettings> clients = TRY(readClients(inbound.Id, settings, which));
+  return Instance{.Id = inbound.Id,
+                  .Tag = inbound.Tag,
+                  .Listen = inbound.Listen,
+                  .Port = inbound.Port,
+                  .Server = std::move(server),
+                  .Clients = std::move(clients)};
+}
+
+bool isPem(const std::string& setting) { return setting.contains("-----BEGIN "); }
+
+// Different lists of parts never give the same text.
+std::string joined(std::initializer_list<std::string> parts) {
+  std::string text;
+  for (const std::string& part : parts) text += fmt::format("{}:{}", part.size(), part);
+  return text;
+}
+
+}  // namespace
+
+std::string Instance::BindTo() const {
+  return fmt::format(fmt::runtime(Listen.contains(':') ? "[{}]:{}" : "{}:{}"), Listen, Port);
+}
+
+Result<Instance> InstanceFromInbound(const Inbound& inbound) { return read(inbound, Clients::Enabled); }
+
+Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound) { return read(inbound, Clients::All); }
+
+std::string StructuralFingerprint(const Instance& instance) {
+  const TuicServerSettings& server = instance.Server;
+  // A file that can't be read counts as its path, so that it is noticed once it can.
+  const auto material = [](const std::string& setting) { return ReadPem(setting).value_or(setting); };
+  return Sha256(joined({instance.BindTo(), material(server.Certificate), material(server.PrivateKey),
+                        Join(server.ALPN, ","), std::to_string(server.ZeroRTTHandshake),
+                        std::to_string(server.MaxIdleTime), std::to_string(server.AuthenticationTimeout),
+                        std::to_string(server.MaxUdpRelayPacketSize)}));
+}
+
+std::string UsersFingerprint(const Instance& instance) {
+  std::vector<std::string> users;
+  for (const TuicClientSettings& client : instance.Clients)
+    users.push_back(joined({std::to_string(client.TrafficID), client.Email, client.UUID, client.Password}));
+  std::ranges::sort(users);
+  return Sha256(Join(users, ""));
+}
+
+Result<std::string> ReadPem(const std::string& setting) {
+  if (isPem(setting)) return setting;
+  return ReadFile(setting);
+}
+
+}  // namespace servers::tuic

@@ -1,0 +1,46 @@
+// What the TUIC server of one inbound is to run with, and what in it takes a new server to change.
+#pragma once
+
+#include "model/inbounds/inbound.h"
+#include "model/protocols/tuic.h"
+
+namespace servers::tuic {
+
+struct TuicClientSettings {
+  std::int64_t TrafficID = 0;  // of the client's traffic row; 0 if unknown
+  std::string UUID;  // in lower case
+  std::string Password;
+  std::string Email;
+};
+
+struct Instance {
+  std::int64_t Id = 0;
+  std::string Tag;
+  std::string Listen;  // "" is every address
+  std::int64_t Port = 0;
+  TuicServerSettings Server;
+
+  // Those that have a UUID and a password, and an email that the relay can take.
+  std::vector<TuicClientSettings> Clients;
+
+  // "[::1]:443", or ":443" for every address.
+  std::string BindTo() const;
+};
+
+// Reads a TUIC inbound with its enabled clients. Fails if the protocol is another one, or the settings can't
+// be read.
+Result<Instance> InstanceFromInbound(const Inbound& inbound);
+
+// Like InstanceFromInbound, but with the disabled clients too.
+Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound);
+
+// Changes with the values that a server keeps for its life, and with the content of the certificate's files.
+std::string StructuralFingerprint(const Instance& instance);
+
+// Changes with the clients, but not with their order.
+std::string UsersFingerprint(const Instance& instance);
+
+// Returns the PEM text that a certificate or key setting holds or names.
+Result<std::string> ReadPem(const std::string& setting);
+
+}  // namespace servers::tuic

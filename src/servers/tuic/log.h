@@ -1,0 +1,41 @@
+// What one TUIC server writes to the panel's log: lines at or above the inbound's own level. It belongs to
+// the thread of the server's loop.
+#pragma once
+
+#include <map>
+
+#include "base/logger.h"
+#include "net/io/loop.h"
+
+namespace servers::tuic {
+
+class Log {
+ public:
+  explicit Log(std::int64_t inboundId) : inboundId_(inboundId) {}
+
+  // `level` is "debug", "info", "warn" or "error"; anything else counts as "info".
+  void Configure(std::string tag, std::string_view level);
+
+  template <class... Args>
+  void Write(logger::Level level, fmt::format_string<Args...> format, Args&&... args) {
+    if (level >= least_) write(level, fmt::format(format, std::forward<Args>(args)...));
+  }
+
+  // For what clients can cause: drops the warning if the last one on this topic is less than 30 s old.
+  template <class... Args>
+  void Warn(std::string_view topic, fmt::format_string<Args...> format, Args&&... args) {
+    if (logger::Level::Warning >= least_ && isDue(topic))
+      write(logger::Level::Warning, fmt::format(format, std::forward<Args>(args)...));
+  }
+
+ private:
+  void write(logger::Level level, const std::string& message) const;
+  bool isDue(std::string_view topic);
+
+  const std::int64_t inboundId_;
+  std::string tag_;
+  logger::Level least_ = logger::Level::Info;
+  std::map<std::string, net::Moment, std::less<>> written_;  // when, by topic
+};
+
+}  // namespace servers::tuic

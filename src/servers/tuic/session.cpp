@@ -1,0 +1,205 @@
+#include "servers/tuic/session.h"
+
+namespace servers::tuic {
+namespace {
+
+using logger::Level;
+using net::quic::Direction;
+
+constexpr std::uint64_t refused = 0x100;
+
+// Clients send their first commands before they log in, or at the same time.
+constexpr std::size_t mostRequestsOfStranger = 1024;
+
+constexpr std::chrono::seconds housekeeping(30);  // also the time that a command has to arrive
+
+net::Moment now() { return std::chrono::steady_clock::now(); }
+
+}  // namespace
+
+Session::Session(const Sources& sources, std::unique_ptr<net::quic::Connection> connection, Hooks hooks)
+    : sources_(sources),
+      hooks_(std::move(hooks)),
+      connection_(std::move(connection)),
+      timer_(sources.Loop, [this] { tick(); }) {
+  timer_.SetAt(now() + sources.LoginTimeout);
+  connection_->OnChange([this] { run(); });
+}
+
+Session::~Session() {
+  if (!user_) return;
+  --user_->Sessions;
+  user_->Flows -= flows_.size();
+}
+
+void Session::Close(std::uint64_t code, std::string_view reason) { connection_->Close(code, reason); }
+
+void Session::run() {
+  if (connection_->Ended()) {
+    const auto ended = hooks_.Ended;  // it destroys this session
+    return ended();
+  }
+  while (user_ || requests_.size() < mostRequestsOfStranger) {
+    auto stream = connection_->AcceptStream();
+    if (!stream) break;
+    const auto place = requests_.insert(requests_.end(), {std::move(stream), now()});
+    place->Stream->OnChange([this, place] { read(place); });
+  }
+  if (!user_) return;
+  receiveDatagrams();
+  udp_->SendWaiting();
+}
+
+void Session::receiveDatagrams() {
+  while (const auto datagram = connection_->ReceiveDatagram()) {
+    const auto received = ReadCommand(*datagram, sources_.LargestPacket);
+    if (!received) report(received.error());
+    else if (*received && (*received)->Size == datagram->size()) handle((*received)->Command);
+  }
+}
+
+// Handles a command that came in a datagram.
+void Session::handle(const Command& command) {
+  if (const auto* packet = std::get_if<Packet>(&command)) udp_->Relay(Carrier::Datagram, *packet);
+  if (const auto* dissociate = std::get_if<Dissociate>(&command)) udp_->Dissociate(dissociate->AssocID);
+  if (std::holds_alternative<Heartbeat>(command)) user_->LastActive = now();
+}
+
+void Session::read(Requests::iterator place) {
+  net::quic::Stream& stream = *place->Stream;
+  const auto received = ReadCommand(stream.Peek(), sources_.LargestPacket);
+  if (received && *received) return perform(place, **received);
+  if (!received) report(received.error());
+  if (!received || stream.AtEnd() || stream.Failure()) drop(place);
+}
+
+void Session::perform(Requests::iterator place, const ReceivedCommand& received) {
+  const bool isTwoWay = place->Stream->Direction() == Direction::TwoWay;
+  const Command& command = received.Command;
+  if (const auto* login = std::get_if<Authenticate>(&command)) {
+    authenticate(*login);
+  } else if (!user_) {
+    return;  // the login may still arrive
+  } else if (const auto* request = std::get_if<Connect>(&command); request && isTwoWay) {
+    const auto target = request->Target;
+    place->Stream->Consume(received.Size);
+    connect(std::move(place->Stream), target);
+    requests_.erase(place);
+    return;
+  } else if (const auto* packet = std::get_if<Packet>(&command); packet && !isTwoWay) {
+    udp_->Relay(Carrier::Stream, *packet);
+  } else if (const auto* dissociate = std::get_if<Dissociate>(&command); dissociate && !isTwoWay) {
+    udp_->Dissociate(dissociate->AssocID);
+  }
+  drop(place);
+}
+
+void Session::drop(Requests::iterator place) {
+  place->Stream->CloseWrite();
+  requests_.erase(place);
+}
+
+// Tells of a command that can't be carried out. Strangers can't write to the log this way.
+void Session::report(const Error& error) {
+  if (!user_) return;
+  if (error.Is(BadTarget)) sources_.Log.Warn("tcp-relay", "TCP relay failed: malformed target address");
+  if (error.Is(BadPacket))
+    sources_.Log.Warn("udp-malformed", "UDP packet rejected: malformed header or size limit");
+}
+
+void Session::authenticate(const Authenticate& command) {
+  const auto user = sources_.Users.Authenticate(*connection_, command.UUID, command.Token);
+  if (!user || (user_ && user != user_)) {
+    sources_.Log.Warn("auth-rejected", "client authentication rejected");
+    return connection_->Close(refused, "tuic: authentication failed");
+  }
+  if (user_) return;
+  user_ = user;
+  ++user_->Sessions;
+  user_->LastActive = now();
+  connection_->Trust();
+  udp_ = std::make_unique<UdpRelay>(UdpRelay::Sources{
+      .Loop = sources_.Loop,
+      .Relay = sources_.Relay,
+      .Connection = *connection_,
+      .User = *user_,
+      .Log = sources_.Log,
+      .Waiting = sources_.WaitingDatagrams,
+      .LargestPacket = sources_.LargestPacket,
+  });
+  sources_.Log.Write(Level::Info, "client authenticated");
+  hooks_.LoggedIn();
+  timer_.SetAt({});  // for what has waited for the login
+}
+
+void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::optional<Address>& target) {
+  user_->LastActive = now();
+  const auto refuse = [&](std::string_view why) {
+    sources_.Log.Warn("tcp-relay", "TCP relay failed: {}", why);
+    client->CloseWrite();
+  };
+  if (!target) return refuse("invalid target address");
+  if (user_->Flows >= mostFlows) return refuse("the client has too many connections");
+
+  const auto flow = flows_.insert(flows_.end(), Flow{.Client = std::move(client)});
+  ++user_->Flows;
+  flow->Client->OnChange([this, flow] {
+    if (flow->Client->Failure()) close(flow);
+  });
+  flow->Dial = std::make_unique<RelayDial>(
+      sources_.Loop, sources_.Relay, SocksRequest::Command::Connect, user_->Client.Email, *target,
+      [this, flow](Result<RelayDial::Opened> opened) { relay(flow, std::move(opened)); });
+}
+
+void Session::relay(Flows::iterator flow, Result<RelayDial::Opened> opened) {
+  const auto dial = std::move(flow->Dial);
+  if (!opened) {
+    sources_.Log.Warn("tcp-relay", "TCP relay failed: {}", opened.error().Text);
+    flow->Client->CloseWrite();
+    return close(flow);
+  }
+  sources_.Log.Write(Level::Info, "TCP relay started");
+  TwoWayCopy::Hooks hooks{
+      .Uploaded =
+          [this](std::size_t count) {
+            user_->BytesUp += static_cast<std::int64_t>(count);
+            user_->LastActive = now();
+          },
+      .Downloaded =
+          [this](std::size_t count) {
+            user_->BytesDown += static_cast<std::int64_t>(count);
+            user_->LastActive = now();
+          },
+      .Ended =
+          [this, flow] {
+            sources_.Log.Write(Level::Debug, "TCP relay closed");
+            close(flow);
+          },
+  };
+  flow->Copy = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(flow->Client),
+                                            std::move(opened->Connection), std::move(hooks));
+}
+
+void Session::close(Flows::iterator flow) {
+  flows_.erase(flow);
+  --user_->Flows;
+}
+
+void Session::tick() {
+  if (!user_) {
+    sources_.Log.Warn("auth-timeout", "client authentication timed out");
+    return connection_->Close(refused, "tuic: authentication timeout");
+  }
+  const net::Moment oldest = now() - housekeeping;
+  for (auto place = requests_.begin(); place != requests_.end();) {
+    const auto next = std::next(place);
+    if (place->Since < oldest) drop(place);
+    else read(place);
+    place = next;
+  }
+  udp_->ReapIdle();
+  timer_.SetAt(now() + housekeeping);
+  run();
+}
+
+}  // namespace servers::tuic

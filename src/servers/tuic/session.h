@@ -1,0 +1,77 @@
+// One client's QUIC connection to a TUIC server: its login, its TCP connections and its datagrams. It belongs
+// to the thread of the server's loop.
+#pragma once
+
+#include "servers/relay/two_way_copy.h"
+#include "servers/tuic/udp_relay.h"
+
+namespace servers::tuic {
+
+class Session {
+ public:
+  struct Sources {
+    net::Loop& Loop;
+    const servers::Relay& Relay;
+    const UserRegistry& Users;
+    tuic::Log& Log;
+    ByteBudget& WaitingDatagrams;
+    std::size_t LargestPacket;
+    std::chrono::seconds LoginTimeout;
+  };
+  struct Hooks {
+    // The client has logged in; User returns it.
+    std::function<void()> LoggedIn;
+
+    // The connection has ended. Called once, from the loop, and should destroy the session.
+    std::function<void()> Ended;
+  };
+  Session(const Sources& sources, std::unique_ptr<net::quic::Connection> connection, Hooks hooks);
+  Session(const Session&) = delete;
+  ~Session();
+
+  // Null until the client has logged in.
+  const tuic::User* User() const { return user_.get(); }
+
+  // Ends the connection; the session ends soon after.
+  void Close(std::uint64_t code, std::string_view reason);
+
+ private:
+  // A stream whose command has not arrived whole, or waits for the login.
+  struct Request {
+    std::unique_ptr<net::quic::Stream> Stream;
+    net::Moment Since;
+  };
+  using Requests = std::list<Request>;
+
+  // A TCP connection of the client.
+  struct Flow {
+    std::unique_ptr<net::quic::Stream> Client;  // until the relay has answered
+    std::unique_ptr<RelayDial> Dial;
+    std::unique_ptr<TwoWayCopy> Copy;
+  };
+  using Flows = std::list<Flow>;
+
+  void run();
+  void receiveDatagrams();
+  void handle(const Command& command);
+  void read(Requests::iterator place);
+  void perform(Requests::iterator place, const ReceivedCommand& received);
+  void drop(Requests::iterator place);
+  void report(const Error& error);
+  void authenticate(const Authenticate& command);
+  void connect(std::unique_ptr<net::quic::Stream> client, const std::optional<Address>& target);
+  void relay(Flows::iterator flow, Result<RelayDial::Opened> opened);
+  void close(Flows::iterator flow);
+  void tick();
+
+  const Sources sources_;
+  const Hooks hooks_;
+  std::shared_ptr<tuic::User> user_;
+  std::unique_ptr<net::quic::Connection> connection_;
+  Requests requests_;
+  Flows flows_;
+  std::unique_ptr<UdpRelay> udp_;  // null until the login
+  net::Timer timer_;
+};
+
+}  // namespace servers::tuic

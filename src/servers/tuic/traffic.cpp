@@ -1,0 +1,33 @@
+#include "servers/tuic/traffic.h"
+
+#include <fmt/format.h>
+
+namespace servers::tuic {
+namespace {
+
+// The traffic row identifies a client best, as its email may change.
+std::string keyOf(const ClientTrafficDelta& delta) {
+  if (delta.TrafficID > 0) return fmt::format("traffic:{}", delta.TrafficID);
+  return fmt::format("{}:{}", delta.InboundID, delta.UUID);
+}
+
+}  // namespace
+
+void UncollectedTraffic::Add(const std::vector<ClientTrafficDelta>& deltas) {
+  for (const ClientTrafficDelta& delta : deltas) {
+    ClientTrafficDelta& sum = clients_[keyOf(delta)];
+    const std::int64_t up = sum.Up + delta.Up;
+    const std::int64_t down = sum.Down + delta.Down;
+    sum = delta;
+    sum.Up = up;
+    sum.Down = down;
+  }
+}
+
+std::vector<ClientTrafficDelta> UncollectedTraffic::Take() {
+  std::vector<ClientTrafficDelta> deltas;
+  for (auto& [key, delta] : std::exchange(clients_, {})) deltas.push_back(std::move(delta));
+  return deltas;
+}
+
+}  // namespace servers::tuic

@@ -1,0 +1,31 @@
+// What the clients of TUIC servers have transferred and nobody has charged yet.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace servers::tuic {
+
+// A client's traffic since the last collection.
+struct ClientTrafficDelta {
+  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
+  std::string Email;
+  std::string UUID;  // in lower case, with hyphens
+  std::int64_t InboundID = 0;
+  std::int64_t Up = 0;  // bytes
+  std::int64_t Down = 0;
+};
+
+// Adds up the traffic of each client, so it doesn't grow while the database can't be written.
+class UncollectedTraffic {
+ public:
+  void Add(const std::vector<ClientTrafficDelta>& deltas);
+  std::vector<ClientTrafficDelta> Take();
+
+ private:
+  std::map<std::string, ClientTrafficDelta> clients_;
+};
+
+}  // namespace servers::tuic

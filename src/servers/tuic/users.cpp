@@ -1,0 +1,110 @@
+#include "servers/tuic/users.h"
+
+#include <unordered_set>
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/uuid.h"
+
+namespace servers::tuic {
+namespace {
+
+constexpr std::size_t tokenSize = 32;
+
+// The usual text form of the 16 bytes.
+std::string textOf(std::string_view uuid) {
+  std::string text = HexEncode(uuid);
+  for (const std::size_t place : {20, 16, 12, 8}) text.insert(place, "-");
+  return text;
+}
+
+bool isSame(const User& user, const TuicClientSettings& client) {
+  return user.Client.TrafficID == client.TrafficID && user.Client.Email == client.Email &&
+         user.Client.Password == client.Password;
+}
+
+std::shared_ptr<User> newUser(const TuicClientSettings& client, const std::string& uuid) {
+  return std::shared_ptr<User>(
+      new User{.Client = {client.TrafficID, textOf(uuid), client.Password, client.Email}, .UUID = uuid});
+}
+
+}  // namespace
+
+Result<void> UserRegistry::ValidateClients(std::span<const TuicClientSettings> clients) {
+  std::unordered_set<std::string> seen;
+  for (const TuicClientSettings& client : clients) {
+    auto uuid = ParseUuid(client.UUID);
+    if (!uuid) return Fail("tuic: invalid client UUID");
+    if (!seen.insert(*std::move(uuid)).second) return Fail("tuic: duplicate client UUID");
+  }
+  return {};
+}
+
+UserRegistry::Changes UserRegistry::PlanUsers(std::span<const TuicClientSettings> clients) const {
+  Changes changes;
+  std::unordered_set<const User*> staying;
+  for (const TuicClientSettings& client : clients) {
+    const auto uuid = ParseUuid(client.UUID);
+    if (!uuid) continue;
+    const auto known = users_.find(*uuid);
+    if (known != users_.end() && isSame(*known->second, client)) staying.insert(known->second.get());
+    else changes.Joining.push_back(newUser(client, *uuid));
+  }
+  for (const auto& [uuid, user] : users_)
+    if (!staying.contains(user.get())) changes.Leaving.push_back(user);
+  return changes;
+}
+
+void UserRegistry::SetUsers(const Changes& changes) {
+  for (const auto& user : changes.Leaving) {
+    users_.erase(user->UUID);
+    retired_.push_back(user);
+  }
+  for (const auto& user : changes.Joining) users_[user->UUID] = user;
+}
+
+std::shared_ptr<User> UserRegistry::Authenticate(const net::quic::Connection& connection,
+                                                 std::string_view uuid, std::string_view token) const {
+  const auto known = users_.find(std::string(uuid));
+  if (known == users_.end()) return nullptr;
+  const TuicClientSettings& client = known->second->Client;
+  // The label is the UUID's bytes. Some clients take its text.
+  for (const std::string_view label : {uuid, std::string_view(client.UUID)}) {
+    const auto expected = connection.ExportKey(label, client.Password, tokenSize);
+    if (expected && EqualInConstantTime(*expected, token)) return known->second;
+  }
+  return nullptr;
+}
+
+std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas() {
+  std::vector<ClientTrafficDelta> deltas;
+  const auto collect = [&](User& user) {
+    const std::int64_t up = std::exchange(user.BytesUp, 0);
+    const std::int64_t down = std::exchange(user.BytesDown, 0);
+    if (up > 0 || down > 0)
+      deltas.push_back({.TrafficID = user.Client.TrafficID,
+                        .Email = user.Client.Email,
+                        .UUID = user.Client.UUID,
+                        .Up = up,
+                        .Down = down});
+  };
+  for (const auto& [uuid, user] : users_) collect(*user);
+  for (const auto& user : retired_) collect(*user);
+  std::erase_if(retired_, [](const auto& user) { return user->Sessions == 0; });
+  return deltas;
+}
+
+std::vector<std::string> UserRegistry::GetActiveEmails(std::chrono::seconds window) const {
+  const net::Moment since = std::chrono::steady_clock::now() - window;
+  std::vector<std::string> emails;
+  const auto add = [&](const User& user) {
+    if (user.LastActive >= since && !user.Client.Email.empty()) emails.push_back(user.Client.Email);
+  };
+  for (const auto& [uuid, user] : users_) add(*user);
+  for (const auto& user : retired_) add(*user);
+  std::ranges::sort(emails);
+  emails.erase(std::ranges::unique(emails).begin(), emails.end());
+  return emails;
+}
+
+}  // namespace servers::tuic

@@ -1,0 +1,61 @@
+// The users of one TUIC server: their login and their traffic. It belongs to the thread of the server's loop.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "net/io/loop.h"
+#include "net/quic/connection.h"
+#include "servers/tuic/instance.h"
+#include "servers/tuic/traffic.h"
+
+namespace servers::tuic {
+
+// What one user may have at a time. Beyond it, flows are refused, and the oldest session makes room.
+inline constexpr std::size_t mostFlows = 4096;
+inline constexpr std::size_t mostSessions = 256;
+
+// One set of credentials. A client whose details change becomes a new user.
+struct User {
+  const TuicClientSettings Client;  // its UUID is in lower case, with hyphens
+  const std::string UUID;  // 16 bytes
+
+  std::int64_t BytesUp = 0;  // since the last collection
+  std::int64_t BytesDown = 0;
+  std::size_t Sessions = 0;  // connections that are logged in
+  std::size_t Flows = 0;  // TCP connections and UDP associations of all sessions
+  net::Moment LastActive = net::Moment::min();
+};
+
+class UserRegistry {
+ public:
+  // Fails with "tuic: invalid client UUID" or "tuic: duplicate client UUID".
+  static Result<void> ValidateClients(std::span<const TuicClientSettings> clients);
+
+  // What has to change so that the valid `clients` are the users. With tens of thousands of them finding out
+  // takes a while, so any thread may call PlanUsers, as long as no SetUsers runs at the same time.
+  struct Changes {
+    std::vector<std::shared_ptr<User>> Joining;
+    std::vector<std::shared_ptr<User>> Leaving;  // also those that Joining replaces
+  };
+  Changes PlanUsers(std::span<const TuicClientSettings> clients) const;
+
+  // Those who leave can't log in any more. Their traffic is collected until their last session has ended.
+  void SetUsers(const Changes& changes);
+
+  // Returns the user with this UUID of 16 bytes if the token proves its password, or null.
+  std::shared_ptr<User> Authenticate(const net::quic::Connection& connection, std::string_view uuid,
+                                     std::string_view token) const;
+
+  // Returns the users with traffic, and sets their counters to 0.
+  std::vector<ClientTrafficDelta> CollectTrafficDeltas();
+
+  // Returns the emails of those who were active during this time.
+  std::vector<std::string> GetActiveEmails(std::chrono::seconds window) const;
+
+ private:
+  std::unordered_map<std::string, std::shared_ptr<User>> users_;  // by UUID
+  std::vector<std::shared_ptr<User>> retired_;
+};
+
+}  // namespace servers::tuic

@@ -1,0 +1,130 @@
+#include "servers/relay/gate.h"
+
+#include <future>
+
+#include <gtest/gtest.h>
+
+#include "base/context.h"
+
+namespace servers {
+namespace {
+
+using namespace std::chrono_literals;
+
+net::Moment in(std::chrono::milliseconds time) { return std::chrono::steady_clock::now() + time; }
+
+class RelayGateTest : public testing::Test {
+ protected:
+  struct Dial {
+    std::shared_ptr<std::promise<void>> Told = std::make_shared<std::promise<void>>();
+    std::future<void> Admitted = Told->get_future();
+    std::unique_ptr<RelayGate::Place> Place;
+
+    bool IsAdmitted() const { return Admitted.wait_for(0s) == std::future_status::ready; }
+  };
+
+  Dial enter(std::int64_t inboundId, const std::string& email) {
+    Dial dial;
+    loop->Call([&] {
+      auto place = gate.Enter(*loop, inboundId, email, [told = dial.Told] { told->set_value(); });
+      if (place) dial.Place = *std::move(place);
+    });
+    settle();
+    return dial;
+  }
+
+  void leave(Dial& dial) {
+    loop->Call([&] { dial.Place.reset(); });
+  }
+
+  // Lets the loop run what the gate has posted.
+  void settle() {
+    loop->Call([] {});
+  }
+
+  RelayUpdate beginUpdate() { return gate.BeginUpdate(in(30s)).Take(); }
+
+  RelayGate gate;
+  const std::unique_ptr<net::Loop> loop = net::Loop::Start("gate").Take();
+};
+
+TEST_F(RelayGateTest, OnlyDialsOfItsInboundAndAccountsArePassed) {
+  Dial anna = enter(7, "anna");
+  Dial ben = enter(7, "ben");
+  Dial other = enter(8, "anna");
+  EXPECT_FALSE(anna.IsAdmitted());
+  EXPECT_FALSE(gate.ReadyFor(7));
+
+  beginUpdate().Finish(7, {"anna"});
+  anna.Admitted.wait();
+  settle();
+  EXPECT_TRUE(gate.ReadyFor(7));
+  EXPECT_FALSE(ben.IsAdmitted());
+  EXPECT_FALSE(other.IsAdmitted());
+  leave(anna);
+
+  beginUpdate().FinishUnready(7);
+  EXPECT_FALSE(enter(7, "anna").IsAdmitted());
+  beginUpdate().Finish(7, {"anna", "ben"});
+  ben.Admitted.wait();
+  EXPECT_FALSE(other.IsAdmitted());
+  for (Dial* dial : {&ben, &other}) leave(*dial);
+}
+
+TEST_F(RelayGateTest, AnUpdateWaitsForLoginsAndHoldsBackNewOnes) {
+  beginUpdate().Finish(7, {"anna"});
+  Dial first = enter(7, "anna");
+  EXPECT_TRUE(first.IsAdmitted());
+  EXPECT_TRUE(gate.BeginUpdate(in(1ms)).error().Is(Expired));
+  Dial second = enter(7, "anna");
+  EXPECT_TRUE(second.IsAdmitted()) << "an update that expired left the gate paused";
+  leave(second);
+
+  auto update = std::async(std::launch::async, [&] { return beginUpdate(); });
+  while (enter(7, "anna").IsAdmitted()) continue;  // until the update has paused the gate
+  EXPECT_NE(update.wait_for(0s), std::future_status::ready);
+  leave(first);
+  std::optional<RelayUpdate> begun = update.get();
+
+  Dial third = enter(7, "anna");
+  EXPECT_FALSE(third.IsAdmitted());
+  EXPECT_TRUE(gate.BeginUpdate(in(1ms)).error().Is(Expired)) << "two updates at once";
+  begun.reset();  // as it was before
+  third.Admitted.wait();
+  leave(third);
+}
+
+TEST_F(RelayGateTest, AnInvalidRelayHoldsDialsBackUntilTheNextUpdate) {
+  beginUpdate().Finish(7, {"anna"});
+  gate.Invalidate(7);
+  EXPECT_FALSE(gate.ReadyFor(7));
+  Dial anna = enter(7, "anna");
+  EXPECT_FALSE(anna.IsAdmitted());
+  beginUpdate().Finish(7, {"anna"});
+  anna.Admitted.wait();
+  leave(anna);
+}
+
+TEST_F(RelayGateTest, NoMoreThan256DialsWait) {
+  std::vector<Dial> dials;
+  for (int i = 0; i < 256; ++i) dials.push_back(enter(7, "anna"));
+  EXPECT_TRUE(dials.back().Place);
+  EXPECT_FALSE(enter(7, "anna").Place);
+  leave(dials.back());
+  Dial next = enter(7, "anna");
+  EXPECT_TRUE(next.Place);
+  leave(next);
+  for (Dial& dial : dials) leave(dial);
+}
+
+TEST(RelayGates, EveryRelayPortHasOneGate) {
+  RelayGates gates;
+  EXPECT_EQ(gates.At(64000), nullptr);
+  EXPECT_EQ(gates.At(65001), nullptr);
+  EXPECT_NE(gates.At(64001), nullptr);
+  EXPECT_EQ(gates.At(65000), gates.At(65000));
+  EXPECT_NE(gates.At(65000), gates.At(64001));
+}
+
+}  // namespace
+}  // namespace servers

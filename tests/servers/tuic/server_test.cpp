@@ -1,0 +1,230 @@
+#include "servers/tuic/tuic_fixture.h"
+
+namespace servers::tuic {
+namespace {
+
+using namespace std::string_literals;
+using net::quic::Direction;
+using net::quic::Talker;
+using testing::ElementsAre;
+
+class TuicServerTest : public TuicTest {
+ protected:
+  // A target on the test's loop that returns each datagram.
+  std::unique_ptr<net::UdpSocket> echoUdp() {
+    const auto reply = [this](const net::Path& path, std::span<char> datagram) {
+      udp_->Send(path, {datagram.data(), datagram.size()});
+    };
+    auto socket = net::UdpSocket::Open(*loop, {At(0).Ip}, {reply}).Take();
+    udp_ = socket.get();
+    return socket;
+  }
+
+  net::UdpSocket* udp_ = nullptr;
+};
+
+TEST_F(TuicServerTest, AClientReachesATargetAndItsBytesAreCounted) {
+  const auto client = LogIn();
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  EXPECT_EQ(Exchange(*client, {.Name = "localhost", .Port = echo.Port()}, "again\n"), "again\n");
+  EXPECT_EQ(Traffic(anna, 24), "12/12");
+  EXPECT_THAT(tuic->GetActiveEmails(30s), ElementsAre("anna"));
+}
+
+TEST_F(TuicServerTest, CommandsThatArriveBeforeTheLoginAreKept) {
+  const auto target = echoUdp();
+  const auto client = Reach();
+  Talker early(client->OpenStream(Direction::TwoWay), ConnectTo(At(echo.Port())) + "early\n");
+  const std::string packet =
+      WritePacket({.AssocID = 0, .Address = At(target->Local().Port), .Data = "first"});
+  ASSERT_TRUE(client->SendDatagram(packet));
+  Until([&, start = std::chrono::steady_clock::now()] {
+    return std::chrono::steady_clock::now() > start + 50ms;
+  });
+  EXPECT_EQ(early.Received, "");
+
+  Send(*client, LogInWith(BytesOf(anna), TokenOf(*client, anna)), Direction::TwoWay);
+  Until([&] { return early.Done(); });
+  EXPECT_EQ(early.Received, "early\n");
+  EXPECT_EQ(NextPacket(*client).Data, "first");
+}
+
+TEST_F(TuicServerTest, ACommandMayArriveInPieces) {
+  const auto client = LogIn();
+  const auto stream = client->OpenStream(Direction::TwoWay);
+  for (const char byte : ConnectTo(At(echo.Port())) + "slow\n") {
+    stream->Write({&byte, 1});
+    Until([&, start = std::chrono::steady_clock::now()] {
+      return std::chrono::steady_clock::now() > start + 1ms;
+    });
+  }
+  Until([&] { return stream->Peek().size() == 5; });
+  EXPECT_EQ(stream->Peek(), "slow\n");
+}
+
+TEST_F(TuicServerTest, WhoCannotLogInIsTurnedAway) {
+  instance.Server.AuthenticationTimeout = 1;
+  const auto silent = Reach();
+  const auto forger = Reach();
+  Send(*forger, LogInWith(BytesOf(anna), std::string(32, 'x')));
+  EXPECT_EQ(EndOf(*forger), "0x100 tuic: authentication failed");
+  const auto stranger = Reach();
+  Send(*stranger, LogInWith("sixteen bytes....", std::string(32, 'x')).substr(0, 50));
+  EXPECT_EQ(EndOf(*stranger), "0x100 tuic: authentication failed");
+  EXPECT_EQ(EndOf(*silent), "0x100 tuic: authentication timeout");
+
+  const auto client = LogIn(anna);
+  Send(*client, LogInWith(BytesOf(anna), TokenOf(*client, anna)));
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "still here\n"), "still here\n");
+  Send(*client, LogInWith(BytesOf(ben), TokenOf(*client, ben)));
+  EXPECT_EQ(EndOf(*client), "0x100 tuic: authentication failed");
+}
+
+TEST_F(TuicServerTest, SomeClientsPutTheTextOfTheUuidIntoTheToken) {
+  const auto client = Reach();
+  Send(*client, LogInWith(BytesOf(anna), client->ExportKey(anna.UUID, anna.Password, 32).Take()));
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+}
+
+TEST_F(TuicServerTest, OnlyTheConnectionsOfChangedClientsAreClosed) {
+  const auto annas = LogIn(anna);
+  const auto bens = LogIn(ben);
+  const auto stream = annas->OpenStream(Direction::TwoWay);
+  stream->Write(ConnectTo(At(echo.Port())) + "one ");
+  EXPECT_EQ(Exchange(*bens, At(echo.Port()), "hello\n"), "hello\n");
+
+  TuicClientSettings changed = ben;
+  changed.Password = "new";
+  tuic->UpdateUsers(std::vector{anna, changed});
+  EXPECT_EQ(EndOf(*bens), "0x100 tuic: user revoked");
+  EXPECT_EQ(Traffic(ben, 12), "6/6") << "the last bytes of a removed user are lost";
+  const auto returned = LogIn(changed);
+  EXPECT_EQ(Exchange(*returned, At(echo.Port()), "hello\n"), "hello\n");
+
+  stream->Write("connection\n");
+  Until([&] { return stream->AtEnd() || stream->Peek().size() == 15; });
+  EXPECT_EQ(stream->Peek(), "one connection\n");
+}
+
+TEST_F(TuicServerTest, DatagramsTravelOnBothCarriersAndInFragments) {
+  instance.Server.MaxUdpRelayPacketSize = 5000;
+  const auto target = echoUdp();
+  const Address to = At(target->Local().Port);
+  const auto client = LogIn();
+
+  const std::string large = std::string(1700, 'a') + "end";
+  ASSERT_TRUE(client->SendDatagram(WritePacket(
+      {.AssocID = 1, .PktID = 9, .FragTotal = 2, .FragID = 1, .Data = std::string_view(large).substr(850)})));
+  ASSERT_TRUE(client->SendDatagram(WritePacket({.AssocID = 1,
+                                                .PktID = 9,
+                                                .FragTotal = 2,
+                                                .Address = to,
+                                                .Data = std::string_view(large).substr(0, 850)})));
+  std::string reply;
+  for (int i = 0; i < 3; ++i) {
+    const Packet packet = NextPacket(*client);
+    EXPECT_EQ(packet.FragTotal, 3);
+    EXPECT_EQ(packet.FragID, i);
+    EXPECT_EQ(packet.Address, i == 0 ? std::optional(to) : std::nullopt);
+    reply += packet.Data;
+  }
+  EXPECT_EQ(reply, large);
+
+  Send(*client, WritePacket({.AssocID = 2, .Address = to, .Data = large}));
+  EXPECT_EQ(NextPacket(*client).Data, large);
+  EXPECT_EQ(Traffic(anna, 4 * 1703), "3406/3406");
+}
+
+TEST_F(TuicServerTest, AnAssociationAnswersOnItsFirstCarrierUntilItIsDissociated) {
+  const auto target = echoUdp();
+  const Address to = At(target->Local().Port);
+  const auto client = LogIn();
+  const auto exchange = [&](std::string_view data) {
+    Send(*client, WritePacket({.AssocID = 1, .Address = to, .Data = data}));
+    return NextPacket(*client).PktID;
+  };
+  ASSERT_TRUE(client->SendDatagram(WritePacket({.AssocID = 1, .Address = to, .Data = "datagram"})));
+  EXPECT_EQ(NextPacket(*client).PktID, 1);
+  EXPECT_EQ(exchange("stream"), 2);
+  Send(*client, "\5\3\0\1"s);
+  EXPECT_EQ(exchange("new"), 1);
+}
+
+TEST_F(TuicServerTest, RepliesWaitForAClientThatAllowsFewStreams) {
+  constexpr int packets = 100;
+  clientOptions.Terms.Streams = 3;
+  const auto target = echoUdp();
+  const auto client = LogIn();
+  const auto send = [&] {
+    Send(*client, WritePacket({.AssocID = 1, .Address = At(target->Local().Port), .Data = "data"}));
+  };
+  send();
+  EXPECT_EQ(NextPacket(*client).Data, "data");  // so few datagrams wait until the relay has answered
+  for (int i = 0; i < packets; ++i) send();
+  for (int i = 0; i < packets; ++i) EXPECT_EQ(NextPacket(*client).Data, "data");
+}
+
+TEST_F(TuicServerTest, ADownloadOutlivesTheEndOfTheUpload) {
+  constexpr int pieces = 15;
+  const test::SmallServer slow([](test::Peer& peer) {
+    peer.Read(3);
+    for (int i = 0; i < pieces; ++i) {
+      peer.Write("piece");
+      std::this_thread::sleep_for(100ms);  // longer than the core would wait, all in all
+    }
+  });
+  const auto client = LogIn();
+  EXPECT_EQ(Exchange(*client, At(slow.Port()), "get").size(), 5 * pieces);
+}
+
+TEST_F(TuicServerTest, ATargetThatWaitsForTheEndOfTheUploadLearnsOfIt) {
+  const test::SmallServer printer(
+      [](test::Peer& peer) { peer.Write(std::to_string(peer.Read(1000).size())); });
+  const auto client = LogIn();
+  EXPECT_EQ(Exchange(*client, At(printer.Port()), "a page"), "6");
+}
+
+TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {
+  gate.Invalidate(1);
+  const auto client = LogIn();
+  Talker talker(client->OpenStream(Direction::TwoWay), ConnectTo(At(echo.Port())) + "patient\n");
+  Until([&, start = std::chrono::steady_clock::now()] {
+    return std::chrono::steady_clock::now() > start + 50ms;
+  });
+  EXPECT_FALSE(talker.Done());
+  gate.BeginUpdate(std::chrono::steady_clock::now() + 30s).Take().Finish(1, {"anna"});
+  Until([&] { return talker.Done(); });
+  EXPECT_EQ(talker.Received, "patient\n");
+}
+
+TEST_F(TuicServerTest, AStoppedServerSaysSoAndKeepsTheLastBytes) {
+  const auto client = LogIn();
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  tuic->Close();
+  tuic->Close();
+  EXPECT_EQ(EndOf(*client), "0x0 tuic: server closed");
+  EXPECT_EQ(Traffic(anna, 12), "6/6");
+}
+
+TEST_F(TuicServerTest, WhatNoServerCanRunWithIsRefused) {
+  const auto failure = [&](const Instance& with) { return tuic::Server::Start(relay, with).error().Text; };
+  Instance bad = instance;
+  bad.Server.PrivateKey.clear();
+  EXPECT_EQ(failure(bad), "tuic: certificate or private key missing");
+  bad = instance;
+  bad.Server.Certificate = "/nonexistent";
+  EXPECT_THAT(failure(bad), testing::StartsWith("tuic: load tls certificate: "));
+  bad = instance;
+  bad.Server.MaxUdpRelayPacketSize = 70000;
+  EXPECT_EQ(failure(bad), "tuic: max UDP relay packet size 70000 exceeds 65245");
+  bad = instance;
+  bad.Clients.push_back(anna);
+  EXPECT_EQ(failure(bad), "tuic: duplicate client UUID");
+  Start();
+  bad = instance;
+  bad.Port = tuic->Local().Port;
+  EXPECT_THAT(failure(bad), testing::HasSubstr("in use"));
+}
+
+}  // namespace
+}  // namespace servers::tuic

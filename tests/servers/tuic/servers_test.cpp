@@ -1,0 +1,98 @@
+#include "servers/tuic/servers.h"
+
+#include "base/logger.h"
+#include "servers/tuic/tuic_fixture.h"
+
+namespace servers::tuic {
+namespace {
+
+using testing::IsEmpty;
+
+class TuicServersTest : public TuicTest {
+ protected:
+  TuicServersTest() {
+    instance.Port = net::UdpSocket::Open(*loop, {At(0).Ip}, {}).Take()->Local().Port;
+    clientOptions.Server = {At(0).Ip, static_cast<std::uint16_t>(instance.Port)};
+  }
+
+  // Whether anna's connection outlives the change.
+  bool survives(const std::function<void()>& change) {
+    const auto client = Dial();
+    Until([&] { return !client->Protocol().empty(); });
+    const std::string token = TokenOf(*client, anna);
+    net::quic::Talker login(client->OpenStream(net::quic::Direction::TwoWay),
+                            LogInWith(BytesOf(anna), token));
+    Until([&] { return login.Done(); });
+    change();
+    if (client->Ended()) return false;
+    // The server ends a stream whose command it doesn't know.
+    net::quic::Talker question(client->OpenStream(net::quic::Direction::TwoWay), "\5\7");
+    Until([&] { return question.Done(); });
+    return !client->Ended();
+  }
+
+  bool survives(const Instance& next) {
+    return survives([&] { EXPECT_TRUE(servers.Ensure(next)); });
+  }
+
+  RelayGates gates;
+  Servers servers{gates, "password"};
+};
+
+TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
+  ASSERT_TRUE(servers.Ensure(instance));
+  EXPECT_TRUE(survives(instance));
+  instance.Tag = "renamed";
+  instance.Server.CongestionControl = "new_reno";
+  instance.Server.SNI = "a.example";
+  EXPECT_TRUE(survives(instance));
+  instance.Clients = {anna};
+  EXPECT_TRUE(survives(instance));
+  instance.Clients = {anna, ben};
+  EXPECT_TRUE(survives(instance));
+  instance.Clients = {anna, anna};
+  EXPECT_TRUE(survives([&] { EXPECT_FALSE(servers.Ensure(instance)); }));
+  instance.Clients = {anna};
+  instance.Server.MaxIdleTime = 20;
+  EXPECT_FALSE(survives(instance));
+  EXPECT_TRUE(survives(instance));
+}
+
+TEST_F(TuicServersTest, AnInboundThatIsNotWantedOrHasNoClientsIsStopped) {
+  const std::vector wanted{instance};
+  Instance empty = instance;
+  empty.Clients.clear();
+  for (const std::function<void()>& stop : std::initializer_list<std::function<void()>>{
+           [&] { servers.Reconcile({}); }, [&] { servers.Remove(1); }, [&] { (void)servers.Ensure(empty); },
+           [&] { servers.StopAll(); }}) {
+    servers.Reconcile(wanted);
+    EXPECT_FALSE(survives(stop));
+  }
+}
+
+TEST_F(TuicServersTest, TheSameFailureIsLoggedOnce) {
+  const auto taken = net::UdpSocket::Open(*loop, clientOptions.Server, {}).Take();
+  EXPECT_FALSE(servers.Ensure(instance));
+  EXPECT_FALSE(servers.Ensure(instance));
+  const auto isFailure = [&](const std::string& line) {
+    return line.contains(fmt::format("failed to start server: tuic: start server on {}", instance.BindTo()));
+  };
+  EXPECT_EQ(std::ranges::count_if(logger::GetLogs(1000, "warning"), isFailure), 1);
+}
+
+TEST_F(TuicServersTest, TrafficThatCouldNotBeStoredIsReturnedAgainInOneSum) {
+  const ClientTrafficDelta first{
+      .TrafficID = 7, .Email = "anna", .UUID = "x", .InboundID = 1, .Up = 1, .Down = 2};
+  ClientTrafficDelta second = first;
+  second.Email = "renamed";
+  servers.RequeueClientTraffic({first});
+  servers.RequeueClientTraffic({second, {.Email = "ben", .UUID = "y", .InboundID = 1, .Up = 5}});
+  std::vector<std::string> sums;
+  for (const ClientTrafficDelta& delta : servers.CollectClientTraffic())
+    sums.push_back(fmt::format("{} {}/{}", delta.Email, delta.Up, delta.Down));
+  EXPECT_THAT(sums, testing::UnorderedElementsAre("renamed 2/4", "ben 5/0"));
+  EXPECT_THAT(servers.CollectClientTraffic(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace servers::tuic

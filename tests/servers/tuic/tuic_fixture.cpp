@@ -1,0 +1,135 @@
+#include "servers/tuic/tuic_fixture.h"
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/uuid.h"
+#include "core/program/executable.h"
+#include "support/ports.h"
+
+namespace servers::tuic {
+namespace {
+
+constexpr const char* password = "relay-password";
+
+json::object configOf(std::int64_t port) {
+  json::array accounts;
+  for (const auto& client : {anna, ben}) accounts.push_back({{"user", client.Email}, {"pass", password}});
+  json::object inbound{
+      {"tag", "relay"},
+      {"listen", "127.0.0.1"},
+      {"port", port},
+      {"protocol", "socks"},
+      {"settings", {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}}}};
+  return {{"inbounds", json::array{std::move(inbound)}},
+          {"outbounds", json::array{json::object{{"tag", "direct"}, {"protocol", "freedom"}}}}};
+}
+
+}  // namespace
+
+Address At(std::uint16_t port) { return {.Ip = net::Ip::Parse("127.0.0.1").Take(), .Port = port}; }
+
+std::string BytesOf(const TuicClientSettings& client) { return ParseUuid(client.UUID).value(); }
+
+std::string ConnectTo(const std::optional<Address>& target) {
+  std::string command("\5\1", 2);
+  if (target) AppendAddress(command, *target, {.Name = 0, .IPv4 = 1, .IPv6 = 2});
+  else command += '\xff';
+  return command;
+}
+
+std::string LogInWith(std::string_view uuid, std::string_view token) {
+  return std::string("\5\0", 2).append(uuid).append(token);
+}
+
+TuicTest::TuicTest() {
+  const std::int64_t port = test::FreePort();
+  const std::string file = folder / "config.json";
+  EXPECT_TRUE(WriteFile(file, CompactJson(configOf(port))));
+  core_ = ChildProcess::Start(
+              {.Program = folder / "bin/" + core::GetBinaryName(), .Arguments = {"run", "-c", file}},
+              {.Line = [](std::string_view) {}, .Ended = [](const Finished&) {}})
+              .Take();
+  EXPECT_NE(standin.WaitFor("started"), "");
+
+  gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {anna.Email, ben.Email});
+  relay = {&gate, {At(0).Ip, static_cast<std::uint16_t>(port)}, password};
+  instance = {.Id = 1, .Tag = "in-443-udp", .Listen = "127.0.0.1", .Clients = {anna, ben}};
+  instance.Server.Certificate = serverOptions.Keys.CertificatePem;
+  instance.Server.PrivateKey = serverOptions.Keys.KeyPem;
+  clientOptions.Terms.IdleTimeout = 60s;
+}
+
+TuicTest::~TuicTest() { tuic.reset(); }
+
+void TuicTest::Start() {
+  tuic = tuic::Server::Start(relay, instance).Take();
+  clientOptions.Server = tuic->Local();
+}
+
+std::unique_ptr<net::quic::Client> TuicTest::Reach() {
+  if (!tuic) Start();
+  auto client = Dial();
+  Until([&] { return !client->Protocol().empty() || client->Ended(); });
+  return client;
+}
+
+std::unique_ptr<net::quic::Client> TuicTest::LogIn(const TuicClientSettings& as) {
+  auto client = Reach();
+  Send(*client, LogInWith(BytesOf(as), TokenOf(*client, as)));
+  return client;
+}
+
+std::string TuicTest::TokenOf(const Client& client, const TuicClientSettings& as) {
+  return client.ExportKey(BytesOf(as), as.Password, 32).Take();
+}
+
+void TuicTest::Send(Client& client, std::string bytes, net::quic::Direction direction) {
+  const auto stream = client.OpenStream(direction);
+  while (!bytes.empty()) {
+    bytes.erase(0, stream->Write(bytes));
+    if (!bytes.empty())
+      Until([&, before = std::chrono::steady_clock::now()] {
+        return std::chrono::steady_clock::now() > before + 1ms;
+      });
+  }
+  stream->CloseWrite();
+}
+
+std::string TuicTest::Exchange(Client& client, const Address& target, std::string payload) {
+  net::quic::Talker talker(client.OpenStream(net::quic::Direction::TwoWay), ConnectTo(target) + payload);
+  Until([&] { return talker.Done(); });
+  return talker.Received;
+}
+
+Packet TuicTest::NextPacket(Client& client) {
+  std::unique_ptr<net::quic::Stream> stream;
+  std::optional<std::string> datagram;
+  received.clear();
+  Until([&] {
+    if (!stream) stream = client.AcceptStream();
+    if (stream) received = stream->Peek();
+    else if ((datagram = client.ReceiveDatagram())) received = *datagram;
+    const auto command = ReadCommand(received, 65535).Take();
+    return command && command->Size == received.size();
+  });
+  return std::get<Packet>(ReadCommand(received, 65535).Take()->Command);
+}
+
+std::string TuicTest::EndOf(Client& client) {
+  Until([&] { return client.Ended().has_value(); });
+  return fmt::format("{:#x} {}", client.Ended()->Code, client.Ended()->Reason);
+}
+
+std::string TuicTest::Traffic(const TuicClientSettings& of, std::int64_t atLeast) {
+  const ClientTrafficDelta& sum = traffic_[of.Email];
+  Until([&] {
+    for (const ClientTrafficDelta& delta : tuic->CollectClientTraffic()) {
+      traffic_[delta.Email].Up += delta.Up;
+      traffic_[delta.Email].Down += delta.Down;
+    }
+    return sum.Up + sum.Down >= atLeast;
+  });
+  return fmt::format("{}/{}", sum.Up, sum.Down);
+}
+
+}  // namespace servers::tuic
