@@ -16,7 +16,6 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::Inbound: return "Inbound";
     case LockRank::CorePlanning: return "CorePlanning";
     case LockRank::CoreRestart: return "CoreRestart";
-    case LockRank::TuicServers: return "TuicServers";
     case LockRank::Fail2banProbe: return "Fail2banProbe";
     case LockRank::GeodataScan: return "GeodataScan";
     case LockRank::Write: return "Write";

@@ -24,7 +24,6 @@ enum class LockRank {
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied
   CorePlanning,  // core::XrayService builds and validates a configuration
   CoreRestart,  // core::XrayService starts, stops or reconfigures the core
-  TuicServers,  // servers::tuic::Servers starts, changes or stops a server
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside

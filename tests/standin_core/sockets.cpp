@@ -27,7 +27,7 @@ Addresses resolve(const std::string& host, std::int64_t port, int type, int flag
   return {found, &freeaddrinfo};
 }
 
-// Copies what is there; false once the sender has ended or the receiver has gone.
+// Copies what is there. Returns false once the sender has ended or the receiver has gone.
 bool copy(const Socket& from, const Socket& to, const Count& count) {
   char buffer[16384];
   const ssize_t bytes = recv(from.Number(), buffer, sizeof(buffer), 0);
@@ -35,7 +35,6 @@ bool copy(const Socket& from, const Socket& to, const Count& count) {
     count(bytes);
     return true;
   }
-  shutdown(to.Number(), SHUT_WR);
   return false;
 }
 
@@ -118,7 +117,9 @@ void Join(const Socket& client, const Socket& server, const Count& up, const Cou
       sending = copy(client, server, up);
       uploadEnded = Clock::now();
     }
-    if (ends[1].revents) receiving = copy(server, client, down);
+    if (!ends[1].revents || copy(server, client, down)) continue;
+    receiving = false;
+    shutdown(client.Number(), SHUT_WR);
   }
 }
 

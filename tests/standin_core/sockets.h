@@ -46,8 +46,8 @@ std::int64_t PortOf(const Socket& socket);
 // Receives the number of bytes that were forwarded.
 using Count = std::function<void(std::int64_t bytes)>;
 
-// Copies in both directions until both ends are closed. Like the real core, it gives up the download one second
-// after the client has closed its sending side, even while bytes arrive.
+// Copies in both directions until both ends are closed. Like the real core, it doesn't tell the server when
+// the client closes its sending side, and gives up the download one second later, even while bytes arrive.
 void Join(const Socket& client, const Socket& server, const Count& up, const Count& down);
 
 }  // namespace standin

@@ -5,9 +5,9 @@ namespace {
 
 using std::chrono::seconds;
 
-// The core gives up a download soon after the end of the upload, even while bytes arrive. So that end is
-// passed on only once nothing arrives: then the target may be waiting for it.
-constexpr seconds beforeClosingUpload(1);
+// The core closes a connection soon after the end of its upload, even while a download is under way. So that
+// end is passed on only once nothing has arrived for a while: then the target may be waiting for it.
+constexpr seconds beforeClosingUpload(3);
 
 constexpr seconds afterOneEnd(120);
 constexpr seconds whileStuck(600);  // one side takes no bytes; the core itself gives up earlier

@@ -9,8 +9,8 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 
-#include "base/ranked_mutex.h"
 #include "servers/tuic/server.h"
 
 namespace servers::tuic {
@@ -57,7 +57,7 @@ class Servers {
 
   RelayGates& gates_;
   const std::string relayPassword_;
-  RankedMutex<LockRank::TuicServers> mutex_;
+  std::mutex mutex_;
   RunningServers servers_;
   std::map<std::int64_t, std::string> failures_;  // the last that was logged, by inbound id
   UncollectedTraffic uncollected_;

@@ -19,8 +19,9 @@ class ReassemblerTest : public testing::Test {
     if (id == 0) packet.Address = Address{.Name = "a.example", .Port = 53};
     EXPECT_TRUE(IsValid(packet));
     const auto datagram = reassembler.Feed(packet, now);
-    if (datagram) EXPECT_EQ(datagram->Target.Name, "a.example");
-    return datagram ? std::string(datagram->Data) : "";
+    if (!datagram) return "";
+    EXPECT_EQ(datagram->Target.Name, "a.example");
+    return std::string(datagram->Data);
   }
 
   Reassembler reassembler{20};

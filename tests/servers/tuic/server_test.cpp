@@ -1,3 +1,5 @@
+#include <future>
+
 #include "servers/tuic/tuic_fixture.h"
 
 namespace servers::tuic {
@@ -177,11 +179,46 @@ TEST_F(TuicServerTest, ADownloadOutlivesTheEndOfTheUpload) {
   EXPECT_EQ(Exchange(*client, At(slow.Port()), "get").size(), 5 * pieces);
 }
 
-TEST_F(TuicServerTest, ATargetThatWaitsForTheEndOfTheUploadLearnsOfIt) {
-  const test::SmallServer printer(
-      [](test::Peer& peer) { peer.Write(std::to_string(peer.Read(1000).size())); });
+// A target that waits for the end of the upload.
+class Printer {
+ public:
+  std::uint16_t Port() const { return server_.Port(); }
+  bool HasAll() const { return received_.wait_for(0s) == std::future_status::ready; }
+  std::string Upload() { return received_.get(); }
+
+ private:
+  std::promise<std::string> upload_;
+  std::future<std::string> received_ = upload_.get_future();
+  const test::SmallServer server_{[this](test::Peer& peer) {
+    peer.Write("ready");
+    upload_.set_value(peer.Read(1000));
+  }};
+};
+
+TEST_F(TuicServerTest, ATargetLearnsOfTheEndOfTheUpload) {
+  Printer printer;
   const auto client = LogIn();
-  EXPECT_EQ(Exchange(*client, At(printer.Port()), "a page"), "6");
+  const Talker halfClosed(client->OpenStream(Direction::TwoWay), ConnectTo(At(printer.Port())) + "a page");
+  Until([&] { return printer.HasAll(); });
+  EXPECT_EQ(printer.Upload(), "a page");
+
+  Printer other;
+  Send(*client, ConnectTo(At(other.Port())) + "bye", Direction::TwoWay);  // and reads nothing
+  Until([&] { return other.HasAll(); });
+  EXPECT_EQ(other.Upload(), "bye");
+}
+
+TEST_F(TuicServerTest, AReturningClientMaySendItsCommandsWithTheFirstPacket) {
+  auto client = LogIn();
+  Until([&] { return client->Ticket().has_value(); });
+  clientOptions.Ticket = client->Ticket();
+  client = Dial();
+  Talker early(client->OpenStream(Direction::TwoWay), ConnectTo(At(echo.Port())) + "early\n");
+  Until([&] { return !client->Protocol().empty(); });
+  EXPECT_TRUE(client->EarlyDataAccepted());
+  Send(*client, LogInWith(BytesOf(anna), TokenOf(*client, anna)));
+  Until([&] { return early.Done(); });
+  EXPECT_EQ(early.Received, "early\n");
 }
 
 TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {

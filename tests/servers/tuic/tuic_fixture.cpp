@@ -1,5 +1,7 @@
 #include "servers/tuic/tuic_fixture.h"
 
+#include <future>
+
 #include "base/files.h"
 #include "base/json.h"
 #include "base/uuid.h"
@@ -24,6 +26,19 @@ json::object configOf(std::int64_t port) {
           {"outbounds", json::array{json::object{{"tag", "direct"}, {"protocol", "freedom"}}}}};
 }
 
+// Starts a core, and returns once it listens.
+std::unique_ptr<ChildProcess> startCore(const std::string& program, const std::string& config) {
+  const auto started = std::make_shared<std::promise<void>>();
+  const auto read = [started](std::string_view line) {
+    if (line.ends_with(" started")) started->set_value();
+  };
+  auto core = ChildProcess::Start({.Program = program, .Arguments = {"run", "-c", config}},
+                                  {.Line = read, .Ended = [](const Finished&) {}})
+                  .Take();
+  EXPECT_EQ(started->get_future().wait_for(30s), std::future_status::ready);
+  return core;
+}
+
 }  // namespace
 
 Address At(std::uint16_t port) { return {.Ip = net::Ip::Parse("127.0.0.1").Take(), .Port = port}; }
@@ -45,11 +60,8 @@ TuicTest::TuicTest() {
   const std::int64_t port = test::FreePort();
   const std::string file = folder / "config.json";
   EXPECT_TRUE(WriteFile(file, CompactJson(configOf(port))));
-  core_ = ChildProcess::Start(
-              {.Program = folder / "bin/" + core::GetBinaryName(), .Arguments = {"run", "-c", file}},
-              {.Line = [](std::string_view) {}, .Ended = [](const Finished&) {}})
-              .Take();
-  EXPECT_NE(standin.WaitFor("started"), "");
+  const char* real = std::getenv("TEST_REAL_CORE");
+  core_ = startCore(real ? real : folder / "bin/" + core::GetBinaryName(), file);
 
   gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {anna.Email, ben.Email});
   relay = {&gate, {At(0).Ip, static_cast<std::uint16_t>(port)}, password};

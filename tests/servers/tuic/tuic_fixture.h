@@ -1,4 +1,5 @@
-// A TUIC server between a test's client and a stand-in core, through which it reaches targets on loopback.
+// A TUIC server between a test's client and a core, through which it reaches targets on loopback. The core is
+// the stand-in, or the real one that TEST_REAL_CORE names.
 //
 // As in QuicTest, the client's loop moves only inside Until and the functions that wait. The server has a
 // thread of its own.
