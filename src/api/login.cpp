@@ -42,17 +42,18 @@ class Attempt {
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
     if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
-    if (const UnixMs end = sources_.Limiter.BlockedUntil(address_, form_.Username))
-      return fail("too many failed attempts", end);
+    const LoginLimiter::Permit permit = sources_.Limiter.Allow(address_, form_.Username);
+    if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user =
         panel_.Access.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
     if (!user) {
       const bool badCode = user.error().Is(store::InvalidTwoFactorCode);
-      // Otherwise the database failed, which is not the caller's fault.
-      const bool isWrong = badCode || user.error().Is(store::InvalidCredentials);
-      return fail(badCode ? "invalid 2FA code" : "invalid credentials",
-                  isWrong ? sources_.Limiter.RegisterFailure(address_, form_.Username) : 0);
+      const char* const reason = badCode ? "invalid 2FA code" : "invalid credentials";
+      if (badCode || user.error().Is(store::InvalidCredentials)) return fail(reason, permit.BlockedUntil);
+      // The database failed, which is not the caller's fault.
+      sources_.Limiter.Forgive(address_, form_.Username);
+      return fail(reason, 0);
     }
     sources_.Limiter.RegisterSuccess(address_, form_.Username);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
