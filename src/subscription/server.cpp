@@ -1,7 +1,5 @@
 #include "subscription/server.h"
 
-#include <sys/resource.h>
-
 #include "base/logger.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
@@ -13,13 +11,6 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t workers = 2 * ExternalSources::MostWaiting;
 constexpr int secondsBetweenAttempts = 5;
-
-// The panel, its database and the core's API need descriptors and memory too.
-std::size_t mostConnections() {
-  constexpr rlim_t plenty = 4096;
-  rlimit limit = {};
-  return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? std::min(limit.rlim_cur / 2, plenty) : plenty;
-}
 
 // Returns null for plain HTTP.
 std::shared_ptr<web::ServerTls> loadTls(const AllSetting& settings, const Clock& clock) {
@@ -73,7 +64,6 @@ Result<void> Server::serve() {
   const web::ServerOptions options{
       .Tls = loadTls(settings, clock_),
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
-      .MostConnections = mostConnections(),
       .StallLimit = 30s,
   };
   server_ = TRY(web::Server::Start(

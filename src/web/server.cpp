@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -202,6 +203,12 @@ Result<std::shared_ptr<const Listener>> Listener::Open(const std::string& addres
 }
 
 Listener::~Listener() { close(socket_); }
+
+std::size_t AffordableConnections() {
+  constexpr rlim_t plenty = 4096;
+  rlimit descriptors = {};
+  return getrlimit(RLIMIT_NOFILE, &descriptors) == 0 ? std::min(descriptors.rlim_cur / 4, plenty) : plenty;
+}
 
 Result<std::unique_ptr<Server>> Server::Start(std::shared_ptr<const Listener> listener, ServerOptions options,
                                               Handler handler, WorkerPool& workers) {

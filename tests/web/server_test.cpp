@@ -1,9 +1,11 @@
 #include "web/server.h"
 
+#include <deque>
 #include <filesystem>
 #include <future>
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "base/files.h"
 #include "support/http_client.h"
@@ -81,6 +83,25 @@ TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
     slow.Send(sent);
     EXPECT_EQ(test::Ask(port(), "GET /").Body, "ok") << sent;
   }
+}
+
+TEST_F(ServerTest, ACrowdLeavesDescriptorsToTheRestOfTheProcess) {
+  const auto openDescriptors = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{.rlim_cur = 200, .rlim_max = usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  start(repeatBody);
+  const auto before = openDescriptors();
+  std::deque<Line> crowd;
+  for (int i = 0; i < 60; ++i) {
+    crowd.emplace_back(port()).Send("GET / HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(crowd.back().ReadAnswer().Status, 200);
+  }
+  EXPECT_LE(openDescriptors() - before, 60 + 50);  // at both ends of the connections
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST_F(ServerTest, ReadsBodiesInEveryForm) {
