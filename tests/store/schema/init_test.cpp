@@ -10,6 +10,7 @@
 #include "store/schema/migrations.h"
 #include "store/schema/tables.h"
 #include "support/database_fixture.h"
+#include "support/full_disk.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -94,6 +95,16 @@ TEST(InitDBTest, WritesNothingIntoADamagedFile) {
   EXPECT_THAT(opened.error().Text, testing::HasSubstr("a.db is damaged"));
   ASSERT_TRUE(database.Close());
   EXPECT_TRUE(ReadFile(folder / "a.db") == damaged);
+}
+
+TEST(InitDBTest, TellsThatTheDiskIsFull) {
+  const test::TemporaryFolder folder;
+  db::Database database(db::Sqlite(folder / "a.db"));
+  ASSERT_TRUE(store::InitDB(database));
+  ASSERT_TRUE(database.Close());
+  const auto opened = (test::FullDisk(0), store::InitDB(database));
+  ASSERT_FALSE(opened);
+  EXPECT_THAT(opened.error().Text, testing::EndsWith("a.db: disk I/O error: file too large"));
 }
 
 TEST(InitDBTest, WaitsForItsServer) {
