@@ -11,6 +11,7 @@
 #include "wiring/access.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
+#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -135,6 +136,7 @@ web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
 void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources) {
   const auto post = [&](const char* pattern, auto handler) {
     router.Add("POST", pattern, [&panel, handler](web::Request& request) {
+      const host::Gate::Pass pass(panel.Upkeep.Gate);
       return IsForged(panel, request) ? web::Bare(403) : handler(request);
     });
   };

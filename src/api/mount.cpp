@@ -27,8 +27,8 @@ Answer handle(const Services& panel, const Route& route, web::Request& request) 
   return route.Handler(panel, request);
 }
 
-web::Response serve(const Services& panel, const Route& route, web::Request& request) {
-  const auto caller = Authenticate(panel, request);
+web::Response serve(const Services& panel, const Route& route, web::Request& request,
+                    std::optional<Scope> caller) {
   if (!caller) return refuseStranger(request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
   return web::UnpackBody(request, [&](web::Request& unpacked) {
@@ -40,15 +40,24 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
 
 web::Response serveBehindGate(const Services& panel, const Route& route, web::Request& request) {
   const host::Gate::Pass pass(panel.Upkeep.Gate);
-  return serve(panel, route, request);
+  return serve(panel, route, request, Authenticate(panel, request));
+}
+
+// Holds no pass during the work: an import would wait for its own, and for those of downloads that take
+// minutes.
+web::Response serveUpkeep(const Services& panel, const Route& route, web::Request& request) {
+  const auto caller = [&] {
+    const host::Gate::Pass pass(panel.Upkeep.Gate);
+    return Authenticate(panel, request);
+  }();
+  return serve(panel, route, request, caller);
 }
 
 }  // namespace
 
 void Mount(web::Router& router, const Services& panel) {
   for (const auto& table : AllTables()) {
-    // An import would wait for its own pass, and for those of downloads that take minutes.
-    const auto answer = table.data() == ServerUpkeepRoutes().data() ? serve : serveBehindGate;
+    const auto answer = table.data() == ServerUpkeepRoutes().data() ? serveUpkeep : serveBehindGate;
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
                  [&panel, &route, answer](web::Request& request) { return answer(panel, route, request); });

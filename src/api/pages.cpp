@@ -59,7 +59,7 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
 // request.
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
-  if (GetLoginUser(panel, request)) return answer();
+  if (GetVisitor(panel, request)) return answer();
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;
@@ -81,7 +81,7 @@ Response sendPanel(const Services& panel, const PageSources& sources, Request& r
 }
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
-  if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
+  if (GetVisitor(panel, request)) return web::Redirect(request.BasePath + "panel/");
   return sendShell(panel, sources, request, "login.html");
 }
 

@@ -1,5 +1,7 @@
 #include "api/site.h"
 
+#include <future>
+
 #include "api/api_fixture.h"
 #include "base/environment.h"
 #include "model/events.h"
@@ -129,6 +131,20 @@ TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {
   for (int i = 0; i < 6; ++i) EXPECT_FALSE(Login("ann", "right").contains("successfully"));
   ASSERT_TRUE(Database().Execute("ALTER TABLE away RENAME TO users"));
   EXPECT_TRUE(Login("ann", "right").contains("successfully"));
+}
+
+TEST_P(SiteTest, WhoeverComesDuringAnImportWaitsAndStaysLoggedIn) {
+  Login("ann", "right");
+  std::future<int> status;
+  const auto import = [&]() -> Result<void> {
+    TRY(Database().Close());
+    status = std::async(std::launch::async, [&] { return Ask("GET /panel/").Status; });
+    EXPECT_EQ(status.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    Database().Reopen();
+    return {};
+  };
+  EXPECT_TRUE(Panel().Upkeep.Gate.WhileShut(import));
+  EXPECT_EQ(status.get(), 200);
 }
 
 TEST_P(SiteTest, StrangersKeepNoWorkerWaiting) {
