@@ -5,6 +5,7 @@
 #include "changes/clients/fit.h"
 #include "changes/clients/selection.h"
 #include "model/protocols/credentials.h"
+#include "model/protocols/readable.h"
 #include "store/clients/devices.h"
 #include "store/directory/rows.h"
 #include "store/traffic/limits.h"
@@ -32,7 +33,10 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
     return Fail("addDays is out of range\n");
   const std::string flow = Trim(adjustment.Flow);
   if (flow == "none") wishes.Flow = "";
-  if (flow == "xtls-rprx-vision" || flow == "xtls-rprx-vision-udp443") wishes.Flow = flow;
+  else if (!flow.empty()) {
+    TRY(CheckReadable("vless", Client{.Flow = flow}));
+    wishes.Flow = flow;
+  }
   const std::string adTag = Trim(adjustment.AdTag);
   if (adTag == "none") wishes.AdTag = "";
   else if (!adTag.empty()) {

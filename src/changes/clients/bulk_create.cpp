@@ -114,6 +114,23 @@ void join(InboundClients& inbounds, std::vector<Entry>& entries, int atOnce) {
   }
 }
 
+// Removes and returns the clients that fail Targets::CheckGiven. Imports skip this, as an exported client may
+// have the password of an inbound that it has left.
+Result<std::vector<SkippedClient>> dropUnusable(db::Database& database,
+                                                std::vector<ClientCreatePayload>& payloads) {
+  InboundIds inboundIds;
+  for (const ClientCreatePayload& payload : payloads)
+    inboundIds.insert(inboundIds.end(), payload.InboundIds.begin(), payload.InboundIds.end());
+  Targets targets = TRY(Targets::Find(database, inboundIds));
+  std::vector<SkippedClient> dropped;
+  std::erase_if(payloads, [&](const ClientCreatePayload& payload) {
+    const auto checked = targets.CheckGiven(payload.InboundIds, payload.Client);
+    if (!checked) dropped.push_back(Refused(payload.Client, checked.error()));
+    return !checked;
+  });
+  return dropped;
+}
+
 void limitDevices(store::Writer& writer, std::vector<Entry>& entries) {
   std::vector<store::DeviceLimit> limits;
   for (const Entry& entry : entries)
@@ -136,8 +153,11 @@ std::vector<std::string> EmailsOf(const std::vector<ClientCreatePayload>& payloa
 
 Result<BulkCreateResult> BulkClients::BulkCreate(std::vector<ClientCreatePayload> payloads) {
   const auto turn = locks_.LockClients(EmailsOf(payloads));
+  std::vector<SkippedClient> dropped = TRY(dropUnusable(database_, payloads));
   std::vector<std::size_t> created;
-  return BulkCreate(turn, std::move(payloads), created);
+  BulkCreateResult result = TRY(BulkCreate(turn, std::move(payloads), created));
+  std::ranges::move(dropped, std::back_inserter(result.Skipped));
+  return result;
 }
 
 Result<BulkCreateResult> BulkClients::BulkCreate(const ClientLocks::Turn&,

@@ -52,6 +52,7 @@ Result<void> Directory::Create(ClientCreatePayload payload) {
     Client& client = payload.Client;
     TRY(PrepareNewcomer(client, clock_()));
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
+    TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
     const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
     const Result<bool> isReused = CheckNames(names, client);

@@ -61,6 +61,7 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
   const Client before = ToClient(stored);
   TRY(CheckAndNormalise(plan.Form));
   KeepCredentials(plan.Form, stored);
+  TRY(targets.CheckGiven(plan.Named, plan.Form, before));
   TRY(targets.CheckSharedFields(existing, plan.Form, before));
   TRY(completeNames(database, stored, plan.Form));
   TRY(targets.PrepareAll(plan.Named, plan.Form, before));

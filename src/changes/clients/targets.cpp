@@ -5,11 +5,22 @@
 #include "db/record.h"
 #include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
+#include "model/protocols/shadowsocks.h"
+#include "model/protocols/table.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/entries.h"
 
 namespace changes {
+namespace {
+
+bool needsPassword(std::string_view protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info && (info->ClientCredential == Credential::Password ||
+                  info->ClientCredential == Credential::IdAndPassword);
+}
+
+}  // namespace
 
 Result<Targets> Targets::Find(db::Database& database, const InboundIds& inboundIds) {
   Targets targets(database);
@@ -54,6 +65,22 @@ Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std:
     TRY(ValidateAmneziaWGClientWrite(target.Inbound, target.Settings, peer));
   }
   return CheckReadable(protocol, client, before);
+}
+
+Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& client, const Client& stored) {
+  TRY(CheckReadable("vless", Client{.Flow = client.Flow}, stored));
+  const std::string& password = client.Password;
+  if (password.empty() || password == stored.Password) return {};
+  Result<void> checked;
+  for (const std::int64_t id : Existing(inboundIds)) {
+    const std::string& protocol = places_.at(id).Protocol;
+    if (!needsPassword(protocol)) continue;
+    const std::string method(protocol == "shadowsocks" ? FindText(TRY(load(id))->Settings, "method") : "");
+    if (ValidShadowsocksClientKey(method, password)) return {};
+    checked = Fail("shadowsocks client password: {} needs a {}-byte key, base64 encoded", method,
+                   Shadowsocks2022KeyBytes(method));
+  }
+  return checked;
 }
 
 Result<void> Targets::CheckId(std::int64_t inboundId, const Client& client, const Client& stored) {

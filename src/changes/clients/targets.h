@@ -32,6 +32,11 @@ class Targets {
   Result<void> CheckSharedFields(const InboundIds& inboundIds, const Client& client,
                                  const Client& stored) const;
 
+  // Validates what a request sets, though Prepare would make it fit: fails for an unknown flow, and for a
+  // password that none of the inbounds can use. Shadowsocks 2022 takes only keys of a fixed length, but gets
+  // one of its own beside an inbound that takes any password. Skips unknown inbounds.
+  Result<void> CheckGiven(const InboundIds& inboundIds, const Client& client, const Client& stored = {});
+
   // Fails if the client's id is new, and the inbound's core can't read it or another client has it there,
   // including one that was checked before. Prepare includes this. The inbound must exist.
   Result<void> CheckId(std::int64_t inboundId, const Client& client, const Client& stored);

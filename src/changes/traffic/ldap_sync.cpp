@@ -88,9 +88,11 @@ Result<void> LdapSyncJob::sync(const Context& context) {
     batchSetEnable(plan->Enable, true);
     batchSetEnable(plan->Disable, false);
   }
-  if (settings->LdapAutoDelete && autoDeleteSafeForFetch(users->size()))
+  if (settings->LdapAutoDelete) {
+    if (!autoDeleteSafeForFetch(users->size())) return {};
     for (std::size_t i = 0; i < targets->Ids.size(); ++i)
       deleteClientsNotInLDAP(targets->Ids[i], targets->Tags[i], *users);
+  }
   lastFlagCount_ = users->size();
   return {};
 }

@@ -2,8 +2,8 @@
 //
 // If the settings ask for it, the job also creates clients for allowed users on the managed inbounds, and
 // detaches from those inbounds the clients that LDAP no longer lists. It never enables a client that has
-// expired or used up its quota. It detaches nobody in a run that finds no users, or fewer than half as many
-// as the run before.
+// expired or used up its quota. It detaches nobody while LDAP lists no users, or fewer than half as many as
+// before. If that is no fault but lasts, the panel's next start accepts it.
 #pragma once
 
 #include "changes/clients/bulk.h"
@@ -50,7 +50,7 @@ class LdapSyncJob {
 
   const Sources sources_;
   const Clock clock_;
-  std::size_t lastFlagCount_ = 0;
+  std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
 };
 
 }  // namespace changes

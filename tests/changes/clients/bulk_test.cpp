@@ -77,6 +77,20 @@ TEST_P(BulkTest, NewClientsJoinEachInboundInOneWrite) {
   EXPECT_EQ(StoredClient(ssh, "old").Password, "password of old");
 }
 
+TEST_P(BulkTest, AnUnusableKeyStopsNobodyElseAndNoImport) {
+  const auto modern =
+      AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}});
+  const std::vector<ClientCreatePayload> payloads{
+      {.Client = {.Password = "short", .Email = "ann"}, .InboundIds = {modern}},
+      {.Client = {.Email = "bob"}, .InboundIds = {modern}}};
+  const auto created = bulk().BulkCreate(payloads).value();
+  EXPECT_EQ(
+      summary(created.Created, created.Skipped),
+      "1; ann: shadowsocks client password: 2022-blake3-aes-128-gcm needs a 16-byte key, base64 encoded");
+  const auto imported = Changes().ClientTransfer.ImportClients({payloads.front()}).value();
+  EXPECT_EQ(summary(imported.Created, imported.Skipped), "1");
+}
+
 TEST_P(BulkTest, AnEmailThatIsTakenStopsNobodyElse) {
   AddInbound({.Protocol = "vless"}, {Named("Иван")});
   const auto ssh = AddInbound({.Protocol = "trojan"});
@@ -207,7 +221,8 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
   EXPECT_EQ(adjust({"dated"}, {.AddDays = -100'000}), "0; dated: reduction exceeds remaining time");
   EXPECT_EQ(adjust({"free"}, {.AddBytes = -150}), "0; free: reduction exceeds remaining quota");
   EXPECT_EQ(adjust({"free"}, {}), "no adjustment specified\n");
-  EXPECT_EQ(adjust({"free"}, {.Flow = "XTLS-RPRX-VISION"}), "no adjustment specified\n");
+  EXPECT_EQ(adjust({"free"}, {.AddDays = 1, .Flow = "XTLS-RPRX-VISION"}),
+            "client flow \"XTLS-RPRX-VISION\" is unknown");
   EXPECT_EQ(adjust({"free"}, {.AdTag = "x"}), "mtproto client ad tag must be 32 hex characters\n");
   EXPECT_EQ(adjust({}, {.AdTag = "x"}), "0");
   EXPECT_EQ(adjust({"free"}, {.AddDays = std::numeric_limits<std::int64_t>::max()}),

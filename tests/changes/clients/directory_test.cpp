@@ -220,7 +220,7 @@ TEST_P(DirectoryTest, OlderClientsThatDifferInLetterCaseCanBothBeChanged) {
 TEST_P(DirectoryTest, ShadowsocksKeysChangeOnlyWithThePassword) {
   const Inbound modern{.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}};
   const std::vector ids{AddInbound(modern), AddInbound(modern)};
-  ASSERT_EQ(create(Named("ann"), ids), "");
+  ASSERT_EQ(create({.Email = "ann"}, ids), "");
   const auto keys = [&] {
     return std::vector{StoredClient(ids[0], "ann").Password, StoredClient(ids[1], "ann").Password};
   };
@@ -232,6 +232,26 @@ TEST_P(DirectoryTest, ShadowsocksKeysChangeOnlyWithThePassword) {
   form.Password = Base64Encode("sixteen bytes ..");
   ASSERT_EQ(update("ann", form), "");
   EXPECT_THAT(keys(), testing::Each(form.Password));
+}
+
+TEST_P(DirectoryTest, AValueThatNoneOfTheInboundsCanUseIsRefused) {
+  const auto modern =
+      AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}});
+  const auto trojan = AddInbound({.Protocol = "trojan"});
+  const std::string refusal =
+      "shadowsocks client password: 2022-blake3-aes-128-gcm needs a 16-byte key, base64 encoded";
+  EXPECT_EQ(create({.Password = "short", .Email = "ann"}, {modern}), refusal);
+  EXPECT_EQ(create({.Flow = "vision", .Email = "ann"}, {trojan}), "client flow \"vision\" is unknown");
+  ASSERT_EQ(create({.Password = "short", .Email = "ann"}, {modern, trojan}), "");
+  const std::string key = StoredClient(modern, "ann").Password;
+  EXPECT_EQ(key.size(), 24u) << "it has a key of its own";
+
+  Client form = ToClient(record("ann"));
+  form.Password = "changed";
+  EXPECT_EQ(update("ann", form, {modern}), refusal);
+  EXPECT_EQ(update("ann", form), "");
+  EXPECT_EQ(StoredClient(modern, "ann").Password, key);
+  EXPECT_EQ(StoredClient(trojan, "ann").Password, "changed");
 }
 
 TEST_P(DirectoryTest, AClientWithoutInboundChangesInAllItsRows) {

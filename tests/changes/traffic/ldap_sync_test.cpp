@@ -112,7 +112,7 @@ TEST_P(LdapSyncTest, OnlyAPlausibleAnswerDetachesClients) {
   Sync({});
   Sync(cut);
   Sync(all);
-  Sync({{"a", "1"}});
+  for (int run = 0; run < 2; ++run) Sync({{"a", "1"}});
   EXPECT_THAT(EnabledOn(managed), ElementsAre("a", "b", "c", "d"));
 
   Sync(all);
