@@ -288,6 +288,7 @@ void XrayService::setFailure(std::string reason) {
 }
 
 Health XrayService::GetHealth() const {
+  // A start may begin or end between the questions.
   const bool serves = !starting_ && IsXrayRunning() && !starting_;
   const std::string crash = GetXrayErr() && !manuallyStopped_ ? GetXrayResult() : "";
   const std::lock_guard lock(state_);
