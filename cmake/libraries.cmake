@@ -25,3 +25,7 @@ set(HOST_LIBRARIES PkgConfig::ZIP)
 
 find_package(yaml-cpp REQUIRED)
 set(SUBSCRIPTION_LIBRARIES yaml-cpp ctemplate OpenSSL::Crypto)
+
+pkg_check_modules(QRENCODE REQUIRED IMPORTED_TARGET libqrencode)
+pkg_check_modules(GD REQUIRED IMPORTED_TARGET gdlib)
+set(NOTIFY_LIBRARIES PkgConfig::QRENCODE PkgConfig::GD)

@@ -16,11 +16,12 @@ test_code(standin_core)
 target_link_libraries(standin_core PRIVATE base core_proto)
 
 # What the tests of all rooms above base share.
-file(GLOB sources CONFIGURE_DEPENDS tests/support/*.cpp)
+file(GLOB sources CONFIGURE_DEPENDS tests/support/*.cpp tests/standin_telegram/*.cpp)
 add_library(test_support STATIC ${sources} tests/standin_core/control.cpp)
 test_code(test_support)
 target_compile_definitions(test_support PUBLIC STANDIN_CORE="$<TARGET_FILE:standin_core>")
 add_dependencies(test_support standin_core)
+target_link_libraries(test_support PRIVATE PkgConfig::GD)
 target_link_libraries(test_support PUBLIC store GTest::gtest GTest::gmock)
 
 foreach(room ${ROOMS})

@@ -9,6 +9,8 @@ namespace {
 
 std::string_view nameOf(LockRank rank) {
   switch (rank) {
+    case LockRank::BotDraft: return "BotDraft";
+    case LockRank::BotScreen: return "BotScreen";
     case LockRank::Upkeep: return "Upkeep";
     case LockRank::StatusSample: return "StatusSample";
     case LockRank::RemoteDocument: return "RemoteDocument";

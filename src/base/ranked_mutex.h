@@ -17,6 +17,8 @@
 
 // In lock order. Two locks of the same rank are never held together.
 enum class LockRank {
+  BotDraft,  // notify::telegram::ClientDraft: one step of the bot's wizard
+  BotScreen,  // notify::telegram::Screens changes the bot's message in one chat
   Upkeep,  // a core release, a geofile or a backup is installed
   StatusSample,  // host::Monitor samples the machine
   RemoteDocument,  // host::RemoteDocuments downloads one document

@@ -25,6 +25,7 @@ void redirect(Request& request, int status, const HttpUrl& from, const HttpUrl& 
   if (status < 307 && request.Method != "GET" && request.Method != "HEAD") {
     request.Method = "GET";
     request.Body.clear();
+    request.Form.clear();
     dropHeaders(request, {"Content-Type", "Content-Encoding"});
   }
   if (from.Scheme == "https" && to.Scheme != "https") dropHeaders(request, {"Authorization", "Cookie"});

@@ -22,6 +22,14 @@ struct Header {
   std::string Value;
 };
 
+// A field of a form, or with a FileName an uploaded file.
+struct FormField {
+  std::string Name;
+  std::string Value;
+  std::string FileName;  // the name that the server gets
+  std::string Path;  // if set, this file's content is sent in place of Value
+};
+
 // How the server's certificate is verified, and which certificate this client presents.
 struct TlsOptions {
   enum Mode { Verify, SkipVerify, Pin } Check = Verify;
@@ -38,6 +46,7 @@ struct Request {
   std::string Url;
   std::vector<Header> Headers;
   std::string Body;
+  std::vector<FormField> Form;  // if not empty, sent as multipart/form-data in place of Body
 
   // "socks5://name:password@host:port", "http://..." or "" for a direct connection. A proxy resolves names by
   // itself, so the address guard can't check the target: see RejectPrivateHost.

@@ -54,9 +54,26 @@ Result<List> headerList(const Request& request) {
   }
   // An empty value suppresses a header that curl would add by itself.
   if (!has(request, "Expect")) append(list, "Expect:");
-  if (!has(request, "Content-Type")) append(list, "Content-Type:");
+  if (!has(request, "Content-Type") && request.Form.empty()) append(list, "Content-Type:");
   if (!has(request, "User-Agent")) append(list, std::string("User-Agent: ") + userAgent);
   return list;
+}
+
+struct FreeForm {
+  void operator()(curl_mime* form) const { curl_mime_free(form); }
+};
+using Form = std::unique_ptr<curl_mime, FreeForm>;
+
+Result<Form> makeForm(CURL* easy, const std::vector<FormField>& fields) {
+  Form form(curl_mime_init(easy));
+  for (const FormField& field : fields) {
+    curl_mimepart* const part = curl_mime_addpart(form.get());
+    curl_mime_name(part, field.Name.c_str());
+    if (field.Path.empty()) curl_mime_data(part, field.Value.data(), field.Value.size());
+    else if (curl_mime_filedata(part, field.Path.c_str())) return Fail("can't read {}", field.Path);
+    curl_mime_filename(part, field.FileName.empty() ? nullptr : field.FileName.c_str());
+  }
+  return form;
 }
 
 Result<HttpUrl> parseProxy(const std::string& text) {
@@ -98,12 +115,14 @@ class Connection final : public HttpConnection {
     bool plainHttp = false;
     std::optional<Error> failure;
     std::unique_ptr<NewFile> file;
+    Form form;
     Response response;
   };
 
   Result<Response> exchange(const HttpUrl& url) {
     const Request& request = *exchange_.request;
     const List headers = TRY(headerList(request));
+    if (!request.Form.empty()) exchange_.form = TRY(makeForm(easy_.get(), request.Form));
     const List names = setUp(request, url, headers.get());
     const CURLcode code = run(exchange_.context);
     TRY(outcome(exchange_.context, code));
@@ -154,7 +173,9 @@ class Connection final : public HttpConnection {
       set(CURLOPT_NOBODY, 1L);
       return;
     }
-    if (request.Method != "GET" || !request.Body.empty()) {
+    if (exchange_.form) {
+      set(CURLOPT_MIMEPOST, exchange_.form.get());
+    } else if (request.Method != "GET" || !request.Body.empty()) {
       set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.Body.size()));
       set(CURLOPT_POSTFIELDS, request.Body.c_str());
     }

@@ -1,5 +1,6 @@
 #include "web/languages.h"
 
+#include "base/encoding.h"
 #include "base/json.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -11,8 +12,10 @@ namespace {
 
 constexpr std::string_view standard = "en-US";
 
+enum class Values { AsTheyAre, Escaped };
+
 // Values are never searched for placeholders themselves.
-std::string fill(std::string_view text, Languages::Parameters parameters) {
+std::string fill(std::string_view text, Languages::Parameters parameters, Values form = Values::AsTheyAre) {
   std::string filled;
   while (true) {
     const auto begin = text.find("{{");
@@ -21,7 +24,8 @@ std::string fill(std::string_view text, Languages::Parameters parameters) {
     if (end == text.npos) return filled;
     const std::string name = Trim(text.substr(begin + 2, end - begin - 2));
     for (const auto& [parameter, value] : parameters)
-      if (name.starts_with('.') && name.substr(1) == parameter) filled += value;
+      if (name.starts_with('.') && name.substr(1) == parameter)
+        filled += form == Values::Escaped ? EscapeHtml(value) : std::string(value);
     text.remove_prefix(end + 2);
   }
 }
@@ -83,14 +87,24 @@ std::string_view Languages::closest(std::string_view wanted) const {
 }
 
 std::string Languages::Text(std::string_view language, std::string_view id, Parameters parameters) const {
-  if (const std::string* text = find(language, id)) return fill(*text, parameters);
-  logger::Error("Failed to localize message: {}", id);
-  return {};
+  const std::string* text = findOrLog(language, id);
+  return text ? fill(*text, parameters) : "";
+}
+
+std::string Languages::Html(std::string_view language, std::string_view id, Parameters parameters) const {
+  const std::string* text = findOrLog(language, id);
+  return text ? fill(*text, parameters, Values::Escaped) : "";
 }
 
 std::string Languages::TextOrId(std::string_view language, std::string_view id, Parameters parameters) const {
   const std::string* text = find(language, id);
   return text ? fill(*text, parameters) : std::string(id);
+}
+
+const std::string* Languages::findOrLog(std::string_view language, std::string_view id) const {
+  const std::string* text = find(language, id);
+  if (!text) logger::Error("Failed to localize message: {}", id);
+  return text;
 }
 
 const std::string* Languages::find(std::string_view language, std::string_view id) const {

@@ -9,6 +9,7 @@
 #include "net/certificates.h"
 #include "support/own_network.h"
 #include "support/small_server.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -60,6 +61,29 @@ TEST(HttpClient, SendsWhatItIsToldAndKeepsTheConnection) {
   client.CloseIdle();
   EXPECT_TRUE(client.Send({}, {.Url = at(server), .AllowPrivate = true}));
   EXPECT_EQ(server.Connections(), 2);
+}
+
+TEST(HttpClient, UploadsFilesInAForm) {
+  SmallServer server(echo);
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(WriteFile(folder / "stored", std::string("from disk\0\r\n", 12)));
+  const auto send = [&](const std::string& path) {
+    return HttpClient().Send({}, {.Method = "POST",
+                                  .Url = at(server),
+                                  .Form = {{.Name = "chat", .Value = "5"},
+                                           {.Name = "photo", .Value = "pixels", .FileName = "a \"b\".png"},
+                                           {.Name = "document", .FileName = "x.db", .Path = path}},
+                                  .AllowPrivate = true});
+  };
+  const auto answer = send(folder / "stored");
+  ASSERT_TRUE(answer) << errorOf(answer);
+  EXPECT_THAT(answer->Body, HasSubstr("\r\nContent-Type: multipart/form-data; boundary="));
+  EXPECT_THAT(answer->Body, HasSubstr("name=\"chat\"\r\n\r\n5\r\n"));
+  EXPECT_THAT(answer->Body, HasSubstr("name=\"photo\"; filename=\"a %22b%22.png\"\r\n"));
+  EXPECT_THAT(answer->Body, HasSubstr("\r\n\r\npixels\r\n"));
+  EXPECT_THAT(answer->Body, HasSubstr("name=\"document\"; filename=\"x.db\"\r\n"));
+  EXPECT_THAT(answer->Body, HasSubstr(std::string("\r\n\r\nfrom disk\0\r\n\r\n", 18)));
+  EXPECT_EQ(errorOf(send(folder / "gone")), "can't read " + (folder / "gone"));
 }
 
 TEST(HttpClient, RefusesHeadersThatHoldAnother) {

@@ -54,6 +54,8 @@ TEST(LanguagesTest, PlaceholdersAreFilledOnce) {
   const auto languages = web::Languages::Load().value();
   EXPECT_EQ(languages.Text("en-US", "tgbot.messages.port", {{"Port", "{{ .Port }}"}}),
             "🔌 Port: {{ .Port }}\r\n");
+  EXPECT_EQ(languages.Html("en-US", "tgbot.messages.subURL", {{"URL", "a&b"}}),
+            "🔗 Subscription: <code>a&amp;b</code>\r\n");
   EXPECT_EQ(languages.Text("xx", "fail"), "Failed");
   EXPECT_EQ(languages.Text("en-US", "get"), "");
   EXPECT_EQ(languages.TextOrId("en-US", "get"), "get");

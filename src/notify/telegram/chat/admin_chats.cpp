@@ -1,0 +1,40 @@
+#include "notify/telegram/chat/admin_chats.h"
+
+#include "base/text.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::int64_t generalTopic = 1;  // messages to it name no topic
+
+Result<std::int64_t> parseNumber(std::string_view text) {
+  const std::string trimmed = Trim(text);
+  const auto number = ParseInteger(std::string_view(trimmed).substr(trimmed.starts_with('+') ? 1 : 0));
+  if (!number) return Fail("{} is no number", Quoted(trimmed));
+  return *number;
+}
+
+Result<void> add(AdminChats& chats, std::string_view entry) {
+  const auto colon = entry.find(':');
+  const std::int64_t chat = TRY(parseNumber(entry.substr(0, colon)));
+  if (colon != entry.npos) {
+    const std::string_view written = entry.substr(colon + 1);
+    const std::int64_t topic = TRY(parseNumber(written));
+    if (topic < 1) return Fail("invalid topic ID {} for chat {}", Quoted(written), chat);
+    if (topic != generalTopic && chats.Topics.emplace(chat, topic).first->second != topic)
+      return Fail("chat {} has more than one topic configured", chat);
+  }
+  if (std::ranges::find(chats.Ids, chat) == chats.Ids.end()) chats.Ids.push_back(chat);
+  return {};
+}
+
+}  // namespace
+
+Result<AdminChats> ParseAdminChats(std::string_view setting) {
+  AdminChats chats;
+  if (Trim(setting).empty()) return chats;
+  for (const std::string& entry : Split(setting, ',')) TRY(add(chats, Trim(entry)));
+  return chats;
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,376 @@
+#include "notify/telegram/chat/bot_api.h"
+
+#include "base/json_members.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "net/http_url.h"
+#include "net/url.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::size_t roomForData = 64;
+constexpr std::size_t keySize = 32;
+constexpr std::chrono::minutes dataLife(20);
+constexpr int mostAttempts = 3;
+constexpr int mostFloodAttempts = 6;
+constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
+
+constexpr std::chrono::seconds briefly(15);
+constexpr std::chrono::seconds usually(30);
+constexpr std::chrono::seconds forDocuments(60);
+constexpr std::chrono::seconds forSearches(20);
+constexpr std::chrono::seconds travel(10);  // beyond the time that Telegram holds a poll
+
+bool isToken(std::string_view text) {
+  const auto colon = text.find(':');
+  if (colon == text.npos || colon == 0 || text.size() - colon - 1 != 35) return false;
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+  return std::ranges::all_of(text.substr(0, colon), isDigit) &&
+         std::ranges::all_of(text.substr(colon + 1),
+                             [&](char c) { return isDigit(c) || isLetter(c) || c == '_' || c == '-'; });
+}
+
+std::string usableProxy(const std::string& proxy) {
+  if (proxy.empty()) return {};
+  if (!proxy.starts_with("socks5://") && !proxy.starts_with("http://") && !proxy.starts_with("https://")) {
+    logger::Warning("Unsupported proxy scheme (want socks5:// or http(s)://), ignoring proxy");
+    return {};
+  }
+  if (const auto url = net::HttpUrl::Parse(proxy); !url) {
+    logger::Warning("Can't parse proxy URL, ignoring proxy: {}", url.error().Text);
+    return {};
+  }
+  return proxy;
+}
+
+std::string usableServer(const Context& context, const std::string& server, const std::string& standard) {
+  auto url = net::SanitizePublicHTTPURL(context, server, false);
+  if (!url) logger::Warning("Invalid or blocked API server URL, using default: {}", url.error().Text);
+  std::string chosen = url && !url->empty() ? std::move(*url) : standard;
+  while (chosen.ends_with('/')) chosen.pop_back();
+  return chosen;
+}
+
+void addText(json::object& parameters, std::string_view name, const Html& text) {
+  parameters[name] = text.Markup();
+  parameters["parse_mode"] = "HTML";
+}
+
+// Returns what stands for the picture or document in the parameters.
+std::string addUpload(std::vector<net::FormField>& files, const Upload& upload) {
+  if (!upload.FileId.empty()) return upload.FileId;
+  files.push_back({.Name = "upload", .Value = upload.Bytes, .FileName = upload.Name, .Path = upload.Path});
+  return "attach://upload";
+}
+
+std::vector<net::FormField> makeForm(const json::object& parameters) {
+  std::vector<net::FormField> form;
+  for (const auto& [name, value] : parameters) {
+    const std::string text = CompactJson(value);
+    const auto valid = value.is_string() ? ParseJson(text) : Result<json::value>();
+    form.push_back(
+        {.Name = name, .Value = valid && valid->is_string() ? std::string(valid->get_string()) : text});
+  }
+  return form;
+}
+
+std::int64_t idOf(const json::value& message) { return IntegerOf(At(message, "message_id")); }
+
+bool isKey(std::string_view data) {
+  return data.size() == keySize && data.find_first_not_of("0123456789abcdef") == data.npos;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<BotApi>> BotApi::New(const Context& context, Options options, Sources sources) {
+  if (!isToken(options.Token)) return Fail("invalid token");
+  options.Proxy = usableProxy(options.Proxy);
+  options.Server = usableServer(context, options.Server, sources.Telegram);
+  return std::unique_ptr<BotApi>(new BotApi(std::move(options), std::move(sources)));
+}
+
+BotApi::BotApi(Options options, Sources sources)
+    : options_(std::move(options)), sources_(std::move(sources)), longData_(dataLife, sources_.Clock) {}
+
+bool BotApi::Pause(const Context& context, std::chrono::milliseconds time) const {
+  return sources_.Pause(context, time);
+}
+
+// ---- receiving
+
+Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
+                                   std::chrono::seconds patience) const {
+  const json::value found = TRY(
+      call(context, "getUpdates", {{"offset", offset}, {"timeout", patience.count()}}, patience + travel));
+  if (!found.is_array()) return FailAs(NoAnswer, "unexpected answer to getUpdates");
+  Updates updates{.Next = offset};
+  for (const json::value& element : found.get_array()) {
+    updates.Next = std::max(updates.Next, IntegerOf(At(element, "update_id")) + 1);
+    auto update = ParseUpdate(element);
+    if (!update) {
+      logger::Debug("telegram: skipped an update that the bot doesn't know");
+      continue;
+    }
+    if (auto* const query = std::get_if<CallbackQuery>(&*update)) restoreData(*query);
+    updates.List.push_back(std::move(*update));
+  }
+  if (updates.Next == offset && !found.get_array().empty())
+    return FailAs(NoAnswer, "unexpected updates, which can't be confirmed");
+  return updates;
+}
+
+void BotApi::restoreData(CallbackQuery& query) const {
+  if (isKey(*query.Data)) query.Data = longData_.GetValue(*query.Data);
+}
+
+Result<BotIdentity> BotApi::GetMe(const Context& context) const {
+  const json::value me = TRY(call(context, "getMe", {}, briefly));
+  const auto isTrue = [&](std::string_view key) { return At(me, key) == json::value(true); };
+  return BotIdentity{.Id = IntegerOf(At(me, "id")),
+                     .UserName = std::string(FindText(me, "username")),
+                     .SupportsInline = isTrue("supports_inline_queries"),
+                     .ReadsGroups = isTrue("can_read_all_group_messages")};
+}
+
+Result<std::string> BotApi::GetAvatar(const Context& context, std::int64_t botId) const {
+  const json::value found =
+      TRY(call(context, "getUserProfilePhotos", {{"user_id", botId}, {"limit", 1}}, briefly));
+  const json::array* const photos = FindArray(found, "photos");
+  const json::array* const sizes = photos && !photos->empty() ? photos->front().if_array() : nullptr;
+  return sizes && !sizes->empty() ? std::string(FindText(sizes->back(), "file_id")) : "";
+}
+
+Result<void> BotApi::SetCommand(const Context& context, const std::string& command,
+                                const std::string& description) const {
+  const json::array commands{json::object{{"command", command}, {"description", description}}};
+  TRY(call(context, "setMyCommands", {{"commands", commands}}, usually));
+  return {};
+}
+
+// ---- sending
+
+json::object BotApi::post(std::int64_t chat, const Keyboard& keys) const {
+  json::object parameters{{"chat_id", chat}};
+  if (const auto topic = options_.Topics.find(chat); topic != options_.Topics.end())
+    parameters["message_thread_id"] = topic->second;
+  if (json::value markup = keyboard(keys); !markup.is_null()) parameters["reply_markup"] = std::move(markup);
+  return parameters;
+}
+
+Result<std::int64_t> BotApi::SendMessage(const Context& context, std::int64_t chat, const Html& text,
+                                         const Keyboard& keyboard) const {
+  json::object parameters = post(chat, keyboard);
+  addText(parameters, "text", text);
+  return idOf(TRY(call(context, "sendMessage", std::move(parameters), usually)));
+}
+
+Result<Message> BotApi::SendPhoto(const Context& context, std::int64_t chat, const Upload& photo,
+                                  const Html& caption, const Keyboard& keyboard) const {
+  json::object parameters = post(chat, keyboard);
+  addText(parameters, "caption", caption);
+  Files files;
+  parameters["photo"] = addUpload(files, photo);
+  return ParseMessage(TRY(call(context, "sendPhoto", std::move(parameters), usually, files)));
+}
+
+Result<std::int64_t> BotApi::SendDocument(const Context& context, std::int64_t chat, const Upload& document,
+                                          const Html& caption, const Keyboard& keyboard) const {
+  json::object parameters = post(chat, keyboard);
+  addText(parameters, "caption", caption);
+  Files files;
+  parameters["document"] = addUpload(files, document);
+  return idOf(TRY(call(context, "sendDocument", std::move(parameters), forDocuments, files)));
+}
+
+Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, std::int64_t toChat,
+                                               std::int64_t fromChat,
+                                               const std::vector<std::int64_t>& messages) const {
+  if (messages.empty()) return std::vector<std::int64_t>();
+  json::object parameters{{"chat_id", toChat}, {"from_chat_id", fromChat}};
+  if (messages.size() == 1) {
+    parameters["message_id"] = messages.front();
+    return std::vector{idOf(TRY(call(context, "copyMessage", std::move(parameters), usually)))};
+  }
+  parameters["message_ids"] = json::value_from(messages);
+  const json::value copied = TRY(call(context, "copyMessages", std::move(parameters), usually));
+  std::vector<std::int64_t> ids;
+  if (const json::array* const list = copied.if_array())
+    for (const json::value& message : *list) ids.push_back(idOf(message));
+  return ids;
+}
+
+// ---- changing
+
+json::object BotApi::edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const {
+  json::object parameters{{"chat_id", chat}, {"message_id", message}};
+  if (json::value markup = keyboard(buttons); !markup.is_null())
+    parameters["reply_markup"] = std::move(markup);
+  return parameters;
+}
+
+Result<void> BotApi::EditText(const Context& context, std::int64_t chat, std::int64_t message,
+                              const Html& text, const ButtonRows& buttons) const {
+  json::object parameters = edit(chat, message, buttons);
+  addText(parameters, "text", text);
+  TRY(call(context, "editMessageText", std::move(parameters), usually));
+  return {};
+}
+
+Result<Message> BotApi::EditPhoto(const Context& context, std::int64_t chat, std::int64_t message,
+                                  const Upload& photo, const Html& caption, const ButtonRows& buttons) const {
+  json::object parameters = edit(chat, message, buttons);
+  json::object media{{"type", "photo"}};
+  addText(media, "caption", caption);
+  Files files;
+  media["media"] = addUpload(files, photo);
+  parameters["media"] = std::move(media);
+  return ParseMessage(TRY(call(context, "editMessageMedia", std::move(parameters), usually, files)));
+}
+
+Result<void> BotApi::EditButtons(const Context& context, std::int64_t chat, std::int64_t message,
+                                 const ButtonRows& buttons) const {
+  TRY(call(context, "editMessageReplyMarkup", edit(chat, message, buttons), usually));
+  return {};
+}
+
+Result<void> BotApi::Delete(const Context& context, std::int64_t chat, std::int64_t message) const {
+  TRY(call(context, "deleteMessage", {{"chat_id", chat}, {"message_id", message}}, briefly));
+  return {};
+}
+
+// ---- answering
+
+Result<void> BotApi::AnswerCallback(const Context& context, const std::string& query,
+                                    const std::string& text) const {
+  json::object parameters{{"callback_query_id", query}};
+  if (!text.empty()) parameters["text"] = CutText(text, LongestPopup);
+  TRY(call(context, "answerCallbackQuery", std::move(parameters), briefly));
+  return {};
+}
+
+Result<void> BotApi::AnswerInline(const Context& context, const std::string& query,
+                                  const std::vector<InlineResult>& results, const std::string& next) const {
+  json::array list;
+  for (const InlineResult& result : results)
+    list.push_back({{"type", "article"},
+                    {"id", result.Id},
+                    {"title", result.Title},
+                    {"description", result.Description},
+                    {"input_message_content", {{"message_text", result.Text}}}});
+  TRY(call(context, "answerInlineQuery",
+           {{"inline_query_id", query},
+            {"results", std::move(list)},
+            {"cache_time", 0},
+            {"is_personal", true},
+            {"next_offset", next}},
+           forSearches));
+  return {};
+}
+
+// ---- keyboards
+
+json::value BotApi::keyboard(const Keyboard& keyboard) const {
+  if (std::holds_alternative<NoKeyboard>(keyboard)) return {{"remove_keyboard", true}};
+  if (const auto* const picker = std::get_if<UserPicker>(&keyboard)) {
+    const json::object request{{"request_id", picker->RequestId}, {"user_is_bot", false}};
+    const json::object pick{{"text", picker->PickLabel}, {"request_users", request}};
+    return {
+        {"keyboard", json::array{json::array{pick}, json::array{json::object{{"text", picker->CloseLabel}}}}},
+        {"is_persistent", true},
+        {"resize_keyboard", true}};
+  }
+  json::array rows;
+  for (const ButtonRow& buttons : std::get<ButtonRows>(keyboard)) {
+    json::array row;
+    for (const Button& each : buttons) row.push_back(button(each));
+    if (!row.empty()) rows.push_back(std::move(row));
+  }
+  if (rows.empty()) return nullptr;
+  return {{"inline_keyboard", std::move(rows)}};
+}
+
+json::object BotApi::button(const Button& button) const {
+  json::object written{{"text", button.Label}};
+  if (button.Search) written["switch_inline_query_current_chat"] = *button.Search;
+  else
+    written["callback_data"] =
+        button.Data.size() > roomForData ? longData_.SaveHash(button.Data) : button.Data;
+  return written;
+}
+
+// ---- the wire
+
+Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
+                                 std::chrono::seconds time, const Files& files) const {
+  net::Request request{.Method = "POST",
+                       .Url = fmt::format("{}/bot{}/{}", options_.Server, options_.Token, method),
+                       .Redirects = 0,
+                       .Time = time};
+  if (files.empty()) {
+    request.Headers = {{"Content-Type", "application/json"}};
+    request.Body = CompactJson(parameters);
+  } else {
+    request.Form = makeForm(parameters);
+    request.Form.insert(request.Form.end(), files.begin(), files.end());
+  }
+
+  for (int number = 1;; ++number) {
+    std::chrono::seconds floodWait(0);
+    auto answer = attempt(context, request, floodWait);
+    if (answer || floodWait.count() == 0 || number == mostFloodAttempts) return answer;
+    logger::Warning("telegram: {} has to wait {} s", method, floodWait.count());
+    if (!Pause(context, floodWait)) return tl::unexpected(context.Check().error());
+  }
+}
+
+// Sets `floodWait` if Telegram demands a pause before the next attempt.
+Result<json::value> BotApi::attempt(const Context& context, const net::Request& request,
+                                    std::chrono::seconds& floodWait) const {
+  const net::Response response = TRY(exchange(context, request));
+  auto parsed = ParseJson(response.Body);
+  const json::value answer = parsed ? std::move(*parsed) : json::value();
+  if (At(answer, "ok") == json::value(true)) return At(answer, "result");
+
+  const std::string text = withoutToken(std::string(FindText(answer, "description")));
+  if (text.empty()) return FailAs(NoAnswer, "unexpected answer with status {}", response.Status);
+  switch (const std::int64_t code = IntegerOf(At(answer, "error_code"))) {
+    case 401:
+    case 404: return FailAs(TokenRefused, "{}", text);
+    case 403: return FailAs(UserUnreachable, "{}", text);
+    case 409: return FailAs(AnotherPoller, "{}", text);
+    case 429: {
+      const std::int64_t wait = IntegerOf(At(At(answer, "parameters"), "retry_after"));
+      floodWait = std::chrono::seconds(std::clamp<std::int64_t>(wait, 1, longestFloodWait));
+      return Fail("{}", text);
+    }
+    default:
+      if (code >= 500) return FailAs(NoAnswer, "{}", text);
+      if (text.contains("not modified") || text.contains("No fields to modify"))
+        return FailAs(NothingModified, "{}", text);
+      if (text.contains("file identifier")) return FailAs(FileForgotten, "{}", text);
+      return Fail("{}", text);
+  }
+}
+
+Result<net::Response> BotApi::exchange(const Context& context, const net::Request& request) const {
+  const Context life = context.WithTimeout(request.Time);
+  for (int number = 1;; ++number) {
+    net::Request copy = request;
+    copy.Proxy = options_.Proxy.empty() ? sources_.Egress() : options_.Proxy;
+    auto response = sources_.Send(life, std::move(copy));
+    if (response) return response;
+    TRY(context.Check());
+    if (number < mostAttempts && !life.Ended()) continue;
+    return FailAs(NoAnswer, "{}", withoutToken(response.error().Text));
+  }
+}
+
+std::string BotApi::withoutToken(std::string text) const {
+  for (std::size_t i; (i = text.find(options_.Token)) != text.npos;)
+    text.replace(i, options_.Token.size(), "***");
+  return text;
+}
+
+}  // namespace notify::telegram

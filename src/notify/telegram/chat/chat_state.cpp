@@ -1,0 +1,56 @@
+#include "notify/telegram/chat/chat_state.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr UnixMs longestWait = 60 * 60 * 1000;
+
+}  // namespace
+
+Actor ActorOf(const Message& message) { return {.Chat = message.Chat, .User = message.From.Id}; }
+Actor ActorOf(const CallbackQuery& query) { return {.Chat = query.Source.Chat, .User = query.From.Id}; }
+
+void AwaitedInputs::Set(Actor actor, Awaited input) {
+  const std::lock_guard lock(mutex_);
+  entries_[actor] = {input, clock_()};
+}
+
+Awaited AwaitedInputs::Get(Actor actor) const {
+  const std::lock_guard lock(mutex_);
+  const auto entry = entries_.find(actor);
+  return entry == entries_.end() ? Awaited::Nothing : entry->second.input;
+}
+
+void AwaitedInputs::Clear(Actor actor) {
+  const std::lock_guard lock(mutex_);
+  entries_.erase(actor);
+}
+
+void AwaitedInputs::Reset() {
+  const std::lock_guard lock(mutex_);
+  entries_.clear();
+}
+
+void AwaitedInputs::Prune() {
+  const std::lock_guard lock(mutex_);
+  const UnixMs now = clock_();
+  if (now - pruned_ < longestWait) return;
+  pruned_ = now;
+  std::erase_if(entries_, [&](const auto& entry) { return now - entry.second.at > longestWait; });
+}
+
+ClientDrafts::Turn ClientDrafts::Take(Actor actor) {
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<Entry>& known = drafts_[actor];
+  if (!known) known = std::make_shared<Entry>();
+  std::shared_ptr<Entry> entry = known;
+  lock.unlock();
+  return Turn(std::move(entry));
+}
+
+void ClientDrafts::Reset() {
+  const std::lock_guard lock(mutex_);
+  drafts_.clear();
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,141 @@
+#include "notify/telegram/chat/messenger.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr UnixMs repeatTime = 30 * 60 * 1000;
+constexpr int mostAttempts = 3;
+constexpr std::chrono::milliseconds betweenPages(100);
+
+// Leaves room for the line that counts repetitions.
+constexpr std::size_t longestLiveNotice = LongestMessage - 200;
+
+}  // namespace
+
+std::optional<LiveNotices::Notice> LiveNotices::Find(std::int64_t chat, const std::string& kind,
+                                                     UnixMs now) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = notices_.find({chat, kind});
+  if (found == notices_.end() || now - found->second.At >= repeatTime) return {};
+  return found->second;
+}
+
+void LiveNotices::Store(std::int64_t chat, const std::string& kind, Notice notice) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(notices_, [&](const auto& entry) { return notice.At - entry.second.At >= repeatTime; });
+  notices_[{chat, kind}] = notice;
+}
+
+void LiveNotices::Forget(std::int64_t chat, std::int64_t message) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(notices_, [&](const auto& entry) {
+    return entry.first.first == chat && entry.second.Message == message;
+  });
+}
+
+std::int64_t Messenger::Send(std::int64_t chat, const Html& text, const Keyboard& keyboard) const {
+  return sendPages(chat, text, {}, keyboard);
+}
+
+void Messenger::Notice(std::int64_t chat, const Html& text) const {
+  const ButtonRows hide = HideButton();
+  sendPages(chat, text, hide, hide);
+}
+
+void Messenger::ClosePicker(std::int64_t chat, const Html& text) const {
+  sendPages(chat, text, {}, NoKeyboard());
+}
+
+std::int64_t Messenger::sendPages(std::int64_t chat, const Html& text, const Keyboard& below,
+                                  const Keyboard& last) const {
+  if (Trim(PlainText(text)).empty()) {
+    logger::Info("[tgbot] message is empty!");
+    return 0;
+  }
+  const std::vector<Html> pages = Pages(text, MessagePage);
+  std::int64_t id = 0;
+  for (std::size_t i = 0; i < pages.size() && !life_.Ended(); ++i) {
+    if (i > 0) sources_.Api.Pause(life_, betweenPages);
+    if (const std::int64_t sent = sendPage(chat, pages[i], i + 1 < pages.size() ? below : last)) id = sent;
+  }
+  return id;
+}
+
+std::int64_t Messenger::sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const {
+  for (int number = 1;; ++number) {
+    const auto id = sources_.Api.SendMessage(life_, chat, page, keyboard);
+    if (id) return *id;
+    if (life_.Ended()) return 0;
+    if (!id.error().Is(NoAnswer) || number == mostAttempts) {
+      logger::Warning("Error sending telegram message: {}", id.error().Text);
+      return 0;
+    }
+    const std::chrono::seconds pause(1 << (number - 1));
+    logger::Warning("Connection error sending telegram message (attempt {}/{}), retrying in {}s: {}", number,
+                    mostAttempts, pause.count(), id.error().Text);
+    sources_.Api.Pause(life_, pause);
+  }
+}
+
+void Messenger::LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const {
+  const UnixMs now = sources_.Clock();
+  const Html shown = TrimCaption(text, longestLiveNotice);
+  if (const auto notice = sources_.Notices.Find(chat, kind, now);
+      notice && repeat(chat, kind, shown, {notice->Message, notice->Count + 1, now}))
+    return;
+  const auto id = sources_.Api.SendMessage(life_, chat, shown, HideButton());
+  if (id) sources_.Notices.Store(chat, kind, {.Message = *id, .At = now});
+  else logger::Warning("Failed to send a notice: {}", id.error().Text);
+}
+
+bool Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& text,
+                       LiveNotices::Notice notice) const {
+  const std::string time = FormatTime(notice.At, TimeZone()).substr(11);
+  const Html counted = text + sources_.Texts("tgbot.notices.repeat",
+                                             {{"Count", std::to_string(notice.Count)}, {"Time", time}});
+  const auto edited = sources_.Api.EditText(life_, chat, notice.Message, counted, HideButton());
+  if (!edited && !edited.error().Is(NothingModified)) {
+    logger::Debug("Notice not editable, posting a new one: {}", edited.error().Text);
+    return false;
+  }
+  sources_.Notices.Store(chat, kind, notice);
+  return true;
+}
+
+bool Messenger::Document(std::int64_t chat, const Upload& document, const Html& caption) const {
+  if (document.Bytes.empty() && document.Path.empty() && document.FileId.empty()) return false;
+  const auto sent =
+      sources_.Api.SendDocument(life_, chat, document, TrimCaption(caption, LongestCaption), HideButton());
+  if (!sent) logger::Warning("Failed to upload a file with a caption: {}", sent.error().Text);
+  return sent.has_value();
+}
+
+void Messenger::Answer(const CallbackQuery& query, const std::string& text) const {
+  const auto answered = sources_.Api.AnswerCallback(life_, query.Id, text);
+  if (answered) return;
+  if (text.empty()) logger::Debug("Answer callback query failed: {}", answered.error().Text);
+  else logger::Warning("Answer callback query failed: {}", answered.error().Text);
+}
+
+void Messenger::Delete(std::int64_t chat, std::int64_t message) const {
+  if (message == 0) return;
+  const auto deleted = sources_.Api.Delete(life_, chat, message);
+  if (!deleted) logger::Debug("Cannot delete a message: {}", deleted.error().Text);
+}
+
+void Messenger::DeleteNotice(std::int64_t chat, std::int64_t message) const {
+  Delete(chat, message);
+  sources_.Notices.Forget(chat, message);
+}
+
+ButtonRows Messenger::HideButton() const {
+  Button button = sources_.Texts.MakeButton("tgbot.buttons.hide", "hide");
+  if (Trim(button.Label).empty()) button.Label = "🙈 Hide";
+  return {{std::move(button)}};
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,77 @@
+#include "notify/telegram/chat/poller.h"
+
+#include "base/logger.h"
+
+namespace notify::telegram {
+namespace {
+
+using Time = std::chrono::steady_clock::time_point;
+
+constexpr std::chrono::seconds pollTime(20);
+constexpr std::chrono::seconds firstPause(1);
+constexpr std::chrono::seconds longestPause(30);
+
+// After this time the next poll has reached Telegram, and has confirmed what came before.
+constexpr std::chrono::seconds delivery(1);
+
+Time now() { return std::chrono::steady_clock::now(); }
+
+}  // namespace
+
+// The time without updates because of failures.
+class Poller::Silence {
+ public:
+  // Returns how long to wait before the next try.
+  std::chrono::seconds Add(const Error& error) {
+    if (error.Text != reason_) logger::Warning("telegram: can't receive updates: {}", error.Text);
+    reason_ = error.Text;
+    const auto pause = pause_;
+    pause_ = std::min(pause_ * 2, longestPause);
+    return pause;
+  }
+  void End() {
+    if (!reason_.empty()) logger::Info("telegram: receiving updates again");
+    *this = {};
+  }
+
+ private:
+  std::string reason_;
+  std::chrono::seconds pause_ = firstPause;
+};
+
+Poller::Poller(const BotApi& api, std::function<void(Update)> handler)
+    : api_(api), handler_(std::move(handler)) {
+  tasks_.Start("telegram-poller", [this](const Context& life) { run(life); });
+}
+
+Poller::~Poller() { tasks_.Stop(); }
+
+void Poller::run(const Context& life) {
+  for (Silence silence; !life.Ended();) {
+    const Time begin = now();
+    auto updates = api_.GetUpdates(life, next_, pollTime);
+    if (updates) {
+      silence.End();
+      const bool isHeld = now() - begin >= firstPause || !updates->List.empty();
+      handle(std::move(*updates));
+      if (!isHeld) api_.Pause(life, firstPause);
+    } else if (!life.Ended()) {
+      api_.Pause(life, silence.Add(updates.error()));
+    }
+  }
+  confirm();
+}
+
+void Poller::handle(Updates updates) {
+  if (updates.Next != next_) newest_ = now();
+  next_ = updates.Next;
+  for (Update& update : updates.List) RunGuarded("telegram update", [&] { handler_(std::move(update)); });
+}
+
+// What isn't confirmed comes again after the next start, and would be carried out twice.
+void Poller::confirm() const {
+  if (now() - newest_ > delivery) return;
+  (void)api_.GetUpdates(Context().WithTimeout(delivery), next_, std::chrono::seconds(0));
+}
+
+}  // namespace notify::telegram

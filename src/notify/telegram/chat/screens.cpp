@@ -1,0 +1,239 @@
+#include "notify/telegram/chat/screens.h"
+
+#include "base/logger.h"
+#include "notify/telegram/chat/pictures.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::chrono::seconds patience(15);
+constexpr UnixMs avatarLife = 10 * 60 * 1000;
+constexpr UnixMs tileLife = 60 * 1000;
+
+std::string_view nameOf(ScreenKind kind) {
+  switch (kind) {
+    case ScreenKind::Main: return "main";
+    case ScreenKind::Status: return "status";
+    case ScreenKind::Inbounds: return "inbounds";
+    case ScreenKind::Clients: return "clients";
+    case ScreenKind::Client: return "client";
+    case ScreenKind::Links: return "links";
+    case ScreenKind::Qr: return "qr";
+    case ScreenKind::Wizard: return "wizard";
+    case ScreenKind::Reports: return "reports";
+    case ScreenKind::Backup: return "backup";
+    case ScreenKind::Onlines: return "onlines";
+    case ScreenKind::Deplete: return "deplete";
+    case ScreenKind::Commands: return "commands";
+    case ScreenKind::Broadcast: return "broadcast";
+  }
+  return "";
+}
+
+// The home screen and its categories.
+bool leadsOut(const Button& button) {
+  constexpr std::string_view ways[] = {HomeData, "cat:server", "cat:clients", "cat:traffic",
+                                       "cat:maintenance"};
+  return std::ranges::find(ways, button.Data) != std::end(ways);
+}
+
+void dropHomeButtons(ButtonRows& rows) {
+  for (ButtonRow& row : rows)
+    std::erase_if(row, [](const Button& button) { return button.Data == HomeData; });
+  std::erase_if(rows, [](const ButtonRow& row) { return row.empty(); });
+}
+
+ButtonRow pager(const Texts& texts, std::size_t page, std::size_t pages) {
+  const auto turn = [](bool possible, const char* label, std::string_view data) {
+    return possible ? Button{.Label = label, .Data = std::string(data)}
+                    : Button{.Label = "·", .Data = std::string(NoData)};
+  };
+  const std::string place = texts.Plain(
+      "tgbot.buttons.page", {{"Page", std::to_string(page + 1)}, {"Pages", std::to_string(pages)}});
+  return {turn(page > 0, "‹", PreviousPageData),
+          {.Label = place, .Data = std::string(NoData)},
+          turn(page + 1 < pages, "›", NextPageData)};
+}
+
+}  // namespace
+
+std::shared_ptr<ScreenMemory::Chat> ScreenMemory::at(std::int64_t chat) {
+  const std::lock_guard lock(mutex_);
+  auto& found = chats_[chat];
+  if (!found) found = std::make_shared<Chat>();
+  return found;
+}
+
+void Screens::Show(std::int64_t chat, Screen screen) {
+  if (screen.IsHome) dropHomeButtons(screen.Rows);
+  else if (!std::ranges::any_of(screen.Rows,
+                                [](const auto& row) { return std::ranges::any_of(row, leadsOut); }))
+    screen.Rows.push_back({sources_.Texts.MakeButton("tgbot.buttons.back", std::string(HomeData))});
+
+  const auto place = sources_.Memory.at(chat);
+  const std::lock_guard turn(place->turn);
+  render(chat, place->shown, {.screen = std::move(screen)});
+}
+
+void Screens::TurnPage(std::int64_t chat, int step) {
+  const auto place = sources_.Memory.at(chat);
+  const std::lock_guard turn(place->turn);
+  Shown shown = place->shown;
+  if (step < 0 && shown.page == 0) return;
+  const std::size_t wanted = step < 0 ? shown.page - 1 : shown.page + 1;
+  shown.page = wanted;
+  (void)makeView(shown);
+  if (shown.page == wanted) render(chat, place->shown, std::move(shown));
+}
+
+void Screens::Adopt(std::int64_t chat, std::int64_t message) {
+  const auto place = sources_.Memory.at(chat);
+  const std::lock_guard turn(place->turn);
+  if (place->shown.message == 0) place->shown.message = message;
+}
+
+void Screens::Close(std::int64_t chat) {
+  const auto place = sources_.Memory.at(chat);
+  const std::lock_guard turn(place->turn);
+  sources_.Messenger.Delete(chat, std::exchange(place->shown, {}).message);
+}
+
+void Screens::Hide(const CallbackQuery& query) {
+  const Message& message = query.Source;
+  sources_.Messenger.DeleteNotice(message.Chat, message.Id);
+  const auto place = sources_.Memory.at(message.Chat);
+  {
+    const std::lock_guard turn(place->turn);
+    if (place->shown.message == message.Id) place->shown = {};
+  }
+  sources_.Messenger.Answer(query);
+}
+
+// ---- building
+
+Html Screens::heading(ScreenKind kind) const {
+  const std::string name = sources_.Texts.Plain(fmt::format("tgbot.screens.{}", nameOf(kind)));
+  if (name.empty()) return {};
+  return Bold(sources_.Texts.Plain("tgbot.screens.panel") + " › " + name) + Html("\r\n");
+}
+
+// A page beyond the last becomes the last.
+Screens::View Screens::makeView(Shown& shown) const {
+  const Html header = heading(shown.screen.Kind);
+  const std::vector<Html> pages = Pages(shown.screen.Text, LongestCaption - header.Markup().size());
+  shown.page = std::min(shown.page, pages.size() - 1);
+  View view{.caption = header + pages[shown.page], .rows = shown.screen.Rows};
+  if (pages.size() > 1) view.rows.push_back(pager(sources_.Texts, shown.page, pages.size()));
+  return view;
+}
+
+// ---- showing
+
+// Requires the chat's turn. `old` is what the chat shows, and then what it shows afterwards.
+void Screens::render(std::int64_t chat, Shown& old, Shown shown) {
+  if (tasks_.Life().Ended()) return;
+  refreshArt();
+  const View view = makeView(shown);
+  if (old.message != 0) {
+    const auto edited = edit(chat, old.message, shown, view);
+    if (edited || edited.error().Is(NothingModified)) {
+      shown.message = old.message;
+      if (edited) keepPhoto(shown, *edited);
+      old = std::move(shown);
+      return;
+    }
+    logger::Debug("Screen not editable, replacing: {}", edited.error().Text);
+  }
+
+  const auto sent = send(chat, shown, view);
+  if (!sent) {
+    logger::Warning("Failed to send a screen: {}", sent.error().Text);
+    return;
+  }
+  sources_.Messenger.Delete(chat, old.message);
+  shown.message = sent->Id;
+  keepPhoto(shown, *sent);
+  old = std::move(shown);
+}
+
+Result<Message> Screens::edit(std::int64_t chat, std::int64_t message, const Shown& shown, const View& view) {
+  const auto with = [&](const Upload& photo) {
+    return sources_.Api.EditPhoto(tasks_.Life(), chat, message, photo, view.caption, view.rows);
+  };
+  return withPicture(shown, with);
+}
+
+Result<Message> Screens::send(std::int64_t chat, const Shown& shown, const View& view) {
+  const auto with = [&](const Upload& photo) {
+    return sources_.Api.SendPhoto(tasks_.Life(), chat, photo, view.caption, view.rows);
+  };
+  return withPicture(shown, with);
+}
+
+// ---- the picture
+
+// Uploads the picture if Telegram has lost the file, as it has after a change of the bot's token.
+Result<Message> Screens::withPicture(const Shown& shown,
+                                     const std::function<Result<Message>(const Upload&)>& call) {
+  const bool isOwn = !shown.photoId.empty() || !shown.screen.Picture.empty();
+  const std::string fileId = isOwn ? shown.photoId : artId();
+  if (!fileId.empty()) {
+    auto answer = call({.FileId = fileId});
+    if (answer || !answer.error().Is(FileForgotten)) return answer;
+  }
+  const std::string& own = shown.screen.Picture;
+  return call({.Name = "screen.png", .Bytes = own.empty() ? DarkTile() : own});
+}
+
+std::string Screens::artId() const {
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  return sources_.Memory.art_.fileId;
+}
+
+void Screens::keepPhoto(Shown& shown, const Message& message) {
+  if (message.PhotoId.empty() || !shown.photoId.empty()) return;
+  if (!shown.screen.Picture.empty()) {
+    shown.photoId = message.PhotoId;
+    shown.screen.Picture.clear();
+    return;
+  }
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  auto& art = sources_.Memory.art_;
+  if (!art.isAvatar) art.fileId = message.PhotoId;
+}
+
+void Screens::refreshArt() {
+  {
+    const std::lock_guard lock(sources_.Memory.mutex_);
+    const auto& art = sources_.Memory.art_;
+    if (sources_.Clock() - art.resolved <= (art.isAvatar ? avatarLife : tileLife)) return;
+  }
+  if (resolving_.exchange(true)) return;
+  tasks_.Start("telegram screen art", [this](const Context& context) {
+    RunGuarded("telegram screen art", [&] { ResolveArt(context); });
+    resolving_ = false;
+  });
+}
+
+void Screens::ResolveArt(const Context& context) {
+  const Context limited = context.WithTimeout(patience);
+  const auto bot = sources_.Api.GetMe(limited);
+  if (!bot) {
+    logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
+    return;
+  }
+  const auto avatar = sources_.Api.GetAvatar(limited, bot->Id);
+  if (!avatar) {
+    logger::Debug("Failed to read the bot's profile photos for screen art: {}", avatar.error().Text);
+    return;
+  }
+  if (avatar->empty()) logger::Debug("Bot has no avatar; screens will use the black fallback");
+
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  auto& art = sources_.Memory.art_;
+  const bool isAvatar = !avatar->empty();
+  if (isAvatar || art.isAvatar || art.bot != bot->Id) art.fileId = *avatar;
+  art = {.bot = bot->Id, .fileId = art.fileId, .isAvatar = isAvatar, .resolved = sources_.Clock()};
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,133 @@
+// Each chat has one screen: a message with a picture, a text and buttons that every step of a menu changes in
+// place.
+//
+//   screens.Show(chat, {.Kind = ScreenKind::Links, .Text = Bold(email), .Rows = rows});
+//
+// A text that doesn't fit gets pages and a row of buttons to turn them, and a screen without a way back to
+// the home screen a button for that. Thread-safe: the steps of one chat follow each other.
+#pragma once
+
+#include "base/ranked_mutex.h"
+#include "base/tasks.h"
+#include "notify/telegram/chat/messenger.h"
+
+namespace notify::telegram {
+
+// Picks the heading.
+enum class ScreenKind {
+  Main,
+  Status,
+  Inbounds,
+  Clients,
+  Client,
+  Links,
+  Qr,
+  Wizard,
+  Reports,
+  Backup,
+  Onlines,
+  Deplete,
+  Commands,
+  Broadcast,
+};
+
+struct Screen {
+  ScreenKind Kind = ScreenKind::Main;
+  Html Text;
+  ButtonRows Rows;
+  std::string Picture;  // a PNG file; "" for the picture that all screens share
+  bool IsHome = false;  // gets no button to the home screen, and loses any it has
+};
+
+// The data of the buttons that screens add by themselves.
+inline constexpr std::string_view HomeData = "home";
+inline constexpr std::string_view PreviousPageData = "pg:prev";
+inline constexpr std::string_view NextPageData = "pg:next";
+inline constexpr std::string_view NoData = "pg:none";  // a label without effect
+
+// The screens and their shared picture, which outlive the bot's restarts.
+class ScreenMemory {
+ private:
+  friend class Screens;
+
+  struct Shown {
+    std::int64_t message = 0;
+    Screen screen;
+    std::string photoId;  // of the screen's own picture
+    std::size_t page = 0;
+  };
+  struct Chat {
+    RankedMutex<LockRank::BotScreen> turn;
+    Shown shown;  // guarded by `turn`
+  };
+
+  // The file that Telegram has of the picture that all screens share.
+  struct Art {
+    std::int64_t bot = 0;
+    std::string fileId;
+    bool isAvatar = false;
+    UnixMs resolved = 0;
+  };
+
+  std::shared_ptr<Chat> at(std::int64_t chat);
+
+  std::mutex mutex_;
+  std::map<std::int64_t, std::shared_ptr<Chat>> chats_;
+  Art art_;
+};
+
+class Screens {
+ public:
+  struct Sources {
+    const BotApi& Api;
+    const telegram::Texts& Texts;
+    const telegram::Messenger& Messenger;
+    ScreenMemory& Memory;
+    ::Clock Clock;
+  };
+  Screens(const Context& life, Sources sources) : sources_(std::move(sources)), tasks_(life) {}
+
+  // Changes the chat's screen, or sends a new one and deletes the old if that can't be changed.
+  void Show(std::int64_t chat, Screen screen);
+
+  // Shows the next page for 1 and the previous one for -1. Does nothing if there is none.
+  void TurnPage(std::int64_t chat, int step);
+
+  // Makes a message of the bot the chat's screen, unless it has one.
+  void Adopt(std::int64_t chat, std::int64_t message);
+
+  // Deletes the chat's screen.
+  void Close(std::int64_t chat);
+
+  // Deletes the message with the pressed button, be it a screen, a notice or another, and answers the press.
+  void Hide(const CallbackQuery& query);
+
+  // Looks up the bot's avatar, which becomes the picture of all screens. Show does the same in the background
+  // from time to time.
+  void ResolveArt(const Context& context);
+
+ private:
+  using Shown = ScreenMemory::Shown;
+
+  // What a message consists of.
+  struct View {
+    Html caption;
+    ButtonRows rows;
+  };
+
+  View makeView(Shown& shown) const;
+  void render(std::int64_t chat, Shown& old, Shown shown);
+  Result<Message> edit(std::int64_t chat, std::int64_t message, const Shown& shown, const View& view);
+  Result<Message> send(std::int64_t chat, const Shown& shown, const View& view);
+  Html heading(ScreenKind kind) const;
+  Result<Message> withPicture(const Shown& shown, const std::function<Result<Message>(const Upload&)>& call);
+  std::string artId() const;
+  void keepPhoto(Shown& shown, const Message& message);
+  void refreshArt();
+
+  const Sources sources_;
+  std::atomic<bool> resolving_ = false;
+  Tasks tasks_;
+};
+
+}  // namespace notify::telegram

@@ -1,0 +1,59 @@
+#include "notify/telegram/chat/chat_fixture.h"
+
+#include "base/logger.h"
+
+namespace test {
+
+using notify::telegram::BotApi;
+
+TelegramTest::TelegramTest() { NewWarnings(); }
+
+std::unique_ptr<BotApi> TelegramTest::Connect(BotApi::Options options) {
+  if (options.Token.empty()) options.Token = Telegram.Token;
+  BotApi::Sources sources{
+      .Send =
+          [this](const Context& context, net::Request request) {
+            {
+              const std::lock_guard lock(mutex_);
+              Requests.push_back(request);
+            }
+            request.AllowPrivate = true;
+            return http_.Send(context, std::move(request));
+          },
+      .Egress = [] { return ""; },
+      .Clock = [this] { return Now.load(); },
+      .Pause =
+          [this](const Context& context, std::chrono::milliseconds time) {
+            {
+              const std::lock_guard lock(mutex_);
+              Pauses.push_back(time);
+            }
+            Telegram.Skip(time);
+            return context.Sleep(std::chrono::milliseconds(1));
+          },
+      .Telegram = Telegram.Url(),
+  };
+  return BotApi::New({}, std::move(options), std::move(sources)).value();
+}
+
+std::vector<std::string> TelegramTest::NewWarnings() {
+  constexpr std::string_view mark = "test: warnings read up to here";
+  std::vector<std::string> warnings;
+  for (const std::string& line : logger::GetLogs(100, "warning")) {
+    if (line.contains(mark)) break;
+    warnings.insert(warnings.begin(), line);
+  }
+  logger::Warning("{}", mark);
+  return warnings;
+}
+
+void TelegramTest::WaitForWarning(const std::string& text) {
+  const Context patience = Context().WithTimeout(std::chrono::seconds(20));
+  do {
+    for (const std::string& line : logger::GetLogs(100, "warning"))
+      if (line.contains(text)) return;
+  } while (patience.Sleep(std::chrono::milliseconds(1)));
+  ADD_FAILURE() << "no warning: " << text;
+}
+
+}  // namespace test

@@ -1,0 +1,96 @@
+#include "notify/telegram/chat/messenger.h"
+
+#include <gmock/gmock.h>
+
+#include "notify/telegram/chat/chat_fixture.h"
+
+namespace {
+
+using namespace notify::telegram;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class MessengerTest : public test::TelegramTest {
+ protected:
+  MessengerTest() { Anna.Delete(Anna.Say("/start")); }
+
+  const Context life_;
+  LiveNotices notices_;
+  const Messenger messenger_{
+      life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
+};
+
+TEST_F(MessengerTest, LongTextsArriveWholeEvenInAFlood) {
+  Html text;
+  for (int i = 0; i < 1000; ++i) text += Bold(fmt::format("<client {}>", i)) + Html("\r\n\r\n");
+  Telegram.Flood(30s);
+  const std::int64_t last = messenger_.Send(Me, text, ButtonRows{{{.Label = "End", .Data = "end"}}});
+  ASSERT_EQ(last, Anna.Posts().back().Id);
+  const std::string chat = Anna.Read();
+  for (int i = 0; i < 1000; i += 111) EXPECT_THAT(chat, HasSubstr(fmt::format("<client {}>", i)));
+  EXPECT_EQ(chat.find("[End]"), chat.size() - 6);
+  EXPECT_EQ(Telegram.ImpatientCalls(), 0);
+  EXPECT_THAT(Telegram.Refusals(), IsEmpty());
+
+  EXPECT_EQ(messenger_.Send(Me, Html(" \r\n")), 0);
+}
+
+TEST_F(MessengerTest, OnlyAMissingAnswerIsTriedAgain) {
+  Telegram.Garble("", 4);  // the client itself sends each message three times
+  EXPECT_NE(messenger_.Send(Me, Html("text")), 0);
+  EXPECT_THAT(Pauses, ElementsAre(1s));
+  Anna.Block();
+  EXPECT_EQ(messenger_.Send(Me, Html("text")), 0);
+  EXPECT_THAT(Telegram.Refusals(), ElementsAre("sendMessage: Forbidden: bot was blocked by the user"));
+}
+
+TEST_F(MessengerTest, ARepeatedEventIsCountedInItsNotice) {
+  const auto happen = [&](UnixMs minutesLater) {
+    Now += minutesLater * 60 * 1000;
+    messenger_.LiveNotice(Me, "node.down:de1", Html("Node <de1> is DOWN"));
+  };
+  happen(0);
+  happen(1);
+  happen(29);
+  const std::string body = "Node <de1> is DOWN", hide = "\n[🙈 Hide]\n";
+  ASSERT_EQ(Anna.Posts().size(), 1u);
+  EXPECT_THAT(Anna.Read(), HasSubstr(body + "\n\n🔁 repeated 3× · last "));
+
+  happen(31);
+  ASSERT_EQ(Anna.Posts().size(), 2u);
+  EXPECT_THAT(Anna.Read(), HasSubstr(body + hide));
+
+  // Deleted by the bot or by the user.
+  messenger_.DeleteNotice(Me, Anna.Posts().back().Id);
+  happen(1);
+  Anna.Delete(Anna.Posts().back().Id);
+  happen(1);
+  ASSERT_EQ(Anna.Posts().size(), 2u);
+  EXPECT_EQ(Anna.Posts().back().Content.Text, body);
+}
+
+TEST_F(MessengerTest, AnswersAndCaptionsAreCutToWhatTelegramTakes) {
+  EXPECT_TRUE(messenger_.Document(Me, {.Name = "x.db", .Bytes = "data"}, Bold(std::string(2000, '&'))));
+  EXPECT_EQ(Anna.Posts().back().Content.Text, std::string(1024, '&'));
+  EXPECT_FALSE(messenger_.Document(Me, {.Name = "x.db"}, Html("empty")));
+
+  const std::string query = Anna.SendPress("data");
+  messenger_.Answer({.Id = query}, std::string(300, 'x'));
+  EXPECT_EQ(Telegram.AnswerTo(query), std::string(200, 'x'));
+}
+
+TEST_F(MessengerTest, ThePickerTellsWhomTheUserChose) {
+  messenger_.Send(Me, Html("Who?"), UserPicker{.RequestId = 7, .PickLabel = "Pick", .CloseLabel = "Close"});
+  Anna.Pick(55);
+  const Updates updates = Api->GetUpdates({}, 0, 0s).value();
+  const auto picked = std::get<Message>(updates.List.back()).Picked;
+  ASSERT_TRUE(picked);
+  EXPECT_EQ(picked->RequestId, 7);
+  EXPECT_THAT(picked->Ids, ElementsAre(55));
+  messenger_.ClosePicker(Me, Html("Saved"));
+  EXPECT_THAT(Telegram.Refusals(), IsEmpty());
+}
+
+}  // namespace

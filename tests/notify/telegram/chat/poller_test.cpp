@@ -1,0 +1,83 @@
+#include "notify/telegram/chat/poller.h"
+
+#include <gmock/gmock.h>
+
+#include "notify/telegram/chat/chat_fixture.h"
+
+namespace {
+
+using namespace notify::telegram;
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class PollerTest : public test::TelegramTest {
+ protected:
+  // Returns the texts received so far.
+  std::vector<std::string> received() {
+    const std::lock_guard lock(mutex_);
+    return texts_;
+  }
+  void take(const Update& update) {
+    const auto* const message = std::get_if<Message>(&update);
+    if (message && message->Text == "throw") throw std::runtime_error("thrown");
+    const std::lock_guard lock(mutex_);
+    texts_.push_back(message ? message->Text : "(other)");
+  }
+  bool waitFor(std::size_t count) {
+    return Telegram.Until([&] { return received().size() >= count; });
+  }
+
+  std::unique_ptr<Poller> poller_ =
+      std::make_unique<Poller>(*Api, [this](const Update& update) { take(update); });
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::string> texts_;
+};
+
+TEST_F(PollerTest, OneBadUpdateLosesNoOther) {
+  Anna.Say("one");
+  Telegram.Queue({{"message", "garbage"}});
+  Telegram.Queue({{"message", {{"message_id", 5}}}});
+  Telegram.Queue({{"poll", {{"id", "5"}}}});
+  Anna.Say("throw");
+  Anna.Say("two");
+  ASSERT_TRUE(waitFor(2));
+  EXPECT_THAT(received(), ElementsAre("one", "two"));
+}
+
+TEST_F(PollerTest, ComesBackAfterAnOutage) {
+  ASSERT_TRUE(Telegram.Until([&] { return Telegram.Calls("getUpdates") > 0; }));
+  Telegram.Garble(test::HttpAnswer("<html>Login</html>", "502 Bad Gateway"), 8);
+  Anna.Say("after");
+  ASSERT_TRUE(waitFor(1));
+  EXPECT_THAT(Pauses, testing::IsSupersetOf({1000ms, 2000ms, 4000ms, 30000ms}));
+  const auto warnings = NewWarnings();
+  EXPECT_THAT(warnings, Contains(HasSubstr("can't receive updates: unexpected answer with status 502")));
+  EXPECT_LE(warnings.size(), 2u);
+}
+
+TEST_F(PollerTest, AStopDoesntWaitForThePollAndNothingComesTwice) {
+  Anna.Say("once");
+  ASSERT_TRUE(waitFor(1));
+  const auto begin = std::chrono::steady_clock::now();
+  poller_.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);  // a poll takes 20
+
+  poller_ = std::make_unique<Poller>(*Api, [this](const Update& update) { take(update); });
+  Anna.Say("next");
+  ASSERT_TRUE(waitFor(2));
+  EXPECT_THAT(received(), ElementsAre("once", "next"));
+}
+
+TEST_F(PollerTest, SaysWhyItGetsNothing) {
+  const auto stranger = Connect({.Token = "1:" + std::string(35, 'x')});
+  const Poller refused(*stranger, [](const Update&) {});
+  WaitForWarning("can't receive updates: Unauthorized");
+  const Poller second(*Api, [](const Update&) {});
+  WaitForWarning("can't receive updates: Conflict: terminated by other getUpdates request");
+}
+
+}  // namespace
