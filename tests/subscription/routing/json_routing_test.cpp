@@ -5,10 +5,12 @@
 #include "base/encoding.h"
 #include "subscription/routing/source_fixture.h"
 #include "support/json.h"
+#include "support/warnings.h"
 
 namespace {
 
 using subscription::ParseJsonRoutingSpec;
+using test::NewWarnings;
 using testing::ElementsAre;
 using testing::EndsWith;
 

@@ -4,12 +4,14 @@
 
 #include "base/encoding.h"
 #include "subscription/routing/source_fixture.h"
+#include "support/warnings.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using subscription::RemoteDns;
 using test::HttpAnswer;
+using test::NewWarnings;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::EndsWith;

@@ -1,7 +1,7 @@
 #include "subscription/routing/source_fixture.h"
 
-#include "base/logger.h"
 #include "base/text.h"
+#include "support/warnings.h"
 
 namespace test {
 
@@ -39,17 +39,6 @@ void RoutingSourceTest::Serve(const std::string& path, const std::string& respon
 std::vector<std::string> RoutingSourceTest::Requests() {
   const std::lock_guard lock(mutex_);
   return requests_;
-}
-
-std::vector<std::string> RoutingSourceTest::NewWarnings() {
-  constexpr std::string_view mark = "test: warnings read up to here";
-  std::vector<std::string> warnings;
-  for (const std::string& line : logger::GetLogs(100, "warning")) {
-    if (line.contains(mark)) break;
-    warnings.insert(warnings.begin(), line);
-  }
-  logger::Warning("{}", mark);
-  return warnings;
 }
 
 void RoutingSourceTest::answer(Peer& peer) {

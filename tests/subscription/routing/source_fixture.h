@@ -25,9 +25,6 @@ class RoutingSourceTest : public StoreTest {
   // The heads of the requests so far.
   std::vector<std::string> Requests();
 
-  // Returns the warnings since the last call, oldest first.
-  static std::vector<std::string> NewWarnings();
-
   std::atomic<UnixMs> Time = 1'767'225'600'000;
   std::mutex Gate;  // the source doesn't respond while a test holds it
   std::optional<store::Settings> Settings;

@@ -4,11 +4,13 @@
 
 #include "notify/telegram/chat/chat_fixture.h"
 #include "notify/telegram/chat/pictures.h"
+#include "support/warnings.h"
 
 namespace {
 
 using namespace notify::telegram;
 using namespace std::chrono_literals;
+using test::NewWarnings;
 using testing::AllOf;
 using testing::Contains;
 using testing::Each;

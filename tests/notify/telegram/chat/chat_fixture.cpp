@@ -1,6 +1,7 @@
 #include "notify/telegram/chat/chat_fixture.h"
 
 #include "base/logger.h"
+#include "support/warnings.h"
 
 namespace test {
 
@@ -34,17 +35,6 @@ std::unique_ptr<BotApi> TelegramTest::Connect(BotApi::Options options) {
       .Telegram = Telegram.Url(),
   };
   return BotApi::New({}, std::move(options), std::move(sources)).value();
-}
-
-std::vector<std::string> TelegramTest::NewWarnings() {
-  constexpr std::string_view mark = "test: warnings read up to here";
-  std::vector<std::string> warnings;
-  for (const std::string& line : logger::GetLogs(100, "warning")) {
-    if (line.contains(mark)) break;
-    warnings.insert(warnings.begin(), line);
-  }
-  logger::Warning("{}", mark);
-  return warnings;
 }
 
 void TelegramTest::WaitForWarning(const std::string& text) {

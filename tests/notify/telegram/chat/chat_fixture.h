@@ -17,8 +17,6 @@ class TelegramTest : public testing::Test {
   // A client with these options, but the stand-in's token unless they have one.
   std::unique_ptr<notify::telegram::BotApi> Connect(notify::telegram::BotApi::Options options = {});
 
-  std::vector<std::string> NewWarnings();
-
   // Fails the test if no such warning comes.
   void WaitForWarning(const std::string& text);
 

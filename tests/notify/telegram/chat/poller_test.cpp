@@ -3,11 +3,13 @@
 #include <gmock/gmock.h>
 
 #include "notify/telegram/chat/chat_fixture.h"
+#include "support/warnings.h"
 
 namespace {
 
 using namespace notify::telegram;
 using namespace std::chrono_literals;
+using test::NewWarnings;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
