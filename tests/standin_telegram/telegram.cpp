@@ -354,13 +354,9 @@ std::string Telegram::respond(const std::string& request) {
   }
   parseNested(call.Parameters);
 
-  std::unique_lock lock(mutex_);
-  if (garbledCalls_ > 0) {
-    --garbledCalls_;
-    return garbled_;
-  }
-  lock.unlock();
+  if (const auto garbled = takeGarbled()) return *garbled;
   const Answer answer = run(target, call);
+  if (const auto garbled = takeGarbled()) return *garbled;
   if (answer) return HttpAnswer(CompactJson({{"ok", true}, {"result", *answer}}));
 
   const Refusal& refusal = answer.error();
@@ -370,6 +366,13 @@ std::string Telegram::respond(const std::string& request) {
     told["parameters"] = {{"retry_after", ParseInteger(wait).value_or(1)}};
   }
   return HttpAnswer(CompactJson(told), fmt::format("{} Refused", refusal.code));
+}
+
+std::optional<std::string> Telegram::takeGarbled() {
+  const std::lock_guard lock(mutex_);
+  if (garbledCalls_ == 0) return {};
+  --garbledCalls_;
+  return garbled_;
 }
 
 Telegram::Answer Telegram::run(const std::string& target, const Call& call) {

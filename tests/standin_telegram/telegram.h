@@ -120,7 +120,7 @@ class Telegram {
   // Lets time pass for Telegram.
   void Skip(std::chrono::milliseconds time);
 
-  // Answers the next calls, polls included, with these bytes instead. "" closes the connection.
+  // Answers the next calls, and the poll under way, with these bytes instead. "" closes the connection.
   void Garble(const std::string& answer, int calls);
 
   // Puts an update into the queue as it is.
@@ -181,6 +181,7 @@ class Telegram {
 
   void talk(Peer& peer);
   std::string respond(const std::string& request);
+  std::optional<std::string> takeGarbled();
   Answer run(const std::string& target, const Call& call);
   Answer getUpdates(const Call& call);
   Answer getMe(const Call& call);

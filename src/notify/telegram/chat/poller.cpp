@@ -23,8 +23,11 @@ class Poller::Silence {
  public:
   // Returns how long to wait before the next try.
   std::chrono::seconds Add(const Error& error) {
-    if (error.Text != reason_) logger::Warning("telegram: can't receive updates: {}", error.Text);
-    reason_ = error.Text;
+    // How a connection fails is told in many ways, which are no news.
+    if (reason_.empty() || (!error.Is(NoAnswer) && error.Text != reason_)) {
+      logger::Warning("telegram: can't receive updates: {}", error.Text);
+      reason_ = error.Text;
+    }
     const auto pause = pause_;
     pause_ = std::min(pause_ * 2, longestPause);
     return pause;

@@ -117,12 +117,17 @@ Html Screens::heading(ScreenKind kind) const {
   return Bold(sources_.Texts.Plain("tgbot.screens.panel") + " › " + name) + Html("\r\n");
 }
 
+std::size_t Screens::pageSize(ScreenKind kind) const {
+  return LongestCaption - heading(kind).Markup().size();
+}
+
 // A page beyond the last becomes the last.
 Screens::View Screens::makeView(Shown& shown) const {
-  const Html header = heading(shown.screen.Kind);
-  const std::vector<Html> pages = Pages(shown.screen.Text, LongestCaption - header.Markup().size());
+  const std::vector<Html> pages = Pages(shown.screen.Text, pageSize(shown.screen.Kind));
   shown.page = std::min(shown.page, pages.size() - 1);
-  View view{.caption = header + pages[shown.page], .rows = shown.screen.Rows};
+  View view{.caption = heading(shown.screen.Kind) + pages[shown.page],
+            .rows = shown.screen.Rows,
+            .pages = pages.size()};
   if (pages.size() > 1) view.rows.push_back(pager(sources_.Texts, shown.page, pages.size()));
   return view;
 }
@@ -131,58 +136,53 @@ Screens::View Screens::makeView(Shown& shown) const {
 
 // Requires the chat's turn. `old` is what the chat shows, and then what it shows afterwards.
 void Screens::render(std::int64_t chat, Shown& old, Shown shown) {
-  if (tasks_.Life().Ended()) return;
   refreshArt();
   const View view = makeView(shown);
+  const Context& life = tasks_.Life();
+  const auto keep = [&](std::int64_t message) {
+    old = view.pages > 1 ? std::move(shown) : Shown();  // a single page is never drawn again
+    old.message = message;
+  };
   if (old.message != 0) {
-    const auto edited = edit(chat, old.message, shown, view);
-    if (edited || edited.error().Is(NothingModified)) {
-      shown.message = old.message;
-      if (edited) keepPhoto(shown, *edited);
-      old = std::move(shown);
-      return;
-    }
+    const auto edited = withPicture(shown, [&](const Upload& photo) {
+      return sources_.Api.EditPhoto(life, chat, old.message, photo, view.caption, view.rows);
+    });
+    if (edited || edited.error().Is(NothingModified)) return keep(old.message);
+    if (life.Ended()) return;
     logger::Debug("Screen not editable, replacing: {}", edited.error().Text);
   }
 
-  const auto sent = send(chat, shown, view);
+  const auto sent = withPicture(shown, [&](const Upload& photo) {
+    return sources_.Api.SendPhoto(life, chat, photo, view.caption, view.rows);
+  });
   if (!sent) {
     logger::Warning("Failed to send a screen: {}", sent.error().Text);
     return;
   }
   sources_.Messenger.Delete(chat, old.message);
-  shown.message = sent->Id;
-  keepPhoto(shown, *sent);
-  old = std::move(shown);
-}
-
-Result<Message> Screens::edit(std::int64_t chat, std::int64_t message, const Shown& shown, const View& view) {
-  const auto with = [&](const Upload& photo) {
-    return sources_.Api.EditPhoto(tasks_.Life(), chat, message, photo, view.caption, view.rows);
-  };
-  return withPicture(shown, with);
-}
-
-Result<Message> Screens::send(std::int64_t chat, const Shown& shown, const View& view) {
-  const auto with = [&](const Upload& photo) {
-    return sources_.Api.SendPhoto(tasks_.Life(), chat, photo, view.caption, view.rows);
-  };
-  return withPicture(shown, with);
+  keep(sent->Id);
 }
 
 // ---- the picture
 
-// Uploads the picture if Telegram has lost the file, as it has after a change of the bot's token.
-Result<Message> Screens::withPicture(const Shown& shown,
+// Uploads the picture if Telegram has no file of it, or has lost it, as after a change of the bot's token.
+Result<Message> Screens::withPicture(Shown& shown,
                                      const std::function<Result<Message>(const Upload&)>& call) {
-  const bool isOwn = !shown.photoId.empty() || !shown.screen.Picture.empty();
-  const std::string fileId = isOwn ? shown.photoId : artId();
-  if (!fileId.empty()) {
+  const bool isShared = shown.photoId.empty() && shown.screen.Picture.empty();
+  if (const std::string fileId = isShared ? artId() : shown.photoId; !fileId.empty()) {
     auto answer = call({.FileId = fileId});
     if (answer || !answer.error().Is(FileForgotten)) return answer;
   }
   const std::string& own = shown.screen.Picture;
-  return call({.Name = "screen.png", .Bytes = own.empty() ? DarkTile() : own});
+  auto answer = call({.Name = "screen.png", .Bytes = own.empty() ? DarkTile() : own});
+  if (!answer) return answer;
+  if (isShared) {
+    keepTile(answer->PhotoId);
+  } else {
+    shown.photoId = answer->PhotoId;
+    shown.screen.Picture.clear();
+  }
+  return answer;
 }
 
 std::string Screens::artId() const {
@@ -190,16 +190,10 @@ std::string Screens::artId() const {
   return sources_.Memory.art_.fileId;
 }
 
-void Screens::keepPhoto(Shown& shown, const Message& message) {
-  if (message.PhotoId.empty() || !shown.photoId.empty()) return;
-  if (!shown.screen.Picture.empty()) {
-    shown.photoId = message.PhotoId;
-    shown.screen.Picture.clear();
-    return;
-  }
+void Screens::keepTile(const std::string& fileId) {
   const std::lock_guard lock(sources_.Memory.mutex_);
   auto& art = sources_.Memory.art_;
-  if (!art.isAvatar) art.fileId = message.PhotoId;
+  if (!art.isAvatar) art.fileId = fileId;
 }
 
 void Screens::refreshArt() {

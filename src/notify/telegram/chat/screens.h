@@ -113,16 +113,16 @@ class Screens {
   struct View {
     Html caption;
     ButtonRows rows;
+    std::size_t pages = 1;  // of the whole screen
   };
 
   View makeView(Shown& shown) const;
   void render(std::int64_t chat, Shown& old, Shown shown);
-  Result<Message> edit(std::int64_t chat, std::int64_t message, const Shown& shown, const View& view);
-  Result<Message> send(std::int64_t chat, const Shown& shown, const View& view);
   Html heading(ScreenKind kind) const;
-  Result<Message> withPicture(const Shown& shown, const std::function<Result<Message>(const Upload&)>& call);
+  std::size_t pageSize(ScreenKind kind) const;
+  Result<Message> withPicture(Shown& shown, const std::function<Result<Message>(const Upload&)>& call);
   std::string artId() const;
-  void keepPhoto(Shown& shown, const Message& message);
+  void keepTile(const std::string& fileId);
   void refreshArt();
 
   const Sources sources_;

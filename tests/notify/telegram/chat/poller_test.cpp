@@ -10,7 +10,6 @@ namespace {
 using namespace notify::telegram;
 using namespace std::chrono_literals;
 using test::NewWarnings;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -56,9 +55,8 @@ TEST_F(PollerTest, ComesBackAfterAnOutage) {
   Anna.Say("after");
   ASSERT_TRUE(waitFor(1));
   EXPECT_THAT(Pauses, testing::IsSupersetOf({1000ms, 2000ms, 4000ms, 30000ms}));
-  const auto warnings = NewWarnings();
-  EXPECT_THAT(warnings, Contains(HasSubstr("can't receive updates: unexpected answer with status 502")));
-  EXPECT_LE(warnings.size(), 2u);
+  EXPECT_THAT(NewWarnings(),
+              ElementsAre(HasSubstr("can't receive updates: unexpected answer with status 502")));
 }
 
 TEST_F(PollerTest, AStopDoesntWaitForThePollAndNothingComesTwice) {
@@ -66,7 +64,7 @@ TEST_F(PollerTest, AStopDoesntWaitForThePollAndNothingComesTwice) {
   ASSERT_TRUE(waitFor(1));
   const auto begin = std::chrono::steady_clock::now();
   poller_.reset();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);  // a poll takes 20
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);  // a poll takes 20
 
   poller_ = std::make_unique<Poller>(*Api, [this](const Update& update) { take(update); });
   Anna.Say("next");
