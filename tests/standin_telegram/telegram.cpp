@@ -4,6 +4,7 @@
 
 #include "base/json_members.h"
 #include "base/text.h"
+#include "support/form.h"
 
 namespace test {
 namespace {
@@ -11,33 +12,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds patience(20);
-
-using Fields = std::map<std::string, TelegramFile>;
-
-// Reads a multipart/form-data body.
-Fields readForm(std::string_view head, std::string_view body) {
-  const std::size_t mark = head.find("boundary=");
-  const std::string boundary =
-      "--" + std::string(head.substr(mark + 9, head.find_first_of("\r;", mark) - mark - 9));
-  const auto valueOf = [](std::string_view line, std::string_view key) {
-    const std::size_t begin = line.find(key);
-    if (begin == line.npos) return std::string();
-    return std::string(
-        line.substr(begin + key.size(), line.find('"', begin + key.size()) - begin - key.size()));
-  };
-  Fields fields;
-  for (std::size_t at = body.find(boundary); at != body.npos;) {
-    const std::size_t next = body.find("\r\n" + boundary, at + boundary.size());
-    if (next == body.npos) break;
-    const std::string_view part = body.substr(at + boundary.size() + 2, next - at - boundary.size() - 2);
-    const std::size_t content = part.find("\r\n\r\n");
-    const std::string_view about = part.substr(0, content);
-    fields[valueOf(about, " name=\"")] = {valueOf(about, "filename=\""),
-                                          std::string(part.substr(content + 4))};
-    at = next + 2;
-  }
-  return fields;
-}
 
 // These parameters may also come as JSON in a text.
 void parseNested(json::object& parameters) {
@@ -345,13 +319,10 @@ std::string Telegram::respond(const std::string& request) {
   const std::string target = Split(head.substr(0, head.find('\r')), ' ').at(1);
 
   Call call;
-  if (head.contains("multipart/form-data")) {
-    for (auto& [name, field] : readForm(head, body))
-      if (field.Name.empty()) call.Parameters[name] = field.Bytes;
-      else call.Files[name] = std::move(field);
-  } else if (auto parsed = ParseJsonObject(body)) {
-    call.Parameters = std::move(*parsed);
-  }
+  for (auto& [name, field] : ReadForm(request))
+    if (field.FileName.empty()) call.Parameters[name] = field.Value;
+    else call.Files[name] = {field.FileName, std::move(field.Value)};
+  if (auto parsed = ParseJsonObject(body)) call.Parameters = std::move(*parsed);
   parseNested(call.Parameters);
 
   if (const auto garbled = takeGarbled()) return *garbled;

@@ -4,7 +4,6 @@
 #include "base/encoding.h"
 #include "base/text.h"
 #include "base/time_zone.h"
-#include "net/multipart_form.h"
 #include "notify/figures.h"
 
 namespace notify {
@@ -61,23 +60,23 @@ std::string BareToken(std::string_view stored) {
 
 Result<void> DiscordService::SendMessage(const Context& context, const MessagePayload& payload,
                                          milliseconds patience) const {
-  const std::string body = ToDiscordJson(payload);
-  const Verdict verdict = post(context, "application/json", body);
+  const net::Request message{.Headers = {{"Content-Type", "application/json"}},
+                             .Body = ToDiscordJson(payload)};
+  const Verdict verdict = post(context, message);
   if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
     return verdict.Accepted;
   if (!context.Sleep(verdict.RetryAfter)) return context.Check();
-  return post(context, "application/json", body).Accepted;
+  return post(context, message).Accepted;
 }
 
 Result<void> DiscordService::SendMessageWithFiles(const Context& context, const MessagePayload& payload,
                                                   const std::vector<FileAttachment>& files) const {
   if (files.empty()) return SendMessage(context, payload);
-  net::MultipartForm form;
-  form.Add("payload_json", ToDiscordJson(payload));
+  net::Request message{.Form = {{.Name = "payload_json", .Value = ToDiscordJson(payload)}}};
   for (std::size_t i = 0; i < files.size(); ++i)
-    form.AddFile(fmt::format("files[{}]", i), files[i].Filename, files[i].Data);
-  const std::string contentType = form.ContentType();
-  return post(context, contentType, std::move(form).Body()).Accepted;
+    message.Form.push_back(
+        {.Name = fmt::format("files[{}]", i), .Value = files[i].Data, .FileName = files[i].Filename});
+  return post(context, std::move(message)).Accepted;
 }
 
 Result<void> DiscordService::SendTest(const Context& context) const {
@@ -99,22 +98,20 @@ Embed DiscordService::NewEmbed(const Translator& text, std::string title, Color 
           .Timestamp = EmbedTime(sources_.Now())};
 }
 
-DiscordService::Verdict DiscordService::post(const Context& context, const std::string& contentType,
-                                             const std::string& body) const {
+// Adds to the message where it goes and who sends it.
+DiscordService::Verdict DiscordService::post(const Context& context, net::Request message) const {
   const auto access = readAccess(sources_.Settings);
   if (!access) return {tl::unexpected(access.error())};
-  const auto response = sources_.Http.Send(
-      context, {.Method = "POST",
-                .Url = fmt::format("{}/channels/{}/messages", sources_.Api, UrlEncode(access->Channel)),
-                .Headers = {{"Content-Type", contentType},
-                            {"Authorization", "Bot " + access->Token},
-                            {"User-Agent", userAgent}},
-                .Body = body,
-                .Proxy = sources_.Proxy(),
-                .AllowPrivate = true,  // the address is ours
-                .Time = std::chrono::seconds(10),
-                .BodyLimit = 4096,
-                .LongBody = net::Request::IsCut});
+  message.Method = "POST";
+  message.Url = fmt::format("{}/channels/{}/messages", sources_.Api, UrlEncode(access->Channel));
+  message.Headers.push_back({"Authorization", "Bot " + access->Token});
+  message.Headers.push_back({"User-Agent", userAgent});
+  message.Proxy = sources_.Proxy();
+  message.AllowPrivate = true;  // the address is ours
+  message.Time = std::chrono::seconds(10);
+  message.BodyLimit = 4096;
+  message.LongBody = net::Request::IsCut;
+  const auto response = sources_.Http.Send(context, std::move(message));
   if (!response) return {Wrap(response.error(), "discord request failed")};
   return {verdictOn(*response), response->Status == 429 ? retryAfter(response->Body) : milliseconds()};
 }

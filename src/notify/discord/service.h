@@ -43,7 +43,7 @@ class DiscordService {
     std::chrono::milliseconds RetryAfter{};  // 0 unless Discord asks to wait
   };
 
-  Verdict post(const Context& context, const std::string& contentType, const std::string& body) const;
+  Verdict post(const Context& context, net::Request message) const;
 
   const Sources sources_;
 };

@@ -1,6 +1,7 @@
 #include "notify/discord/discord_fixture.h"
 
 #include "base/json_members.h"
+#include "support/form.h"
 
 namespace test {
 namespace {
@@ -44,25 +45,16 @@ std::string faultOf(const json::value& message, bool hasFiles) {
   return total > 6000 ? "Embed size exceeds maximum size of 6000" : "";
 }
 
-std::string between(const std::string& text, const std::string& begin, const std::string& end) {
-  const std::size_t from = text.find(begin);
-  if (from == text.npos) return "";
-  return text.substr(from + begin.size(), text.find(end, from + begin.size()) - from - begin.size());
-}
-
 // Reads a JSON body, or a form with the JSON and files.
 Discord::Message messageOf(const std::string& request) {
-  const std::string body = request.substr(request.find("\r\n\r\n") + 4);
-  const std::string boundary = between(request, "Content-Type: multipart/form-data; boundary=", "\r\n");
-  if (boundary.empty()) return {.Payload = ParseJson(body).value_or(nullptr)};
+  const auto form = ReadForm(request);
+  if (form.empty())
+    return {.Payload = ParseJson(request.substr(request.find("\r\n\r\n") + 4)).value_or(nullptr)};
   Discord::Message message;
-  for (std::size_t at = 0; (at = body.find("--" + boundary + "\r\n", at)) != body.npos; ++at) {
-    const std::string part = body.substr(at, body.find("\r\n--" + boundary, at) - at);
-    const std::string content = part.substr(part.find("\r\n\r\n") + 4);
-    if (part.contains("name=\"payload_json\"")) message.Payload = ParseJson(content).value_or(nullptr);
-    else if (part.contains(fmt::format("name=\"files[{}]\"", message.Files.size())))
-      message.Files.push_back(between(part, "filename=\"", "\"") + ": " + content);
-  }
+  for (const auto& [name, field] : form)
+    if (name == "payload_json") message.Payload = ParseJson(field.Value).value_or(nullptr);
+    else if (name == fmt::format("files[{}]", message.Files.size()))
+      message.Files.push_back(field.FileName + ": " + field.Value);
   return message;
 }
 
