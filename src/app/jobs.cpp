@@ -9,6 +9,7 @@
 #include "host/log_files.h"
 #include "store/clients/deletion.h"
 #include "web/hub.h"
+#include "wiring/notify.h"
 
 namespace app {
 namespace {
@@ -21,14 +22,22 @@ std::string releaseSchedule(const Environment& environment) {
   return minutes ? fmt::format("@every {}m", minutes) : "";
 }
 
-std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const store::Settings& settings) {
-  if (job.Setting) {
-    const auto text = settings.GetString(job.Setting);
-    if (!text) logger::Warning("{}: failed to load runtime: {}", job.Name, text.error().Text);
-    else if (auto schedule = ParseSchedule(*text)) return *schedule;
-    else logger::Warning("{}: {}; using {}", job.Name, schedule.error().Text, job.Schedule);
-  }
+std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const Result<std::string>& setting) {
+  if (!setting) logger::Warning("{}: failed to load runtime: {}", job.Name, setting.error().Text);
+  else if (auto schedule = ParseSchedule(*setting)) return *schedule;
+  else logger::Warning("{}: {}; using {}", job.Name, schedule.error().Text, job.Schedule);
   return ParseSchedule(job.Schedule).value();
+}
+
+// Keeps the job scheduled as its setting says.
+void followSetting(const Context& context, const PeriodicJob& job, const store::Settings& settings,
+                   Scheduler& scheduler) {
+  while (!context.Ended()) {
+    const auto text = settings.GetString(job.Setting);
+    const int id = scheduler.Add(scheduleOf(job, text), job.Name, job.Run);
+    while (context.Sleep(60s) && settings.GetString(job.Setting).value_or("") == text.value_or("")) continue;
+    scheduler.Remove(id);
+  }
 }
 
 Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
@@ -88,7 +97,7 @@ std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> j
 
 }  // namespace
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notify& notify) {
   using Job = PeriodicJob;
   wiring::Wings& wings = panel.Wings;
   const auto releaseMemory = [&wings](const Context&) {
@@ -108,6 +117,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
   };
   const auto refreshRouting = [&wings](const Context& context) {
     wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
+  };
+  const auto discordReport = [&notify](const Context& context) {
+    notify::SendScheduledReport(context, notify.DiscordSources);
   };
   std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
@@ -131,7 +143,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub) {
       {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
       {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime"},
       {.Name = "Telegram button memory", .Schedule = "@every 2m"},
-      {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime"},
+      {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime", .Run = discordReport},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},
       {.Name = "memory release",
@@ -154,7 +166,13 @@ void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& s
                   Tasks& tasks) {
   for (const PeriodicJob& job : jobs) {
     if (!job.Run || job.Schedule.empty()) continue;
-    const auto schedule = scheduleOf(job, settings);
+    if (job.Setting) {
+      tasks.Start(job.Name, [&settings, &scheduler, job](const Context& context) {
+        followSetting(context, job, settings, scheduler);
+      });
+      continue;
+    }
+    const auto schedule = ParseSchedule(job.Schedule).value();
     const auto add = [&scheduler, schedule, job] { scheduler.Add(schedule, job.Name, job.Run); };
     if (job.FirstRun != PeriodicJob::FiveSecondsLater) add();
     switch (job.FirstRun) {

@@ -7,6 +7,9 @@
 namespace web {
 class Hub;
 }
+namespace wiring {
+struct Notify;
+}
 
 namespace app {
 
@@ -15,7 +18,10 @@ class Panel;
 struct PeriodicJob {
   const char* Name;
   std::string Schedule;  // "" disables the job; with a Setting, this is the fallback
-  const char* Setting = nullptr;  // key of the setting that holds the schedule, if any
+
+  // The key of the setting that holds the schedule, if any. A change takes effect within a minute.
+  const char* Setting = nullptr;
+
   Scheduler::Job Run = {};  // a job without a function is skipped
 
   // AtOnceToo and AfterAMinuteToo add one run outside the schedule. FiveSecondsLater delays the start of the
@@ -23,10 +29,10 @@ struct PeriodicJob {
   enum First { AsScheduled, AtOnceToo, FiveSecondsLater, AfterAMinuteToo } FirstRun = AsScheduled;
 };
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub);
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notify& notify);
 
-// Adds the jobs to `scheduler`. The extra runs and delayed starts of FirstRun run in `tasks`, which must be
-// stopped before the scheduler.
+// Adds the jobs to `scheduler`. What they need beyond a schedule, such as a first run, is done by `tasks`,
+// which must be stopped before the scheduler.
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
                   Tasks& tasks);
 

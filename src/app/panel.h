@@ -89,6 +89,7 @@ class Panel {
   void publish(Event event);
   void notifyPages(changes::Stale stale);
   void notifyCoreState(std::string_view state, std::string_view error);
+  void reloadDiscord();
   void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart

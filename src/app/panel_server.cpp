@@ -35,14 +35,27 @@ Result<std::shared_ptr<web::ServerTls>> loadTls(const AllSetting& settings, cons
                                        clock);
 }
 
+api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
+  api::Services services(panel.Wings, panel.Languages, front.Sessions, hub);
+  services.Notifiers.TestMail = [&notify = *front.Notify](const Context& context) {
+    return notify.Email.TestConnection(context);
+  };
+  services.Notifiers.TestDiscord = [&notify = *front.Notify](const Context& context) {
+    return notify.Discord.SendTest(context);
+  };
+  return services;
+}
+
 }  // namespace
 
 Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
     : Events(panel.Wings.Storage.Now),
       Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Services(panel.Wings, panel.Languages, Sessions, Hub),
+      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages)),
+      Services(servicesOf(panel, *this, Hub)),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
+  wiring::Notify::Subscribe(Notify, Events);
 }
 
 PanelServer::PanelServer(Panel& panel, std::shared_ptr<Front> front, TimeZone zone)
@@ -73,7 +86,9 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 }
 
 void PanelServer::StartJobs() {
-  ScheduleJobs(PeriodicJobs(panel_, front_->Hub), panel_.Wings.Storage.Settings, scheduler_, tasks_);
+  front_->Notify->ReloadDiscord();
+  ScheduleJobs(PeriodicJobs(panel_, front_->Hub, *front_->Notify), panel_.Wings.Storage.Settings, scheduler_,
+               tasks_);
 }
 
 void PanelServer::StopJobs() {

@@ -7,6 +7,7 @@
 #include "base/scheduler.h"
 #include "web/hub.h"
 #include "web/sessions.h"
+#include "wiring/notify.h"
 
 namespace app {
 
@@ -17,6 +18,7 @@ struct Front {
   EventBus Events;
   web::Hub Hub;
   const web::Sessions Sessions;
+  const std::shared_ptr<wiring::Notify> Notify;
   const api::Services Services;
   const api::Site Site;
 };
@@ -35,6 +37,9 @@ class PanelServer {
 
   // Stops the periodic jobs, including their runs outside the schedule.
   void StopJobs();
+
+  // Before the events, which would wait for the messages under way.
+  void StopMessages() { front_->Notify->Stop(); }
 
   void StopEvents() { front_->Events.Stop(); }
   void StopLiveData() { front_->Hub.Stop(); }

@@ -7,6 +7,7 @@
 #include "app/panel_fixture.h"
 #include "base/logger.h"
 #include "web/hub.h"
+#include "wiring/notify.h"
 
 namespace {
 
@@ -18,9 +19,10 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   EXPECT_TRUE(std::filesystem::is_directory(variables.at("TOLVI_BIN_FOLDER")));
 
   web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Languages);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.SetToNeedRestart();
-    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub))
+    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
       if (job.Run) job.Run(Context());
   };
   runJobs();

@@ -5,18 +5,9 @@
 #include <functional>
 
 #include "base/context.h"
-#include "base/fields.h"
+#include "notify/mail/service.h"
 
 namespace api {
-
-// The outcome of a test mail.
-struct MailTest {
-  bool Success = false;
-  std::string Stage;  // "connect", "auth" or "send"
-  std::string Msg;
-
-  static std::span<const Field> Fields();
-};
 
 struct TgBotCapabilities {
   bool InlineEnabled = false;
@@ -28,7 +19,7 @@ struct TgBotCapabilities {
 };
 
 struct Notifiers {
-  std::function<MailTest()> TestMail;
+  std::function<notify::MailTest(const Context&)> TestMail;
   std::function<Result<void>()> TestTelegram;
   std::function<Result<TgBotCapabilities>()> TelegramCapabilities;
   std::function<Result<void>(const Context&)> TestDiscord;

@@ -190,11 +190,11 @@ Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
 
 // Tests of the notifiers ----------------------------------------------------------------------------------
 
-Answer testSmtp(const Services& panel, web::Request&) {
+Answer testSmtp(const Services& panel, web::Request& request) {
   if (!panel.Notifiers.TestMail)
     return Answer(Fail("email service not available")).Saying("pages.settings.smtpNotInitialized");
   logger::Info("SMTP test: starting...");
-  const MailTest test = panel.Notifiers.TestMail();
+  const notify::MailTest test = panel.Notifiers.TestMail(request.Caller);
   if (test.Success) logger::Info("SMTP test: success");
   else logger::Warning("SMTP test failed at {}: {}", test.Stage, test.Msg);
   return web::Response{.Body = ToJson(test).Text};
@@ -324,7 +324,7 @@ constexpr Route routes[] = {
      .Pattern = "/setting/testSmtp",
      .Handler = testSmtp,
      .Summary = "Send a test mail",
-     .Reply = Shape<MailTest>()},
+     .Reply = Shape<notify::MailTest>()},
     {.Method = "POST",
      .Pattern = "/setting/testTgBot",
      .Handler = testTgBot,
@@ -343,12 +343,6 @@ constexpr Route routes[] = {
 };
 
 }  // namespace
-
-std::span<const Field> MailTest::Fields() {
-  static constexpr Field fields[] = {Key<&MailTest::Success>("success"), Key<&MailTest::Stage>("stage"),
-                                     Key<&MailTest::Msg>("msg")};
-  return fields;
-}
 
 std::span<const Field> TgBotCapabilities::Fields() {
   static constexpr Field fields[] = {

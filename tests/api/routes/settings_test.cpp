@@ -165,7 +165,10 @@ TEST_P(SettingsApiTest, TestsTheNotifiers) {
 
   Result<void> outcome = Fail("no answer");
   Panel().Notifiers = {
-      .TestMail = [] { return api::MailTest{.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"}; },
+      .TestMail =
+          [](const Context&) {
+            return notify::MailTest{.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"};
+          },
       .TestTelegram = [&] { return outcome; },
       .TelegramCapabilities = [] { return api::TgBotCapabilities{.Username = "bot", .Running = true}; },
       .TestDiscord = [&](const Context&) { return outcome; },

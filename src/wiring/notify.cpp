@@ -1,0 +1,70 @@
+#include "wiring/notify.h"
+
+#include "base/text.h"
+
+namespace wiring {
+namespace {
+
+std::string addressOr(const Environment& environment, const char* variable, const char* usual) {
+  const std::string address = Trim(environment.Get(variable));
+  return address.empty() ? usual : address;
+}
+
+std::function<std::string()> proxyOf(const Outside& outside) {
+  return [&outside] { return outside.Egress.PanelEgressProxyURL(); };
+}
+
+}  // namespace
+
+Notify::Notify(Wings& wings, const web::Languages& languages)
+    : Email(wings.Storage.Settings, wings.Storage.Now),
+      Discord(
+          {.Settings = wings.Storage.Settings,
+           .Languages = languages,
+           .Http = wings.Outside.Http,
+           .Proxy = proxyOf(wings.Outside),
+           .Now = wings.Storage.Now,
+           .Api = addressOr(wings.Storage.Environment, "TOLVI_DISCORD_API", "https://discord.com/api/v10")}),
+      DiscordSources{.Environment = wings.Storage.Environment,
+                     .Database = wings.Storage.Database,
+                     .Settings = wings.Storage.Settings,
+                     .Xray = wings.Core.Xray,
+                     .Monitor = wings.Host.Monitor,
+                     .Backups = wings.Upkeep.Backups,
+                     .Discord = Discord,
+                     .Now = wings.Storage.Now},
+      settings_(wings.Storage.Settings),
+      emailAlerts_(settings_, languages, Email, wings.Storage.Now),
+      discordAlerts_(settings_, Discord, wings.Storage.Now),
+      commands_(DiscordSources),
+      gateway_(settings_,
+               {.IsCommand = [this](const auto& message) { return commands_.IsCommand(message); },
+                .Answer =
+                    [this, &gate = wings.Upkeep.Gate](const Context& context, const auto& message) {
+                      const host::Gate::Pass pass(gate);
+                      commands_.Answer(context, message);
+                    },
+                .Proxy = proxyOf(wings.Outside)},
+               {.Url = addressOr(wings.Storage.Environment, "TOLVI_DISCORD_GATEWAY",
+                                 "wss://gateway.discord.gg/?v=10&encoding=json")}) {}
+
+void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
+  events.Subscribe("email-notifier",
+                   [self](const Event& event) { self->emailAlerts_.HandleEvent(self->life_, event); });
+  events.Subscribe("discord-notifier",
+                   [self](const Event& event) { self->discordAlerts_.HandleEvent(self->life_, event); });
+}
+
+void Notify::ReloadDiscord() {
+  const std::lock_guard lock(reloading_);
+  if (life_.Ended()) return;
+  if (settings_.GetBool("discordBotEnable").value_or(false)) gateway_.Start();
+  else gateway_.Stop();
+}
+
+void Notify::Stop() {
+  life_.Cancel();
+  gateway_.Stop();
+}
+
+}  // namespace wiring

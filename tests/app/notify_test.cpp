@@ -1,0 +1,158 @@
+// What a whole panel tells its operator over mail and Discord, and what it is told there.
+#include <future>
+
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "base/json_members.h"
+#include "notify/discord/discord_fixture.h"
+#include "notify/mail/mail_fixture.h"
+#include "support/ports.h"
+#include "support/standin_core.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class NotifyTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    auto variables = FreshVariables();
+    variables["TOLVI_DISCORD_API"] = discord.Api();
+    variables["TOLVI_DISCORD_GATEWAY"] = discord.Gateway();
+    core.emplace(variables.at("TOLVI_BIN_FOLDER"));
+    panel = &StartPanel(variables);
+  }
+
+  json::object Succeed(const std::string& path, const json::object& body = {}) const {
+    json::object answer = panel->Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    return answer;
+  }
+
+  void MailCrashesTo(std::int64_t port) const {
+    Succeed("/setting/update", {{"smtpEnable", true},
+                                {"smtpHost", "127.0.0.1"},
+                                {"smtpPort", port},
+                                {"smtpFrom", "panel@example.org"},
+                                {"smtpTo", "ann@example.org"},
+                                {"smtpEnabledEvents", "xray.crash"}});
+  }
+
+  void TurnDiscordOn() {
+    Succeed("/setting/update", {{"discordBotEnable", true},
+                                {"discordBotToken", "token"},
+                                {"discordChannelId", "100"},
+                                {"discordAdminIds", "5, 7"},
+                                {"discordEnabledEvents", "xray.crash"}});
+    EXPECT_EQ(discord.NextSignal(), "identify");
+  }
+
+  // The next message as text: its content, or the title, description and fields of its first card.
+  std::string Heard() {
+    const json::value message = discord.NextMessage().Payload;
+    const json::value& card = FirstOf(message, "embeds");
+    std::string text = fmt::format("{}{}|{}", FindText(message, "content"), FindText(card, "title"),
+                                   FindText(card, "description"));
+    for (const json::value& field : Elements(card, "fields"))
+      text += fmt::format("|{}: {}", FindText(field, "name"), FindText(field, "value"));
+    return text;
+  }
+
+  std::string Ask(const std::string& command) {
+    discord.Say("7", command);
+    return Heard();
+  }
+
+  test::Discord discord;
+  std::optional<test::StandinCore> core;
+  test::RunningPanel* panel = nullptr;
+};
+
+TEST_P(NotifyTest, AKilledCoreRaisesTheSameAlarmOnEachChannel) {
+  test::MailServer mail(test::MailServer::Plain);
+  TurnDiscordOn();
+  MailCrashesTo(mail.Port);
+  const json::object tested = panel->Post("/setting/testSmtp", {});
+  EXPECT_EQ(CompactJson(tested), R"({"success":true,"stage":"send","msg":"smtpTestSuccess"})");
+  EXPECT_THAT(mail.Next().Headers, HasSubstr("[korvo] Test email"));
+  Succeed("/setting/testDiscord");
+  EXPECT_THAT(Heard(), StartsWith("korvo Discord Notification Test|"));
+
+  core->WaitFor("started");
+  core->Kill();
+  EXPECT_THAT(mail.Next().Headers, HasSubstr("Xray CRASHED"));
+  EXPECT_THAT(Heard(), StartsWith("Xray Core Crashed||Error: "));
+}
+
+TEST_P(NotifyTest, AMailThatIsStuckHoldsUpNeitherDiscordNorARestart) {
+  std::promise<void> connected, left;
+  test::SmallServer silent([&](test::Peer& peer) {
+    connected.set_value();
+    peer.Read(1);
+    left.set_value();
+  });
+  TurnDiscordOn();
+  MailCrashesTo(silent.Port());
+  core->WaitFor("started");
+  core->Kill();
+  connected.get_future().wait();
+  EXPECT_THAT(Heard(), StartsWith("Xray Core Crashed"));
+  ASSERT_TRUE(panel->Panel->Restart());
+  EXPECT_EQ(left.get_future().wait_for(10s), std::future_status::ready);  // far below the mail's own limit
+}
+
+TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
+  const json::object ann{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-0d2c1b3a4f5e"}, {"email", "Ann"}, {"enable", true}};
+  Succeed("/inbounds/add", {{"enable", true},
+                            {"remark", "home"},
+                            {"port", test::FreePort()},
+                            {"protocol", "vless"},
+                            {"settings", {{"clients", json::array{ann}}, {"decryption", "none"}}}});
+  TurnDiscordOn();
+  discord.Say("6", "!status");  // no admin
+  discord.Say("7", "!status", "200");  // another channel
+  discord.Say("7", "status");
+  discord.Say("7", "! help");
+  EXPECT_THAT(Ask("/START"), StartsWith("🤖 korvo Discord Bot Commands|"));
+  EXPECT_THAT(Ask("!status"), HasSubstr("|Online Clients: 0|"));
+  EXPECT_THAT(Ask("!usage"), HasSubstr("!usage <email>"));
+  EXPECT_THAT(Ask("!usage ann please"), StartsWith("👤 Client Usage: Ann|Inbound: **home** (Port "));
+  EXPECT_THAT(Ask("!usage bob"), HasSubstr("`bob` was not found"));
+  EXPECT_THAT(Ask("!inbounds"), HasSubstr("|📍 home: Protocol: `vless` | Port: `"));
+  EXPECT_THAT(Ask("!restart"), HasSubstr("Restarting Xray core"));
+  EXPECT_THAT(Heard(), HasSubstr("restarted successfully"));
+
+  discord.Say("5", "!backup");
+  const test::Discord::Message backup = discord.NextMessage();
+  ASSERT_EQ(backup.Files.size(), 2);
+  EXPECT_THAT(backup.Files[1], StartsWith("config.json: {"));
+
+  Succeed("/setting/update", {{"discordBotBackup", true}});
+  EXPECT_THAT(Ask("!report"),
+              HasSubstr("|Inbounds: Total: 1 | Depleting: 0 | Disabled: 0|Clients: Total: 1 | Depleting: 0"));
+  EXPECT_EQ(discord.NextMessage().Files.size(), 2);
+}
+
+TEST_P(NotifyTest, ChangedSettingsCountWithoutARestart) {
+  TurnDiscordOn();
+  discord.Close(4004);  // as if the token had been withdrawn
+  Succeed("/setting/update", {{"discordBotToken", "new"}});
+  EXPECT_EQ(discord.NextSignal(), "stranger");
+  Succeed("/setting/update", {{"discordBotToken", "token"}});
+  EXPECT_EQ(discord.NextSignal(), "identify");
+  Succeed("/setting/update", {{"discordBotEnable", false}});
+  EXPECT_TRUE(discord.IsLeft());
+  Succeed("/setting/update", {{"discordBotEnable", true}});
+  EXPECT_EQ(discord.NextSignal(), "identify");
+  ASSERT_TRUE(panel->Panel->Restart());
+  EXPECT_EQ(discord.NextSignal(), "identify");
+}
+
+TEST_ON_BOTH_ENGINES(NotifyTest);
+
+}  // namespace
