@@ -1,19 +1,21 @@
 // The jobs that publish the machine's use of its processors and memory, in percent, as the events "cpu.high"
 // and "memory.high". Each notifier compares them with its own threshold.
 //
-// Nothing is measured while no enabled notifier wants the event. Failures are ignored.
+// Nothing is measured while nobody wants the event. Failures are ignored.
 #pragma once
 
 #include "base/event_bus.h"
 #include "host/machine.h"
-#include "store/panel/settings.h"
 
 namespace host {
 
 class LoadChecks {
  public:
-  LoadChecks(const store::Settings& settings, Machine machine, std::function<void(Event)> publish)
-      : settings_(settings), machine_(std::move(machine)), publish_(std::move(publish)) {}
+  struct Hooks {
+    std::function<bool(const std::string& type)> IsWanted;  // whether a notifier reports such events
+    std::function<void(Event)> Publish;
+  };
+  LoadChecks(Machine machine, Hooks hooks) : machine_(std::move(machine)), hooks_(std::move(hooks)) {}
 
   // Publishes the average since the previous call, so the first publishes nothing. Call it from one thread at
   // a time.
@@ -22,12 +24,8 @@ class LoadChecks {
   void CheckMem() const;
 
  private:
-  // `metric` ends the keys of the thresholds, as in "tgCpu".
-  bool isWanted(const std::string& event, const std::string& metric) const;
-
-  const store::Settings& settings_;
   const Machine machine_;
-  const std::function<void(Event)> publish_;
+  const Hooks hooks_;
   std::optional<CpuTimes> lastCpuTimes_;
 };
 

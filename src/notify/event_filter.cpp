@@ -20,6 +20,10 @@ Keys keysOf(Channel channel) {
   std::unreachable();
 }
 
+std::int64_t thresholdOf(const EventFilter& filter, const std::string& type) {
+  return type == "cpu.high" ? filter.Cpu : filter.Memory;
+}
+
 }  // namespace
 
 EventFilter ReadEventFilter(const store::Settings& settings, Channel channel) {
@@ -34,9 +38,17 @@ bool Reports(const EventFilter& filter, const std::string& type) {
   return filter.Enabled && std::ranges::count(filter.Types, type);
 }
 
+bool IsLoadWanted(const store::Settings& settings, const std::string& type) {
+  constexpr Channel channels[] = {Channel::Telegram, Channel::Discord, Channel::Mail};
+  return std::ranges::any_of(channels, [&](Channel channel) {
+    const EventFilter filter = ReadEventFilter(settings, channel);
+    return Reports(filter, type) && thresholdOf(filter, type) > 0;
+  });
+}
+
 std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event) {
   const auto* load = std::any_cast<SystemMetricData>(&event.Data);
-  const std::int64_t threshold = event.Type == "cpu.high" ? filter.Cpu : filter.Memory;
+  const std::int64_t threshold = thresholdOf(filter, event.Type);
   if (!load || threshold <= 0 || load->Percent <= static_cast<double>(threshold)) return std::nullopt;
   return threshold;
 }

@@ -24,6 +24,9 @@ EventFilter ReadEventFilter(const store::Settings& settings, Channel channel);
 
 bool Reports(const EventFilter& filter, const std::string& type);
 
+// Whether any channel reports loads of this type, "cpu.high" or "memory.high".
+bool IsLoadWanted(const store::Settings& settings, const std::string& type);
+
 // Returns the threshold that the load in a "cpu.high" or "memory.high" event exceeds, or nullopt if it
 // exceeds none.
 std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event);

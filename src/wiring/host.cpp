@@ -1,5 +1,7 @@
 #include "wiring/host.h"
 
+#include "notify/event_filter.h"
+
 namespace wiring {
 namespace {
 
@@ -24,7 +26,9 @@ Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
                      .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
                      .CoreRuns = [&core] { return core.Xray.IsXrayRunning(); },
                      .RestartCore = [&core] { return core.Xray.RestartXray(core::Force::Yes); }}),
-      LoadChecks(storage.Settings, host::Machine(), hooks.Publish),
+      LoadChecks(host::Machine(),
+                 {.IsWanted = [&storage](auto& type) { return notify::IsLoadWanted(storage.Settings, type); },
+                  .Publish = hooks.Publish}),
       Monitor({.Environment = storage.Environment,
                .Database = storage.Database,
                .Settings = storage.Settings,

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 
 #include "model/events.h"
-#include "store/schema/tables.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -13,22 +12,21 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(LoadChecksTest, PublishesWhatAnEnabledNotifierWantsWhateverItsThreshold) {
+TEST(LoadChecksTest, PublishesWhatIsWantedWhateverItIs) {
   const test::TemporaryFolder folder;
-  db::Database database(db::Sqlite(folder / "panel.db"));
-  ASSERT_TRUE(store::PrepareSchema(database));
-  store::Writer writer(database, SystemClock);
-  const Codec codec;
-  store::Settings settings(database, writer, codec, Environment());
-
-  std::vector<std::string> events;
-  host::LoadChecks checks(settings, host::Machine(folder.Path()), [&](const Event& event) {
-    events.push_back(fmt::format("{} {}", event.Type, std::any_cast<SystemMetricData>(event.Data).Percent));
-  });
+  std::vector<std::string> events, wanted;
+  host::LoadChecks checks(
+      host::Machine(folder.Path()),
+      {.IsWanted = [&](const std::string& type) { return std::ranges::count(wanted, type) > 0; },
+       .Publish =
+           [&](const Event& event) {
+             const double percent = std::any_cast<SystemMetricData>(event.Data).Percent;
+             events.push_back(fmt::format("{} {}", event.Type, percent));
+           }});
   std::ofstream(folder / "meminfo") << "MemTotal: 100 kB\nMemAvailable: 60 kB\n";
   int minute = 0;
-  const auto check = [&](const store::Settings::Texts& changed) {
-    EXPECT_TRUE(settings.SetAll(changed));
+  const auto check = [&](const std::vector<std::string>& types) {
+    wanted = types;
     ++minute;
     std::ofstream(folder / "stat") << fmt::format("cpu {} 0 0 {}\n", 1000 + minute * 10, minute * 70);
     checks.CheckCpu();
@@ -36,11 +34,10 @@ TEST(LoadChecksTest, PublishesWhatAnEnabledNotifierWantsWhateverItsThreshold) {
     return std::exchange(events, {});
   };
   EXPECT_THAT(check({}), IsEmpty());
-  EXPECT_THAT(check({{"tgBotEnable", "true"}}), IsEmpty());
-  EXPECT_THAT(check({{"smtpEnabledEvents", "xray.crash, memory.high"}}), ElementsAre("cpu.high 12.5"));
-  EXPECT_THAT(check({{"smtpEnable", "true"}, {"tgCpu", "0"}}), ElementsAre("memory.high 40"));
-  EXPECT_THAT(check({{"smtpMemory", "0"}, {"discordBotEnable", "true"}}), IsEmpty());
-  EXPECT_THAT(check({}), ElementsAre("cpu.high 12.5"));
+  EXPECT_THAT(check({"cpu.high"}), IsEmpty());  // it has nothing to compare with yet
+  EXPECT_THAT(check({"cpu.high"}), ElementsAre("cpu.high 12.5"));
+  EXPECT_THAT(check({"memory.high"}), ElementsAre("memory.high 40"));
+  EXPECT_THAT(check({"cpu.high"}), IsEmpty());
 }
 
 }  // namespace

@@ -32,6 +32,22 @@ TEST(EventFilterTest, EachChannelFollowsItsOwnSettings) {
   EXPECT_EQ(reported(Channel::Discord), "");
 }
 
+TEST(EventFilterTest, ALoadIsWantedOnceAnEnabledChannelHasAThreshold) {
+  test::StoredSettings stored;
+  const auto wanted = [&](const store::Settings::Texts& changed) {
+    stored.Set(changed);
+    std::string types;
+    for (const char* type : {"cpu.high", "memory.high"})
+      if (notify::IsLoadWanted(stored.Settings, type)) types += type;
+    return types;
+  };
+  EXPECT_EQ(wanted({}), "");
+  EXPECT_EQ(wanted({{"tgBotEnable", "true"}}), "cpu.high");
+  EXPECT_EQ(wanted({{"smtpEnabledEvents", "xray.crash, memory.high"}}), "cpu.high");
+  EXPECT_EQ(wanted({{"smtpEnable", "true"}, {"tgCpu", "0"}}), "memory.high");
+  EXPECT_EQ(wanted({{"smtpMemory", "0"}}), "");
+}
+
 TEST(LoadThresholdTest, OnlyALoadAboveTheThresholdCounts) {
   const notify::EventFilter filter{.Cpu = 80, .Memory = 0};
   const auto exceeded = [&](const char* type, std::any data) {
