@@ -182,11 +182,12 @@ bool XrayService::restartToDropClients(bool dropsClients) const {
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {
+  Result<void> kept = relays_.Prepare(config, {});
   const std::lock_guard turn(restart_);
   if (!run.Api || manuallyStopped_) return {};
-  Result<void> repaired = relays_.Repair(config, *run.Api);
-  if (!repaired) SetToNeedReconcile();
-  return repaired;
+  if (kept) kept = relays_.Repair(config, *run.Api);
+  if (!kept) SetToNeedReconcile();
+  return kept;
 }
 
 Result<void> XrayService::replace(const Config& next) {

@@ -96,6 +96,10 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
   if (!plan->ChangesUsersOnly()) TRY(testConfig(update.Next));
   std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
   if (!built) return Outcome::NeedsRestart;
+  if (const auto prepared = relays_.Prepare(update.Next, plan->TuicRelayChanges); !prepared) {
+    logger::Info("hot apply: build the TUIC relays failed: {}", prepared.error().Text);
+    return Outcome::NeedsRestart;
+  }
 
   const bool dropsBridges = plan->RoutingConfig && !run.BridgeRules.empty();
   Result<Outcome> applied = apply(update, *std::move(plan), *std::move(built));

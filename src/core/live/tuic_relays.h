@@ -44,6 +44,10 @@ class TuicRelays {
   // Called after a core has started. Waits up to 10 s for its relays to respond.
   virtual Result<void> Publish(const Config&) { return {}; }
 
+  // Called before Repair and Stage, which must not run the loader: the moment to convert what they may add to
+  // the core. `changes` is empty before Repair.
+  virtual Result<void> Prepare(const Config& /*next*/, const RelayChanges&) { return {}; }
+
   // Replaces the relays of the running core that don't respond.
   virtual Result<void> Repair(const Config&, CoreApi&) { return {}; }
 

@@ -1,0 +1,24 @@
+// Checks over SOCKS5 whether the running core has a TUIC relay with exactly its accounts.
+#pragma once
+
+#include "base/context.h"
+#include "core/config/document.h"
+
+namespace core {
+
+struct RelayAccount {
+  std::string User;
+  std::string Pass;
+
+  static std::span<const Field> Fields();
+};
+
+// Returns the accounts of a relay. Fails unless it is a SOCKS inbound on loopback that requires a login, with
+// names and passwords that SOCKS5 can carry.
+Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay);
+
+// Fails if the core's relay doesn't answer, lacks an account of `relay`, or lets in anybody else. `previous`
+// is what it has replaced, or null; accounts that only that one had must be refused.
+Result<void> CheckRelay(const Context& context, const InboundConfig& relay, const InboundConfig* previous);
+
+}  // namespace core

@@ -1,0 +1,131 @@
+#include "core/live/relay_group.h"
+
+#include <set>
+
+namespace core {
+namespace {
+
+constexpr std::chrono::seconds patience(10);
+
+std::vector<const InboundConfig*> inboundsOf(const InboundReplacement& change) {
+  std::vector<const InboundConfig*> inbounds;
+  for (const auto* inbound : {&change.Previous, &change.Next})
+    if (*inbound) inbounds.push_back(&**inbound);
+  return inbounds;
+}
+
+// Removes all relays of the changes from the core, and then adds the new ones.
+Result<void> replace(CoreApi& api, const RelayChanges& changes, const BuiltRelays& built) {
+  std::set<std::string> removed;
+  for (const InboundReplacement& change : changes) {
+    const std::string& tag = (change.Previous ? change.Previous : change.Next)->Tag;
+    if (!removed.insert(tag).second) continue;
+    if (const auto done = api.DelInbound(tag); !done && !IsMissingHandlerErr(done.error())) return done;
+  }
+  for (const auto& [previous, next] : changes) {
+    if (!next) continue;
+    const auto message = built.find(ToJson(*next).Text);
+    if (message == built.end()) return Fail("the relay {} was not prepared", next->Tag);
+    TRY(api.AddInbound(message->second));
+    TRY(CheckRelay(Context().WithTimeout(patience), *next, previous ? &*previous : nullptr));
+  }
+  return {};
+}
+
+}  // namespace
+
+bool BelongTogether(const InboundReplacement& a, const InboundReplacement& b) {
+  for (const InboundConfig* one : inboundsOf(a))
+    for (const InboundConfig* other : inboundsOf(b))
+      if (one->Port == other->Port || one->Tag == other->Tag ||
+          (one->TuicInboundID != 0 && one->TuicInboundID == other->TuicInboundID))
+        return true;
+  return false;
+}
+
+void OpenGate(servers::RelayUpdate update, const InboundConfig& relay,
+              const std::vector<RelayAccount>& accounts) {
+  std::vector<std::string> emails;
+  for (const RelayAccount& account : accounts) emails.push_back(account.User);
+  std::move(update).Finish(relay.TuicInboundID, std::move(emails));
+}
+
+std::vector<RelayChanges> GroupRelayChanges(const RelayChanges& changes) {
+  std::vector<std::size_t> groups(changes.size());  // the place of each group's first change
+  for (std::size_t i = 0; i < changes.size(); ++i) {
+    groups[i] = i;
+    for (std::size_t j = 0; j < i; ++j) {
+      if (groups[j] == groups[i] || !BelongTogether(changes[i], changes[j])) continue;
+      const auto [first, second] = std::minmax(groups[i], groups[j]);
+      std::replace(groups.begin(), groups.begin() + static_cast<std::ptrdiff_t>(i) + 1, std::size_t(second),
+                   std::size_t(first));
+    }
+  }
+  std::map<std::size_t, RelayChanges> grouped;
+  for (std::size_t i = 0; i < changes.size(); ++i) grouped[groups[i]].push_back(changes[i]);
+  std::vector<RelayChanges> result;
+  for (auto& [first, group] : grouped) result.push_back(std::move(group));
+  return result;
+}
+
+RelayGroup::~RelayGroup() {
+  for (auto& [port, update] : shut_) {
+    const auto relay = std::ranges::find(present_, port, &InboundConfig::Port);
+    const auto accounts = relay == present_.end() ? std::nullopt : std::optional(AccountsOf(*relay));
+    if (accounts && *accounts) OpenGate(std::move(update), *relay, **accounts);
+    else std::move(update).FinishUnready(accounts ? relay->TuicInboundID : 0);
+  }
+}
+
+Result<void> RelayGroup::Stage(CoreApi& api, servers::RelayGates& gates, const BuiltRelays& built) {
+  for (const InboundReplacement& change : changes_)
+    if (change.Next)
+      if (auto checked = AccountsOf(*change.Next); !checked)
+        return Wrap(std::move(checked).error(), "TUIC relay {} update", change.Next->Tag);
+  TRY(shut(gates));
+  Result<void> replaced = replace(api, changes_, built);
+  if (!replaced) {
+    const Error failure = Wrap(std::move(replaced).error(), "TUIC relay update").value();
+    const Result<void> restored = restore(api, built);
+    return restored ? tl::unexpected(failure) : Combine({failure, restored.error()});
+  }
+  isChanged_ = true;
+  for (const InboundReplacement& change : changes_)
+    if (change.Next) present_.push_back(*change.Next);
+  return {};
+}
+
+Result<void> RelayGroup::Rollback(CoreApi& api, const BuiltRelays& built) {
+  return isChanged_ ? restore(api, built) : Result<void>();
+}
+
+// If a gate can't be shut, those that are shut already open again as they were.
+Result<void> RelayGroup::shut(servers::RelayGates& gates) {
+  const net::Moment deadline = std::chrono::steady_clock::now() + patience;
+  std::set<std::int64_t> ports;
+  for (const InboundReplacement& change : changes_)
+    for (const InboundConfig* inbound : inboundsOf(change)) ports.insert(inbound->Port);
+  std::map<std::int64_t, servers::RelayUpdate> updates;
+  for (const std::int64_t port : ports) {
+    servers::RelayGate* const gate = gates.At(port);
+    if (!gate) continue;
+    auto update = gate->BeginUpdate(deadline);
+    if (!update) return Wrap(std::move(update).error(), "pause TUIC relay");
+    updates.emplace(port, *std::move(update));
+  }
+  shut_ = std::move(updates);
+  return {};
+}
+
+Result<void> RelayGroup::restore(CoreApi& api, const BuiltRelays& built) {
+  isChanged_ = false;
+  present_.clear();
+  RelayChanges reverse;
+  for (const auto& [previous, next] : changes_) reverse.insert(reverse.begin(), {next, previous});
+  TRY(replace(api, reverse, built));
+  for (const InboundReplacement& change : changes_)
+    if (change.Previous) present_.push_back(*change.Previous);
+  return {};
+}
+
+}  // namespace core

@@ -1,0 +1,54 @@
+// Replaces TUIC relays in the running core while no server can use them.
+#pragma once
+
+#include <map>
+
+#include "core/live/relay_check.h"
+#include "core/live/tuic_relays.h"
+#include "servers/relay/gate.h"
+
+namespace core {
+
+// Inbounds as the core's API takes them, by their JSON.
+using BuiltRelays = std::map<std::string, Built>;
+
+// Opens a gate for the users of this relay, which is in the core.
+void OpenGate(servers::RelayUpdate update, const InboundConfig& relay,
+              const std::vector<RelayAccount>& accounts);
+
+// Whether the changes touch a common port, tag or TUIC inbound, and so must succeed or fail together.
+bool BelongTogether(const InboundReplacement& a, const InboundReplacement& b);
+
+// Groups the changes that belong together, directly or through others. Keeps their order.
+std::vector<RelayChanges> GroupRelayChanges(const RelayChanges& changes);
+
+// One such group. From Stage until its destruction the gates of its ports are shut; then they let through
+// what the relays accept that are in the core now.
+class RelayGroup {
+ public:
+  explicit RelayGroup(RelayChanges changes) : changes_(std::move(changes)) {}
+  RelayGroup(const RelayGroup&) = delete;
+  ~RelayGroup();
+
+  // Replaces the relays and checks the new ones. On failure the previous relays are back, unless the error
+  // says otherwise. `built` has all relays of the changes. Takes up to 10 s for the gates, and as long for
+  // each check.
+  Result<void> Stage(CoreApi& api, servers::RelayGates& gates, const BuiltRelays& built);
+
+  // Restores the previous relays. Does nothing unless the new ones are in the core.
+  Result<void> Rollback(CoreApi& api, const BuiltRelays& built);
+
+  const RelayChanges& Changes() const { return changes_; }
+  bool IsChanged() const { return isChanged_; }
+
+ private:
+  Result<void> shut(servers::RelayGates& gates);
+  Result<void> restore(CoreApi& api, const BuiltRelays& built);
+
+  const RelayChanges changes_;
+  std::map<std::int64_t, servers::RelayUpdate> shut_;  // by port
+  std::vector<InboundConfig> present_;  // in the core
+  bool isChanged_ = false;
+};
+
+}  // namespace core

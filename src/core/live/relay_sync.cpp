@@ -1,0 +1,158 @@
+#include "core/live/relay_sync.h"
+
+#include "base/parallel.h"
+#include "core/live/relay_deferral.h"
+
+namespace core {
+namespace {
+
+constexpr int relaysAtOnce = 4;
+constexpr std::chrono::milliseconds pause(20);
+
+// A core that has just been started may not listen yet.
+Result<void> awaitRelay(const Context& context, const InboundConfig& relay) {
+  while (true) {
+    Result<void> checked = CheckRelay(context, relay, nullptr);
+    if (checked || !context.Sleep(pause)) return checked;
+  }
+}
+
+Result<void> apply(const RelayChanges& changes, CoreApi& api, servers::RelayGates& gates,
+                   const BuiltRelays& built) {
+  std::vector<Error> failures;
+  for (RelayChanges& group : GroupRelayChanges(changes))
+    if (const auto staged = RelayGroup(std::move(group)).Stage(api, gates, built); !staged)
+      failures.push_back(staged.error());
+  return Combine(std::move(failures));
+}
+
+struct Staged final : StagedTuicRelays {
+  Result<void> Rollback(CoreApi& api) override {
+    std::vector<Error> failures;
+    for (const auto& group : Groups)
+      if (const auto done = group->Rollback(api, Built); !done) failures.push_back(done.error());
+    return Combine(std::move(failures));
+  }
+
+  std::vector<std::unique_ptr<RelayGroup>> Groups;
+  BuiltRelays Built;
+};
+
+std::set<std::string> tagsOf(const RelayChanges& changes) {
+  std::set<std::string> tags;
+  for (const auto& [previous, next] : changes) {
+    if (previous) tags.insert(previous->Tag);
+    if (next) tags.insert(next->Tag);
+  }
+  return tags;
+}
+
+void append(RelayChanges& to, const RelayChanges& changes) {
+  to.insert(to.end(), changes.begin(), changes.end());
+}
+
+}  // namespace
+
+void RelaySync::Invalidate(const Config& config) {
+  for (const InboundConfig& inbound : config.InboundConfigs) {
+    servers::RelayGate* const gate = inbound.TuicRelay ? gates_.At(inbound.Port) : nullptr;
+    if (gate) gate->Invalidate(inbound.TuicInboundID);
+  }
+}
+
+Result<void> RelaySync::Publish(const Config& config) {
+  Invalidate(config);
+  const RelayChanges relays = brokenRelays(config);
+  const Context context = Context().WithTimeout(patience_);
+  std::vector<Error> failures;
+  for (const Result<void>& published : Parallel(
+           relays.size(), relaysAtOnce, [&](std::size_t i) { return publish(context, *relays[i].Next); }))
+    if (!published) failures.push_back(published.error());
+  return Combine(std::move(failures));
+}
+
+Result<void> RelaySync::publish(const Context& context, const InboundConfig& relay) const {
+  const auto accounts = AccountsOf(relay);
+  if (!accounts) return Wrap(accounts.error(), "TUIC relay {} not ready", relay.Tag);
+  auto update = gates_.At(relay.Port)->BeginUpdate(std::chrono::steady_clock::now() + context.Remaining());
+  if (!update) return Wrap(std::move(update).error(), "publish TUIC relay {} readiness", relay.Tag);
+  if (auto ready = awaitRelay(context, relay); !ready) {
+    std::move(*update).FinishUnready(relay.TuicInboundID);
+    return Wrap(std::move(ready).error(), "TUIC relay {} not ready", relay.Tag);
+  }
+  OpenGate(*std::move(update), relay, *accounts);
+  return {};
+}
+
+Result<void> RelaySync::Prepare(const Config& config, const RelayChanges& changes) {
+  RelayChanges all = changes;
+  append(all, brokenRelays(config));
+  std::vector<RawJson> relays;
+  for (const auto& [previous, next] : all)
+    for (const auto* relay : {&previous, &next})
+      if (*relay) relays.push_back(ToJson(**relay));
+  built_.clear();
+  if (relays.empty()) return {};
+  const BuiltPieces built = TRY(loader_.Build({.Inbounds = relays}));
+  for (std::size_t i = 0; i < relays.size(); ++i) built_[relays[i].Text] = built.Inbounds[i];
+  return {};
+}
+
+Result<void> RelaySync::Repair(const Config& config, CoreApi& api) {
+  return apply(brokenRelays(config), api, gates_, built_);
+}
+
+bool RelaySync::RequiresOrdinaryRemoval(const Config& running, const RelayChanges& changes) {
+  for (const InboundReplacement& change : changes)
+    for (const InboundConfig& inbound : running.InboundConfigs)
+      if (change.Next && !inbound.TuicRelay && ExcludeEachOther(inbound, *change.Next)) return true;
+  return false;
+}
+
+std::unique_ptr<StagedTuicRelays> RelaySync::Stage(CoreApi& api, const Config& running, const Config& next,
+                                                   const RelayChanges& changes) {
+  auto staged = std::make_unique<Staged>();
+  staged->Built = built_;
+  std::vector<Error> failures;
+  RelayChanges deferred;
+  const auto defer = [&](const RelayGroup& group, const Error& reason) {
+    failures.push_back(reason);
+    append(deferred, group.Changes());
+  };
+  for (RelayChanges& changesOfGroup : GroupRelayChanges(changes)) {
+    RelayGroup& group = *staged->Groups.emplace_back(std::make_unique<RelayGroup>(std::move(changesOfGroup)));
+    if (const auto done = group.Stage(api, gates_, built_); !done) defer(group, done.error());
+  }
+
+  // Where the deferred relays hold back the routing, those that it was to follow must wait too.
+  if (WithDeferredRelays(running, next, deferred).RouterConfig != next.RouterConfig)
+    for (const auto& group : staged->Groups) {
+      if (!group->IsChanged() || !RoutingRulesDiffer(running.RouterConfig, next.RouterConfig,
+                                                     tagsOf(group->Changes()), OtherRules::Included))
+        continue;
+      defer(*group, {"TUIC relay update waits for dependent routing", {}});
+      if (const auto done = group->Rollback(api, built_); !done) failures.push_back(done.error());
+    }
+  staged->Effective = WithDeferredRelays(running, next, deferred);
+
+  RelayChanges untouched = brokenRelays(running);
+  std::erase_if(untouched, [&](const InboundReplacement& repair) {
+    return std::ranges::any_of(changes, std::bind_front(BelongTogether, repair));
+  });
+  if (auto repaired = apply(untouched, api, gates_, built_); !repaired)
+    failures.push_back(Wrap(std::move(repaired).error(), "repair TUIC relay").value());
+  staged->Failures = Combine(std::move(failures));
+  return staged;
+}
+
+// Returns the relays whose gates are not open, as replacements of themselves.
+RelayChanges RelaySync::brokenRelays(const Config& config) {
+  RelayChanges broken;
+  for (const InboundConfig& inbound : config.InboundConfigs) {
+    const servers::RelayGate* const gate = inbound.TuicRelay ? gates_.At(inbound.Port) : nullptr;
+    if (gate && !gate->ReadyFor(inbound.TuicInboundID)) broken.push_back({inbound, inbound});
+  }
+  return broken;
+}
+
+}  // namespace core
