@@ -1,13 +1,10 @@
 // The core of a whole panel, under an operator's mistakes and the machine's.
-#include <gmock/gmock.h>
-
-#include "app/panel_fixture.h"
+#include "app/core_panel_fixture.h"
 #include "base/files.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
-#include "support/standin_core.h"
 
 namespace {
 
@@ -15,21 +12,11 @@ using testing::Contains;
 using testing::HasSubstr;
 using testing::SizeIs;
 
-class CoreControlTest : public test::PanelTest {
+class CoreControlTest : public test::CorePanelTest {
  protected:
   void SetUp() override {
-    PanelTest::SetUp();
-    if (IsSkipped()) return;
-    const auto variables = FreshVariables();
-    standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
-    panel = &StartPanel(variables);
-    original_ = test::Json(panel->Panel->Wings.Core.Template.GetXraySetting().value());
-  }
-
-  json::object Succeed(const std::string& path, const json::object& body) const {
-    json::object answer = panel->Post(path, body);
-    EXPECT_EQ(answer.at("success"), true) << path << answer;
-    return answer;
+    CorePanelTest::SetUp();
+    if (!IsSkipped()) original_ = test::Json(Wings().Core.Template.GetXraySetting().value());
   }
 
   json::object AddInbound(const char* protocol, std::int64_t port, const json::object& settings) const {
@@ -46,10 +33,7 @@ class CoreControlTest : public test::PanelTest {
     return panel->Post("/xray/update", {{"xraySetting", CompactJson(config)}});
   }
 
-  core::XrayService& Xray() const { return panel->Panel->Wings.Core.Xray; }
-
-  std::optional<test::StandinCore> standin;
-  test::RunningPanel* panel = nullptr;
+  core::XrayService& Xray() const { return Wings().Core.Xray; }
 
  private:
   json::value original_;
@@ -121,7 +105,7 @@ TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
 
   EXPECT_THAT(standin->Running(), SizeIs(1));
   EXPECT_EQ(ReadFile(core::GetConfigPath(panel->Environment)).value(),
-            core::WriteConfig(panel->Panel->Wings.Core.Builder.GetXrayConfig().value()).value());
+            core::WriteConfig(Wings().Core.Builder.GetXrayConfig().value()).value());
   const auto api = core::CoreApi::Connect(Xray().GetXrayAPIPort()).value();
   for (int i = 0; i < rounds; ++i)
     EXPECT_EQ(api->RemoveUser(std::string(FindText(inbound, "tag")), std::to_string(i)).has_value(),

@@ -1,14 +1,11 @@
 // What the core refuses is not stored, and what was stored all the same takes nobody else offline.
 #include <filesystem>
 
-#include <gmock/gmock.h>
-
-#include "app/panel_fixture.h"
+#include "app/core_panel_fixture.h"
 #include "core/program/executable.h"
 #include "support/json.h"
 #include "support/ports.h"
 #include "support/small_server.h"
-#include "support/standin_core.h"
 
 namespace {
 
@@ -37,20 +34,11 @@ json::object client(const char* email, const char* id) {
 
 const json::object pigeon{{"streamSettings", json::object{{"network", "pigeon"}}}};
 
-class RefusalsTest : public test::PanelTest {
+class RefusalsTest : public test::CorePanelTest {
  protected:
   void SetUp() override {
-    PanelTest::SetUp();
-    if (IsSkipped()) return;
-    const auto variables = FreshVariables();
-    standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
-    panel = &StartPanel(variables);
-    Succeed("/inbounds/add", home);
-  }
-
-  void Succeed(const std::string& path, const json::object& body) const {
-    const json::object answer = panel->Post(path, body);
-    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    CorePanelTest::SetUp();
+    if (!IsSkipped()) Succeed("/inbounds/add", home);
   }
 
   std::string TemplateWith(const char* list, const json::object& item) const {
@@ -71,11 +59,8 @@ class RefusalsTest : public test::PanelTest {
 
   host::XrayStatus Status() const { return Wings().Host.Monitor.RefreshStatus().Xray; }
   std::string Served() const { return ToJson(*Wings().Core.Xray.CurrentProcess()->GetConfig()).Text; }
-  wiring::Wings& Wings() const { return panel->Panel->Wings; }
 
   const json::object home = vless({client("ann", annsId), client("bob", "bob's id")});  // has the id 1
-  std::optional<test::StandinCore> standin;
-  test::RunningPanel* panel = nullptr;
 };
 
 TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
