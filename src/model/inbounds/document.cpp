@@ -78,10 +78,11 @@ bool SettingsDocument::HasClients() const { return FindArray(*root_, "clients");
 
 const json::object* SettingsDocument::FindClient(std::string_view email) const {
   const auto entries = Entries();
-  if (!std::exchange(isIndexed_, true))
-    for (std::size_t i = 0; i < entries.size(); ++i)
-      byEmail_.try_emplace(std::string(EmailOf(entries[i])), i);
-  const auto found = byEmail_.find(std::string(email));
+  if (!std::exchange(isIndexed_, true)) {
+    byEmail_.reserve(entries.size());
+    for (std::size_t i = 0; i < entries.size(); ++i) byEmail_.try_emplace(EmailOf(entries[i]), i);
+  }
+  const auto found = byEmail_.find(email);
   return found == byEmail_.end() || email.empty() ? nullptr : entries[found->second].if_object();
 }
 

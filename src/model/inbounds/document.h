@@ -81,7 +81,7 @@ class SettingsDocument {
   mutable std::optional<std::string> written_;
 
   mutable bool isIndexed_ = false;
-  mutable std::unordered_map<std::string, std::size_t> byEmail_;
+  mutable std::unordered_map<std::string_view, std::size_t> byEmail_;  // the keys lie in root_
 };
 
 // Parses settings and returns their clients. An empty text fails with "inbound settings is empty\n".
