@@ -25,3 +25,5 @@ set(addresses base/context.cpp base/random.cpp base/result.cpp base/text.cpp net
               net/io/keyed_hash.cpp servers/relay/address.cpp)
 fuzzer(socks_answers servers/relay/socks.cpp ${addresses})
 fuzzer(tuic_commands servers/tuic/wire.cpp servers/tuic/reassembler.cpp ${addresses})
+fuzzer(socks_visits servers/relay/socks_server.cpp ${addresses})
+fuzzer(dns_replies servers/amneziawg/dns_message.cpp ${addresses})

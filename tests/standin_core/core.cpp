@@ -33,6 +33,12 @@ std::optional<Accounts> accountsOf(const json::object& settings) {
   return accounts;
 }
 
+// Returns where the outbound connects in place of this host.
+std::string redirected(const json::object& outbound, const std::string& host) {
+  const std::string_view redirect = FindText(Member(outbound, "settings"), "redirect");
+  return std::string(redirect.empty() ? host : redirect.substr(0, redirect.rfind(':')));
+}
+
 }  // namespace
 
 Core::Core(json::object document, Control& control) : document_(std::move(document)), control_(control) {}
@@ -249,8 +255,8 @@ void Core::serveSocks(const Inbound& inbound, Flow flow, const Socket& client) {
     visit = {visit.Connections + 1, std::time(nullptr)};
   }
   if (request->Command == SocksRequest::Associate) {
-    RelayDatagrams(client, counter("user", flow.User, "uplink", flow),
-                   counter("user", flow.User, "downlink", flow));
+    RelayDatagrams(client, redirected(outboundOf(route(flow)), ""),
+                   counter("user", flow.User, "uplink", flow), counter("user", flow.User, "downlink", flow));
   } else {
     Answer(client, true);  // before it is known whether the target can be reached
     carry(flow, client);
@@ -336,7 +342,8 @@ Socket Core::dial(const Way& way, const Flow& flow) const {
     if (again.InboundTag == flow.InboundTag) return Socket();
     return dial(route(again), again);
   }
-  if (protocol == "freedom" || protocol == "direct") return flow.Port ? Dial(flow.Host, flow.Port) : Socket();
+  if (protocol == "freedom" || protocol == "direct")
+    return flow.Port ? Dial(redirected(outbound, flow.Host), flow.Port) : Socket();
   if (protocol != "socks") return Socket();
 
   const auto servers = Objects(settings, "servers");

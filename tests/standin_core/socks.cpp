@@ -88,6 +88,28 @@ std::optional<Target> targetOf(std::string_view datagram) {
   return target;
 }
 
+// Replies to redirected datagrams come from where the client has sent them to.
+class Redirection {
+ public:
+  explicit Redirection(const std::string& to) : isActive_(inet_pton(AF_INET, to.c_str(), &to_) == 1) {}
+
+  void Apply(sockaddr_in& target) {
+    if (!isActive_) return;
+    asked_[target.sin_port] = target.sin_addr;
+    target.sin_addr = to_;
+  }
+
+  void Undo(sockaddr_in& source) const {
+    const auto asked = asked_.find(source.sin_port);
+    if (asked != asked_.end()) source.sin_addr = asked->second;
+  }
+
+ private:
+  in_addr to_{};
+  const bool isActive_;
+  std::map<in_port_t, in_addr> asked_;  // by port
+};
+
 std::string headerFrom(const sockaddr_in& source) {
   std::string header("\0\0\0\1", 4);
   header.append(reinterpret_cast<const char*>(&source.sin_addr), 4);
@@ -111,11 +133,12 @@ void Answer(const Socket& client, bool granted, std::int64_t port) {
   client.Write(std::string{version, granted ? '\0' : '\1', '\0', '\1'} + loopback + portBytes(port));
 }
 
-void RelayDatagrams(const Socket& client, const Count& up, const Count& down) {
+void RelayDatagrams(const Socket& client, const std::string& redirect, const Count& up, const Count& down) {
   const Result<Socket> inner = Listen(Network::Udp, "127.0.0.1", 0, Sharing::Alone);
   const Result<Socket> outer = Listen(Network::Udp, "0.0.0.0", 0, Sharing::Alone);
   if (!inner || !outer) return Answer(client, false);
   Answer(client, true, PortOf(*inner));
+  Redirection redirection(redirect);
   sockaddr_in user{};
   std::string buffer(65536, '\0');
   while (true) {
@@ -130,11 +153,13 @@ void RelayDatagrams(const Socket& client, const Count& up, const Count& down) {
     if (bytes < 0) continue;
     const std::string_view datagram(buffer.data(), static_cast<std::size_t>(bytes));
     if (source == outer->Number()) {
+      redirection.Undo(from);
       const std::string packed = headerFrom(from).append(datagram);
       sendto(inner->Number(), packed.data(), packed.size(), 0, reinterpret_cast<sockaddr*>(&user),
              sizeof(user));
       down(bytes);
-    } else if (const auto target = targetOf(datagram)) {
+    } else if (auto target = targetOf(datagram)) {
+      redirection.Apply(target->Address);
       user = from;
       sendto(outer->Number(), target->Payload.data(), target->Payload.size(), 0,
              reinterpret_cast<const sockaddr*>(&target->Address), sizeof(target->Address));

@@ -23,8 +23,9 @@ std::optional<SocksRequest> ReceiveRequest(const Socket& client, const std::opti
 
 void Answer(const Socket& client, bool granted, std::int64_t port = 0);
 
-// Forwards datagrams for as long as the client keeps its TCP connection open.
-void RelayDatagrams(const Socket& client, const Count& up, const Count& down);
+// Forwards datagrams for as long as the client keeps its TCP connection open. All go to the address
+// `redirect` unless that is "".
+void RelayDatagrams(const Socket& client, const std::string& redirect, const Count& up, const Count& down);
 
 // Connects to host:port through the SOCKS server at the other end of `server`. Returns a closed socket on
 // failure.

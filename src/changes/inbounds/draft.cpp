@@ -1,7 +1,6 @@
 #include "changes/inbounds/draft.h"
 
 #include "base/text.h"
-#include "base/wireguard_keys.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/amneziawg.h"
@@ -47,41 +46,12 @@ Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const j
   return {};
 }
 
-json::object newAmneziaWGServer() {
-  json::object server = GenerateObfuscation31();
-  server["subnetIp"] = "10.8.1.0";
-  server["subnetCidr"] = 24;
-  server["primaryDns"] = "8.8.8.8";
-  server["secondaryDns"] = "8.8.4.4";
-  return server;
-}
-
-// These values are written into the configurations of the kernel and of clients.
-Result<void> checkAmneziaWGTexts(const json::object& server) {
-  for (const auto& [name, value] : server)
-    if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
-  return {};
-}
-
-// A server keeps its keys over edits that don't send them.
 Result<void> completeAmneziaWG(const json::value& stored, SettingsDocument& document) {
-  TRY(AmneziaWGServerOf(document.Root()));
+  auto server = TRY(AmneziaWGServerOf(document.Root())).value_or(DefaultAmneziaWGServer());
+  TRY(NormalizeAmneziaWGServer(stored, server));
+  json::object form = ToStoredForm(server);
   const json::object* given = FindObject(document.Root(), "server");
-  json::object server = given ? *given : newAmneziaWGServer();
-  if (const auto checked = checkAmneziaWGTexts(server); !checked) return Wrap(checked.error(), "amneziawg");
-  const json::object* before = FindObject(stored, "server");
-  if (FindText(server, "privateKey").empty()) {
-    const WireguardKeypair fresh = GenerateWireguardKeypair();
-    const bool keeps = before && !FindText(*before, "privateKey").empty();
-    server["privateKey"] = keeps ? FindText(*before, "privateKey") : std::string_view(fresh.PrivateKey);
-    server["publicKey"] = keeps ? FindText(*before, "publicKey") : std::string_view(fresh.PublicKey);
-  }
-  if (FindText(server, "publicKey").empty()) {
-    const auto key = PublicKeyFromPrivate(FindText(server, "privateKey"));
-    if (!key) return Wrap(key.error(), "amneziawg: derive server public key");
-    server["publicKey"] = *key;
-  }
-  if (!given || *given != server) document.Edit()["server"] = std::move(server);
+  if (!given || *given != form) document.Edit()["server"] = std::move(form);
   if (const json::value* clients = FindMember(document.Root(), "clients"); !clients || clients->is_null())
     document.Edit()["clients"] = json::array();
   return {};

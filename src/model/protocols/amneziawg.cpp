@@ -1,98 +1,140 @@
 #include "model/protocols/amneziawg.h"
 
-#include "base/encoding.h"
-#include "base/random.h"
 #include "base/text.h"
+#include "base/wireguard_keys.h"
 #include "model/ports.h"
+#include "model/protocols/tunnel_addresses.h"
 
 namespace {
 
-constexpr std::size_t keyBytes = 32;
 constexpr std::int64_t usualMTU = 1420;
-constexpr std::int64_t smallestMTU = 1280;  // that IPv6 allows
-constexpr std::int64_t headerBand = 536'870'910;  // a quarter of all header values
+constexpr std::int64_t smallestUsualMTU = 1280;  // that IPv6 allows
+constexpr std::int64_t smallestMTU = 576;
+constexpr std::int64_t largestMTU = 65'535;
 
-std::int64_t between(std::int64_t least, std::int64_t most) { return least + RandomBelow(most - least + 1); }
+void takeKeys(const AmneziaWGServer& from, AmneziaWGServer& to) {
+  to.PrivateKey = from.PrivateKey;
+  to.PublicKey = from.PublicKey;
+}
 
-// A random range, whose lower bound and width are each drawn between two limits.
-struct Range {
-  Range(std::int64_t least, std::int64_t most, std::int64_t narrowest, std::int64_t widest)
-      : Low(between(least, most)), High(Low + between(narrowest, widest)) {}
-  std::string Text() const { return fmt::format("{}-{}", Low, High); }
+// A server keeps its keys over edits that don't send them.
+Result<void> completeKeys(const json::value& stored, AmneziaWGServer& server) {
+  if (server.PrivateKey.empty()) {
+    if (const auto before = AmneziaWGServerOf(stored); before && *before) takeKeys(**before, server);
+    if (server.PrivateKey.empty()) {
+      const WireguardKeypair fresh = GenerateWireguardKeypair();
+      server.PrivateKey = fresh.PrivateKey;
+      server.PublicKey = fresh.PublicKey;
+    }
+  }
+  if (!server.PublicKey.empty()) return {};
+  auto key = PublicKeyFromPrivate(server.PrivateKey);
+  if (!key) return Wrap(std::move(key).error(), "derive server public key");
+  server.PublicKey = *std::move(key);
+  return {};
+}
 
-  std::int64_t Low;
-  std::int64_t High;
-};
+Result<void> checkSubnets(const AmneziaWGServer& server) {
+  constexpr const char* noPrefix = "no address with a prefix length";
+  if (server.IPv6Enabled) {
+    const std::string& subnet = server.IPv6Subnet;
+    if (Trim(subnet).empty()) return Fail("ipv6Subnet is required when IPv6 is enabled");
+    if (!IsPrefix(subnet)) return Fail("invalid ipv6Subnet {}: {}", Quoted(subnet), noPrefix);
+    if (!subnet.contains(':')) return Fail("invalid ipv6Subnet {}: not an IPv6 prefix", Quoted(subnet));
+  }
+  if (server.SubnetCIDR > 32) return Fail("invalid subnetCidr {}: must be 0..32", server.SubnetCIDR);
+  const std::string& subnet = server.SubnetIP;
+  if (!IsPrefix(subnet + "/24")) return Fail("invalid subnetIp {}: {}", Quoted(subnet), noPrefix);
+  if (subnet.contains(':')) return Fail("invalid subnetIp {}: not an IPv4 address", Quoted(subnet));
+  return {};
+}
 
-// Packet types are recognized by their length. A handshake initiation is 56 bytes longer than a response, and
-// their prefixes must not cancel that out.
-std::int64_t responsePrefix(std::int64_t first) {
-  for (;;)
-    if (const std::int64_t second = between(15, 150); second != first + 56) return second;
+Result<void> checkInterface(std::string_view key, std::string_view name) {
+  const auto fits = [](unsigned char c) {
+    return c < 128 && (std::isalnum(c) || std::string_view("_.@:-").contains(c));
+  };
+  if (name.size() <= 15 && std::ranges::all_of(name, fits)) return {};
+  return Fail(
+      "{}: invalid interface name {}: must be 1-15 characters of letters, digits, '.', '_', '@', ':' or '-'",
+      key, Quoted(name));
+}
+
+Result<void> check(const AmneziaWGServer& server) {
+  TRY(ValidateServerObfuscation(server));
+  TRY(checkSubnets(server));
+  TRY(checkInterface("externalInterface", server.ExternalInterface));
+  TRY(checkInterface("ipv6ExternalInterface", server.IPv6ExternalInterface));
+  for (const auto& [name, value] : ToStoredForm(server))
+    if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
+  if (server.MTU != 0 && (server.MTU < smallestMTU || server.MTU > largestMTU))
+    return Fail("invalid mtu {}: must be 0 or {}..{}", server.MTU, smallestMTU, largestMTU);
+  if (auto key = KeyToHex(server.PrivateKey); !key) return Wrap(std::move(key).error(), "invalid privateKey");
+  return {};
 }
 
 }  // namespace
 
 std::span<const Field> AmneziaWGServer::Fields() {
+  using S = AmneziaWGServer;
   static constexpr Field fields[] = {
-      Key<&AmneziaWGServer::PrivateKey>("privateKey"),
-      Key<&AmneziaWGServer::PublicKey>("publicKey"),
-      Key<&AmneziaWGServer::SubnetIP>("subnetIp"),
-      Key<&AmneziaWGServer::SubnetCIDR>("subnetCidr"),
-      Key<&AmneziaWGServer::IPv6Enabled>("ipv6Enabled"),
-      Key<&AmneziaWGServer::IPv6Subnet>("ipv6Subnet"),
-      Key<&AmneziaWGServer::KernelMode>("kernelMode"),
-      Key<&AmneziaWGServer::RouteThroughXray>("routeThroughXray"),
-      Key<&AmneziaWGServer::MTU>("mtu"),
-      Key<&AmneziaWGServer::PrimaryDNS>("primaryDns"),
-      Key<&AmneziaWGServer::SecondaryDNS>("secondaryDns"),
-      Key<&AmneziaWGServer::Jc>("jc"),
-      Key<&AmneziaWGServer::Jmin>("jmin"),
-      Key<&AmneziaWGServer::Jmax>("jmax"),
-      Key<&AmneziaWGServer::S1>("s1"),
-      Key<&AmneziaWGServer::S2>("s2"),
-      Key<&AmneziaWGServer::S3>("s3"),
-      Key<&AmneziaWGServer::S4>("s4"),
-      Key<&AmneziaWGServer::H1>("h1"),
-      Key<&AmneziaWGServer::H2>("h2"),
-      Key<&AmneziaWGServer::H3>("h3"),
-      Key<&AmneziaWGServer::H4>("h4"),
-      Key<&AmneziaWGServer::I1>("i1"),
-      Key<&AmneziaWGServer::I2>("i2"),
-      Key<&AmneziaWGServer::I3>("i3"),
-      Key<&AmneziaWGServer::I4>("i4"),
-      Key<&AmneziaWGServer::I5>("i5"),
-      Key<&AmneziaWGServer::HeaderProtectionKey>("headerProtectionKey"),
-      Key<&AmneziaWGServer::ContentPaddingAddition>("contentPaddingAddition"),
-      Key<&AmneziaWGServer::RekeyAfterTime>("rekeyAfterTime"),
-      Key<&AmneziaWGServer::RekeyTimeout>("rekeyTimeout"),
-      Key<&AmneziaWGServer::RejectAfterTime>("rejectAfterTime"),
-      Key<&AmneziaWGServer::KeepaliveTimeout>("keepaliveTimeout"),
-      Key<&AmneziaWGServer::MaxHandshakeAttempts>("maxHandshakeAttempts"),
-      Key<&AmneziaWGServer::RandomTrailers>("randomTrailers"),
-      Key<&AmneziaWGServer::DisableCookies>("disableCookies"),
+      Key<&S::PrivateKey>("privateKey"),
+      Key<&S::PublicKey>("publicKey"),
+      Key<&S::SubnetIP>("subnetIp"),
+      Key<&S::SubnetCIDR>("subnetCidr"),
+      Key<&S::MTU>("mtu").OmitEmpty(),
+      Key<&S::PrimaryDNS>("primaryDns"),
+      Key<&S::SecondaryDNS>("secondaryDns"),
+      Key<&S::ExternalInterface>("externalInterface").OmitEmpty(),
+      Key<&S::IPv6Enabled>("ipv6Enabled").OmitEmpty(),
+      Key<&S::IPv6Subnet>("ipv6Subnet").OmitEmpty(),
+      Key<&S::IPv6ExternalInterface>("ipv6ExternalInterface").OmitEmpty(),
+      Key<&S::RouteThroughXray>("routeThroughXray").OmitEmpty(),
+      Key<&S::KernelMode>("kernelMode").OmitEmpty(),
   };
   return fields;
 }
 
-std::int64_t EffectiveMTU(const AmneziaWGServer& server) {
-  return server.MTU > 0 ? server.MTU : std::max(usualMTU - std::max<std::int64_t>(server.S4, 0), smallestMTU);
+std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4) {
+  return mtu > 0 ? mtu : std::max(usualMTU - std::max<std::int64_t>(s4, 0), smallestUsualMTU);
 }
 
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings) {
-  const json::value* server = FindMember(settings, "server");
-  if (!server || server->is_null()) return std::nullopt;
-  if (!server->is_object()) return Fail("amneziawg: invalid settings: server is no object");
-  auto read = FromJson<AmneziaWGServer>(server->get_object());
+  const json::value* block = FindMember(settings, "server");
+  if (!block || block->is_null()) return std::nullopt;
+  if (!block->is_object()) return Fail("amneziawg: invalid settings: server is no object");
+  AmneziaWGServer server;
+  Obfuscation31& obfuscation = server;
+  auto read = ReadJson(Obfuscation31::Fields(), block->get_object(), &obfuscation);
+  if (read) read = ReadJson(AmneziaWGServer::Fields(), block->get_object(), &server);
   if (!read) return Wrap(std::move(read).error(), "amneziawg: invalid settings");
-  return *std::move(read);
+  return server;
 }
 
-Result<void> ValidateConfigValue(std::string_view name, std::string_view value) {
-  const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' ' || c == 0x7F; };
-  if (std::ranges::any_of(value, isControl))
-    return Fail("invalid {}: control characters are not allowed", name);
+AmneziaWGServer DefaultAmneziaWGServer() {
+  AmneziaWGServer server{GenerateObfuscation31()};
+  const WireguardKeypair keys = GenerateWireguardKeypair();
+  server.PrivateKey = keys.PrivateKey;
+  server.PublicKey = keys.PublicKey;
+  server.SubnetIP = "10.8.1.0";
+  server.SubnetCIDR = 24;
+  server.PrimaryDNS = "8.8.8.8";
+  server.SecondaryDNS = "8.8.4.4";
+  return server;
+}
+
+Result<void> NormalizeAmneziaWGServer(const json::value& stored, AmneziaWGServer& server) {
+  auto completed = completeKeys(stored, server);
+  if (completed) NormalizeObfuscation(server);
+  if (completed) completed = check(server);
+  if (!completed) return Wrap(std::move(completed).error(), "amneziawg");
   return {};
+}
+
+json::object ToStoredForm(const AmneziaWGServer& server) {
+  json::object stored = ParseJsonObject(ToJson(server).Text).Take();
+  const Obfuscation31& obfuscation = server;
+  for (auto& member : ParseJsonObject(ToJson(obfuscation).Text).Take()) stored.insert(std::move(member));
+  return stored;
 }
 
 Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
@@ -114,32 +156,4 @@ Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
                     Quoted(wishes.Listen)));
   if (reasons.empty()) return {};
   return Fail("kernel mode unavailable: {}", Join(reasons, "; "));
-}
-
-json::object GenerateObfuscation31() {
-  const std::int64_t junk = between(40, 89);
-  const std::int64_t prefix = between(15, 150);
-  const Range rekey(100, 120, 10, 40);
-  const Range reject(rekey.High + 30, rekey.High + 60, 30, 90);
-  json::object parameters{{"jc", between(3, 6)},
-                          {"jmin", junk},
-                          {"jmax", junk + between(50, 250)},
-                          {"s1", prefix},
-                          {"s2", responsePrefix(prefix)},
-                          {"s3", between(12, 55)},
-                          {"s4", between(12, 27)},
-                          {"i1", fmt::format("<r {}>", between(32, 256))},
-                          {"headerProtectionKey", Base64Encode(RandomBytes(keyBytes))},
-                          {"contentPaddingAddition", Range(8, 24, 8, 40).Text()},
-                          {"rekeyAfterTime", rekey.Text()},
-                          {"rejectAfterTime", reject.Text()},
-                          {"rekeyTimeout", Range(3, 6, 1, 4).Text()},
-                          {"keepaliveTimeout", Range(8, 12, 2, 8).Text()},
-                          {"maxHandshakeAttempts", Range(15, 25, 5, 25).Text()},
-                          {"randomTrailers", true},
-                          {"disableCookies", true}};
-  for (std::int64_t i = 0; i < 4; ++i)
-    parameters[fmt::format("h{}", i + 1)] =
-        std::to_string(between(5 + i * headerBand, 4 + (i + 1) * headerBand));
-  return parameters;
 }

@@ -31,9 +31,13 @@ Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint
   const SocketAddress address = SocketAddress::Of(remote);
   Descriptor socket(::socket(address.Any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return tl::unexpected(lastError());
-  setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
   if (connect(socket.Get(), &address.Any, address.Size()) != 0 && errno != EINPROGRESS)
     return tl::unexpected(lastError());
+  return Take(loop, std::move(socket));
+}
+
+Result<std::unique_ptr<TcpSocket>> TcpSocket::Take(Loop& loop, Descriptor socket) {
+  setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
   std::unique_ptr<TcpSocket> stream(new TcpSocket(loop, std::move(socket)));
   TRY(stream->watch_.Wait(Watch::For::Writing));
   return stream;

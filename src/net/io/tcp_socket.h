@@ -16,6 +16,9 @@ class TcpSocket final : public Stream {
   // returns 0. Destroy it to cancel. The call itself fails if no socket can be opened.
   static Result<std::unique_ptr<TcpSocket>> Connect(Loop& loop, const Endpoint& remote);
 
+  // Takes over a socket that is connected and doesn't block.
+  static Result<std::unique_ptr<TcpSocket>> Take(Loop& loop, Descriptor socket);
+
   TcpSocket(const TcpSocket&) = delete;
   ~TcpSocket() override;
 

@@ -11,6 +11,7 @@ constexpr seconds beforeClosingUpload(3);
 
 constexpr seconds afterOneEnd(120);
 constexpr seconds whileStuck(600);  // one side takes no bytes; the core itself gives up earlier
+constexpr seconds whileQuiet(7200);  // a peer may have vanished without a word
 
 net::Moment now() { return std::chrono::steady_clock::now(); }
 
@@ -39,8 +40,7 @@ void TwoWayCopy::run() {
 
   const seconds before = std::exchange(patience_, patience());
   if (uploads || downloads || patience_ != before) stillSince_ = now();
-  if (patience_ > seconds() && (patience_ != before || !timer_.IsSet()))
-    timer_.SetAt(stillSince_ + patience_);
+  if (patience_ != before || !timer_.IsSet()) timer_.SetAt(stillSince_ + patience_);
 }
 
 // Returns whether any bytes were moved.
@@ -54,11 +54,11 @@ bool TwoWayCopy::pump(net::Stream& from, net::Stream& to, const std::function<vo
   return any;
 }
 
-// How long no byte may move before something is done about it, or 0 if nothing is.
+// How long no byte may move before something is done about it.
 seconds TwoWayCopy::patience() const {
   if (uploadEnded_ && !uploadClosed_) return beforeClosingUpload;
   if (uploadEnded_ || downloadEnded_) return afterOneEnd;
-  return client_->Peek().empty() && relay_->Peek().empty() ? seconds() : whileStuck;
+  return client_->Peek().empty() && relay_->Peek().empty() ? whileQuiet : whileStuck;
 }
 
 void TwoWayCopy::end() const {

@@ -68,7 +68,7 @@ Proxy BuildAmneziaWGProxy(const Entry& entry) {
   const std::optional<Awg> server = AmneziaWGServerOf(entry.Inbound->Settings).value_or(std::nullopt);
   Proxy proxy = server ? tunnelProxy(entry.Client, server->PublicKey) : std::nullopt;
   if (!proxy) return std::nullopt;
-  (*proxy)["mtu"] = EffectiveMTU(*server);
+  (*proxy)["mtu"] = EffectiveMTU(server->MTU, server->S4);
   std::vector<std::string> resolvers = {server->PrimaryDNS, server->SecondaryDNS};
   std::erase(resolvers, "");
   SetIfGiven(*proxy, "dns", resolvers);

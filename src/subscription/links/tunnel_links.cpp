@@ -69,7 +69,7 @@ Result<std::string> amneziaWGConfigText(const AmneziaWGServer& server, const Cli
   file.Add("PrivateKey", client.PrivateKey);
   file.Add("Address", Join(client.AllowedIPs, ", "));
   file.AddIfGiven("DNS", Join(nameServers, ", "));
-  file.Add("MTU", EffectiveMTU(server));
+  file.Add("MTU", EffectiveMTU(server.MTU, server.S4));
   addObfuscation(server, file);
   file.AddLine("");
   file.AddLine("# " + remark);

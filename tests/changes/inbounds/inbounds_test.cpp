@@ -341,9 +341,12 @@ TEST_P(InboundsTest, OfAmneziaWGKeepTheirKeys) {
   inbound.Settings.Text = R"({"server":{"subnetIp":"10.9.0.0"}})";
   const Inbound changed = Inbounds().UpdateInbound(inbound, Sender::Panel).value();
   EXPECT_EQ(test::Json(changed.Settings.Text).at("server").at("privateKey"), server.at("privateKey"));
-  inbound.Settings.Text = R"({"server":{"i1":"x\nPostUp = reboot"}})";
+  inbound.Settings.Text = R"({"server":{"subnetIp":"10.9.0.0","i1":"x\nPostUp = reboot"}})";
   EXPECT_EQ(Inbounds().UpdateInbound(inbound, Sender::Panel).error().Text,
             "amneziawg: invalid i1: control characters are not allowed");
+  inbound.Settings.Text = R"({"server":{"subnetIp":"10.9.0.0","subnetCidr":99}})";
+  EXPECT_EQ(Inbounds().UpdateInbound(inbound, Sender::Panel).error().Text,
+            "amneziawg: invalid subnetCidr 99: must be 0..32");
 }
 
 TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {

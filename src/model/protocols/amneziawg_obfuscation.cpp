@@ -1,0 +1,299 @@
+#include "model/protocols/amneziawg_obfuscation.h"
+
+#include <array>
+
+#include "base/encoding.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace {
+
+using O = Obfuscation31;
+
+constexpr std::size_t keyBytes = 32;
+constexpr std::int64_t headerBand = 536'870'910;  // a quarter of all header values
+constexpr std::int64_t highest = 4'294'967'295;
+constexpr std::int64_t longestPrefix = 65'535;
+constexpr std::int64_t longestDataPrefix = 32;
+constexpr std::int64_t shortestProtectedPrefix = 12;  // header protection takes its nonce from the prefix
+constexpr std::int64_t mostJunkPackets = 128;
+constexpr std::int64_t largestDecoy = 4096;  // bytes of a junk packet or a chain's packet
+
+// Packet types are recognized by their length. A handshake initiation is 56 bytes longer than a response, and
+// their prefixes must not cancel that out.
+constexpr std::int64_t initiationSurplus = 56;
+
+struct NumberBound {
+  const char* Name;
+  std::int64_t O::*Value;
+  std::int64_t Most;
+};
+constexpr NumberBound bounds[] = {
+    {"Jc", &O::Jc, highest},       {"Jmin", &O::Jmin, highest},   {"Jmax", &O::Jmax, highest},
+    {"S1", &O::S1, longestPrefix}, {"S2", &O::S2, longestPrefix}, {"S3", &O::S3, longestPrefix},
+};
+constexpr NumberBound serverBounds[] = {
+    {"S1", &O::S1, 1552},
+    {"S2", &O::S2, 1608},
+    {"S3", &O::S3, 1636},
+    {"Jc", &O::Jc, mostJunkPackets},
+    {"Jmax", &O::Jmax, largestDecoy},
+};
+constexpr std::int64_t O::*prefixes[] = {&O::S1, &O::S2, &O::S3, &O::S4};
+constexpr std::string O::*headers[] = {&O::H1, &O::H2, &O::H3, &O::H4};
+constexpr std::string O::*chains[] = {&O::I1, &O::I2, &O::I3, &O::I4, &O::I5};
+constexpr std::pair<const char*, std::string O::*> timers[] = {
+    {"rekeyAfterTime", &O::RekeyAfterTime},
+    {"rekeyTimeout", &O::RekeyTimeout},
+    {"rejectAfterTime", &O::RejectAfterTime},
+    {"keepaliveTimeout", &O::KeepaliveTimeout},
+    {"maxHandshakeAttempts", &O::MaxHandshakeAttempts},
+};
+
+// Generating ------------------------------------------------------------------------------------------------
+
+std::int64_t between(std::int64_t least, std::int64_t most) { return least + RandomBelow(most - least + 1); }
+
+// A random range, whose lower bound and width are each drawn between two limits.
+struct RandomRange {
+  RandomRange(std::int64_t least, std::int64_t most, std::int64_t narrowest, std::int64_t widest)
+      : Low(between(least, most)), High(Low + between(narrowest, widest)) {}
+  std::string Text() const { return fmt::format("{}-{}", Low, High); }
+
+  std::int64_t Low;
+  std::int64_t High;
+};
+
+std::int64_t responsePrefix(std::int64_t first) {
+  for (;;)
+    if (const std::int64_t second = between(15, 150); second != first + initiationSurplus) return second;
+}
+
+// Validating ------------------------------------------------------------------------------------------------
+
+struct Range {
+  std::int64_t Low = 0;
+  std::int64_t High = 0;
+};
+
+std::optional<std::int64_t> parseNumber(std::string_view text) {
+  const std::string digits = Trim(text);
+  return ParseInteger(std::string_view(digits).substr(digits.starts_with('+')));
+}
+
+std::optional<Range> parseRange(std::string_view text) {
+  const std::string trimmed = Trim(text);
+  const std::size_t dash = trimmed.find('-');
+  const auto low = parseNumber(trimmed.substr(0, dash));
+  const auto high = dash == trimmed.npos ? low : parseNumber(trimmed.substr(dash + 1));
+  if (!low || !high) return std::nullopt;
+  return Range{*low, *high};
+}
+
+bool hasControls(std::string_view value) {
+  return std::ranges::any_of(value, [](char c) { return static_cast<unsigned char>(c) < ' ' || c == 0x7F; });
+}
+
+Result<void> checkRange(const std::string& text, std::int64_t least) {
+  if (Trim(text).empty()) return {};
+  if (hasControls(text)) return Fail("value {} must not contain control characters", Quoted(text));
+  const auto range = parseRange(text);
+  if (!range) return Fail("value {} must be an integer or a low-high range", Quoted(text));
+  if (least <= range->Low && range->Low <= range->High && range->High <= highest) return {};
+  return Fail("range {} must satisfy {} <= low <= high <= {}", Quoted(text), least, highest);
+}
+
+Result<void> checkBounds(const O& parameters, std::span<const NumberBound> limits, const char* reason) {
+  for (const auto& [name, value, most] : limits)
+    if (parameters.*value < 0 || parameters.*value > most)
+      return Fail("invalid {} value {} (must be 0..{}{})", name, parameters.*value, most, reason);
+  return {};
+}
+
+// Calls visit(words) for the words inside each pair of angle brackets.
+Result<void> forEachTag(const std::string& chain, auto visit) {
+  for (std::size_t end = 0, start = 0; (start = chain.find('<', end)) != chain.npos;) {
+    end = chain.find('>', start);
+    if (end == chain.npos) return Fail("spec {} is missing an enclosing '>'", Quoted(chain));
+    std::vector<std::string> words;
+    std::string rest = Trim(std::string_view(chain).substr(start + 1, end - start - 1));
+    while (!rest.empty()) {
+      words.push_back(rest.substr(0, rest.find_first_of(" \t\n\v\f\r")));
+      rest = Trim(rest.substr(words.back().size()));
+    }
+    if (words.empty()) return Fail("spec {} has an empty <> tag", Quoted(chain));
+    TRY(visit(words));
+  }
+  return {};
+}
+
+Result<void> checkChain(const std::string& chain) {
+  constexpr std::string_view known[] = {"b", "t", "r", "rc", "rd", "d", "ds", "dz"};
+  return forEachTag(chain, [&](const std::vector<std::string>& words) -> Result<void> {
+    if (std::ranges::count(known, words[0])) return {};
+    return Fail("spec {} uses unknown tag <{}>", Quoted(chain), words[0]);
+  });
+}
+
+Result<void> checkChainSize(const std::string& chain) {
+  std::int64_t size = 0;
+  return forEachTag(chain, [&](const std::vector<std::string>& words) -> Result<void> {
+    if (words.size() < 2) return {};
+    const bool isHex = words[0] == "b";
+    const std::int64_t bytes =
+        isHex ? static_cast<std::int64_t>(words[1].size()) / 2 : parseNumber(words[1]).value_or(highest);
+    if (bytes >= 0 && bytes <= largestDecoy && (size += bytes) <= largestDecoy) return {};
+    return Fail("spec {} makes more than {} bytes", Quoted(chain), largestDecoy);
+  });
+}
+
+Result<void> checkChains(const O& parameters, Result<void> (*check)(const std::string&)) {
+  for (int i = 0; i < 5; ++i)
+    if (auto checked = check(parameters.*chains[i]); !checked)
+      return Wrap(std::move(checked).error(), "invalid I{}", i + 1);
+  return {};
+}
+
+Result<void> checkPrefixes(const O& parameters) {
+  if (parameters.S4 < 0 || parameters.S4 > longestDataPrefix)
+    return Fail("invalid S4 value {} (must be 0..{})", parameters.S4, longestDataPrefix);
+  if (parameters.S1 + initiationSurplus == parameters.S2)
+    return Fail("invalid S1/S2: S1+{0} must not equal S2 ({1}+{0} == {2})", initiationSurplus, parameters.S1,
+                parameters.S2);
+  return {};
+}
+
+Result<void> checkHeaders(const O& parameters) {
+  std::array<Range, 4> ranges;
+  for (int i = 0; i < 4; ++i) {
+    const std::string& text = parameters.*headers[i];
+    if (auto checked = checkRange(text, 0); !checked)
+      return Wrap(std::move(checked).error(), "invalid H{}", i + 1);
+    ranges[i] = parseRange(text).value_or(Range{i + 1, i + 1});  // what plain WireGuard uses
+  }
+  for (int i = 0; i < 4; ++i)
+    for (int j = i + 1; j < 4; ++j)
+      if (ranges[i].Low <= ranges[j].High && ranges[j].Low <= ranges[i].High)
+        return Fail("invalid H{}/H{}: {}-{} and {}-{} overlap", i + 1, j + 1, ranges[i].Low, ranges[i].High,
+                    ranges[j].Low, ranges[j].High);
+  return {};
+}
+
+Result<void> checkHeaderProtection(const O& parameters) {
+  const std::string& key = parameters.HeaderProtectionKey;
+  if (key.empty()) return {};
+  TRY(ValidateConfigValue("headerProtectionKey", key));
+  const auto decoded = Base64Decode(key);
+  if (!decoded) return Fail("invalid headerProtectionKey: not base64: {}", decoded.error().Text);
+  if (decoded->size() != keyBytes)
+    return Fail("invalid headerProtectionKey: got {} bytes, want {}", decoded->size(), keyBytes);
+  for (int i = 0; i < 4; ++i)
+    if (parameters.*prefixes[i] < shortestProtectedPrefix)
+      return Fail("invalid S{} value {}: header protection requires S1-S4 >= {}", i + 1,
+                  parameters.*prefixes[i], shortestProtectedPrefix);
+  return {};
+}
+
+// A session must be renewed before it is refused.
+Result<void> checkTimers(const O& parameters) {
+  for (const auto& [name, timer] : timers)
+    if (auto checked = checkRange(parameters.*timer, 1); !checked)
+      return Wrap(std::move(checked).error(), "invalid {}", name);
+  const std::int64_t rekey = parseRange(parameters.RekeyAfterTime).value_or(Range{120, 120}).High;
+  const std::int64_t reject = parseRange(parameters.RejectAfterTime).value_or(Range{180, 180}).Low;
+  if (rekey < reject) return {};
+  return Fail("invalid rekeyAfterTime/rejectAfterTime: max rekey {} must be below min reject {}", rekey,
+              reject);
+}
+
+}  // namespace
+
+std::span<const Field> Obfuscation31::Fields() {
+  static constexpr Field fields[] = {
+      Key<&O::Jc>("jc"),
+      Key<&O::Jmin>("jmin"),
+      Key<&O::Jmax>("jmax"),
+      Key<&O::S1>("s1"),
+      Key<&O::S2>("s2"),
+      Key<&O::S3>("s3"),
+      Key<&O::S4>("s4"),
+      Key<&O::H1>("h1"),
+      Key<&O::H2>("h2"),
+      Key<&O::H3>("h3"),
+      Key<&O::H4>("h4"),
+      Key<&O::I1>("i1").OmitEmpty(),
+      Key<&O::I2>("i2").OmitEmpty(),
+      Key<&O::I3>("i3").OmitEmpty(),
+      Key<&O::I4>("i4").OmitEmpty(),
+      Key<&O::I5>("i5").OmitEmpty(),
+      Key<&O::HeaderProtectionKey>("headerProtectionKey").OmitEmpty(),
+      Key<&O::ContentPaddingAddition>("contentPaddingAddition").OmitEmpty(),
+      Key<&O::RekeyAfterTime>("rekeyAfterTime").OmitEmpty(),
+      Key<&O::RekeyTimeout>("rekeyTimeout").OmitEmpty(),
+      Key<&O::RejectAfterTime>("rejectAfterTime").OmitEmpty(),
+      Key<&O::KeepaliveTimeout>("keepaliveTimeout").OmitEmpty(),
+      Key<&O::MaxHandshakeAttempts>("maxHandshakeAttempts").OmitEmpty(),
+      Key<&O::RandomTrailers>("randomTrailers"),
+      Key<&O::DisableCookies>("disableCookies"),
+  };
+  return fields;
+}
+
+Obfuscation31 GenerateObfuscation31() {
+  O parameters;
+  parameters.Jc = between(3, 6);
+  parameters.Jmin = between(40, 89);
+  parameters.Jmax = parameters.Jmin + between(50, 250);
+  parameters.S1 = between(15, 150);
+  parameters.S2 = responsePrefix(parameters.S1);
+  parameters.S3 = between(12, 55);
+  parameters.S4 = between(12, 27);
+  for (int i = 0; i < 4; ++i)
+    parameters.*headers[i] = std::to_string(between(5 + i * headerBand, 4 + (i + 1) * headerBand));
+  parameters.I1 = fmt::format("<r {}>", between(32, 256));
+  parameters.HeaderProtectionKey = Base64Encode(RandomBytes(keyBytes));
+  parameters.ContentPaddingAddition = RandomRange(8, 24, 8, 40).Text();
+  const RandomRange rekey(100, 120, 10, 40);
+  parameters.RekeyAfterTime = rekey.Text();
+  parameters.RejectAfterTime = RandomRange(rekey.High + 30, rekey.High + 60, 30, 90).Text();
+  parameters.RekeyTimeout = RandomRange(3, 6, 1, 4).Text();
+  parameters.KeepaliveTimeout = RandomRange(8, 12, 2, 8).Text();
+  parameters.MaxHandshakeAttempts = RandomRange(15, 25, 5, 25).Text();
+  parameters.RandomTrailers = true;
+  parameters.DisableCookies = true;
+  return parameters;
+}
+
+void NormalizeObfuscation(Obfuscation31& parameters) {
+  parameters.HeaderProtectionKey = Trim(parameters.HeaderProtectionKey);
+  const auto normalize = [](std::string& range) {
+    range = Trim(range);
+    std::erase(range, ' ');
+  };
+  normalize(parameters.ContentPaddingAddition);
+  for (const auto& [name, timer] : timers) normalize(parameters.*timer);
+}
+
+Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
+  if (parameters.Jmax < parameters.Jmin)
+    return Fail("invalid Jmin/Jmax: {} must not exceed {}", parameters.Jmin, parameters.Jmax);
+  TRY(checkBounds(parameters, bounds, ""));
+  TRY(checkChains(parameters, checkChain));
+  TRY(checkPrefixes(parameters));
+  TRY(checkHeaders(parameters));
+  TRY(checkHeaderProtection(parameters));
+  if (auto checked = checkRange(parameters.ContentPaddingAddition, 0); !checked)
+    return Wrap(std::move(checked).error(), "invalid contentPaddingAddition");
+  return checkTimers(parameters);
+}
+
+Result<void> ValidateServerObfuscation(const Obfuscation31& parameters) {
+  TRY(ValidateObfuscation(parameters));
+  TRY(checkBounds(parameters, serverBounds, " so every client can receive it"));
+  return checkChains(parameters, checkChainSize);
+}
+
+Result<void> ValidateConfigValue(std::string_view name, std::string_view value) {
+  if (hasControls(value)) return Fail("invalid {}: control characters are not allowed", name);
+  return {};
+}

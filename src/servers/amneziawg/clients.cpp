@@ -1,0 +1,44 @@
+#include "servers/amneziawg/clients.h"
+
+namespace servers::amneziawg {
+namespace {
+
+constexpr std::size_t mostWaitingBytes = 128 << 10;
+
+}  // namespace
+
+Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteBudget& waiting) {
+  clients_.reserve(peers.size());
+  byKey_.reserve(peers.size());
+  for (const UsablePeer& peer : peers) {
+    const std::size_t position = clients_.size();
+    const auto known = former.byKey_.find(peer.PublicKey);
+    if (known != former.byKey_.end() && former.clients_[known->second]->Email == peer.Email)
+      clients_.push_back(former.clients_[known->second]);
+    else
+      clients_.push_back(std::shared_ptr<Client>(
+          new Client{peer.Email, peer.PublicKey, ByteBudget(mostWaitingBytes, &waiting)}));
+    byKey_.emplace(clients_.back()->PublicKey, position);
+    for (const net::Prefix& prefix : peer.Prefixes) {
+      addresses_.Add(prefix, position);
+      const std::string& bytes = prefix.Network.Bytes;
+      if (prefix.Bits == static_cast<int>(bytes.size()) * 8)
+        single_.emplace_back(net::Ip::FromBytes(bytes), position);
+    }
+  }
+}
+
+const std::shared_ptr<Client>& Clients::OwnerOf(const net::Ip& address) const {
+  static const std::shared_ptr<Client> nobody;
+  const auto position = addresses_.Find(net::wireguard::AsBytes(address.View()));
+  return position ? clients_[*position] : nobody;
+}
+
+std::vector<net::Ip> Clients::AddressesLostIn(const Clients& next) const {
+  std::vector<net::Ip> lost;
+  for (const auto& [address, owner] : single_)
+    if (next.OwnerOf(address) != clients_[owner]) lost.push_back(address);
+  return lost;
+}
+
+}  // namespace servers::amneziawg

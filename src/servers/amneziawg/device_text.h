@@ -1,0 +1,29 @@
+// The configuration of a device, as text for net::wireguard::ParseConfig.
+#pragma once
+
+#include "model/protocols/amneziawg_obfuscation.h"
+#include "net/address_guard.h"
+#include "servers/amneziawg/instance.h"
+
+namespace servers::amneziawg {
+
+// Returns the lines of the device itself, which come first. Port 0 is any.
+Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t listenPort,
+                                const Obfuscation31& obfuscation);
+
+// A peer with which the device can work. No two share a key or a prefix.
+struct UsablePeer {
+  std::string Email;  // 1 to 255 bytes
+  std::string PublicKey;  // 64 hex digits, like the next
+  std::string PresharedKey;  // "" is none
+  std::vector<net::Prefix> Prefixes;
+  std::string ForwardedPorts;
+};
+
+// Returns the peers, in their order, without what can't be used: a peer whose keys can't be read or belong to
+// an earlier peer, and prefixes of earlier peers. Explains to the operator what it has left out.
+std::vector<UsablePeer> UsablePeers(const Instance& instance, std::vector<std::string>& warnings);
+
+std::string PeerLines(std::span<const UsablePeer> peers);
+
+}  // namespace servers::amneziawg

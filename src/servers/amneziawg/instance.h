@@ -1,0 +1,37 @@
+// What the AmneziaWG server of one inbound is to run with.
+#pragma once
+
+#include "model/inbounds/inbound.h"
+#include "model/protocols/amneziawg.h"
+
+namespace servers::amneziawg {
+
+// A client, as the tunnel knows it.
+struct Peer {
+  std::string Email;
+  std::string PublicKey;
+  std::string PresharedKey;  // "" is none
+  std::vector<std::string> AllowedIPs;  // its addresses in the tunnel
+  std::string ForwardedPorts;  // see model/protocols/forwarded_ports.h
+};
+
+struct Instance {
+  std::int64_t Id = 0;
+  std::string Tag;
+  std::string Listen;  // "" is every address
+  std::int64_t Port = 0;
+  AmneziaWGServer Server;
+  std::vector<Peer> Peers;
+
+  // For example "awg7".
+  std::string InterfaceName() const { return fmt::format("awg{}", Id); }
+
+  // The server's own addresses in the tunnel, with prefix length: the first of each subnet.
+  std::vector<std::string> Addresses() const;
+};
+
+// Reads an AmneziaWG inbound with its enabled clients that have a key and an address. Returns nullopt if
+// there is none, if the protocol is another one, and if the settings lack "server" or can't be read.
+std::optional<Instance> InstanceFromInbound(const Inbound& inbound);
+
+}  // namespace servers::amneziawg

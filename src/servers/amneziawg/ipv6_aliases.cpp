@@ -1,0 +1,113 @@
+#include "servers/amneziawg/ipv6_aliases.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "net/address_guard.h"
+
+namespace servers::amneziawg {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Returns "" if there is none.
+std::string firstIPv6Of(const Peer& peer) {
+  for (const std::string& entry : peer.AllowedIPs)
+    if (const auto prefix = net::Prefix::Parse(entry); prefix && prefix->Network.Bytes.size() == 16)
+      return prefix->Network.Text();
+  return "";
+}
+
+// Different versions of the kernel and of `ip` say it differently.
+bool isDoneAlready(bool adds, const std::string& errors) {
+  if (adds) return errors.contains("File exists") || errors.contains("address already assigned");
+  return errors.contains("Cannot assign requested address") || errors.contains("address not found") ||
+         errors.contains("Cannot find device");
+}
+
+}  // namespace
+
+std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance) {
+  const AmneziaWGServer& server = instance.Server;
+  const std::string& interface =
+      server.IPv6ExternalInterface.empty() ? server.ExternalInterface : server.IPv6ExternalInterface;
+  std::set<Ipv6Alias> aliases;
+  if (!server.IPv6Enabled || interface.empty()) return aliases;
+  for (const Peer& peer : instance.Peers)
+    if (std::string address = firstIPv6Of(peer); !peer.Email.empty() && !address.empty())
+      aliases.insert({std::move(address), interface});
+  return aliases;
+}
+
+Ipv6Aliases::~Ipv6Aliases() {
+  {
+    std::unique_lock lock(mutex_);
+    if (!idle_.wait_for(lock, 10s, [this] { return !works_; })) {
+      logger::Warning("amneziawgnet: {} changes of IPv6 aliases are left undone", tasks_.size());
+      tasks_.clear();
+    }
+  }
+  if (worker_.joinable()) worker_.join();
+}
+
+void Ipv6Aliases::Set(std::int64_t inboundId, std::set<Ipv6Alias> aliases) {
+  const std::lock_guard lock(mutex_);
+  const std::set<Ipv6Alias> former = std::exchange(wanted_[inboundId], std::move(aliases));
+  const std::set<Ipv6Alias>& next = wanted_[inboundId];
+  for (const Ipv6Alias& alias : next)
+    if (!former.contains(alias) && ++uses_[alias] == 1) tasks_.push_back({true, alias});
+  for (const Ipv6Alias& alias : former)
+    if (!next.contains(alias) && --uses_[alias] == 0) {
+      uses_.erase(alias);
+      tasks_.push_back({false, alias});
+    }
+  if (next.empty()) wanted_.erase(inboundId);
+  if (tasks_.empty() || works_) return;
+  if (worker_.joinable()) worker_.join();  // it has ended
+  works_ = true;
+  worker_ = std::thread([this] { work(); });
+}
+
+void Ipv6Aliases::Wait() {
+  std::unique_lock lock(mutex_);
+  idle_.wait(lock, [this] { return !works_; });
+}
+
+Result<Finished> Ipv6Aliases::runOnHost(const Command& command) {
+  return RunCommand(Context().WithTimeout(3s), command);
+}
+
+void Ipv6Aliases::work() {
+  std::unique_lock lock(mutex_);
+  while (!tasks_.empty()) {
+    const Task task = std::move(tasks_.front());
+    tasks_.pop_front();
+    lock.unlock();
+    perform(task);
+    lock.lock();
+  }
+  works_ = false;
+  idle_.notify_all();
+}
+
+void Ipv6Aliases::perform(const Task& task) const {
+  const auto& [adds, alias] = task;
+  Command command{
+      .Program = "ip",
+      .Arguments = {"-6", "addr", adds ? "add" : "del", alias.Address + "/128", "dev", alias.Interface},
+      .Environment = {{"LC_ALL", "C"}}};
+  if (adds) command.Arguments.push_back("nodad");  // so that it can be used at once
+  const auto finished = run_(command);
+  const std::string words =
+      fmt::format(fmt::runtime(adds ? "alias IPv6 address {} onto {}" : "remove IPv6 alias {} from {}"),
+                  alias.Address, alias.Interface);
+  if (!finished) return logger::Warning("amneziawgnet: {}: {}", words, finished.error().Text);
+  if (finished->Status != 0) {
+    if (!isDoneAlready(adds, finished->Errors))
+      logger::Warning("amneziawgnet: {}: {} ({})", words, finished->Describe(), Trim(finished->Errors));
+    return;
+  }
+  if (adds) logger::Info("amneziawgnet: aliased IPv6 address {} onto {}", alias.Address, alias.Interface);
+  else logger::Info("amneziawgnet: removed IPv6 alias {} from {}", alias.Address, alias.Interface);
+}
+
+}  // namespace servers::amneziawg

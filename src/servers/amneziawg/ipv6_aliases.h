@@ -1,0 +1,64 @@
+// The clients' own IPv6 addresses, as addresses of the host. A client with one can send from it: the core's
+// configuration has an outbound for each, see core::InjectAmneziawgV6Egress.
+//
+// The host's command `ip` is run on a thread that lives only while there is work. Thread-safe.
+#pragma once
+
+#include <deque>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "base/child_process.h"
+#include "servers/amneziawg/instance.h"
+
+namespace servers::amneziawg {
+
+struct Ipv6Alias {
+  std::string Address;
+  std::string Interface;
+
+  auto operator<=>(const Ipv6Alias&) const = default;
+};
+
+// Returns none unless IPv6 is enabled and an external interface is named.
+std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance);
+
+class Ipv6Aliases {
+ public:
+  using Runner = std::function<Result<Finished>(const Command& command)>;
+
+  // `run` waits for the command, for 3 s at most.
+  explicit Ipv6Aliases(Runner run = runOnHost) : run_(std::move(run)) {}
+
+  // Waits for the work that is left, for 10 s at most.
+  ~Ipv6Aliases();
+
+  // Makes these the only aliases of the inbound, and returns at once. Outcomes are logged. What somebody else
+  // changes on the interface is not noticed.
+  void Set(std::int64_t inboundId, std::set<Ipv6Alias> aliases);
+
+  // Waits until all is done.
+  void Wait();
+
+ private:
+  struct Task {
+    bool Adds = false;
+    Ipv6Alias Alias;
+  };
+
+  static Result<Finished> runOnHost(const Command& command);
+  void work();
+  void perform(const Task& task) const;
+
+  const Runner run_;
+  std::mutex mutex_;
+  std::condition_variable idle_;
+  std::map<std::int64_t, std::set<Ipv6Alias>> wanted_;  // by inbound id
+  std::map<Ipv6Alias, int> uses_;  // by how many inbounds
+  std::deque<Task> tasks_;
+  bool works_ = false;
+  std::thread worker_;
+};
+
+}  // namespace servers::amneziawg

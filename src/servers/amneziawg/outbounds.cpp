@@ -1,0 +1,168 @@
+#include "servers/amneziawg/outbounds.h"
+
+#include <set>
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "model/protocols/amneziawg.h"
+#include "servers/amneziawg/device_text.h"
+
+namespace servers::amneziawg {
+namespace {
+
+constexpr std::chrono::seconds resolveTimeout(5);
+
+Result<std::string> deviceTextOf(const OutboundInstance& outbound) {
+  std::string text = TRY(DeviceLines(outbound.PrivateKey, outbound.ListenPort, outbound.Obfuscation));
+  for (const OutboundPeer& peer : outbound.Peers) {
+    const auto publicKey = KeyToHex(peer.PublicKey);
+    if (!publicKey) return Wrap(publicKey.error(), "peer {}: invalid public key", Quoted(peer.Endpoint));
+    const auto presharedKey = KeyToHex(peer.PresharedKey);
+    if (!presharedKey)
+      return Wrap(presharedKey.error(), "peer {}: invalid preshared key", Quoted(peer.Endpoint));
+    text += fmt::format("public_key={}\n", *publicKey);
+    if (!presharedKey->empty()) text += fmt::format("preshared_key={}\n", *presharedKey);
+    text += fmt::format("endpoint={}\n", peer.Endpoint);
+    if (peer.KeepAlive > 0) text += fmt::format("persistent_keepalive_interval={}\n", peer.KeepAlive);
+    for (const std::string& prefix : peer.AllowedIPs) text += fmt::format("allowed_ip={}\n", prefix);
+  }
+  return text;
+}
+
+// Also resolves a host name, and takes its first address.
+Result<net::Endpoint> resolveEndpoint(std::string_view endpoint) {
+  const std::string text = Trim(endpoint);
+  const std::size_t colon = std::min(text.rfind(':'), text.size());
+  std::string host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  const auto port = ParseInteger(std::string_view(text).substr(std::min(colon + 1, text.size())));
+  if (!port || *port < 1 || *port > 65535) return Fail("endpoint {}: bad port", Quoted(text));
+  const auto addresses = net::Resolve(Context().WithTimeout(resolveTimeout), host);
+  if (!addresses) return Wrap(addresses.error(), "endpoint {}: resolve host", Quoted(text));
+  if (addresses->empty()) return Fail("endpoint {}: host resolved to no addresses", Quoted(text));
+  return net::Endpoint{net::Ip::FromBytes(addresses->front().Bytes), static_cast<std::uint16_t>(*port)};
+}
+
+std::int64_t mtuOf(const OutboundInstance& outbound) {
+  return EffectiveMTU(outbound.MTU, outbound.Obfuscation.S4);
+}
+
+}  // namespace
+
+Outbounds::Outbounds(Sources sources) : sources_(std::move(sources)) {}
+
+Outbounds::~Outbounds() { StopAll(); }
+
+void Outbounds::Reconcile(std::span<const OutboundInstance> outbounds) {
+  const std::lock_guard lock(mutex_);
+  std::set<std::string> wanted;
+  for (const OutboundInstance& outbound : outbounds) wanted.insert(outbound.Tag);
+  for (auto running = running_.begin(); running != running_.end();) {
+    const std::string tag = running++->first;
+    if (wanted.contains(tag)) continue;
+    stop(tag);
+    logger::Info("amneziawgnet: stopped embedded outbound {}", Quoted(tag));
+  }
+  std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
+  if (outbounds.empty()) return stopAll();
+
+  listen();
+  for (const OutboundInstance& outbound : outbounds) {
+    const Result<void> ensured = loop_ ? ensure(outbound) : Fail("there is no event loop");
+    const std::string failure = ensured ? "" : ensured.error().Text;
+    std::string& logged = failures_[outbound.Tag];
+    if (!failure.empty() && failure != logged)
+      logger::Warning("amneziawgnet: reconcile failed for outbound {}: {}", Quoted(outbound.Tag), failure);
+    logged = failure;
+  }
+}
+
+void Outbounds::StopAll() {
+  const std::lock_guard lock(mutex_);
+  stopAll();
+}
+
+void Outbounds::stopAll() {
+  if (!loop_) return;
+  loop_->Call([this] {
+    egress_.reset();
+    exits_.clear();
+  });
+  loop_.reset();
+  running_.clear();
+  port_ = EgressServer::UsualPort;
+}
+
+void Outbounds::listen() {
+  if (!loop_) {
+    auto loop = net::Loop::Start("awg-outbounds");
+    if (!loop) return logger::Warning("amneziawgnet: {}", loop.error().Text);
+    loop_ = *std::move(loop);
+  }
+  if (egress_) return;
+  loop_->Call([this] {
+    auto egress = EgressServer::Open(*loop_, sources_.Password, exits_);
+    if (!egress) return logger::Warning("amneziawgnet: egress listener unavailable: {}", egress.error().Text);
+    egress_ = *std::move(egress);
+    port_ = egress_->Port();
+  });
+}
+
+Result<void> Outbounds::ensure(const OutboundInstance& outbound) {
+  const std::string& tag = outbound.Tag;
+  const std::string structure = fmt::format("{}|{}", mtuOf(outbound), Join(outbound.Address, ","));
+  auto rendered = deviceTextOf(outbound);
+  if (!rendered) return Wrap(std::move(rendered).error(), "render UAPI config");
+  Running wanted{structure, *std::move(rendered), outbound.DNS};
+  const auto known = running_.find(tag);
+  const bool keepsTunnel = known != running_.end() && known->second.Structure == structure;
+  if (!keepsTunnel && known != running_.end()) stop(tag);
+
+  if (!keepsTunnel || known->second.Text != wanted.Text) {
+    auto config = net::wireguard::ParseConfig(wanted.Text, resolveEndpoint);
+    Result<void> applied;
+    if (!config) applied = tl::unexpected(std::move(config).error());
+    else if (!keepsTunnel) applied = start(outbound, *std::move(config));
+    else loop_->Call([&] { applied = exits_.at(tag).Tunnel->Configure(*std::move(config)); });
+    if (!applied)
+      return Wrap(std::move(applied).error(), "{} outbound {}", keepsTunnel ? "reconfigure" : "start",
+                  Quoted(tag));
+  }
+  if (keepsTunnel && known->second.DNS != wanted.DNS)
+    loop_->Call([&] { exits_.at(tag).Names = namesFor(outbound, *exits_.at(tag).Tunnel); });
+  running_[tag] = std::move(wanted);
+  return {};
+}
+
+Result<void> Outbounds::start(const OutboundInstance& outbound, net::wireguard::Config config) {
+  Tunnel::Options options{.Addresses = outbound.Address, .MTU = mtuOf(outbound)};
+  if (!sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()) options.DebugName = "(awg#0) ";
+  Result<void> started;
+  loop_->Call([&] {
+    auto tunnel = Tunnel::Open(*loop_, options, {});
+    if (tunnel) started = (*tunnel)->Configure(std::move(config));
+    else started = tl::unexpected(std::move(tunnel).error());
+    if (!started) return;
+    auto names = namesFor(outbound, **tunnel);
+    exits_[outbound.Tag] = {*std::move(tunnel), std::move(names)};
+  });
+  if (started)
+    logger::Info("amneziawgnet: started embedded outbound {} ({} peers)", outbound.Tag,
+                 outbound.Peers.size());
+  return started;
+}
+
+void Outbounds::stop(const std::string& tag) {
+  loop_->Call([&] { exits_.erase(tag); });
+  running_.erase(tag);
+}
+
+std::unique_ptr<TunnelResolver> Outbounds::namesFor(const OutboundInstance& outbound, Tunnel& tunnel) {
+  std::vector<net::Ip> addresses;
+  for (const std::string& address : outbound.Address)
+    if (const auto ip = net::Ip::Parse(address.substr(0, address.find('/')))) addresses.push_back(*ip);
+  return std::make_unique<TunnelResolver>(*loop_, tunnel.Inside(), addresses, outbound.DNS);
+}
+
+}  // namespace servers::amneziawg

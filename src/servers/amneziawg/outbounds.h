@@ -1,0 +1,61 @@
+// The panel's own tunnels to outside AmneziaWG servers, one for each such outbound of the core, and the
+// SOCKS5 server through which the core uses them. Thread-safe; Reconcile and StopAll wait for each other.
+//
+//   amneziawg::Outbounds outbounds({.Password = password, .Environment = environment});
+//   outbounds.Reconcile(instances);  // every 10 s; see InstanceFromOutbound
+//
+// Without outbounds it has no thread.
+#pragma once
+
+#include <mutex>
+
+#include "base/environment.h"
+#include "servers/amneziawg/egress.h"
+#include "servers/amneziawg/outbound.h"
+
+namespace servers::amneziawg {
+
+class Outbounds {
+ public:
+  struct Sources {
+    std::string Password;  // see core::ProtocolServers
+    const ::Environment& Environment;  // AMNEZIAWGNET_DEBUG=1 writes handshakes to the log
+  };
+  explicit Outbounds(Sources sources);
+  ~Outbounds();
+
+  // Makes these the only tunnels. Failures are logged, and tried again by the next call. A host name in an
+  // endpoint is resolved when its outbound changes, which takes up to 5 s.
+  void Reconcile(std::span<const OutboundInstance> outbounds);
+
+  void StopAll();
+
+  // Returns the port of loopback that the core's SOCKS outbounds must name. It may change when the first
+  // outbound comes: the core needs a restart if its configuration has another one.
+  std::int64_t EgressPort() const { return port_; }
+
+ private:
+  struct Running {
+    std::string Structure;  // changes with what takes a new tunnel
+    std::string Text;  // the device's configuration
+    std::string DNS;
+  };
+
+  void listen();
+  Result<void> ensure(const OutboundInstance& outbound);
+  Result<void> start(const OutboundInstance& outbound, net::wireguard::Config config);
+  void stop(const std::string& tag);
+  void stopAll();
+  std::unique_ptr<TunnelResolver> namesFor(const OutboundInstance& outbound, Tunnel& tunnel);
+
+  const Sources sources_;
+  std::mutex mutex_;
+  std::map<std::string, Running> running_;  // by tag, like the next
+  std::map<std::string, std::string> failures_;  // the last that was logged
+  std::atomic<std::int64_t> port_ = EgressServer::UsualPort;
+  std::unique_ptr<net::Loop> loop_;  // null without outbounds
+  Exits exits_;  // belongs to the loop, like the next
+  std::unique_ptr<EgressServer> egress_;
+};
+
+}  // namespace servers::amneziawg

@@ -1,0 +1,187 @@
+#include "servers/amneziawg/server.h"
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "model/protocols/forwarded_ports.h"
+#include "servers/amneziawg/port_forwards.h"
+#include "servers/amneziawg/tcp_relay.h"
+#include "servers/amneziawg/udp_relay.h"
+
+namespace servers::amneziawg {
+namespace {
+
+constexpr std::size_t mostWaitingBytes = 1 << 20;
+
+// Changes with whatever Update applies.
+std::string fingerprintOf(const std::string& deviceText, std::span<const UsablePeer> peers) {
+  std::string all = deviceText;
+  for (const UsablePeer& peer : peers) all += peer.Email + '\n' + peer.ForwardedPorts + '\n';
+  return Sha256(all);
+}
+
+// Returns the first address of one family.
+std::optional<net::Ip> firstAddressOf(const UsablePeer& peer, std::size_t size) {
+  for (const net::Prefix& prefix : peer.Prefixes)
+    if (prefix.Network.Bytes.size() == size) return net::Ip::FromBytes(prefix.Network.Bytes);
+  return std::nullopt;
+}
+
+std::vector<ForwardTarget> forwardsOf(const Instance& instance, std::span<const UsablePeer> peers,
+                                      const Clients& clients) {
+  std::vector<ForwardTarget> targets;
+  for (std::size_t i = 0; i < peers.size(); ++i) {
+    const ForwardedPorts ports(peers[i].ForwardedPorts);
+    if (ports.IsEmpty()) continue;
+    auto address = firstAddressOf(peers[i], 4);
+    if (!address && instance.Server.IPv6Enabled) address = firstAddressOf(peers[i], 16);
+    if (address) targets.push_back({clients.All()[i], *address, ports.Expand()});
+  }
+  return targets;
+}
+
+ClientDiagnostic diagnosticOf(const Peer& peer, const net::wireguard::PeerStatus* status) {
+  ClientDiagnostic client{.Email = peer.Email, .AllowedIPs = Join(peer.AllowedIPs, ", ")};
+  if (!status) return client;
+  client.LastHandshake = status->LastHandshake;
+  client.RxBytes = status->ReceivedBytes;
+  client.TxBytes = status->SentBytes;
+  if (status->Endpoint) client.Endpoint = status->Endpoint->Text();
+  return client;
+}
+
+}  // namespace
+
+// All but the loop belongs to the loop's thread. What the caller's thread reads changes only while the caller
+// waits.
+struct Server::Parts {
+  Parts(const Options& options, const Instance& instance)
+      : InboundId(instance.Id),
+        Relay{options.Gate, instance.Id, options.Relay, options.RelayPassword, relayTexts} {}
+
+  Result<void> Open(const Options& options, const Instance& instance);
+  Result<void> Apply(net::wireguard::Config config, Clients next, std::vector<ForwardTarget> forwards);
+  void ForwardPorts() { ForwardsAreOpen = Forwards->Forward(ForwardTargets); }
+
+  const std::int64_t InboundId;
+  const servers::Relay Relay;
+  TrafficLog Log;
+  ByteBudget WaitingDatagrams{mostWaitingBytes};
+  Clients Known;
+  UdpLimits Limits;
+  std::unique_ptr<amneziawg::Tunnel> Tunnel;
+  std::unique_ptr<TcpRelay> Tcp;
+  std::unique_ptr<UdpRelay> Udp;
+  std::unique_ptr<PortForwards> Forwards;
+  std::vector<ForwardTarget> ForwardTargets;
+  bool ForwardsAreOpen = true;
+  std::string Applied;  // fingerprint of the last configuration
+  std::unique_ptr<net::Loop> Loop;
+};
+
+Result<void> Server::Parts::Open(const Options& options, const Instance& instance) {
+  Tunnel::Options tunnel{.Listen = options.Listen,
+                         .Addresses = instance.Addresses(),
+                         .MTU = EffectiveMTU(instance.Server.MTU, instance.Server.S4)};
+  if (options.LogsHandshakes) tunnel.DebugName = fmt::format("(awg#{}) ", instance.Id);
+  const auto accept = [this](const net::Path& path, std::unique_ptr<net::Stream> stream) {
+    if (const auto& client = Known.OwnerOf(path.Remote.Ip)) Tcp->Carry(client, path, std::move(stream));
+  };
+  const auto receive = [this](const net::Path& path, std::string_view datagram) {
+    if (const auto& client = Known.OwnerOf(path.Remote.Ip)) Udp->Carry(client, path, datagram);
+  };
+  Tunnel = TRY(Tunnel::Open(*Loop, tunnel, {.Accepted = accept, .Received = receive}));
+  Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Log);
+  Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Log});
+  Forwards =
+      std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Limits, Log});
+  return {};
+}
+
+Result<void> Server::Parts::Apply(net::wireguard::Config config, Clients next,
+                                  std::vector<ForwardTarget> forwards) {
+  TRY(Tunnel->Configure(std::move(config)));
+  // The next owner of an address inherits nothing.
+  for (const auto& lost : {Known.AddressesLostIn(next), Tcp->AddressesLostIn(next)})
+    for (const net::Ip& address : lost) Tunnel->Inside().EndFlowsOf(address);
+  Udp->CloseLostIn(next);
+  Known = std::move(next);
+  ForwardTargets = std::move(forwards);
+  ForwardPorts();
+  return {};
+}
+
+Server::Server(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
+
+Server::~Server() {
+  parts_->Loop->Call([this] {
+    parts_->Tunnel.reset();
+    parts_->Tcp.reset();
+    parts_->Udp.reset();
+    parts_->Forwards.reset();
+  });
+}
+
+Result<std::unique_ptr<Server>> Server::Start(const Options& options, const Instance& instance) {
+  auto parts = std::make_unique<Parts>(options, instance);
+  parts->Loop = TRY(net::Loop::Start(instance.InterfaceName()));
+  std::unique_ptr<Server> server(new Server(std::move(parts)));
+  Result<void> opened;
+  server->parts_->Loop->Call([&] { opened = server->parts_->Open(options, instance); });
+  TRY(opened);
+  if (auto configured = server->configure(instance); !configured)
+    return Wrap(std::move(configured).error(), "amneziawgnet: bring up inbound {}", instance.Id);
+  return server;
+}
+
+Result<void> Server::Update(const Instance& instance) {
+  if (auto configured = configure(instance); !configured)
+    return Wrap(std::move(configured).error(), "amneziawgnet: reconfigure inbound {}", instance.Id);
+  return {};
+}
+
+Result<void> Server::configure(const Instance& instance) {
+  std::vector<std::string> warnings;
+  const std::vector<UsablePeer> peers = UsablePeers(instance, warnings);
+  const std::string text =
+      TRY(DeviceLines(instance.Server.PrivateKey, instance.Port, instance.Server)) + PeerLines(peers);
+  std::string fingerprint = fingerprintOf(text, peers);
+  if (fingerprint == parts_->Applied) {
+    if (!parts_->ForwardsAreOpen) parts_->Loop->Call([this] { parts_->ForwardPorts(); });
+    return {};
+  }
+
+  net::wireguard::Config config = TRY(net::wireguard::ParseConfig(text));
+  std::ranges::move(config.Warnings, std::back_inserter(warnings));
+  Clients next(peers, parts_->Known, parts_->WaitingDatagrams);
+  std::vector<ForwardTarget> forwards = forwardsOf(instance, peers, next);
+  Result<void> applied;
+  parts_->Loop->Call(
+      [&] { applied = parts_->Apply(std::move(config), std::move(next), std::move(forwards)); });
+  TRY(applied);
+  parts_->Applied = std::move(fingerprint);
+  for (const std::string& warning : warnings)
+    logger::Warning("amneziawgnet: inbound {}: {}", instance.Id, warning);
+  return {};
+}
+
+Diagnostics Server::Diagnose(std::span<const Peer> peers) {
+  Diagnostics diagnostics{.Running = true};
+  std::vector<net::wireguard::PeerStatus> statuses;
+  parts_->Loop->Call([&] {
+    diagnostics.ListenPort = parts_->Tunnel->Outside().Port();
+    statuses = parts_->Tunnel->Outside().Peers();
+  });
+  std::unordered_map<std::string, const net::wireguard::PeerStatus*> byKey;
+  for (const auto& status : statuses) byKey[HexEncode(net::wireguard::AsText(status.PublicKey))] = &status;
+  for (const Peer& peer : peers) {
+    const auto key = KeyToHex(peer.PublicKey);
+    if (!key) continue;
+    const auto status = byKey.find(*key);
+    diagnostics.Clients.push_back(diagnosticOf(peer, status == byKey.end() ? nullptr : status->second));
+  }
+  return diagnostics;
+}
+
+}  // namespace servers::amneziawg

@@ -1,0 +1,49 @@
+// The AmneziaWG server of one inbound, in user space. It runs on a thread of its own, and all that its
+// clients send into the tunnel enters the core through the inbound's relay.
+//
+//   auto server = TRY(amneziawg::Server::Start(options, instance));
+//   TRY(server->Update(changedInstance));
+//
+// Calls must not overlap; each may wait a moment for the server's thread.
+#pragma once
+
+#include "servers/amneziawg/diagnostics.h"
+#include "servers/amneziawg/instance.h"
+#include "servers/relay/dial.h"
+
+namespace servers::amneziawg {
+
+class Server {
+ public:
+  struct Options {
+    RelayGate* Gate = nullptr;  // null if dials need not wait for the core
+    net::Endpoint Relay;
+    std::string RelayPassword;
+    net::Ip Listen;  // "::" is every address
+    bool LogsHandshakes = false;
+  };
+
+  // Fails if the port is taken or a setting can't be used. Clients that can't be used are left out with a
+  // warning.
+  static Result<std::unique_ptr<Server>> Start(const Options& options, const Instance& instance);
+
+  // Ends all flows, and sends nothing more.
+  ~Server();
+
+  // Applies everything but the MTU and the server's own addresses. Clients that stay as they are notice
+  // nothing; the flows of those that are gone end. If it fails, all stays as it was.
+  Result<void> Update(const Instance& instance);
+
+  // Returns an entry for each of these peers whose key can be read, in their order.
+  Diagnostics Diagnose(std::span<const Peer> peers);
+
+ private:
+  struct Parts;
+
+  explicit Server(std::unique_ptr<Parts> parts);
+  Result<void> configure(const Instance& instance);
+
+  const std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace servers::amneziawg

@@ -1,0 +1,58 @@
+#include "servers/amneziawg/tunnel.h"
+
+#include <sys/socket.h>
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "model/ports.h"
+#include "net/io/socket_address.h"
+
+namespace servers::amneziawg {
+namespace {
+
+std::function<void(std::string_view)> traceAs(const std::string& name) {
+  if (name.empty()) return {};
+  return [name](std::string_view line) { logger::Debug("{}{}", name, line); };
+}
+
+bool isOfThisMachine(const net::Ip& address) {
+  const net::SocketAddress where = net::SocketAddress::Of({address});
+  const Descriptor socket(::socket(where.Any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  return socket && ::bind(socket.Get(), &where.Any, where.Size()) == 0;
+}
+
+}  // namespace
+
+Tunnel::Tunnel(net::Loop& loop, const Options& options)
+    : device_(loop, options.Listen, static_cast<std::size_t>(options.MTU),
+              {.Deliver = [this](std::string_view packet) { stack_->Input(packet); },
+               .Trace = traceAs(options.DebugName)}) {}
+
+Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& options, Stack::Hooks hooks) {
+  Stack::Options inside{.Mtu = static_cast<std::size_t>(options.MTU)};
+  for (const std::string& text : options.Addresses) {
+    auto address = net::Ip::Parse(text.substr(0, text.find('/')));
+    if (!address)
+      return Wrap(std::move(address).error(), "amneziawgnet: invalid interface address {}", Quoted(text));
+    inside.Addresses.push_back(*address);
+  }
+  std::unique_ptr<Tunnel> tunnel(new Tunnel(loop, options));
+  hooks.Send = [device = &tunnel->device_](std::string_view packet) { device->Send(packet); };
+  auto stack = Stack::Open(loop, std::move(inside), std::move(hooks));
+  if (!stack) return Wrap(std::move(stack).error(), "amneziawgnet: create netstack");
+  tunnel->stack_ = *std::move(stack);
+  return tunnel;
+}
+
+Result<net::Ip> ListenAddress(std::string_view listen) {
+  const std::string text = Trim(listen);
+  const bool isBracketed = text.starts_with('[') && text.ends_with(']');
+  const std::string host = isBracketed ? text.substr(1, text.size() - 2) : text;
+  if (IsAnyListen(host)) return net::Ip();
+  const auto address = net::Ip::Parse(host);
+  if (!address) return Fail("listen {} is not a bindable IP", Quoted(text));
+  if (!isOfThisMachine(*address)) return Fail("listen {} is not usable on this host", Quoted(text));
+  return *address;
+}
+
+}  // namespace servers::amneziawg

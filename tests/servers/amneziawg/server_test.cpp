@@ -1,0 +1,168 @@
+#include "servers/amneziawg/server.h"
+
+#include <set>
+
+#include "servers/amneziawg/amneziawg_fixture.h"
+#include "support/warnings.h"
+
+namespace servers::amneziawg {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::string noise(std::size_t size) {
+  std::string bytes(size, '\0');
+  for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * i >> 7);
+  return bytes;
+}
+
+TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_TRUE(anna.Say(noise(1 << 20)) == noise(1 << 20));
+  const UdpEcho udp;
+  for (const std::string& datagram : {std::string("a"), noise(5000), std::string("b")})
+    EXPECT_TRUE(anna.Ask(udp.Port(), datagram) == datagram) << datagram.size();
+}
+
+TEST_F(AmneziaWGTest, EachClientEntersTheCoreByItsOwnName) {
+  instance.Peers[1].Email = "nobody";  // has no account
+  Start();
+  Visitor anna(instance, 2, Port()), ben(instance, 3, Port());
+  ben.Connect(echo.Port());
+  EXPECT_EQ(ben.HearAll(), "");
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+}
+
+TEST_F(AmneziaWGTest, AConnectionOutlivesTheKeysOfItsTunnel) {
+  instance.Server.RekeyAfterTime = instance.Server.RekeyTimeout = "1";
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  std::set<UnixMs> handshakes;
+  while (handshakes.size() < 4) {
+    ASSERT_TRUE(anna.Say(noise(100'000)) == noise(100'000));
+    handshakes.insert(server->Diagnose(instance.Peers).Clients.at(0).LastHandshake);
+  }
+}
+
+TEST_F(AmneziaWGTest, ChangesOfOneClientAreNoticedByNoOther) {
+  Start();
+  Visitor anna(instance, 2, Port()), ben(instance, 3, Port());
+  for (Visitor* visitor : {&anna, &ben}) {
+    visitor->Connect(echo.Port());
+    EXPECT_EQ(visitor->Say("hello"), "hello");
+  }
+  const auto annasHandshake = [&] { return server->Diagnose(instance.Peers).Clients.at(0).LastHandshake; };
+  const UnixMs first = annasHandshake();
+
+  const Peer before = instance.Peers[1];
+  for (const auto& change : std::initializer_list<std::function<void()>>{
+           [&] { instance.Peers.pop_back(); },
+           [&] { instance.Peers.push_back(before); },
+           [&] { instance.Peers[1].PublicKey = test::TunnelKeys(4).Public; },
+           [&] { instance.Server.Jc = 1; },
+       }) {
+    change();
+    ASSERT_TRUE(server->Update(instance));
+    EXPECT_EQ(anna.Say("still here"), "still here");
+  }
+  EXPECT_EQ(annasHandshake(), first);
+}
+
+TEST_F(AmneziaWGTest, TheNextOwnerOfAnAddressInheritsNothing) {
+  std::atomic<int> ended = 0;
+  test::SmallServer target([&](test::Peer& peer) {
+    peer.Write("hello");
+    peer.Read(100);
+    ++ended;
+    ended.notify_all();
+  });
+  const auto waitForEnds = [&](int count) {
+    for (int now = ended; now < count; now = ended) ended.wait(now);
+  };
+  Start();
+  Visitor ben(instance, 3, Port());
+  ben.Connect(target.Port());
+  EXPECT_EQ(ben.Say("12345"), "hello");
+
+  instance.Peers[1].PublicKey = test::TunnelKeys(4).Public;
+  ASSERT_TRUE(server->Update(instance));
+  waitForEnds(1);
+  Visitor next(instance, 4, Port(), 3);
+  next.Connect(echo.Port());
+  EXPECT_EQ(next.Say("hello"), "hello");
+}
+
+TEST_F(AmneziaWGTest, AClientThatCannotBeUsedShutsOutNoOther) {
+  test::NewWarnings();
+  instance.Peers.insert(
+      instance.Peers.begin(),
+      {{.Email = "bad", .PublicKey = "no key", .AllowedIPs = {"10.8.1.9/32"}},
+       {.Email = "", .PublicKey = test::TunnelKeys(5).Public},
+       {.Email = "wide", .PublicKey = test::TunnelKeys(6).Public, .AllowedIPs = {"x", "10.8.1.2"}}});
+  instance.Peers.push_back(
+      {.Email = "thief", .PublicKey = test::TunnelKeys(7).Public, .AllowedIPs = {"10.8.1.2/32"}});
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  EXPECT_THAT(test::NewWarnings(),
+              testing::ElementsAre(HasSubstr("inbound 1: peer \"bad\": invalid public key"),
+                                   HasSubstr("peer \"\": the email must contain 1 to 255 bytes"),
+                                   HasSubstr("peer \"thief\": 10.8.1.2/32 belongs to an earlier peer")));
+}
+
+TEST_F(AmneziaWGTest, StrangersGetSilence) {
+  Start();
+  test::RunningSocket scanner("127.0.0.1:0");
+  Visitor stranger(instance, 9, Port());
+  stranger.Connect(echo.Port());
+  for (const std::size_t size : {0, 1, 32, 148, 148 + 60, 1400})
+    scanner.Send(fmt::format("127.0.0.1:{}", Port()), noise(size));
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  stranger.With([](Tunnel& tunnel) { EXPECT_EQ(tunnel.Outside().Peers().at(0).ReceivedBytes, 0); });
+  scanner.Send(scanner.Local().Text(), "the first that it hears");
+  EXPECT_EQ(scanner.Next(), "the first that it hears");
+}
+
+TEST_F(AmneziaWGTest, AFailedChangeLeavesAllAsItWas) {
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  const test::RunningSocket taken("127.0.0.1:0");
+  Instance changed = instance;
+  changed.Peers.clear();
+  changed.Port = taken.Local().Port;
+  EXPECT_THAT(server->Update(changed).error().Text, StartsWith("amneziawgnet: reconfigure inbound 1: "));
+  changed.Port = 0;
+  changed.Server.S4 = 99999;
+  EXPECT_THAT(server->Update(changed).error().Text, StartsWith("amneziawgnet: reconfigure inbound 1: "));
+  EXPECT_EQ(anna.Say("hello again"), "hello again");
+}
+
+TEST_F(AmneziaWGTest, TellsWhoIsConnected) {
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  instance.Peers.push_back(
+      {.Email = "cara", .PublicKey = test::TunnelKeys(4).Public, .AllowedIPs = {"a", "b"}});
+  instance.Peers.push_back({.Email = "dan", .PublicKey = "no key"});
+  const Diagnostics diagnostics = server->Diagnose(instance.Peers);
+  std::string all;
+  for (const ClientDiagnostic& client : diagnostics.Clients)
+    all += fmt::format("{} {} {} {} {}\n", client.Email, client.Connected(), client.RxBytes > 0,
+                       client.Endpoint.substr(0, 10), client.AllowedIPs);
+  EXPECT_EQ(all,
+            "anna true true 127.0.0.1: 10.8.1.2/32\nben false false  10.8.1.3/32\ncara false false  a, b\n");
+}
+
+}  // namespace
+}  // namespace servers::amneziawg

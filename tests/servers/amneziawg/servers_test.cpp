@@ -1,0 +1,129 @@
+#include "servers/amneziawg/servers.h"
+
+#include "net/own_network_fixture.h"
+#include "net/wireguard/wireguard_go_fixture.h"
+#include "servers/amneziawg/amneziawg_fixture.h"
+#include "support/warnings.h"
+
+namespace servers::amneziawg {
+namespace {
+
+using testing::HasSubstr;
+
+std::uint16_t freeUdpPort() { return test::RunningSocket("127.0.0.1:0").Local().Port; }
+
+class AmneziaWGServersTest : public testing::Test {
+ protected:
+  AmneziaWGServersTest() {
+    instance.Port = freeUdpPort();
+    test::NewWarnings();
+  }
+
+  // Whether the server that runs now knows a client from before the change.
+  bool survives(const std::function<void()>& change) {
+    Visitor anna(instance, 2, static_cast<std::uint16_t>(instance.Port));
+    anna.Connect(1);
+    anna.HearAll();  // there is no core
+    const auto handshake = [&] {
+      const Diagnostics diagnostics = servers.Diagnose(instance.Id, instance.Peers);
+      return diagnostics.Clients.empty() ? 0 : diagnostics.Clients[0].LastHandshake;
+    };
+    const UnixMs before = handshake();
+    EXPECT_GT(before, 0);
+    change();
+    return handshake() == before;
+  }
+
+  Environment environment;
+  RelayGates gates;
+  Servers servers{{gates, "password", environment}};
+  Instance instance = TwoClients();
+};
+
+TEST_F(AmneziaWGServersTest, OnlyAStructuralChangeTakesANewServer) {
+  const auto apply = [&] { EXPECT_TRUE(servers.Ensure(instance)); };
+  apply();
+  EXPECT_TRUE(survives(apply));
+  instance.Server.Jc = 1;
+  EXPECT_TRUE(survives([&] { instance.Peers.pop_back(), apply(); }));
+  EXPECT_FALSE(survives([&] { instance.Server.MTU = 1300, apply(); }));
+  EXPECT_FALSE(survives([&] { instance.Server.SubnetCIDR = 16, apply(); }));
+  EXPECT_FALSE(survives([&] { instance.Listen = "", apply(); }));
+  EXPECT_TRUE(survives([&] { instance.Listen = "[::0]", apply(); }));
+}
+
+TEST_F(AmneziaWGServersTest, StopsWhatIsNotWanted) {
+  const std::vector wanted{instance};
+  for (const std::function<void()>& stop : std::initializer_list<std::function<void()>>{
+           [&] { servers.Reconcile({}); }, [&] { servers.Remove(1); }, [&] { servers.StopAll(); }}) {
+    servers.Reconcile(wanted);
+    EXPECT_TRUE(servers.HasRunning());
+    stop();
+    EXPECT_FALSE(servers.HasRunning());
+    EXPECT_FALSE(servers.Diagnose(1, instance.Peers).Running);
+  }
+}
+
+TEST_F(AmneziaWGServersTest, OneFailureIsLoggedOnceAndStopsNoOther) {
+  const test::RunningSocket taken(fmt::format("127.0.0.1:{}", instance.Port));
+  Instance other = instance;
+  other.Id = 2;
+  other.Port = freeUdpPort();
+  const std::vector wanted{instance, other};
+  servers.Reconcile(wanted);
+  servers.Reconcile(wanted);
+  EXPECT_TRUE(servers.Diagnose(2, {}).Running);
+  EXPECT_FALSE(servers.Diagnose(1, {}).Running);
+  const auto isFailure = [](const std::string& line) {
+    return line.contains("amneziawgnet: reconcile failed for inbound 1: amneziawgnet: bring up inbound 1: ");
+  };
+  EXPECT_EQ(std::ranges::count_if(test::NewWarnings(), isFailure), 1);
+}
+
+TEST_F(AmneziaWGServersTest, AnAddressOfAnotherHostBecomesAllAddresses) {
+  instance.Listen = "192.0.2.77";
+  ASSERT_TRUE(servers.Ensure(instance));
+  EXPECT_THAT(
+      test::NewWarnings(),
+      testing::ElementsAre(HasSubstr(
+          "amneziawgnet: listen \"192.0.2.77\" is not usable on this host; using dual-stack wildcard")));
+  EXPECT_TRUE(survives([] {}));
+}
+
+// With plain parameters any WireGuard client can connect. This one shares no code with us.
+TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
+  if (!test::HasTunnels()) GTEST_SKIP() << "needs /dev/net/tun";
+  test::WithOwnNetwork([] {
+    const RelayCore core({"anna"}, "password", 65101);
+    test::SmallServer echo(Echo);
+    Instance instance = TwoClients();
+    instance.Listen = "";
+    instance.Port = 2000;
+    static_cast<Obfuscation31&>(instance.Server) = {
+        .RekeyAfterTime = "1", .RekeyTimeout = "1", .RejectAfterTime = "3"};
+    instance.Peers[0].PresharedKey = test::TunnelKeys(9).Private;
+    const Environment environment;
+    RelayGates gates;
+    Servers servers({gates, "password", environment});
+    ASSERT_TRUE(servers.Ensure(instance));
+
+    const test::WireguardGo client({.PrivateKey = test::TunnelKeys(2).Private,
+                                    .Address = "10.8.1.2/24",
+                                    .PeerKey = instance.Server.PublicKey,
+                                    .PresharedKey = instance.Peers[0].PresharedKey,
+                                    .AllowedIPs = "0.0.0.0/0",
+                                    .Endpoint = "127.0.0.1:2000"});
+    test::RunInOwnNetwork("ip route add 192.0.2.0/24 dev " + client.Interface());
+    App app({net::Ip::Parse("192.0.2.1").Take(), echo.Port()});
+    std::string noise(1'000'000, '\0');
+    for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = static_cast<char>(i * i >> 7);
+    std::set<UnixMs> handshakes;
+    while (handshakes.size() < 4) {
+      ASSERT_TRUE(app.Say(noise) == noise);
+      handshakes.insert(servers.Diagnose(1, instance.Peers).Clients.at(0).LastHandshake);
+    }
+  });
+}
+
+}  // namespace
+}  // namespace servers::amneziawg
