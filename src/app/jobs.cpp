@@ -46,6 +46,16 @@ Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
+Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
+  return [&nodes, &hub](const Context& context) {
+    nodes.HeartbeatJob.Run(context);
+    if (!hub.HasClients()) return;
+    const auto tree = nodes.Tree.GetNodeTree();
+    if (!tree) logger::Warning("node heartbeat: load nodes for broadcast failed: {}", tree.error().Text);
+    else if (!tree->empty()) hub.Broadcast("nodes", ToJson(*tree));
+  };
+}
+
 // The zone is read now, like the scheduler's: with a newer one, midnight could fall on another date.
 Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
   const TimeZone zone = wings.Storage.Settings.GetTimeLocation().value_or(TimeZone());
@@ -132,7 +142,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
-      {.Name = "node heartbeat", .Schedule = "@every 5s"},
+      {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s"},
       {.Name = "outbound subscriptions", .Schedule = "@every 5m"},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},

@@ -4,12 +4,12 @@
 // The constructor loads SystemHistory from its file; CoreHistory starts empty. Thread-safe.
 #pragma once
 
+#include "base/metric_history.h"
 #include "base/ranked_mutex.h"
 #include "core/readings/metrics.h"
 #include "core/service.h"
 #include "host/fail2ban.h"
 #include "host/machine_sampler.h"
-#include "host/metric_history.h"
 #include "store/panel/settings.h"
 
 namespace host {

@@ -10,6 +10,7 @@ std::span<const Field> Node::Fields() {
       Column<&Node::Port>("port", "port"),
       Column<&Node::BasePath>("base_path", "basePath"),
       Column<&Node::ApiToken>("api_token", nullptr),
+      Key<&Node::HasApiToken>("hasApiToken"),
       Column<&Node::Enable>("enable", "enable"),
       Column<&Node::AllowPrivateAddress>("allow_private_address", "allowPrivateAddress"),
       Column<&Node::TlsVerifyMode>("tls_verify_mode", "tlsVerifyMode"),
@@ -46,6 +47,46 @@ std::span<const Field> Node::Fields() {
       Key<&Node::Transitive>("transitive").OmitEmpty(),
       Column<&Node::CreatedAt>("created_at", "createdAt"),
       Column<&Node::UpdatedAt>("updated_at", "updatedAt"),
+  };
+  return fields;
+}
+
+// A node without id is a node of a node. It is known by its GUID alone.
+std::string EffectiveNodeGuid(const Node& node, const std::vector<std::string>& ambiguous) {
+  const bool isOwn = !node.Id || std::ranges::find(ambiguous, node.Guid) == ambiguous.end();
+  return !node.Guid.empty() && isOwn ? node.Guid : NodeKey(node.Id);
+}
+
+std::vector<std::string> AmbiguousNodeGuids(const std::vector<Node>& nodes, const std::string& ownGuid) {
+  std::map<std::string, int> holders{{ownGuid, 1}};
+  for (const Node& node : nodes)
+    if (node.Id) ++holders[node.Guid];
+  std::vector<std::string> ambiguous;
+  for (const auto& [guid, count] : holders)
+    if (count > 1 && !guid.empty()) ambiguous.push_back(guid);
+  return ambiguous;
+}
+
+std::string NodeKey(std::int64_t nodeId) { return fmt::format("node:{}", nodeId); }
+
+std::span<const Field> NodeHeartbeat::Fields() {
+  using Beat = NodeHeartbeat;
+  static constexpr Field fields[] = {
+      Column<&Beat::Id>("id", nullptr),
+      Column<&Beat::Status>("status", "status"),
+      Column<&Beat::LastHeartbeat>("last_heartbeat", nullptr),
+      Column<&Beat::LatencyMs>("latency_ms", "latencyMs"),
+      Column<&Beat::XrayVersion>("xray_version", "xrayVersion"),
+      Column<&Beat::PanelVersion>("panel_version", "panelVersion"),
+      Column<&Beat::CpuPct>("cpu_pct", "cpuPct"),
+      Column<&Beat::MemPct>("mem_pct", "memPct"),
+      Column<&Beat::UptimeSecs>("uptime_secs", "uptimeSecs"),
+      Column<&Beat::UnavailableMetrics>("unavailable_metrics", "unavailableMetrics").OmitEmpty(),
+      Column<&Beat::NetUp>("net_up", nullptr),
+      Column<&Beat::NetDown>("net_down", nullptr),
+      Column<&Beat::LastError>("last_error", "error"),
+      Column<&Beat::XrayState>("xray_state", "xrayState"),
+      Column<&Beat::XrayError>("xray_error", "xrayError"),
   };
   return fields;
 }

@@ -1,4 +1,6 @@
 // A node, which is another panel that this one manages, and the summary in which a panel reports its nodes.
+//
+// As JSON, a node is what the pages show of it: without its API token and without this panel's bookkeeping.
 #pragma once
 
 #include "base/fields.h"
@@ -12,7 +14,7 @@ struct Node {
   std::string Address;
   std::int64_t Port = 0;
   std::string BasePath;
-  std::string ApiToken;  // as stored: plain or encrypted
+  std::string ApiToken;  // as stored: plain or encrypted. Only runtime::NodeTransport decrypts it
   bool Enable = true;
   bool AllowPrivateAddress = false;
   std::string TlsVerifyMode = "verify";  // "verify", "skip", "pin", "mtls"
@@ -43,6 +45,7 @@ struct Node {
   bool DownNotified = false;
 
   // Computed on request, not stored.
+  bool HasApiToken = false;
   std::int64_t InboundCount = 0;
   std::int64_t ClientCount = 0;
   std::int64_t OnlineCount = 0;
@@ -53,6 +56,40 @@ struct Node {
   bool Transitive = false;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
+
+  static constexpr const char* Table = "nodes";
+  static std::span<const Field> Fields();
+};
+
+// What a node's online clients and their addresses are filed under: its GUID, or "node:3" for node 3 if it
+// has none or shares it, as cloned servers do.
+std::string EffectiveNodeGuid(const Node& node, const std::vector<std::string>& ambiguous);
+
+// Returns the GUIDs that several of the nodes report, or that are this panel's own.
+std::vector<std::string> AmbiguousNodeGuids(const std::vector<Node>& nodes, const std::string& ownGuid);
+
+// Returns "node:3" for node 3.
+std::string NodeKey(std::int64_t nodeId);
+
+// What a probe has found out about a node. Saving it updates these columns of the node's row. Its JSON is
+// what the pages show of a test.
+struct NodeHeartbeat {
+  std::int64_t Id = 0;
+  std::string Status = "offline";  // "online", "offline"
+  std::int64_t LastHeartbeat = 0;  // seconds
+  std::int64_t LatencyMs = 0;
+  std::string XrayVersion;
+  std::string PanelVersion;
+  double CpuPct = 0;
+  double MemPct = 0;
+  std::int64_t UptimeSecs = 0;
+  std::vector<std::string> UnavailableMetrics;
+  std::int64_t NetUp = 0;
+  std::int64_t NetDown = 0;
+  std::string LastError;  // why it is offline
+  std::string XrayState;
+  std::string XrayError;
+  std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();

@@ -14,6 +14,13 @@
 
 namespace runtime {
 
+// The node has answered, and says that it didn't do what it was asked to. It may refuse this one thing and
+// accept the next. Without this kind, a failure is one of the connection.
+inline constexpr ErrorKind NodeRefused;
+
+inline constexpr ErrorKind MissingOnNode;  // also NodeRefused: it has no such client or inbound
+inline constexpr ErrorKind NodeLacksRoute;  // also NodeRefused: its panel is too old for this call
+
 class Runtime {
  public:
   virtual ~Runtime() = default;
@@ -61,6 +68,11 @@ class Runtime {
   // Notifies the runtime that every client that differs between `old` and `inbound` was pushed individually,
   // so that a node need not be sent the whole inbound.
   virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}
+
+  // Resets many clients at once, and ignores those that don't exist. Only a node's runtime supports it.
+  virtual Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& /*emails*/) {
+    return Fail("runtime {} does not support bulk resets", Name());
+  }
 };
 
 // How to deliver a change of one inbound: apply it now, or leave it to the next synchronization of its node.

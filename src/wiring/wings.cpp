@@ -20,13 +20,15 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Host(Storage, Core, Outside,
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
       Subscriptions(Storage, Outside),
-      Runtime(Storage, Core),
+      Runtime(Storage, Core, Outside),
+      Nodes(Storage, Core, Host, Runtime, {.Publish = hooks.Publish}),
       Changes(Storage, Core, router ? *router : Runtime.Router,
               {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,
-               .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); }}),
+               .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); },
+               .DeliverNodeResets = [this](auto& ids) { Runtime.NodeResets.DeliverNodeResetsNow(ids); }}),
       Traffic(Storage, Core, Outside, Changes),
       Control(Storage, Access, Core,
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
@@ -36,6 +38,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
 void Wings::forgetRows() {
   Changes.Tombstones.Clear();
   Runtime.Router.InvalidateNodes();
+  Nodes.Tree.RetainEnabledNodeDescendants({});
   Subscriptions.Inbounds.PurgeAll();
 }
 

@@ -10,6 +10,7 @@
 #include "wiring/changes.h"
 #include "wiring/control.h"
 #include "wiring/host.h"
+#include "wiring/nodes.h"
 #include "wiring/runtime.h"
 #include "wiring/subscriptions.h"
 #include "wiring/traffic.h"
@@ -40,6 +41,7 @@ struct Wings {
   wiring::Host Host;
   wiring::Subscriptions Subscriptions;
   wiring::Runtime Runtime;
+  wiring::Nodes Nodes;
   wiring::Changes Changes;
   wiring::Traffic Traffic;
   wiring::Control Control;

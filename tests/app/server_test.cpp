@@ -102,7 +102,7 @@ TEST_P(ServerTest, TheMachinesHistoryOutlivesThePanel) {
   const Environment environment(variables);
   const auto second = app::Panel::Open(environment, {}).value();
   const auto points = second->Wings.Host.Monitor.SystemHistory.Aggregate("online", 30, 60, SystemClock());
-  EXPECT_THAT(points, testing::Contains(testing::Field(&host::MetricSample::V, 7)));
+  EXPECT_THAT(points, testing::Contains(testing::Field(&MetricSample::V, 7)));
 }
 
 TEST_P(ServerTest, TheCoreMakesEveryKindOfKey) {

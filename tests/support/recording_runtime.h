@@ -82,6 +82,9 @@ class RecordingRouter : public runtime::Router {
                                     const std::string& email) override {
       return note("ResetClientTraffic", inbound, email);
     }
+    Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& emails) override {
+      return router_.note(fmt::format("{}: ResetClientTraffics of {}", name_, emails.size()));
+    }
     Result<void> ResetInboundTraffic(const Context&, const Inbound& inbound) override {
       return note("ResetInboundTraffic", inbound);
     }

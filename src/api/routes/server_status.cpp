@@ -32,12 +32,11 @@ struct CpuPoint {
   }
 };
 
-template <class Point = host::MetricSample>
-Answer pointsOf(const host::MetricHistory& history, const std::string& series, const web::Request& request,
+template <class Point = MetricSample>
+Answer pointsOf(const MetricHistory& history, const std::string& series, const web::Request& request,
                 UnixMs now) {
   const std::int64_t bucket = ParseInteger(request.Parameters.at("bucket")).value_or(0);
-  if (!host::IsAllowedHistoryBucket(bucket))
-    return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
+  if (!IsAllowedHistoryBucket(bucket)) return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
   std::vector<Point> points;
   for (const auto& [time, mean] : history.Aggregate(series, bucket, mostPoints, now))
     points.push_back({time, mean});
@@ -94,7 +93,7 @@ constexpr Route routes[] = {
      .Handler = getMetricHistoryBucket,
      .Summary = "The history of cpu, mem, swap, netUp, netDown, pktUp, pktDown, diskRead, diskWrite, "
                 "diskUsage, tcpCount, udpCount, online, load1, load5 or load15",
-     .Reply = ListShape<host::MetricSample>()},
+     .Reply = ListShape<MetricSample>()},
     {.Method = "GET",
      .Pattern = "/server/xrayMetricsState",
      .Scopes = Monitor,
@@ -106,7 +105,7 @@ constexpr Route routes[] = {
      .Scopes = Monitor,
      .Handler = getXrayMetricsHistoryBucket,
      .Summary = "The history of the core's xrAlloc, xrSys, xrHeapObjects, xrNumGC or xrPauseNs",
-     .Reply = ListShape<host::MetricSample>()},
+     .Reply = ListShape<MetricSample>()},
     {.Method = "GET",
      .Pattern = "/server/xrayObservatory",
      .Scopes = Monitor,
@@ -118,7 +117,7 @@ constexpr Route routes[] = {
      .Scopes = Monitor,
      .Handler = getXrayObservatoryHistoryBucket,
      .Summary = "The history of a probed outbound's delay",
-     .Reply = ListShape<host::MetricSample>()},
+     .Reply = ListShape<MetricSample>()},
 };
 
 }  // namespace

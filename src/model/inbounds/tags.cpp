@@ -8,6 +8,16 @@
 
 std::string NodeTagPrefix(std::int64_t nodeId) { return fmt::format("n{}-", nodeId); }
 
+std::string TagOnNode(std::string_view tag, std::int64_t nodeId) {
+  const std::string prefix = NodeTagPrefix(nodeId);
+  return std::string(tag.starts_with(prefix) ? tag.substr(prefix.size()) : tag);
+}
+
+std::string OtherTagForm(std::string_view tag, std::int64_t nodeId) {
+  const std::string prefix = NodeTagPrefix(nodeId);
+  return tag.starts_with(prefix) ? std::string(tag.substr(prefix.size())) : prefix + std::string(tag);
+}
+
 std::string ComposeInboundTag(std::int64_t port, std::optional<std::int64_t> nodeId, unsigned transports) {
   return fmt::format("{}in-{}-{}", nodeId ? NodeTagPrefix(*nodeId) : "", port,
                      TransportTagSuffix(transports));

@@ -10,6 +10,13 @@
 // Returns "n3-" for node 3.
 std::string NodeTagPrefix(std::int64_t nodeId);
 
+// Returns the tag under which the node itself knows an inbound: without that node's prefix, if it has it.
+std::string TagOnNode(std::string_view tag, std::int64_t nodeId);
+
+// Returns the tag without the node's prefix if it has it, and else with it. Both name the same inbound when a
+// tag of this panel is compared with one that the node reports.
+std::string OtherTagForm(std::string_view tag, std::int64_t nodeId);
+
 // Returns a tag like "in-443-tcp", or "n3-in-443-tcp" on node 3. `transports` is a mask of Transports
 // (model/ports.h).
 std::string ComposeInboundTag(std::int64_t port, std::optional<std::int64_t> nodeId, unsigned transports);

@@ -11,6 +11,16 @@ Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle) {
   return handle.Query<std::int64_t>("SELECT id FROM nodes ORDER BY id");
 }
 
+Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int64_t nodeId) {
+  const auto rows = TRY((handle.Query<std::int64_t, std::string, std::string, std::int64_t, std::string,
+                                      std::string>(
+      "SELECT id, tag, listen, port, protocol, origin_node_guid FROM inbounds WHERE node_id = ? ORDER BY id",
+      nodeId)));
+  std::vector<NodeInbound> inbounds;
+  for (const auto& row : rows) inbounds.push_back(std::make_from_tuple<NodeInbound>(row));
+  return inbounds;
+}
+
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
   if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);

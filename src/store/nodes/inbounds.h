@@ -8,6 +8,19 @@ namespace store {
 // Returns the ids of all nodes, ascending.
 Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle);
 
+// What tells an inbound of a node from the others there.
+struct NodeInbound {
+  std::int64_t Id = 0;
+  std::string Tag;
+  std::string Listen;
+  std::int64_t Port = 0;
+  std::string Protocol;
+  std::string OriginNodeGuid;  // the panel it was adopted from
+};
+
+// Returns the inbounds that this panel stores for a node, ordered by id.
+Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int64_t nodeId);
+
 // Fails if the protocol can't run on nodes, or needs a newer panel version than this node has reported.
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol);
 

@@ -61,6 +61,23 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) 
   return NodeSyncState{.Enable = enable, .Status = status, .Dirty = dirty, .DirtyAt = dirtyAt};
 }
 
+Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ? WHERE id = ? AND config_dirty_at = ?", false, nodeId,
+                    dirtyAt));
+  return {};
+}
+
+Result<void> MarkNodeInboundsAdopted(Write& write, std::int64_t nodeId) {
+  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = ? WHERE id = ? AND inbounds_adopted_at = 0",
+                    write.Now / 1000, nodeId));
+  return {};
+}
+
+Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
+  TRY(write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
+  return {};
+}
+
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails) {
   return queue(write, "AND " + db::In(write, "clients.email"), db::List(emails));
 }

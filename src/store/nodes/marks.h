@@ -1,5 +1,5 @@
-// What has yet to be sent to nodes: a dirty mark on each node whose inbounds changed, and a queue of the
-// clients whose traffic was reset.
+// The progress of each node's synchronization: a dirty mark while its inbounds may lack a change, a queue of
+// the clients whose traffic was reset, and what has been done once.
 #pragma once
 
 #include <unordered_set>
@@ -29,6 +29,17 @@ struct NodeSyncState {
 
 // Fails with db::NotFound if there is no such node.
 Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
+
+// Removes the dirty mark after everything was pushed to the node, unless the node was marked again since
+// `dirtyAt` was read.
+Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
+
+// Records that this panel has taken over the node's own inbounds. From then on, a reconcile deletes those
+// that this panel doesn't know. The first time counts.
+Result<void> MarkNodeInboundsAdopted(Write& write, std::int64_t nodeId);
+
+// Records whether a notice that the node is down is out, with none that it is up again.
+Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified);
 
 // Queues the reset of each client for every node that serves it. Returns the ids of those nodes.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails);

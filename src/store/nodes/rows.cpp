@@ -8,4 +8,43 @@ Result<Node> GetNode(db::Handle& handle, std::int64_t id) {
   return db::First<Node>(handle, "WHERE id = ?", id);
 }
 
+Result<std::vector<Node>> GetNodes(db::Handle& handle) { return db::Find<Node>(handle, "ORDER BY id"); }
+
+// The ciphertext is bound to the id, which the row must have first.
+Result<std::int64_t> InsertNode(Write& write, const Codec& codec, Node node) {
+  const std::string token = std::exchange(node.ApiToken, "");
+  node.CreatedAt = node.UpdatedAt = write.Now;
+  const std::int64_t id = TRY(db::Insert(write, node));
+  const std::string sealed = TRY(codec.Encrypt(id, token));
+  TRY(write.Execute("UPDATE nodes SET api_token = ? WHERE id = ?", sealed, id));
+  return id;
+}
+
+Result<void> SaveNode(Write& write, const Node& node) {
+  TRY(db::Save(write, node));
+  return {};
+}
+
+Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
+  TRY(db::Save(write, heartbeat));
+  if (heartbeat.Guid.empty()) return {};
+  TRY(write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id));
+  return {};
+}
+
+Result<void> DeleteNode(Write& write, std::int64_t id) {
+  const auto inbounds = TRY(write.Query<std::int64_t>("SELECT COUNT(*) FROM inbounds WHERE node_id = ?", id));
+  if (inbounds.front() > 0)
+    return Fail("cannot delete node: {} inbound(s) still attached to it; detach or delete them first\n",
+                inbounds.front());
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", id));
+  TRY(write.Execute("DELETE FROM node_pending_resets WHERE node_id = ?", id));
+  TRY(
+      write.Execute("DELETE FROM node_client_ips WHERE node_guid = ? OR node_guid IN "
+                    "(SELECT guid FROM nodes WHERE id = ? AND guid <> '')",
+                    NodeKey(id), id));
+  TRY(write.Execute("DELETE FROM nodes WHERE id = ?", id));
+  return {};
+}
+
 }  // namespace store

@@ -1,12 +1,32 @@
 // The rows of nodes: the other panels that this one manages.
+//
+// A node's API token is stored encrypted if the operator provides a key. Rows are read and written with the
+// token as it is stored.
 #pragma once
 
-#include "db/handle.h"
+#include "base/sealing.h"
 #include "model/node.h"
+#include "store/writer.h"
 
 namespace store {
 
-// Fails with db::NotFound if there is no such node. Its API token is returned as stored, possibly encrypted.
+// Fails with db::NotFound if there is no such node.
 Result<Node> GetNode(db::Handle& handle, std::int64_t id);
+
+// Returns all nodes, ordered by id.
+Result<std::vector<Node>> GetNodes(db::Handle& handle);
+
+// Inserts a node and returns its id. Unlike elsewhere, its API token is plain text.
+Result<std::int64_t> InsertNode(Write& write, const Codec& codec, Node node);
+
+// Overwrites every column of the row with the node's id.
+Result<void> SaveNode(Write& write, const Node& node);
+
+// Records the result of a probe. A node that reported no GUID keeps the one that it has.
+Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
+
+// Deletes the node with its queued resets, its counters and its clients' addresses. Fails while inbounds are
+// attached to it. Deleting a node that doesn't exist is not an error.
+Result<void> DeleteNode(Write& write, std::int64_t id);
 
 }  // namespace store

@@ -145,16 +145,12 @@ std::unordered_map<std::string, std::string> attribution(db::Handle& handle, con
   return guids;
 }
 
-// Returns the names of nodes by GUID. A node without a unique GUID has the key "node:ID".
+// Returns the names of nodes by EffectiveNodeGuid.
 std::unordered_map<std::string, std::string> nodeNames(db::Handle& handle, const std::string& ownGuid) {
   const auto nodes = db::Find<Node>(handle, "").value_or(std::vector<Node>());
-  std::unordered_map<std::string, int> holders{{ownGuid, 1}};
-  for (const Node& node : nodes) ++holders[node.Guid];
+  const std::vector<std::string> ambiguous = AmbiguousNodeGuids(nodes, ownGuid);
   std::unordered_map<std::string, std::string> names;
-  for (const Node& node : nodes) {
-    const bool isUnique = !node.Guid.empty() && holders[node.Guid] == 1;
-    names[isUnique ? node.Guid : fmt::format("node:{}", node.Id)] = node.Name;
-  }
+  for (const Node& node : nodes) names[EffectiveNodeGuid(node, ambiguous)] = node.Name;
   return names;
 }
 

@@ -29,6 +29,25 @@ TEST_P(NodeMarksTest, ANodeLearnsThatItsInboundsChanged) {
   EXPECT_EQ(dirty(), std::to_string(Now + 1)) << "or a delivery of the first change would clear the mark";
 }
 
+TEST_P(NodeMarksTest, AMarkOutlastsThePushOfAnEarlierChange) {
+  const std::int64_t node = db::Insert(Database(), Node{.Name = "n"}).value();
+  const auto state = [&] { return store::GetNodeSyncState(Database(), node).value(); };
+  const auto mark = [&](store::Write& write) { return store::MarkNodeDirty(write, node); };
+  EXPECT_EQ(Write(mark), "");
+  const UnixMs pushed = state().DirtyAt;
+  EXPECT_EQ(Write(mark), "");
+  EXPECT_EQ(Write([&](store::Write& write) { return store::ClearNodeDirty(write, node, pushed); }), "");
+  EXPECT_TRUE(state().Dirty);
+  EXPECT_EQ(Write([&](store::Write& write) { return store::ClearNodeDirty(write, node, pushed + 1); }), "");
+  EXPECT_FALSE(state().Dirty);
+
+  const auto adopt = [&](store::Write& write) { return store::MarkNodeInboundsAdopted(write, node); };
+  EXPECT_EQ(Write(adopt), "");
+  Now += 60'000;
+  EXPECT_EQ(Write(adopt), "");
+  EXPECT_EQ(Column("SELECT inbounds_adopted_at FROM nodes"), std::to_string(Now / 1000 - 60));
+}
+
 TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {
   const auto add = [&](std::int64_t inbound, const char* email, const Node& node) {
     const std::int64_t id = db::Insert(Database(), node).value();

@@ -1,4 +1,4 @@
-#include "runtime/panel_router.h"
+#include "runtime/node/panel_router.h"
 
 #include "base/logger.h"
 #include "model/protocols/table.h"
@@ -9,17 +9,23 @@
 
 namespace runtime {
 
-PanelRouter::PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, NodeRuntime makeNode)
-    : database_(database), local_(std::move(local)), makeNode_(std::move(makeNode)) {}
+PanelRouter::PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes)
+    : database_(database), local_(std::move(local)), transport_(nodes) {}
 
 Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int64_t> nodeId) {
   if (!nodeId) return local_;
+  const std::shared_ptr<Remote> node = TRY(RemoteFor(*nodeId));
+  if (!node->Node().Enable) return Fail("node {} is disabled", node->Node().Name);
+  return node;
+}
+
+// The row is read under the mutex, so that no record from before an invalidation is kept after it.
+Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
   const std::lock_guard lock(mutex_);
-  if (const auto known = nodes_.find(*nodeId); known != nodes_.end()) return known->second;
-  const Node node = TRY(store::GetNode(database_, *nodeId));
-  if (!node.Enable) return Fail("node {} is disabled", node.Name);
-  if (!makeNode_) return Fail("node {} can't be reached from here", node.Name);
-  return nodes_[*nodeId] = TRY(makeNode_(node));
+  if (const auto known = nodes_.find(nodeId); known != nodes_.end()) return known->second;
+  Node node = TRY(store::GetNode(database_, nodeId));
+  if (!transport_) return Fail("node {} can't be reached from here", node.Name);
+  return nodes_[nodeId] = std::make_shared<Remote>(std::move(node), *transport_);
 }
 
 Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {

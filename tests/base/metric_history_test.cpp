@@ -1,21 +1,21 @@
-#include "host/metric_history.h"
+#include "base/metric_history.h"
 
 #include <gmock/gmock.h>
 
 namespace {
 
-using Points = std::vector<host::MetricSample>;
+using Points = std::vector<MetricSample>;
 
 constexpr std::int64_t week = 7 * 24 * 3600;
 
 // A value every 2 s, which is the time itself.
-void fill(host::MetricHistory& history, std::int64_t seconds) {
+void fill(MetricHistory& history, std::int64_t seconds) {
   for (std::int64_t second = 0; second <= seconds; second += 2)
     history.Append("a", second * 1000, static_cast<double>(second));
 }
 
 TEST(MetricHistoryTest, ABucketIsTheMeanOfItsSteps) {
-  host::MetricHistory history;
+  MetricHistory history;
   history.Append("a", 100'000, 1);
   EXPECT_EQ(history.Aggregate("a", 2, 60, 100'000), (Points{{100, 1}}));
   history.Append("a", 101'999, 3);
@@ -35,7 +35,7 @@ TEST(MetricHistoryTest, ABucketIsTheMeanOfItsSteps) {
 }
 
 TEST(MetricHistoryTest, EveryBucketIsAnsweredInFullFromBoundedMemory) {
-  host::MetricHistory history;
+  MetricHistory history;
   fill(history, week + 86'400);
   for (const std::int64_t bucket : {2, 30, 60, 180, 360, 720, 1440, 2880, 10080}) {
     const Points points = history.Aggregate("a", bucket, 60, (week + 86'400) * 1000);
@@ -44,15 +44,15 @@ TEST(MetricHistoryTest, EveryBucketIsAnsweredInFullFromBoundedMemory) {
     EXPECT_NEAR(points[30].V, static_cast<double>(points[30].T) + half - 1, bucket == 10080 ? 600 : 0)
         << bucket;
   }
-  EXPECT_LT(history.Snapshot().size(), (1800 + 2880 + 1008) * sizeof(host::MetricSample) + 100);
+  EXPECT_LT(history.Snapshot().size(), (1800 + 2880 + 1008) * sizeof(MetricSample) + 100);
 }
 
 TEST(MetricHistoryTest, ASnapshotReplacesItsOwnSeriesOrNothing) {
-  host::MetricHistory saved;
+  MetricHistory saved;
   fill(saved, 4);
   const std::string snapshot = saved.Snapshot();
 
-  host::MetricHistory history;
+  MetricHistory history;
   history.Append("a", 0, 9);
   history.Append("b", 0, 9);
   EXPECT_FALSE(history.Restore(""));

@@ -1,10 +1,9 @@
-#include "host/metric_history.h"
+#include "base/metric_history.h"
 
 #include <bit>
 #include <cmath>
 #include <cstring>
 
-namespace host {
 namespace {
 
 constexpr std::int64_t allowedBuckets[] = {2, 30, 60, 180, 360, 720, 1440, 2880, 10080};
@@ -137,5 +136,3 @@ Result<void> MetricHistory::Restore(std::string_view snapshot) {
   for (auto& [name, series] : restored) series_[name] = std::move(series);
   return {};
 }
-
-}  // namespace host

@@ -1,4 +1,4 @@
-#include "runtime/panel_router.h"
+#include "runtime/node/panel_router.h"
 
 #include <gmock/gmock.h>
 
@@ -15,17 +15,16 @@ class PanelRouterTest : public test::StoreTest {
     return db::Insert(Database(), Node{.Name = name, .Enable = enable, .Status = status}).value();
   }
 
+  const net::HttpClient http;
+  const Codec codec;
+  const runtime::NodeTransport transport{{.Http = http, .Codec = codec}};
   test::RecordingRouter servers;
   int nodes = 0;
 };
 
 TEST_P(PanelRouterTest, PlansWhereAChangeGoes) {
   const auto local = servers.RuntimeFor({}).value();
-  int made = 0;
-  runtime::PanelRouter router(Database(), local, [&](const Node& node) {
-    ++made;
-    return servers.RuntimeFor(node.Id);
-  });
+  runtime::PanelRouter router(Database(), local, &transport);
   const auto plan = [&](std::optional<std::int64_t> node) {
     const auto answer = router.NodePushPlan({.NodeID = node});
     if (!answer) return answer.error().Text;
@@ -33,23 +32,31 @@ TEST_P(PanelRouterTest, PlansWhereAChangeGoes) {
   };
   EXPECT_EQ(plan({}), "local");
   const std::int64_t unknown = addNode("unknown");
-  EXPECT_EQ(plan(unknown), fmt::format("node {}", unknown));
-  EXPECT_EQ(plan(unknown), fmt::format("node {}", unknown));
-  EXPECT_EQ(made, 1);
+  EXPECT_EQ(plan(unknown), "node:node 1");
   EXPECT_EQ(plan(addNode("offline")), "nobody, later");
-  const std::int64_t disabled = addNode("online", false);
-  EXPECT_EQ(plan(disabled), "nobody, later");
+  EXPECT_EQ(plan(addNode("online", false)), "nobody, later");
   EXPECT_EQ(plan(99), "record not found");
-
-  EXPECT_EQ(router.RuntimeFor(disabled).error().Text, fmt::format("node node {} is disabled", nodes));
-  ASSERT_TRUE(Database().Execute("UPDATE nodes SET enable = ? WHERE id = ?", true, disabled));
-  EXPECT_TRUE(router.RuntimeFor(disabled));
-  router.InvalidateNode(unknown);
-  EXPECT_EQ(plan(unknown), fmt::format("node {}", unknown));
-  EXPECT_EQ(made, 3);
 
   runtime::PanelRouter alone(Database(), local);
   EXPECT_TRUE(alone.NodePushPlan({.NodeID = unknown})->MarkDirty);
+}
+
+TEST_P(PanelRouterTest, ANodeHasOneRuntimeUntilItIsChanged) {
+  runtime::PanelRouter router(Database(), servers.RuntimeFor({}).value(), &transport);
+  const std::int64_t node = addNode("online");
+  const std::int64_t disabled = addNode("online", false);
+  const auto first = router.RemoteFor(node).value();
+  EXPECT_EQ(router.RuntimeFor(node).value(), first);
+  EXPECT_EQ(router.RuntimeFor(disabled).error().Text, "node node 2 is disabled");
+  EXPECT_EQ(router.RemoteFor(disabled).value()->Name(), "node:node 2");
+
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET enable = ?, name = 'new'||id", true));
+  EXPECT_EQ(router.RemoteFor(node).value(), first);
+  router.InvalidateNode(node);
+  EXPECT_EQ(router.RemoteFor(node).value()->Name(), fmt::format("node:new{}", node));
+  EXPECT_FALSE(router.RuntimeFor(disabled));
+  router.InvalidateNodes();
+  EXPECT_TRUE(router.RuntimeFor(disabled));
 }
 
 TEST_P(PanelRouterTest, AppliesStoredInboundsToThePanelsOwnServers) {

@@ -15,8 +15,6 @@
 #include "base/fields.h"
 #include "base/time.h"
 
-namespace host {
-
 struct MetricSample {
   std::int64_t T = 0;  // start of the interval, in Unix seconds
   double V = 0;  // mean over the interval
@@ -70,5 +68,3 @@ class MetricHistory {
   mutable std::mutex mutex_;
   std::map<std::string, Series> series_;
 };
-
-}  // namespace host

@@ -1,0 +1,141 @@
+#include "nodes/heartbeat.h"
+
+#include "base/logger.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "model/events.h"
+#include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int nodesAtOnce = 32;
+constexpr auto patience = 4s;
+
+// Above the first number, one event stands for all nodes. It names as many as the second one says.
+constexpr std::size_t mostSingleEvents = 5;
+constexpr std::size_t mostNames = 10;
+
+Event eventOf(const char* type, const Node& node, const NodeHeartbeat& heartbeat) {
+  return {.Type = type,
+          .Source = node.Name.empty() ? fmt::format("node-{}", node.Id) : node.Name,
+          .Data = NodeHealthData{.NodeId = node.Id,
+                                 .LatencyMs = heartbeat.LatencyMs,
+                                 .CpuPct = heartbeat.CpuPct,
+                                 .MemPct = heartbeat.MemPct,
+                                 .XrayState = heartbeat.XrayState,
+                                 .XrayError = heartbeat.XrayError}};
+}
+
+Event summaryOf(const std::string& type, std::vector<std::string> names) {
+  std::ranges::sort(names);
+  const std::size_t unnamed = names.size() - std::min(names.size(), mostNames);
+  names.resize(names.size() - unnamed);
+  return {.Type = type, .Source = Join(names, ", ") + (unnamed ? fmt::format(" (+{})", unnamed) : "")};
+}
+
+}  // namespace
+
+// Storing ---------------------------------------------------------------------------------------------------
+
+Result<void> Heartbeats::UpdateHeartbeat(const NodeHeartbeat& heartbeat) {
+  if (!heartbeat.Guid.empty()) warnOnDuplicateGuid(heartbeat);
+  TRY(writer_.Run([&](store::Write& write) { return store::UpdateHeartbeat(write, heartbeat); }));
+  if (heartbeat.Status != "online") return {};
+  const auto add = [&](const char* metric, double value) {
+    history_.Append(NodeMetricKey(heartbeat.Id, metric), heartbeat.LastHeartbeat * 1000, value);
+  };
+  if (std::ranges::find(heartbeat.UnavailableMetrics, "cpu") == heartbeat.UnavailableMetrics.end())
+    add("cpu", heartbeat.CpuPct);
+  add("mem", heartbeat.MemPct);
+  add("netUp", static_cast<double>(heartbeat.NetUp));
+  add("netDown", static_cast<double>(heartbeat.NetDown));
+  return {};
+}
+
+void Heartbeats::warnOnDuplicateGuid(const NodeHeartbeat& heartbeat) {
+  const auto others = database_.Query<std::int64_t>("SELECT id FROM nodes WHERE guid = ? AND id <> ? LIMIT 1",
+                                                    heartbeat.Guid, heartbeat.Id);
+  const bool isShared =
+      (others && !others->empty()) || settings_.GetPanelGuid().value_or("") == heartbeat.Guid;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!isShared) warnedGuids_.erase(heartbeat.Id);
+    if (!isShared || std::exchange(warnedGuids_[heartbeat.Id], heartbeat.Guid) == heartbeat.Guid) return;
+  }
+  logger::Warning(
+      "node {} reports panelGuid {} already used by another node or the master (cloned server?) — regenerate "
+      "it on that node so online and IP attribution stay per-node",
+      heartbeat.Id, heartbeat.Guid);
+}
+
+// The job ---------------------------------------------------------------------------------------------------
+
+void NodeHeartbeatJob::Run(const Context& context) {
+  auto nodes = store::GetNodes(sources_.Database);
+  if (!nodes) return logger::Warning("node heartbeat: load nodes failed: {}", nodes.error().Text);
+  sources_.Tree.RetainEnabledNodeDescendants(*nodes);
+  std::erase_if(*nodes, [](const Node& node) { return !node.Enable; });
+  std::vector<NodeHeartbeat> heartbeats(nodes->size());
+  Parallel(
+      nodes->size(), nodesAtOnce, [&](std::size_t i) { heartbeats[i] = probe(context, nodes->at(i)); },
+      [&](std::size_t i) { return "node-heartbeat:" + nodes->at(i).Name; });
+  if (!context.Ended()) publish(transitions(*nodes, heartbeats));
+}
+
+NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) {
+  const NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
+  if (context.Ended()) return heartbeat;  // the panel is stopping, which says nothing about the node
+  if (const auto stored = sources_.Heartbeats.UpdateHeartbeat(heartbeat); !stored)
+    logger::Warning("node heartbeat: update node {} failed: {}", node.Id, stored.error().Text);
+  const auto remote = sources_.Router.RemoteFor(node.Id);
+  if (heartbeat.Status != "online" || !remote) sources_.Tree.ClearDescendants(node.Id);
+  else sources_.Tree.RefreshDescendants(context.WithTimeout(patience), **remote);
+  return heartbeat;
+}
+
+// A node that was notified as down before the panel's restart is neither notified again nor forgotten.
+std::vector<Event> NodeHeartbeatJob::transitions(const std::vector<Node>& nodes,
+                                                 const std::vector<NodeHeartbeat>& heartbeats) {
+  const std::int64_t threshold =
+      std::max<std::int64_t>(sources_.Settings.Get<&AllSetting::NodeDownThreshold>().value_or(1), 1);
+  std::vector<Event> events;
+  std::map<std::int64_t, Health> health;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    const Node& node = nodes[i];
+    const auto known = health_.find(node.Id);
+    Health& now = health[node.Id];
+    now = known == health_.end() ? Health{.DownNotified = node.DownNotified} : known->second;
+    const bool isUp = heartbeats[i].Status == "online";
+    now.Failures = isUp ? 0 : now.Failures + 1;
+    const bool changes = isUp ? now.DownNotified : !now.DownNotified && now.Failures >= threshold;
+    if (!changes) continue;
+    now.DownNotified = !isUp;
+    events.push_back(eventOf(isUp ? "node.up" : "node.down", node, heartbeats[i]));
+    saveDownNotified(node.Id, now.DownNotified);
+  }
+  health_ = std::move(health);
+  return events;
+}
+
+void NodeHeartbeatJob::saveDownNotified(std::int64_t nodeId, bool notified) {
+  const auto saved = sources_.Writer.Run(
+      [&](store::Write& write) { return store::SetDownNotified(write, nodeId, notified); });
+  if (!saved)
+    logger::Warning("node heartbeat: save down-notified flag for node {} failed: {}", nodeId,
+                    saved.error().Text);
+}
+
+void NodeHeartbeatJob::publish(const std::vector<Event>& events) const {
+  std::map<std::string, std::vector<std::string>> names;  // by type; "node.down" comes first
+  for (const Event& event : events) names[event.Type].push_back(event.Source);
+  for (const Event& event : events)
+    if (names[event.Type].size() <= mostSingleEvents) publish_(event);
+  for (auto& [type, sources] : names)
+    if (sources.size() > mostSingleEvents) publish_(summaryOf(type, std::move(sources)));
+}
+
+}  // namespace nodes

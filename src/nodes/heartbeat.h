@@ -1,0 +1,69 @@
+// Probes all nodes, stores how they are, and announces which of them went down or came back.
+#pragma once
+
+#include "base/event_bus.h"
+#include "nodes/probe.h"
+#include "nodes/tree.h"
+
+namespace nodes {
+
+// Stores the results of probes, also of those that an operator asks for. Thread-safe.
+class Heartbeats {
+ public:
+  Heartbeats(db::Database& database, store::Writer& writer, store::Settings& settings, MetricHistory& history)
+      : database_(database), writer_(writer), settings_(settings), history_(history) {}
+
+  // Updates the node's row, and adds the figures of a node that is online to the metric history.
+  Result<void> UpdateHeartbeat(const NodeHeartbeat& heartbeat);
+
+ private:
+  void warnOnDuplicateGuid(const NodeHeartbeat& heartbeat);
+
+  db::Database& database_;
+  store::Writer& writer_;
+  store::Settings& settings_;
+  MetricHistory& history_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, std::string> warnedGuids_;  // by node id
+};
+
+// A job that runs every 5 s, never twice at a time.
+class NodeHeartbeatJob {
+ public:
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    store::Settings& Settings;
+    runtime::PanelRouter& Router;
+    const nodes::Prober& Prober;
+    nodes::Heartbeats& Heartbeats;
+    nodes::Tree& Tree;
+  };
+
+  // `publish` gets "node.down" and "node.up" events, with a NodeHealthData or, for many nodes at once, only
+  // their names. It must not block.
+  NodeHeartbeatJob(Sources sources, std::function<void(Event)> publish)
+      : sources_(sources), publish_(std::move(publish)) {}
+
+  // A node that doesn't answer delays the run by some seconds, but no other node.
+  void Run(const Context& context);
+
+ private:
+  struct Health {
+    std::int64_t Failures = 0;  // in a row
+    bool DownNotified = false;
+  };
+
+  NodeHeartbeat probe(const Context& context, const Node& node);
+  std::vector<Event> transitions(const std::vector<Node>& nodes,
+                                 const std::vector<NodeHeartbeat>& heartbeats);
+  void saveDownNotified(std::int64_t nodeId, bool notified);
+  void publish(const std::vector<Event>& events) const;
+
+  const Sources sources_;
+  const std::function<void(Event)> publish_;
+  std::map<std::int64_t, Health> health_;  // by node id
+};
+
+}  // namespace nodes

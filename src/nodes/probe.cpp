@@ -1,0 +1,156 @@
+#include "nodes/probe.h"
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "net/client_stream.h"
+#include "net/dial.h"
+
+namespace nodes {
+namespace {
+
+constexpr std::size_t longestStatus = 1 << 20;
+
+// The part of a panel's status that its master reads.
+struct Memory {
+  double Current = 0;
+  double Total = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Memory::Current>("current"), Key<&Memory::Total>("total")};
+    return fields;
+  }
+};
+
+struct CoreStatus {
+  std::string Version;
+  std::string State;
+  std::string ErrorMsg;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&CoreStatus::Version>("version"), Key<&CoreStatus::State>("state"),
+                                       Key<&CoreStatus::ErrorMsg>("errorMsg")};
+    return fields;
+  }
+};
+
+struct NetRates {
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&NetRates::Up>("up"), Key<&NetRates::Down>("down")};
+    return fields;
+  }
+};
+
+struct PanelStatus {
+  double Cpu = 0;
+  std::vector<std::string> UnavailableMetrics;
+  Memory Mem;
+  CoreStatus Xray;
+  std::string PanelVersion;
+  std::string PanelGuid;
+  std::int64_t Uptime = 0;
+  NetRates NetIO;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&PanelStatus::Cpu>("cpu"),
+        Key<&PanelStatus::UnavailableMetrics>("unavailableMetrics"),
+        Nested<&PanelStatus::Mem>("mem"),
+        Nested<&PanelStatus::Xray>("xray"),
+        Key<&PanelStatus::PanelVersion>("panelVersion"),
+        Key<&PanelStatus::PanelGuid>("panelGuid"),
+        Key<&PanelStatus::Uptime>("uptime"),
+        Nested<&PanelStatus::NetIO>("netIO"),
+    };
+    return fields;
+  }
+};
+
+struct Reply {
+  bool Success = false;
+  std::string Msg;
+  std::optional<PanelStatus> Obj;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Reply::Success>("success"), Key<&Reply::Msg>("msg"),
+                                       Nested<&Reply::Obj>("obj")};
+    return fields;
+  }
+};
+
+Result<PanelStatus> statusIn(const net::Response& answer) {
+  if (answer.Status != 200) return Fail("HTTP {} from remote panel", answer.Status);
+  auto reply = FromJson<Reply>(answer.Body);
+  if (!reply) return Wrap(reply.error(), "decode response");
+  if (!reply->Success) return Fail("remote returned success=false: {}", reply->Msg);
+  if (!reply->Obj) return Fail("remote panel reported no status yet; it may still be starting up");
+  return *std::move(reply->Obj);
+}
+
+std::string reasonOf(const Error& error) {
+  if (!error.Is(net::PlainHttpAnswer)) return error.Text;
+  return "the server speaks HTTP, not HTTPS; set the node scheme to http";
+}
+
+}  // namespace
+
+NodeHeartbeat Prober::probe(const Context& context, const Node& node,
+                            const runtime::NodeTransport& transport) const {
+  NodeHeartbeat beat{.Id = node.Id, .LastHeartbeat = clock_() / 1000};
+  const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
+  const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
+  if (!status) {
+    beat.LastError = transport.WithoutToken(node, reasonOf(status.error()));
+    return beat;
+  }
+  beat.Status = "online";
+  beat.LatencyMs = answer->FirstByte / std::chrono::milliseconds(1);
+  beat.XrayVersion = status->Xray.Version;
+  beat.PanelVersion = status->PanelVersion;
+  beat.CpuPct = status->Cpu;
+  beat.MemPct = status->Mem.Total > 0 ? status->Mem.Current * 100 / status->Mem.Total : 0;
+  beat.UptimeSecs = status->Uptime;
+  beat.UnavailableMetrics = status->UnavailableMetrics;
+  beat.NetUp = status->NetIO.Up;
+  beat.NetDown = status->NetIO.Down;
+  beat.XrayState = status->Xray.State;
+  beat.XrayError = status->Xray.ErrorMsg;
+  beat.Guid = status->PanelGuid;
+  return beat;
+}
+
+void Prober::withOutbound(const Node& node,
+                          const std::function<void(const runtime::NodeTransport&)>& work) const {
+  if (node.OutboundTag.empty()) return work(transport_);
+  xray_.WithOutboundBridge(node.Id, node.OutboundTag,
+                           [&](const std::string& proxyUrl) { work(transport_.Through(proxyUrl)); });
+}
+
+NodeHeartbeat Prober::ProbeWithOutbound(const Context& context, const Node& node) const {
+  NodeHeartbeat beat;
+  withOutbound(node, [&](const auto& transport) { beat = probe(context, node, transport); });
+  return beat;
+}
+
+Result<std::vector<runtime::RemoteInboundOption>> Prober::GetRemoteInboundOptions(const Context& context,
+                                                                                  const Node& node) const {
+  Result<std::vector<runtime::RemoteInboundOption>> inbounds;
+  withOutbound(node, [&](const auto& transport) {
+    inbounds = runtime::Remote(node, transport).ListInboundOptions(context);
+  });
+  return inbounds;
+}
+
+Result<std::string> FetchCertFingerprint(const Context& context, const Node& node) {
+  if (node.Scheme == "http") return Fail("certificate pinning is only available for https nodes\n");
+  const auto reach = node.AllowPrivateAddress ? net::Reach::Private : net::Reach::Public;
+  net::ClientStream server(
+      TRY(net::Dial(context, node.Address, static_cast<std::uint16_t>(node.Port), reach)));
+  const auto session = TRY(server.StartTls(context, {.Host = node.Address, .AnyCertificate = true}));
+  if (session.Chain.empty()) return Fail("node did not present a TLS certificate\n");
+  return Base64Encode(Sha256(session.Chain.front()));
+}
+
+}  // namespace nodes

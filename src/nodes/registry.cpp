@@ -1,0 +1,178 @@
+#include "nodes/registry.h"
+
+#include "base/parallel.h"
+#include "nodes/counts.h"
+#include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int nodesAtOnce = 32;
+
+// Newly selected inbounds have to be taken over from the node.
+bool selectionGrew(const Node& old, const Node& node) {
+  if (node.InboundSyncMode == "all") return old.InboundSyncMode == "selected";
+  return std::ranges::any_of(node.InboundTags, [&](const std::string& tag) {
+    return std::ranges::find(old.InboundTags, tag) == old.InboundTags.end();
+  });
+}
+
+Result<void> checkToken(const Node& node) {
+  if (!node.ApiToken.empty() || !node.Enable || node.TlsVerifyMode == "mtls") return {};
+  return Fail("apiToken is required unless mtls is enabled\n");
+}
+
+// Everything that this panel has found out about the node stays.
+void takeOver(Node& stored, const Node& wanted) {
+  stored.Name = wanted.Name;
+  stored.Remark = wanted.Remark;
+  stored.Scheme = wanted.Scheme;
+  stored.Address = wanted.Address;
+  stored.Port = wanted.Port;
+  stored.BasePath = wanted.BasePath;
+  stored.Enable = wanted.Enable;
+  stored.AllowPrivateAddress = wanted.AllowPrivateAddress;
+  stored.TlsVerifyMode = wanted.TlsVerifyMode;
+  stored.PinnedCertSha256 = wanted.PinnedCertSha256;
+  stored.InboundSyncMode = wanted.InboundSyncMode;
+  stored.InboundTags = wanted.InboundTags;
+  stored.OutboundTag = wanted.OutboundTag;
+}
+
+}  // namespace
+
+std::string NodeMetricKey(std::int64_t nodeId, std::string_view metric) {
+  return fmt::format("{}:{}", NodeKey(nodeId), metric);
+}
+
+std::span<const Field> NodeUpdateResult::Fields() {
+  static constexpr Field fields[] = {
+      Key<&NodeUpdateResult::Id>("id"),
+      Key<&NodeUpdateResult::Name>("name"),
+      Key<&NodeUpdateResult::OK>("ok"),
+      Key<&NodeUpdateResult::Error>("error").OmitEmpty(),
+  };
+  return fields;
+}
+
+// Reading ---------------------------------------------------------------------------------------------------
+
+void Registry::fillTokenState(Node& node) const {
+  const auto token = sources_.Codec.Decrypt(node.Id, node.ApiToken);
+  node.HasApiToken = token && !token->empty();
+  if (!token && node.LastError.empty()) node.LastError = "token decrypt failed: " + token.error().Text;
+}
+
+Result<std::vector<Node>> Registry::GetAll() const {
+  std::vector<Node> nodes = TRY(store::GetNodes(sources_.Database));
+  if (nodes.empty()) return nodes;
+  for (Node& node : nodes) fillTokenState(node);
+  auto stored = store::CountByNode(sources_.Database, clock_());
+  if (!stored || stored->empty()) return nodes;
+  const std::string ownGuid = sources_.Settings.GetPanelGuid().value_or("");
+  const Counts counts{*std::move(stored), sources_.Online.GetOnlineClientsByGuid(ownGuid)};
+  const std::vector<std::string> ambiguous = AmbiguousNodeGuids(nodes, ownGuid);
+  for (Node& node : nodes) {
+    counts.Fill(node, NodeKey(node.Id), EffectiveNodeGuid(node, ambiguous));
+    node.ClientCount = node.ActiveCount + node.DisabledCount + node.DepletedCount;
+  }
+  return nodes;
+}
+
+Result<Node> Registry::GetById(std::int64_t id) const {
+  Node node = TRY(store::GetNode(sources_.Database, id));
+  fillTokenState(node);
+  return node;
+}
+
+Result<Node> Registry::RuntimeNodeFromRequest(std::int64_t id, NodeMutationRequest request) const {
+  TRY(ValidateCredentials(request, id ? Purpose::Change : Purpose::Create));
+  Node node = TRY(ToNode(request));
+  node.Id = id;
+  if (id && node.ApiToken.empty() && !request.ClearApiToken)
+    node.ApiToken = TRY(store::GetNode(sources_.Database, id)).ApiToken;
+  TRY(checkToken(node));
+  return node;
+}
+
+// Changing --------------------------------------------------------------------------------------------------
+
+Result<Node> Registry::CreateFromRequest(NodeMutationRequest request) {
+  TRY(ValidateCredentials(request, Purpose::Create));
+  const Node node = TRY(ToNode(request));
+  return GetById(TRY(sources_.Writer.Run(
+      [&](store::Write& write) { return store::InsertNode(write, sources_.Codec, node); })));
+}
+
+Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest request) {
+  TRY(ValidateCredentials(request, Purpose::Change));
+  const Node wanted = TRY(ToNode(request));
+  TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    Node node = TRY(store::GetNode(write, id));
+    if (selectionGrew(node, wanted)) node.InboundsAdoptedAt = 0;
+    takeOver(node, wanted);
+    if (request.ClearApiToken) node.ApiToken.clear();
+    if (!wanted.ApiToken.empty()) node.ApiToken = TRY(sources_.Codec.Encrypt(id, wanted.ApiToken));
+    TRY(checkToken(node));
+    node.UpdatedAt = write.Now;
+    TRY(store::SaveNode(write, node));
+    return store::MarkNodeDirty(write, id);
+  }));
+  sources_.Router.InvalidateNode(id);
+  return {};
+}
+
+Result<void> Registry::Delete(std::int64_t id) {
+  TRY(sources_.Writer.Run([&](store::Write& write) { return store::DeleteNode(write, id); }));
+  sources_.Router.InvalidateNode(id);
+  for (const std::string_view metric : NodeMetrics) sources_.History.Drop(NodeMetricKey(id, metric));
+  return {};
+}
+
+Result<void> Registry::SetEnable(std::int64_t id, bool enable) {
+  TRY(sources_.Writer.Run([&](store::Write& write) {
+    return write.Execute("UPDATE nodes SET enable = ? WHERE id = ?", enable, id);
+  }));
+  sources_.Router.InvalidateNode(id);
+  return {};
+}
+
+// Calls of nodes --------------------------------------------------------------------------------------------
+
+Result<runtime::WebCertFiles> Registry::GetWebCertFiles(const Context& context, std::int64_t id) {
+  const auto node = sources_.Router.RemoteFor(id);
+  if (!node) return Fail("node not found");
+  if (!(*node)->Node().Enable) return Fail("node is disabled");
+  return (*node)->GetWebCertFiles(context);
+}
+
+Result<void> Registry::update(const Context& context, NodeUpdateResult& result,
+                              runtime::Remote::Channel channel) {
+  const auto node = store::GetNode(sources_.Database, result.Id);
+  if (!node) return Fail("node not found");
+  result.Name = node->Name;
+  if (!node->Enable) return Fail("node is disabled");
+  if (node->Status != "online") return Fail("node is offline");
+  const auto remote = TRY(sources_.Router.RemoteFor(result.Id));
+  return remote->UpdatePanel(context, channel);
+}
+
+std::vector<NodeUpdateResult> Registry::UpdatePanels(const Context& context,
+                                                     const std::vector<std::int64_t>& ids,
+                                                     runtime::Remote::Channel channel) {
+  std::vector<NodeUpdateResult> results(ids.size());
+  const auto done = Parallel(ids.size(), nodesAtOnce, [&](std::size_t i) {
+    results[i].Id = ids[i];
+    return update(context.WithTimeout(20s), results[i], channel);
+  });
+  for (std::size_t i = 0; i < ids.size(); ++i) {
+    results[i].OK = done[i].has_value();
+    if (!done[i]) results[i].Error = done[i].error().Text;
+  }
+  return results;
+}
+
+}  // namespace nodes

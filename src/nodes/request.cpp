@@ -1,0 +1,102 @@
+#include "nodes/request.h"
+
+#include "base/text.h"
+#include "net/address_guard.h"
+#include "net/certificates.h"
+#include "net/url.h"
+
+namespace nodes {
+namespace {
+
+constexpr const char* tokenRequired = "apiToken is required unless mtls is enabled\n";
+
+std::vector<std::string> trimmedUnique(const std::vector<std::string>& tags) {
+  std::vector<std::string> unique;
+  for (const std::string& text : tags)
+    if (std::string tag = Trim(text); !tag.empty() && std::ranges::find(unique, tag) == unique.end())
+      unique.push_back(std::move(tag));
+  return unique;
+}
+
+}  // namespace
+
+std::span<const Field> NodeMutationRequest::Fields() {
+  using Request = NodeMutationRequest;
+  static constexpr Field fields[] = {
+      Key<&Request::Id>("id"),
+      Key<&Request::Name>("name").Must("required"),
+      Key<&Request::Remark>("remark"),
+      Key<&Request::Scheme>("scheme").Must("omitempty,oneof=http https"),
+      Key<&Request::Address>("address").Must("required"),
+      Key<&Request::Port>("port").Must("min=1,max=65535"),
+      Key<&Request::BasePath>("basePath"),
+      Key<&Request::ApiToken>("apiToken"),
+      Key<&Request::ClearApiToken>("clearApiToken"),
+      Key<&Request::Enable>("enable"),
+      Key<&Request::AllowPrivateAddress>("allowPrivateAddress"),
+      Key<&Request::TlsVerifyMode>("tlsVerifyMode").Must("omitempty,oneof=verify skip pin mtls"),
+      Key<&Request::PinnedCertSha256>("pinnedCertSha256"),
+      Key<&Request::InboundSyncMode>("inboundSyncMode").Must("omitempty,oneof=all selected"),
+      Key<&Request::InboundTags>("inboundTags"),
+      Key<&Request::OutboundTag>("outboundTag"),
+  };
+  return fields;
+}
+
+Result<void> ValidateCredentials(NodeMutationRequest& request, Purpose purpose) {
+  request.ApiToken = Trim(request.ApiToken);
+  const bool isMtls = request.TlsVerifyMode == "mtls";
+  if (!request.ApiToken.empty() && request.ClearApiToken)
+    return Fail("apiToken and clearApiToken are mutually exclusive\n");
+  if (purpose == Purpose::Create && request.ClearApiToken)
+    return Fail("credentials cannot be cleared while creating a node\n");
+  if (purpose == Purpose::Create && request.ApiToken.empty() && !isMtls) return Fail("{}", tokenRequired);
+  if (request.ClearApiToken && request.Enable && !isMtls)
+    return Fail("disable the node or enable mtls before clearing its apiToken\n");
+  return {};
+}
+
+Result<Node> ToNode(const NodeMutationRequest& request) {
+  Node node{.Id = request.Id,
+            .Name = request.Name,
+            .Remark = request.Remark,
+            .Scheme = request.Scheme,
+            .Address = request.Address,
+            .Port = request.Port,
+            .BasePath = request.BasePath,
+            .ApiToken = request.ApiToken,
+            .Enable = request.Enable,
+            .AllowPrivateAddress = request.AllowPrivateAddress,
+            .TlsVerifyMode = request.TlsVerifyMode,
+            .PinnedCertSha256 = request.PinnedCertSha256,
+            .InboundSyncMode = request.InboundSyncMode,
+            .InboundTags = request.InboundTags,
+            .OutboundTag = request.OutboundTag};
+  TRY(NormalizeNode(node));
+  return node;
+}
+
+Result<void> NormalizeNode(Node& node) {
+  node.Name = Trim(node.Name);
+  if (node.Name.empty()) return Fail("node name is required\n");
+  node.ApiToken = Trim(node.ApiToken);
+  auto host = net::NormalizeHost(node.Address);
+  if (!host) return Fail("{}\n", host.error().Text);
+  node.Address = *std::move(host);
+  if (node.Port < 1 || node.Port > 65535) return Fail("node port must be 1-65535\n");
+  if (node.Scheme != "http") node.Scheme = "https";
+  const std::string& mode = node.TlsVerifyMode;
+  if (mode != "skip" && mode != "pin" && mode != "mtls") node.TlsVerifyMode = "verify";
+  if (mode == "mtls" && node.Scheme != "https") return Fail("mtls requires the node scheme to be https\n");
+  node.PinnedCertSha256 = Trim(node.PinnedCertSha256);
+  if (mode == "pin")
+    if (const auto pin = net::DecodeCertPin(node.PinnedCertSha256); !pin)
+      return Fail("{}\n", pin.error().Text);
+  if (node.InboundSyncMode != "selected") node.InboundSyncMode = "all";
+  node.InboundTags =
+      node.InboundSyncMode == "all" ? std::vector<std::string>() : trimmedUnique(node.InboundTags);
+  node.BasePath = net::NormalizeBasePath(node.BasePath);
+  return {};
+}
+
+}  // namespace nodes

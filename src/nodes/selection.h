@@ -1,0 +1,27 @@
+// Which of a node's inbounds this panel manages: all, or those that the operator has selected. The others are
+// the node's own, and are neither changed nor taken over.
+#pragma once
+
+#include <optional>
+#include <unordered_set>
+
+#include "model/node.h"
+#include "runtime/node/snapshot.h"
+
+namespace nodes {
+
+class Selection {
+ public:
+  explicit Selection(const Node& node);
+
+  // Accepts a tag with or without the node's prefix.
+  bool Manages(const std::string& tag) const { return !tags_ || tags_->contains(tag); }
+
+ private:
+  std::optional<std::unordered_set<std::string>> tags_;  // nullopt: all; else each tag in both forms
+};
+
+// Drops the inbounds that this panel doesn't manage, except those among the snapshot's ManagedAliases.
+void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot);
+
+}  // namespace nodes

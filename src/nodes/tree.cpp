@@ -1,0 +1,109 @@
+#include "nodes/tree.h"
+
+#include <unordered_set>
+
+#include "nodes/counts.h"
+#include "store/nodes/rows.h"
+
+namespace nodes {
+namespace {
+
+NodeSummary summaryOf(const Node& node, const std::string& ownGuid) {
+  return {.Guid = node.Guid,
+          .ParentGuid = ownGuid,
+          .Name = node.Name,
+          .Address = node.Address,
+          .Scheme = node.Scheme,
+          .Port = node.Port,
+          .Status = node.Status,
+          .LastHeartbeat = node.LastHeartbeat,
+          .LatencyMs = node.LatencyMs,
+          .PanelVersion = node.PanelVersion,
+          .XrayVersion = node.XrayVersion,
+          .XrayState = node.XrayState,
+          .XrayError = node.XrayError};
+}
+
+Node nodeOf(const NodeSummary& summary) {
+  return {.Name = summary.Name,
+          .Scheme = summary.Scheme,
+          .Address = summary.Address,
+          .Port = summary.Port,
+          .Enable = false,
+          .TlsVerifyMode = "",
+          .InboundSyncMode = "",
+          .Guid = summary.Guid,
+          .Status = summary.Status,
+          .LastHeartbeat = summary.LastHeartbeat,
+          .LatencyMs = summary.LatencyMs,
+          .XrayVersion = summary.XrayVersion,
+          .PanelVersion = summary.PanelVersion,
+          .XrayState = summary.XrayState,
+          .XrayError = summary.XrayError,
+          .ParentGuid = summary.ParentGuid,
+          .Transitive = true};
+}
+
+}  // namespace
+
+Result<std::vector<NodeSummary>> Tree::LocalDescendants() const {
+  const std::string ownGuid = settings_.GetPanelGuid().value_or("");
+  std::vector<NodeSummary> summaries;
+  for (const Node& node : TRY(store::GetNodes(database_)))
+    if (!node.Guid.empty()) summaries.push_back(summaryOf(node, ownGuid));
+  return summaries;
+}
+
+void Tree::RefreshDescendants(const Context& context, runtime::Remote& node) {
+  auto summaries = node.GetDescendants(context);
+  if (!summaries) return;
+  const std::lock_guard lock(mutex_);
+  reports_[node.Node().Id] = *std::move(summaries);
+}
+
+void Tree::ClearDescendants(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  reports_.erase(nodeId);
+}
+
+void Tree::RetainEnabledNodeDescendants(const std::vector<Node>& nodes) {
+  std::unordered_set<std::int64_t> enabled;
+  for (const Node& node : nodes)
+    if (node.Enable) enabled.insert(node.Id);
+  const std::lock_guard lock(mutex_);
+  std::erase_if(reports_, [&](const auto& report) { return !enabled.contains(report.first); });
+}
+
+// Two nodes may report the same panel, and one may report another node of this panel.
+std::vector<Node> Tree::reportedNodes(const std::vector<Node>& direct) const {
+  std::unordered_set<std::string> known{""};
+  for (const Node& node : direct) known.insert(node.Guid);
+  std::vector<Node> nodes;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, summaries] : reports_)
+    for (const NodeSummary& summary : summaries)
+      if (known.insert(summary.Guid).second) nodes.push_back(nodeOf(summary));
+  return nodes;
+}
+
+Result<std::vector<Node>> Tree::GetNodeTree() const {
+  std::vector<Node> tree = TRY(registry_.GetAll());
+  const std::string ownGuid = settings_.GetPanelGuid().value_or("");
+  for (Node& node : tree) node.ParentGuid = ownGuid;
+  std::vector<Node> reported = reportedNodes(tree);
+  if (reported.empty()) return tree;
+
+  // An inbound that a node has from one of its own nodes counts for that one.
+  const std::vector<std::string> ambiguous = AmbiguousNodeGuids(tree, ownGuid);
+  std::ranges::move(reported, std::back_inserter(tree));
+  auto stored = store::CountByPanel(database_, ownGuid, ambiguous, clock_());
+  if (!stored) return tree;
+  const Counts counts{*std::move(stored), online_.GetOnlineClientsByGuid(ownGuid)};
+  for (Node& node : tree) {
+    const std::string key = EffectiveNodeGuid(node, ambiguous);
+    counts.Fill(node, key, key);
+  }
+  return tree;
+}
+
+}  // namespace nodes

@@ -1,0 +1,57 @@
+// Calls of one node panel's JSON API, the same that its pages use.
+//
+//   const RawJson inbounds = TRY(api.Get(context, "panel/api/inbounds/list"));
+//   TRY(api.Post(context, "panel/api/clients/bulkResetTraffic", JsonBody({{"emails", emails}})));
+//
+// A call takes at most 10 s and 64 MiB, fails with one error, and never repeats itself. Thread-safe.
+#pragma once
+
+#include <atomic>
+
+#include "runtime/node/transport.h"
+
+namespace runtime {
+
+struct NodeBody {
+  std::string Text;
+  std::string ContentType;  // "" for a request without body
+};
+
+NodeBody JsonBody(const json::value& value);
+NodeBody JsonBody(RawJson value);
+
+// The values of a form by name. Equal forms have equal bodies.
+NodeBody FormBody(const std::map<std::string, std::string>& form);
+
+class NodeApi {
+ public:
+  // The transport must outlive it.
+  NodeApi(::Node node, const NodeTransport& transport) : Node(std::move(node)), transport_(transport) {}
+
+  // Returns the "obj" of the answer, or "" if that is null. For the kinds of failures, see runtime/runtime.h.
+  Result<RawJson> Get(const Context& context, const std::string& path);
+
+  // Like Get, with the method POST.
+  Result<RawJson> Post(const Context& context, const std::string& path, const NodeBody& body = {});
+
+  // Whether the node has answered anything yet.
+  bool HasAnswered() const { return hasAnswered_; }
+
+  // Whether the node's last answer said that it can run AmneziaWG in the kernel.
+  bool SupportsAmneziaWGKernel() const { return supportsAmneziaWGKernel_; }
+
+  const ::Node Node;
+
+ private:
+  Result<RawJson> call(const Context& context, const std::string& method, const std::string& path,
+                       const NodeBody& body);
+  net::Request requestOf(const std::string& method, const NodeBody& body) const;
+  void noteCapabilities(const net::Response& answer);
+
+  const NodeTransport& transport_;
+  std::atomic<bool> hasAnswered_ = false;
+  std::atomic<bool> supportsZstd_ = false;
+  std::atomic<bool> supportsAmneziaWGKernel_ = false;
+};
+
+}  // namespace runtime

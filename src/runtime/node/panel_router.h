@@ -1,0 +1,46 @@
+// The panel's Router: holds the local runtime, and a Remote for each node, created on first use.
+//
+// A Remote keeps the record with which it was created, and what it remembers about its node. So whoever
+// changes or deletes a node's row calls InvalidateNode after the commit.
+#pragma once
+
+#include <mutex>
+#include <unordered_map>
+
+#include "db/database.h"
+#include "runtime/node/remote.h"
+
+namespace runtime {
+
+class PanelRouter final : public Router {
+ public:
+  // Without `nodes`, no node can be reached, and every change of a node's inbound is left to its
+  // synchronization.
+  PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes = nullptr);
+
+  Result<std::shared_ptr<Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) override;
+  Result<PushPlan> NodePushPlan(const Inbound& inbound) override;
+  void ApplyLocalServer(std::int64_t inboundId) override;
+
+  // Returns the same object as RuntimeFor, but also for a disabled node. Fails with db::NotFound if there is
+  // no such node.
+  Result<std::shared_ptr<Remote>> RemoteFor(std::int64_t nodeId);
+
+  // Drops the node's Remote. Calls in progress finish on it.
+  void InvalidateNode(std::int64_t nodeId);
+
+  // Drops the Remotes of all nodes, as after an import of the database.
+  void InvalidateNodes();
+
+ private:
+  Result<void> applyLocalServer(std::int64_t inboundId);
+
+  db::Database& database_;
+  const std::shared_ptr<Runtime> local_;
+  const NodeTransport* const transport_;
+
+  std::mutex mutex_;
+  std::unordered_map<std::int64_t, std::shared_ptr<Remote>> nodes_;
+};
+
+}  // namespace runtime

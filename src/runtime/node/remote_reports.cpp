@@ -1,0 +1,130 @@
+// What a Remote reads from its node, and what it hands over beside changes.
+#include "base/logger.h"
+#include "runtime/node/remote.h"
+
+namespace runtime {
+namespace {
+
+template <class Record>
+Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* what) {
+  if (!answer) return tl::unexpected(answer.error());
+  if (answer->Text.empty()) return std::vector<Record>();
+  auto records = ListFromJson<Record>(answer->Text);
+  if (!records) return Wrap(records.error(), "decode {}", what);
+  return records;
+}
+
+std::vector<std::string> textsOf(const json::value& list) {
+  auto texts = json::try_value_to<std::vector<std::string>>(list);
+  return texts ? *std::move(texts) : std::vector<std::string>();
+}
+
+// A member that is no list counts as an empty one.
+ListsByGuid listsOf(const RawJson& answer) {
+  ListsByGuid lists;
+  for (const auto& [guid, value] : ParseJsonObject(answer.Text).value_or(json::object()))
+    lists[guid] = textsOf(value);
+  return lists;
+}
+
+std::map<std::string, UnixMs> timesOf(const RawJson& answer) {
+  std::map<std::string, UnixMs> times;
+  for (const auto& [email, value] : ParseJsonObject(answer.Text).value_or(json::object()))
+    if (const auto time = json::try_value_to<UnixMs>(value)) times[email] = *time;
+  return times;
+}
+
+Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
+  store::ClientIpsByGuid ips;
+  for (const RawMember& panel : TRY(SplitJsonObject(text)))
+    for (const RawMember& client : TRY(SplitJsonObject(panel.Value)))
+      ips[panel.Key][client.Key] = TRY(ListFromJson<ClientIpEntry>(client.Value));
+  return ips;
+}
+
+}  // namespace
+
+std::span<const Field> WebCertFiles::Fields() {
+  static constexpr Field fields[] = {
+      Key<&WebCertFiles::WebCertFile>("webCertFile"),
+      Key<&WebCertFiles::WebKeyFile>("webKeyFile"),
+  };
+  return fields;
+}
+
+// The ids that the node lists are always taken over: after a restored backup they may name other inbounds.
+Result<std::vector<RemoteInboundOption>> Remote::ListInboundOptions(const Context& context) {
+  auto inbounds =
+      TRY(listOf<RemoteInboundOption>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
+  known_.SetAll(inbounds);
+  return inbounds;
+}
+
+Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
+  TrafficSnapshot snapshot;
+  snapshot.Inbounds = TRY(listOf<Inbound>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
+  known_.SetAll(snapshot.Inbounds);
+
+  if (const auto tree = api_.Post(context, "panel/api/clients/onlinesByGuid"))
+    snapshot.OnlineTree = listsOf(*tree);
+  if (snapshot.OnlineTree.empty()) {
+    const auto online = api_.Post(context, "panel/api/clients/onlines");
+    if (online) snapshot.OnlineEmails = textsOf(ParseJson(online->Text).value_or(nullptr));
+    else logger::Warning("remote {} onlines fetch failed: {}", Node().Name, online.error().Text);
+  }
+
+  const auto lastOnline = api_.Post(context, "panel/api/clients/lastOnline");
+  if (lastOnline) snapshot.LastOnlineMap = timesOf(*lastOnline);
+  else logger::Warning("remote {} lastOnline fetch failed: {}", Node().Name, lastOnline.error().Text);
+
+  const auto active = api_.Post(context, "panel/api/clients/activeInbounds");
+  if (active) snapshot.ActiveInboundTree = listsOf(*active);
+  else logger::Debug("remote {} active inbounds fetch failed: {}", Node().Name, active.error().Text);
+  return snapshot;
+}
+
+Result<std::vector<HostGroup>> Remote::FetchHostGroups(const Context& context) {
+  return listOf<HostGroup>(api_.Get(context, "panel/api/hosts/list"), "host groups");
+}
+
+Result<std::vector<InboundClientIps>> Remote::FetchAllClientIps(const Context& context) {
+  return listOf<InboundClientIps>(api_.Get(context, "panel/api/server/clientIps"), "client ips");
+}
+
+Result<store::ClientIpsByGuid> Remote::FetchClientIpsByGuid(const Context& context) {
+  const RawJson answer = TRY(api_.Post(context, "panel/api/clients/clientIpsByGuid"));
+  if (answer.Text.empty()) return store::ClientIpsByGuid();
+  auto ips = ipsByGuid(answer.Text);
+  if (!ips) return Wrap(ips.error(), "decode client ips by guid");
+  return ips;
+}
+
+Result<std::vector<NodeSummary>> Remote::GetDescendants(const Context& context) {
+  return listOf<NodeSummary>(api_.Get(context, "panel/api/server/descendants"), "descendants");
+}
+
+Result<WebCertFiles> Remote::GetWebCertFiles(const Context& context) {
+  const RawJson answer = TRY(api_.Get(context, "panel/api/server/getWebCertFiles"));
+  auto files = FromJson<WebCertFiles>(answer.Text);
+  if (!files) return Wrap(files.error(), "decode web cert files");
+  return files;
+}
+
+Result<void> Remote::PushAllClientIps(const Context& context, const std::vector<InboundClientIps>& ips) {
+  return post(context, "panel/api/server/clientIps", JsonBody(ToJson(ips)));
+}
+
+Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std::string& masterGuid,
+                                              const std::vector<ClientTraffic>& traffics) {
+  std::string text = R"({"masterGuid":)";
+  AppendJsonString(text, masterGuid);
+  text += R"(,"traffics":)" + ToJson(traffics).Text + "}";
+  return post(context, "panel/api/inbounds/pushClientTraffics", JsonBody(RawJson{std::move(text)}));
+}
+
+Result<void> Remote::UpdatePanel(const Context& context, Channel channel) {
+  return post(context, "panel/api/server/updatePanel",
+              channel == Channel::Development ? FormBody({{"dev", "true"}}) : NodeBody());
+}
+
+}  // namespace runtime

@@ -1,0 +1,96 @@
+#include "runtime/node/resets.h"
+
+#include "base/logger.h"
+#include "base/parallel.h"
+#include "store/nodes/marks.h"
+
+namespace runtime {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int nodesAtOnce = 32;
+constexpr auto patience = 4s;
+constexpr std::size_t largestBatch = 400;
+constexpr std::size_t mostOneByOne = 32;
+
+}  // namespace
+
+// Returns false if a delivery is under way, which then looks for more before it ends.
+bool NodeResets::begin(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  Progress& progress = progress_[nodeId];
+  const bool isIdle = progress == Progress::Idle;
+  progress = isIdle ? Progress::Delivering : Progress::HasMore;
+  return isIdle;
+}
+
+bool NodeResets::hasMore(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  Progress& progress = progress_[nodeId];
+  progress = progress == Progress::HasMore ? Progress::Delivering : Progress::Idle;
+  return progress == Progress::Delivering;
+}
+
+Result<void> NodeResets::DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node) {
+  if (!begin(nodeId)) return {};
+  try {
+    Result<void> done;
+    do {
+      done = deliver(context, nodeId, node);
+    } while (hasMore(nodeId));
+    return done;
+  } catch (...) {  // or no reset would ever be delivered again
+    const std::lock_guard lock(mutex_);
+    progress_.erase(nodeId);
+    throw;
+  }
+}
+
+Result<void> NodeResets::deliver(const Context& context, std::int64_t nodeId, Runtime& node) {
+  const Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
+  for (std::size_t begin = 0; begin < queued.size(); begin += largestBatch) {
+    const std::size_t end = std::min(begin + largestBatch, queued.size());
+    const Resets batch(queued.begin() + begin, queued.begin() + end);
+    TRY(batch.size() > mostOneByOne ? deliverTogether(context, batch, node)
+                                    : deliverOneByOne(context, batch, node));
+  }
+  return {};
+}
+
+Result<void> NodeResets::deliverTogether(const Context& context, const Resets& resets, Runtime& node) {
+  std::vector<std::string> emails;
+  for (const NodePendingReset& reset : resets) emails.push_back(reset.Email);
+  TRY(node.ResetClientTraffics(context, emails));
+  return remove(resets);
+}
+
+// Each reset leaves the queue at once: if a slow node ends the delivery halfway, it must not reset the first
+// clients again and again.
+Result<void> NodeResets::deliverOneByOne(const Context& context, const Resets& resets, Runtime& node) {
+  Result<void> first;
+  for (const NodePendingReset& reset : resets) {
+    const Result<void> done = node.ResetClientTraffic(context, {}, reset.Email);
+    if (done || done.error().Is(MissingOnNode)) TRY(remove({reset}));
+    else if (!done.error().Is(NodeRefused)) return done;
+    else if (first) first = done;
+  }
+  return first;
+}
+
+Result<void> NodeResets::remove(const Resets& delivered) {
+  return writer_.Run([&](store::Write& write) { return store::RemoveNodeResets(write, delivered); });
+}
+
+void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) {
+  Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
+    const auto node = router_.RuntimeFor(nodeIds[i]);
+    if (!node) return;  // it is disabled
+    const auto delivered = DeliverNodeResets(Context().WithTimeout(patience), nodeIds[i], **node);
+    if (!delivered)
+      logger::Warning("reset delivery to {} deferred to the next sync: {}", (*node)->Name(),
+                      delivered.error().Text);
+  });
+}
+
+}  // namespace runtime

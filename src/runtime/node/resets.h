@@ -1,0 +1,48 @@
+// Sends queued traffic resets to nodes. A reset is queued in the write that makes it (store/nodes/marks.h),
+// and stays queued until its node has taken it. Thread-safe.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "model/traffic/rows.h"
+#include "runtime/runtime.h"
+#include "store/writer.h"
+
+namespace runtime {
+
+class NodeResets {
+ public:
+  NodeResets(db::Database& database, store::Writer& writer, Router& router)
+      : database_(database), writer_(writer), router_(router) {}
+
+  // Sends everything that is queued for the node. A client that the node refuses to reset stays queued and
+  // holds up no other; one that it doesn't have needs no reset. Ends early if the node can't be reached.
+  // Returns the first failure. If a delivery to the node is under way already, that one sends it all.
+  Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
+
+  // Delivers to all these nodes at once and returns after at most some seconds. What fails is logged and left
+  // to the nodes' synchronization.
+  void DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds);
+
+ private:
+  using Resets = std::vector<NodePendingReset>;
+  enum class Progress { Idle, Delivering, HasMore };
+
+  bool begin(std::int64_t nodeId);
+  bool hasMore(std::int64_t nodeId);
+
+  Result<void> deliver(const Context& context, std::int64_t nodeId, Runtime& node);
+  Result<void> deliverTogether(const Context& context, const Resets& resets, Runtime& node);
+  Result<void> deliverOneByOne(const Context& context, const Resets& resets, Runtime& node);
+  Result<void> remove(const Resets& delivered);
+
+  db::Database& database_;
+  store::Writer& writer_;
+  Router& router_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, Progress> progress_;  // by node id
+};
+
+}  // namespace runtime

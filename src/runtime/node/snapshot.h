@@ -1,0 +1,36 @@
+// What a node reports about itself.
+#pragma once
+
+#include <map>
+
+#include "model/inbounds/host_groups.h"
+#include "model/inbounds/inbound.h"
+
+namespace runtime {
+
+using ListsByGuid = std::map<std::string, std::vector<std::string>>;
+
+// The state of a node's inbounds and clients, read at one moment. GUIDs name panels, as a node may have nodes
+// of its own.
+struct TrafficSnapshot {
+  std::vector<Inbound> Inbounds;  // with their ClientStats
+
+  ListsByGuid OnlineTree;  // emails
+  std::vector<std::string> OnlineEmails;  // only from a node that reports no tree
+  ListsByGuid ActiveInboundTree;  // tags
+  std::map<std::string, UnixMs> LastOnlineMap;  // by email
+
+  // For the synchronization to fill in.
+  std::map<std::string, std::string> ManagedAliases;  // Remote::AdoptedInboundAliases
+  std::vector<HostGroup> HostGroups;
+};
+
+// The paths of the certificate that a panel's listener uses. They are files on that panel's machine.
+struct WebCertFiles {
+  std::string WebCertFile;
+  std::string WebKeyFile;
+
+  static std::span<const Field> Fields();
+};
+
+}  // namespace runtime

@@ -1,0 +1,78 @@
+#include "runtime/node/transport.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "net/http_url.h"
+#include "net/url.h"
+
+namespace runtime {
+namespace {
+
+Result<std::string> urlOf(const Node& node, std::string_view path) {
+  const std::string host = TRY(net::NormalizeHost(node.Address));
+  if (node.Port < 1 || node.Port > 65535) return Fail("invalid node port {}", node.Port);
+  std::vector<std::string> folders = Split(net::NormalizeBasePath(node.BasePath), '/');
+  for (std::string& folder : folders) folder = UrlEncode(folder);
+  return fmt::format("{}://{}:{}{}{}", node.Scheme == "http" ? "http" : "https",
+                     host.contains(':') ? "[" + host + "]" : host, node.Port, Join(folders, "/"), path);
+}
+
+// A panel with TLS redirects plain requests to itself. Any other target must get neither the token nor the
+// client certificate nor the clients' secrets in the body.
+Result<void> checkRedirect(const net::HttpUrl& node, const std::string& target) {
+  const net::HttpUrl next = TRY(net::HttpUrl::Parse(target));
+  if (!EqualIgnoringCase(next.Host, node.Host)) return Fail("the node redirects to another host");
+  if (node.Scheme == "https" && next.Scheme != "https") return Fail("the node redirects to plain HTTP");
+  return {};
+}
+
+}  // namespace
+
+Result<net::Response> NodeTransport::Send(const Context& context, const Node& node, std::string_view path,
+                                          net::Request request) const {
+  const net::HttpUrl url = TRY(net::HttpUrl::Parse(TRY(urlOf(node, path))));
+  if (!node.ApiToken.empty()) {
+    const auto token = sources_.Codec.Decrypt(node.Id, node.ApiToken);
+    if (!token) return Wrap(token.error(), "decrypt node token");
+    request.Headers.push_back({"Authorization", "Bearer " + *token});
+  }
+  request.Headers.push_back({"Accept", "application/json"});
+  request.Url = url.Text;
+  request.Tls = TRY(tlsFor(node));
+  request.AllowPrivate = node.AllowPrivateAddress;
+  request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
+  request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
+  return sources_.Http.Send(context, std::move(request));
+}
+
+NodeTransport NodeTransport::Through(const std::string& proxyUrl) const {
+  NodeTransport through(sources_);
+  through.proxy_ = proxyUrl;
+  return through;
+}
+
+// Over plain HTTP, too, as the node may redirect to HTTPS.
+Result<net::TlsOptions> NodeTransport::tlsFor(const Node& node) const {
+  net::TlsOptions tls;
+  if (node.TlsVerifyMode == "skip") tls.Check = net::TlsOptions::SkipVerify;
+  if (node.TlsVerifyMode == "pin") {
+    tls.Check = net::TlsOptions::Pin;
+    tls.PinnedSha256 = TRY(net::DecodeCertPin(node.PinnedCertSha256));
+  }
+  if (node.TlsVerifyMode == "mtls") {
+    net::KeyPair pair = TRY(sources_.ClientCertificate());
+    tls.CertificatePem = std::move(pair.CertificatePem);
+    tls.KeyPem = std::move(pair.KeyPem);
+  }
+  return tls;
+}
+
+std::string NodeTransport::WithoutToken(const Node& node, std::string text) const {
+  const std::string token = sources_.Codec.Decrypt(node.Id, node.ApiToken).value_or("");
+  if (token.empty()) return text;
+  for (std::size_t at = text.find(token); at != text.npos; at = text.find(token, at + 1))
+    text.replace(at, token.size(), "*");
+  return text;
+}
+
+}  // namespace runtime

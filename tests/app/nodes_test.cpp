@@ -1,0 +1,221 @@
+// A master and its node, both whole panels.
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "db/record.h"
+#include "nodes/sync/reconcile.h"
+#include "store/nodes/marks.h"
+#include "support/json.h"
+#include "support/ports.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A trusted authority can only be named by the environment, which must not change while panels run.
+const test::TemporaryFolder folder;
+const std::string trusted = folder / "trusted.pem";
+const int isNamed = setenv("SSL_CERT_FILE", trusted.c_str(), 1);
+
+class NodesTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    master_ = &StartPanel();
+    node_ = &StartPanel();
+  }
+
+  nodes::NodeMutationRequest request() const {
+    const std::size_t begin = node_->Authorization.find("Bearer ") + 7;
+    return {.Name = "far",
+            .Scheme = "http",
+            .Address = "127.0.0.1",
+            .Port = node_->Port,
+            .ApiToken = node_->Authorization.substr(begin),
+            .Enable = true,
+            .AllowPrivateAddress = true};
+  }
+
+  // Returns the id of the node, which is online.
+  std::int64_t connect() {
+    const Node node = master().Nodes.Registry.CreateFromRequest(request()).value();
+    master().Nodes.HeartbeatJob.Run(Context());
+    return node.Id;
+  }
+
+  std::string reconcile(std::int64_t id) {
+    const Node node = master().Nodes.Registry.GetById(id).value();
+    const auto done = nodes::ReconcileNode(Context(), master().Storage.Database,
+                                           *master().Runtime.Router.RemoteFor(id).value(), node);
+    return done ? "" : done.error().Text;
+  }
+
+  std::int64_t addInbound(const test::RunningPanel& panel, const std::string& tag, std::int64_t port,
+                          std::optional<std::int64_t> nodeId = {}) {
+    json::object inbound{{"enable", true},
+                         {"port", port},
+                         {"protocol", "vless"},
+                         {"tag", tag},
+                         {"settings", {{"decryption", "none"}}}};
+    if (nodeId) inbound["nodeId"] = *nodeId;
+    const json::object answer = panel.Post("/inbounds/add", inbound);
+    EXPECT_EQ(answer.at("success"), true) << answer;
+    return answer.at("obj").at("id").to_number<std::int64_t>();
+  }
+
+  void call(const test::RunningPanel& panel, const std::string& path, const json::object& body) {
+    const json::object answer = panel.Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+  }
+
+  // Returns the values of a query's only column on the node.
+  std::vector<std::string> there(const std::string& sql) {
+    return node().Storage.Database.Query<std::string>(sql).value();
+  }
+
+  wiring::Wings& master() { return master_->Panel->Wings; }
+  wiring::Wings& node() { return node_->Panel->Wings; }
+
+  test::RunningPanel* master_ = nullptr;
+  test::RunningPanel* node_ = nullptr;
+};
+
+TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
+  const std::int64_t id = connect();
+  const std::int64_t inbound = addInbound(*master_, "web", test::FreePort(), id);
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "ann"}, {"enable", true}, {"totalGB", 500}}},
+        {"inboundIds", json::array{inbound}}});
+  EXPECT_EQ(reconcile(id), "");
+  EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
+  EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
+
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "b+b%"}, {"enable", true}}}, {"inboundIds", json::array{inbound}}});
+  call(*master_, "/clients/update/ann", {{"email", "anna"}, {"enable", true}, {"totalGB", 700}});
+  EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("anna", "b+b%"));
+  EXPECT_THAT(there("SELECT total FROM client_traffics WHERE email = 'anna'"), ElementsAre("700"));
+  call(*master_, "/clients/del/b%2Bb%25", {});
+  EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("anna"));
+
+  // All of that was pushed already. Only a change that the node has missed is pushed once more.
+  const auto remote = master().Runtime.Router.RemoteFor(id).value();
+  const auto push = [&] {
+    const auto stored = db::First<Inbound>(master().Storage.Database, "WHERE id = ?", inbound).value();
+    return remote->ReconcileInbound(Context(), stored, true).value();
+  };
+  EXPECT_FALSE(push());
+  ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));
+  EXPECT_TRUE(push());
+  EXPECT_THAT(there("SELECT remark FROM inbounds"), ElementsAre("new"));
+
+  call(*master_, fmt::format("/inbounds/del/{}", inbound), {});
+  EXPECT_THAT(there("SELECT tag FROM inbounds"), IsEmpty());
+}
+
+TEST_P(NodesTest, AReconcileDeletesOnlyWhatTheMasterHasTakenOver) {
+  const std::int64_t id = connect();
+  const std::int64_t port = test::FreePort();
+  addInbound(*node_, "own", port);
+  addInbound(*master_, "refused", port, id);
+  addInbound(*master_, "web", test::FreePort(), id);
+  EXPECT_THAT(reconcile(id), testing::StartsWith(R"(reconcile inbound "refused": remote: )"));
+  EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
+
+  ASSERT_TRUE(master().Storage.Writer.Run(
+      [&](store::Write& write) { return store::MarkNodeInboundsAdopted(write, id); }));
+  EXPECT_EQ(reconcile(id), "");
+  EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("refused", "web"));
+}
+
+TEST_P(NodesTest, AnUnknownClientHoldsUpNoReset) {
+  const std::int64_t id = connect();
+  const std::int64_t inbound = addInbound(*master_, "web", test::FreePort(), id);
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "ann"}, {"enable", true}}}, {"inboundIds", json::array{inbound}}});
+  EXPECT_EQ(reconcile(id), "");
+  ASSERT_TRUE(node().Storage.Database.Execute("UPDATE client_traffics SET up = 5"));
+  db::Database& database = master().Storage.Database;
+  ASSERT_TRUE(db::Insert(database, NodePendingReset{.NodeId = id, .Email = "ghost"}));
+  call(*master_, "/clients/resetTraffic/ann", {});
+  EXPECT_THAT(there("SELECT up FROM client_traffics"), ElementsAre("0"));
+  EXPECT_THAT(database.Query<std::string>("SELECT email FROM node_pending_resets").value(), IsEmpty());
+}
+
+TEST_P(NodesTest, EachTlsModeAcceptsTheRightNodeAndNoOther) {
+  const auto writeTo = [](const std::string& path, const std::string& text) {
+    std::ofstream(path) << text;
+    return path;
+  };
+  const net::KeyPair own = net::SelfSigned({"127.0.0.1"}).value();
+  ASSERT_TRUE(
+      node().Storage.Settings.SetAll({{"webCertFile", writeTo(folder / "own.pem", own.CertificatePem)},
+                                      {"webKeyFile", writeTo(folder / "own.key", own.KeyPem)}}));
+  ASSERT_TRUE(node_->Panel->Restart());
+
+  nodes::NodeMutationRequest request = this->request();
+  const auto probe = [&](const char* scheme, const char* mode) {
+    request.Scheme = scheme;
+    request.TlsVerifyMode = mode;
+    const auto tried = master().Nodes.Registry.RuntimeNodeFromRequest(0, request);
+    if (!tried) return tried.error().Text;
+    const NodeHeartbeat beat = master().Nodes.Prober.Probe(Context(), *tried);
+    return beat.Status + (beat.LastError.empty() ? "" : ": " + beat.LastError);
+  };
+  writeTo(trusted, "");
+  EXPECT_THAT(probe("https", "verify"), HasSubstr("offline: "));
+  EXPECT_EQ(probe("https", "skip"), "online");
+  EXPECT_EQ(probe("http", "skip"), "online") << "the node redirects to HTTPS";
+  EXPECT_THAT(probe("http", "verify"), HasSubstr("offline: "));
+
+  request.Scheme = "https";
+  request.PinnedCertSha256 = nodes::FetchCertFingerprint(Context(), ToNode(request).value()).value();
+  EXPECT_EQ(probe("https", "pin"), "online");
+  request.PinnedCertSha256 = std::string(64, 'a');
+  EXPECT_EQ(probe("https", "pin"), "offline: node certificate does not match pinned SHA-256");
+
+  writeTo(trusted, own.CertificatePem);
+  master().Outside.Http.CloseIdle();  // a kept connection remembers the authorities that it has read
+  EXPECT_EQ(probe("https", "verify"), "online");
+  request.ApiToken.clear();
+  EXPECT_EQ(probe("https", "verify"), "apiToken is required unless mtls is enabled\n");
+  EXPECT_EQ(probe("https", "mtls"), "offline: HTTP 404 from remote panel")
+      << "the node doesn't know this master";
+  ASSERT_TRUE(node().Runtime.NodeMtls.SetNodeMtlsTrustCA(master().Runtime.NodeMtls.NodeMtlsCaCert().value()));
+  ASSERT_TRUE(node_->Panel->Restart());
+  EXPECT_EQ(probe("https", "mtls"), "online");
+}
+
+TEST_P(NodesTest, ANodeReportsWhatItsMasterAsksFor) {
+  const std::int64_t id = connect();
+  const std::int64_t inbound = addInbound(*node_, "own", test::FreePort());
+  call(*node_, "/clients/add", {{"client", {{"email", "ann"}, {"enable", true}}}, {"inboundIds", {inbound}}});
+  const auto remote = master().Runtime.Router.RemoteFor(id).value();
+  const std::string guid = master().Nodes.Registry.GetById(id)->Guid;
+  EXPECT_EQ(guid, node().Storage.Settings.GetPanelGuid());
+
+  const auto snapshot = remote->FetchTrafficSnapshot(Context()).value();
+  EXPECT_EQ(snapshot.Inbounds.at(0).Tag, "own");
+  EXPECT_EQ(snapshot.Inbounds.at(0).ClientStats.at(0).Email, "ann");
+  EXPECT_TRUE(remote->FetchHostGroups(Context()));
+  EXPECT_TRUE(remote->GetWebCertFiles(Context()));
+
+  const std::int64_t now = SystemClock() / 1000;
+  const std::string ips = fmt::format(R"([{{"ip":"192.0.2.1","timestamp":{}}}])", now);
+  EXPECT_TRUE(remote->PushAllClientIps(Context(), {{.ClientEmail = "ann", .Ips = {ips}}}));
+  EXPECT_EQ(remote->FetchAllClientIps(Context())->at(0).Ips.Text, ips);
+  EXPECT_TRUE(remote->FetchClientIpsByGuid(Context()));
+
+  EXPECT_TRUE(remote->PushGlobalClientTraffics(Context(), "master", {{.Email = "ann", .Up = 5}}));
+  EXPECT_THAT(there("SELECT master_guid FROM client_global_traffics WHERE up = 5"), ElementsAre("master"));
+}
+
+TEST_ON_BOTH_ENGINES(NodesTest);
+
+}  // namespace

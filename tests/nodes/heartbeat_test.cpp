@@ -1,0 +1,130 @@
+#include "nodes/heartbeat.h"
+
+#include <gmock/gmock.h>
+
+#include "db/record.h"
+#include "model/events.h"
+#include "support/small_node.h"
+#include "wiring/wings.h"
+#include "wiring/wiring_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr const char* statusCall = "GET /panel/api/server/status";
+
+class HeartbeatTest : public test::WiringTest {
+ protected:
+  void SetUp() override {
+    WiringTest::SetUp();
+    if (!IsSkipped()) start();
+  }
+  void TearDown() override {
+    wings_.reset();
+    WiringTest::TearDown();
+  }
+
+  void start() {
+    wings_.emplace(Storage(), wiring::Wings::Hooks{.Publish = [this](const Event& event) {
+                     events_.push_back(event.Type + " " + event.Source);
+                   }});
+  }
+
+  std::int64_t add(const test::SmallNode& small, const std::string& name) {
+    Node node = small.Record();
+    node.Name = name;
+    node.Status = "unknown";
+    node.Guid = "";
+    return db::Insert(Database(), node).value();
+  }
+  Node stored(std::int64_t id) { return db::First<Node>(Database(), "WHERE id = ?", id).value(); }
+
+  std::vector<std::string> run() {
+    wings_->Nodes.HeartbeatJob.Run(Context());
+    return std::exchange(events_, {});
+  }
+
+  std::optional<wiring::Wings> wings_;
+  std::vector<std::string> events_;
+};
+
+TEST_P(HeartbeatTest, StoresHowEachNodeIs) {
+  test::SmallNode good, bad;
+  good.Succeed(statusCall, R"({"cpu":12.5,"mem":{"current":1,"total":4},"uptime":60,"netIO":{"up":5,"down":6},
+                               "xray":{"state":"running","version":"25.1"},"panelGuid":"g","panelVersion":"3.9",
+                               "unavailableMetrics":["cpu"],"loads":"nonsense that nobody reads"})");
+  const std::int64_t first = add(good, "good");
+  const std::int64_t second = add(bad, "bad");
+  run();
+  const Node node = stored(first);
+  EXPECT_EQ(fmt::format("{} {} {} {} {} {}", node.Status, node.MemPct, node.XrayVersion, node.Guid,
+                        node.NetDown, node.LastHeartbeat),
+            fmt::format("online 25 25.1 g 6 {}", Now / 1000));
+  EXPECT_EQ(stored(second).LastError, "remote panel reported no status yet; it may still be starting up");
+  const auto points = [&](const char* metric) {
+    return wings_->Host.Monitor.SystemHistory.Aggregate(nodes::NodeMetricKey(first, metric), 2, 60, Now)
+        .size();
+  };
+  EXPECT_EQ(points("mem"), 1);
+  EXPECT_EQ(points("cpu"), 0);
+
+  for (const auto& [answer, error] : {
+           std::pair("<html>", "decode response: line 1, column 1: syntax error"),
+           std::pair(R"({"success":true,"obj":{"cpu":"x"}})", "decode response: "),
+           std::pair(R"({"success":false,"msg":"secret-token?"})", "remote returned success=false: *?"),
+       }) {
+    good.Do(statusCall, [answer = std::string(answer)](const auto&) { return test::HttpAnswer(answer); });
+    run();
+    EXPECT_THAT(stored(first).LastError, testing::StartsWith(error));
+    EXPECT_EQ(stored(first).Status + stored(first).XrayVersion + stored(first).Guid, "offlineg");
+  }
+}
+
+TEST_P(HeartbeatTest, AnnouncesADownfallOnceAlsoOverARestart) {
+  ASSERT_TRUE(Settings().SetInt("nodeDownThreshold", 2));
+  test::SmallNode small;
+  add(small, "far");
+  EXPECT_THAT(run(), IsEmpty());
+  EXPECT_THAT(run(), ElementsAre("node.down far"));
+  EXPECT_THAT(run(), IsEmpty());
+  wings_.reset();
+  start();
+  EXPECT_THAT(run(), IsEmpty());
+  EXPECT_THAT(run(), IsEmpty());
+  small.Succeed(statusCall, "{}");
+  EXPECT_THAT(run(), ElementsAre("node.up far"));
+  EXPECT_THAT(run(), IsEmpty());
+}
+
+TEST_P(HeartbeatTest, ManyNodesMakeOneEvent) {
+  test::SmallNode small;
+  for (int i = 10; i < 22; ++i) add(small, std::to_string(i));
+  EXPECT_THAT(run(), ElementsAre("node.down 10, 11, 12, 13, 14, 15, 16, 17, 18, 19 (+2)"));
+}
+
+TEST_P(HeartbeatTest, ANodesOwnNodesAreInTheTreeWhileItIsThere) {
+  test::SmallNode small;
+  small.Succeed(statusCall, R"({"panelGuid":"g"})");
+  small.Succeed("GET /panel/api/server/descendants",
+                R"([{"guid":"below","parentGuid":"g","name":"under far"},{"guid":"g","name":"itself"}])");
+  add(small, "far");
+  run();
+  const auto names = [&] {
+    const std::vector<Node> tree = wings_->Nodes.Tree.GetNodeTree().value();
+    std::vector<std::string> names;
+    for (const Node& node : tree)
+      names.push_back(node.Name + (node.Transitive ? " below " + node.ParentGuid : ""));
+    return names;
+  };
+  EXPECT_THAT(names(), ElementsAre("far", "under far below g"));
+  EXPECT_EQ(wings_->Nodes.Tree.LocalDescendants()->at(0).Guid, "g") << "a master sees only the next level";
+  small.Refuse(statusCall, "away");
+  run();
+  EXPECT_THAT(names(), ElementsAre("far"));
+}
+
+TEST_ON_BOTH_ENGINES(HeartbeatTest);
+
+}  // namespace

@@ -1,0 +1,285 @@
+#include "runtime/node/remote.h"
+
+#include <latch>
+
+#include <gmock/gmock.h>
+
+#include "base/compression.h"
+#include "base/hash.h"
+#include "support/json.h"
+#include "support/small_node.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr const char* listCall = "GET /panel/api/inbounds/list";
+
+class RemoteTest : public testing::Test {
+ protected:
+  runtime::Remote RemoteOf(const Node& node) { return {node, transport_}; }
+
+  net::HttpClient http_;
+  Codec codec_;
+  std::string proxy_;
+  net::KeyPair certificate_;
+  runtime::NodeTransport transport_{
+      {.Http = http_,
+       .Codec = codec_,
+       .ClientCertificate = [this] { return Result<net::KeyPair>(certificate_); },
+       .ProxyUrl = [this](auto) { return proxy_; }}};
+};
+
+std::string textOf(const auto& done) { return done ? "" : done.error().Text; }
+
+std::string bodyOf(const std::string& request) { return request.substr(request.find("\r\n\r\n") + 4); }
+
+Inbound web(const std::string& settings = "{}") {
+  return {.Enable = true, .Port = 443, .Protocol = "vless", .Settings = {settings}, .Tag = "n7-web"};
+}
+
+TEST_F(RemoteTest, ACallIsWhatANodeExpectsOfItsMaster) {
+  test::SmallNode node;
+  Node record = node.Record();
+  record.BasePath = "panel path";
+  auto remote = RemoteOf(record);
+  EXPECT_EQ(textOf(remote.RestartXray(Context())), "");
+  EXPECT_THAT(node.LastRequest(), AllOf(HasSubstr("POST /panel%20path/panel/api/server/restartXrayService "),
+                                        HasSubstr("Authorization: Bearer secret-token\r\n"),
+                                        HasSubstr("X-kor-Master-Push: 1\r\n"),
+                                        Not(HasSubstr("X-Config-Sha256")), Not(HasSubstr("Content-Type"))));
+
+  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), {"ann"})), "");
+  EXPECT_EQ(bodyOf(node.LastRequest()), R"({"emails":["ann"]})");
+  EXPECT_THAT(node.LastRequest(), AllOf(HasSubstr("Content-Type: application/json\r\n"),
+                                        HasSubstr(Sha256Hex(R"({"emails":["ann"]})"))));
+
+  // The node has said by now that it takes zstd.
+  const std::vector<std::string> many(100, "a-rather-long-address@example.org");
+  EXPECT_EQ(textOf(remote.ResetClientTraffics(Context(), many)), "");
+  const std::string sent = Decompress(bodyOf(node.LastRequest()), 1 << 20).value();
+  EXPECT_EQ(test::Json(sent).at("emails").as_array().size(), many.size());
+  EXPECT_THAT(node.LastRequest(), HasSubstr(Sha256Hex(sent)));
+}
+
+TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
+  test::SmallNode node;
+  const auto serve = [&](const char* status, const std::string& body) {
+    node.Do(listCall, [=](const auto&) { return test::HttpAnswer(body, status); });
+  };
+  struct Case {
+    const char* Status;
+    std::string Body;
+    std::string Error;
+    bool Refused = false;
+    bool LacksRoute = false;
+  };
+  const std::string call = "GET panel/api/inbounds/list: ";
+  for (const Case& test : {
+           Case{"404 X", "no such page", call + R"(HTTP 404: "no such page")", true, true},
+           Case{"500 X", " \n", call + "HTTP 500", true},
+           Case{"401 X", "Bearer secret-token", call + R"(HTTP 401: "Bearer *")", true},
+           Case{"200 OK", R"({"success":false,"msg":"secret-token is wrong"})", "remote: * is wrong", true},
+           Case{"200 OK", "<html>", "decode envelope: line 1, column 1: syntax error"},
+           Case{"200 OK", R"({"success":true,"obj":{"a":1}})", "decode inbound list"},
+           Case{"200 OK", std::string(1000, '['), "decode envelope"},
+       }) {
+    serve(test.Status, test.Body);
+    const auto listed = RemoteOf(node.Record()).ListInboundOptions(Context());
+    ASSERT_FALSE(listed) << test.Error;
+    EXPECT_THAT(listed.error().Text, testing::StartsWith(test.Error));
+    EXPECT_THAT(listed.error().Text, Not(HasSubstr("secret")));
+    EXPECT_EQ(listed.error().Is(runtime::NodeRefused), test.Refused) << test.Error;
+    EXPECT_EQ(listed.error().Is(runtime::NodeLacksRoute), test.LacksRoute) << test.Error;
+  }
+
+  Node record = node.Record();
+  record.ApiToken.clear();
+  node.Calls();
+  EXPECT_EQ(textOf(RemoteOf(record).RestartXray(Context())), "node has no API token configured");
+  EXPECT_THAT(node.Calls(), IsEmpty());
+}
+
+TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
+  test::SmallNode node;
+  node.Do(listCall, [](const auto&) {
+    return "HTTP/1.1 200 OK\r\nContent-Length: 67108865\r\n\r\n" + std::string(1 << 16, ' ');
+  });
+  auto remote = RemoteOf(node.Record());
+  EXPECT_EQ(textOf(remote.ListInboundOptions(Context())),
+            "GET panel/api/inbounds/list: remote response exceeds size limit (cap 67108864 bytes)");
+
+  std::latch testIsOver(1);
+  node.Do(listCall, [&](const auto&) {
+    testIsOver.wait();
+    return std::string();
+  });
+  const auto listed = remote.ListInboundOptions(Context().WithTimeout(100ms));
+  EXPECT_TRUE(!listed && listed.error().Is(Expired));
+  EXPECT_EQ(textOf(remote.RestartXray(Context())), "") << "another call goes its own way";
+  testIsOver.count_down();
+}
+
+TEST_F(RemoteTest, ARedirectIsFollowedOnlyOnTheNodesOwnHost) {
+  const auto redirectTo = [](const std::string& url) {
+    return [=](const auto&) { return test::HttpAnswer("", "307 X", "Location: " + url + "\r\n"); };
+  };
+  test::SmallNode secure(net::SelfSigned({"127.0.0.1"}).value());
+  test::SmallNode plain;
+  secure.Succeed(listCall, R"([{"id":1,"tag":"a"}])");
+  const std::string path = "/panel/api/inbounds/list";
+  plain.Do(listCall, redirectTo(fmt::format("https://127.0.0.1:{}{}", secure.Record().Port, path)));
+  Node record = plain.Record();
+  record.TlsVerifyMode = "skip";
+  EXPECT_EQ(RemoteOf(record).ListInboundOptions(Context())->size(), 1);
+  EXPECT_THAT(secure.LastRequest(), HasSubstr("Bearer secret-token"));
+
+  test::SmallNode thief;
+  plain.Do(listCall, redirectTo(fmt::format("http://localhost:{}{}", thief.Record().Port, path)));
+  EXPECT_THAT(textOf(RemoteOf(record).ListInboundOptions(Context())), HasSubstr("redirects to another host"));
+  secure.Do(listCall, redirectTo(fmt::format("http://127.0.0.1:{}{}", thief.Record().Port, path)));
+  EXPECT_THAT(textOf(RemoteOf(secure.Record()).ListInboundOptions(Context())),
+              HasSubstr("redirects to plain HTTP"));
+  EXPECT_THAT(thief.Calls(), IsEmpty());
+}
+
+TEST_F(RemoteTest, TheProxyAndTheCertificateAreAskedForAtEachCall) {
+  test::SmallNode node;
+  Node record = node.Record();
+  record.OutboundTag = "out";
+  auto remote = RemoteOf(record);
+  proxy_ = "socks5://127.0.0.1:1";
+  EXPECT_FALSE(remote.RestartXray(Context()));
+  proxy_ = "";
+  EXPECT_EQ(textOf(remote.RestartXray(Context())), "") << "the bridge is gone, and so is the proxy";
+}
+
+TEST_F(RemoteTest, AnInboundIsFoundByEitherFormOfItsTag) {
+  test::SmallNode node;
+  node.Succeed(listCall, R"([{"id":3,"tag":"web"},{"id":4,"tag":"n7-old"},{"id":5,"tag":"n8-web"}])");
+  auto remote = RemoteOf(node.Record());
+  Inbound old = web();
+  old.Tag = "old";
+  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), web(), web())), "");
+  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), old, old)), "");
+  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/inbounds/update/3",
+                                        "POST /panel/api/inbounds/update/4"));
+
+  Inbound unknown = web();
+  unknown.Tag = "new";
+  node.Succeed("POST /panel/api/inbounds/add", R"({"id":9,"tag":"new"})");
+  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), unknown, unknown)), "");
+  EXPECT_EQ(textOf(remote.DelInbound(Context(), unknown)), "");
+  EXPECT_EQ(textOf(remote.DelInbound(Context(), unknown)), "") << "it is gone, as was asked for";
+  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/inbounds/add",
+                                        "POST /panel/api/inbounds/del/9", listCall));
+}
+
+TEST_F(RemoteTest, AnInboundIsPushedInTheFormThatTheNodeNeeds) {
+  test::SmallNode node;
+  Inbound inbound = web(R"({"clients":[]})");
+  inbound.Up = 5;
+  inbound.NodeID = 7;
+  inbound.Remark = "a b&c";
+  inbound.ShareAddrStrategy = " custom ";
+  inbound.TrafficResetDay = 0;
+  inbound.StreamSettings.Text =
+      R"({"tlsSettings":{"certificates":[{"certificateFile":"/a","certificate":["x"],"keyFile":"/b","key":[]}]}})";
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)), "");
+  EXPECT_EQ(
+      bodyOf(node.LastRequest()),
+      "disableFlow=false&enable=true&excludeFromSub=false&expiryTime=0&listen=&port=443&protocol=vless&"
+      "remark=a+b%26c&settings=%7B%22clients%22%3A%5B%5D%7D&shareAddr=&shareAddrStrategy=custom&sniffing=&"
+      "streamSettings=%7B%22tlsSettings%22%3A%7B%22certificates%22%3A%5B%7B%22certificate%22%3A%5B%22x%22%5D%"
+      "2C%22key%22%3A%5B%5D%2C%22keyFile%22%3A%22%2Fb%22%7D%5D%7D%7D&subSortIndex=1&tag=web&total=0&"
+      "trafficReset=never");
+}
+
+TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
+  test::SmallNode node;
+  node.Succeed(listCall, R"([{"id":3,"tag":"web"}])");
+  auto remote = RemoteOf(node.Record());
+  const auto reconcile = [&](const Inbound& inbound, bool isThere = true) {
+    return remote.ReconcileInbound(Context(), inbound, isThere).value();
+  };
+  EXPECT_TRUE(reconcile(web()));
+  EXPECT_FALSE(reconcile(web()));
+  EXPECT_TRUE(reconcile(web("[1]")));
+  EXPECT_TRUE(reconcile(web("[1]"), false)) << "the node has lost it";
+
+  remote.AdvancePushedInbound(web("[1]"), web("[2]"));
+  EXPECT_FALSE(reconcile(web("[2]"))) << "its clients were pushed one by one";
+  remote.AdvancePushedInbound(web("[1]"), web("[3]"));
+  EXPECT_TRUE(reconcile(web("[3]"))) << "something else was pushed in between";
+  remote.ForgetPushedInbound("web");
+  EXPECT_TRUE(reconcile(web("[3]")));
+
+  node.Refuse("POST /panel/api/inbounds/update/3", "port in use");
+  EXPECT_EQ(textOf(remote.ReconcileInbound(Context(), web("[4]"), true)), "remote: port in use");
+  node.Succeed("POST /panel/api/inbounds/update/3", "null");
+  EXPECT_TRUE(reconcile(web("[4]"))) << "a push that failed is no push";
+}
+
+TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
+  test::SmallNode node;
+  node.Succeed(listCall, R"([{"id":3,"tag":"web"}])");
+  auto remote = RemoteOf(node.Record());
+  const Client ann{.Email = "a/n n"};
+  EXPECT_EQ(textOf(remote.AddClient(Context(), web(), ann)), "");
+  const json::value added = test::Json(bodyOf(node.LastRequest()));
+  EXPECT_EQ(added.at("client").at("email"), "a/n n");
+  EXPECT_EQ(added.at("inboundIds"), json::array{3});
+  EXPECT_EQ(textOf(remote.UpdateUser(Context(), web(), "", ann)), "");
+  EXPECT_EQ(textOf(remote.DeleteUser(Context(), web(), "bob")), "");
+  EXPECT_EQ(textOf(remote.DeleteClient(Context(), "")), "");
+  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/clients/add",
+                                        "POST /panel/api/clients/update/a%2Fn%20n?inboundIds=3",
+                                        "POST /panel/api/clients/bob/detach"));
+
+  node.Refuse("POST /panel/api/clients/del/bob", "Client Not Found");
+  EXPECT_EQ(textOf(remote.DeleteClient(Context(), "bob")), "") << "it is gone, as was asked for";
+  node.Do("POST /panel/api/clients/del/bob",
+          [](const auto&) { return test::HttpAnswer("404 page not found", "404 X"); });
+  EXPECT_FALSE(remote.DeleteClient(Context(), "bob")) << "that node has no such call";
+}
+
+TEST_F(RemoteTest, ASnapshotNeedsNothingButTheInbounds) {
+  test::SmallNode node;
+  EXPECT_THAT(RemoteOf(node.Record()).FetchTrafficSnapshot(Context())->Inbounds, IsEmpty());
+
+  node.Succeed(listCall, R"([{"id":3,"tag":"web","settings":{"clients":[]},"up":5,
+                              "clientStats":[{"email":"ann","down":8}]}])");
+  node.Succeed("POST /panel/api/clients/onlinesByGuid", R"({"far-guid":["ann"],"odd":5})");
+  node.Succeed("POST /panel/api/clients/lastOnline", R"({"ann":17,"bob":"x"})");
+  node.Refuse("POST /panel/api/clients/activeInbounds", "no");
+  node.Calls();
+  const auto snapshot = RemoteOf(node.Record()).FetchTrafficSnapshot(Context()).value();
+  EXPECT_EQ(snapshot.Inbounds.at(0).ClientStats.at(0).Down, 8);
+  EXPECT_THAT(snapshot.OnlineTree.at("far-guid"), ElementsAre("ann"));
+  EXPECT_THAT(snapshot.LastOnlineMap, ElementsAre(std::pair("ann", 17)));
+  EXPECT_THAT(snapshot.ActiveInboundTree, IsEmpty());
+  EXPECT_EQ(node.Calls().size(), 4);
+
+  node.Succeed("POST /panel/api/clients/onlinesByGuid", "{}");
+  node.Succeed("POST /panel/api/clients/onlines", R"(["bob"])");
+  EXPECT_THAT(RemoteOf(node.Record()).FetchTrafficSnapshot(Context())->OnlineEmails, ElementsAre("bob"));
+  node.Refuse(listCall, "starting");
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).FetchTrafficSnapshot(Context())), "remote: starting");
+}
+
+TEST_F(RemoteTest, KernelModeIsPushedOnlyToANodeThatOffersIt) {
+  test::SmallNode node;
+  Inbound inbound = web(R"({"server":{"kernelMode":true}})");
+  inbound.Protocol = "amneziawg";
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)), "");
+  node.Do(listCall, [](const auto&) { return test::HttpAnswer(R"({"success":true})"); });
+  EXPECT_THAT(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)),
+              testing::StartsWith("node far does not support AmneziaWG kernel mode"));
+}
+
+}  // namespace

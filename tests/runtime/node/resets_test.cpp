@@ -1,0 +1,95 @@
+#include "runtime/node/resets.h"
+
+#include <gmock/gmock.h>
+
+#include "db/record.h"
+#include "support/recording_runtime.h"
+#include "support/store_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class NodeResetsTest : public test::StoreTest {
+ protected:
+  void queue(const std::vector<std::string>& emails) {
+    for (const std::string& email : emails)
+      ASSERT_TRUE(db::Insert(Database(), NodePendingReset{.NodeId = 3, .Email = email, .QueuedAt = 1}));
+  }
+  std::vector<std::string> queued() {
+    return Database().Query<std::string>("SELECT email FROM node_pending_resets ORDER BY id").value();
+  }
+  std::string deliver() {
+    const auto node = router_.RuntimeFor(3).value();
+    const auto done = resets_->DeliverNodeResets(Context(), 3, *node);
+    return done ? "" : done.error().Text;
+  }
+
+  void SetUp() override {
+    StoreTest::SetUp();
+    if (!IsSkipped()) resets_.emplace(Database(), Writer(), router_);
+  }
+  void TearDown() override {
+    resets_.reset();
+    StoreTest::TearDown();
+  }
+
+  test::RecordingRouter router_;
+  std::optional<runtime::NodeResets> resets_;
+};
+
+TEST_P(NodeResetsTest, OneClientHoldsUpNoOther) {
+  queue({"stubborn", "unknown", "ann"});
+  router_.Answer = [](const std::string& call) -> Result<void> {
+    if (call.ends_with("stubborn")) return FailAs(runtime::NodeRefused, "no");
+    if (call.ends_with("unknown")) return FailAs(runtime::MissingOnNode, "not found");
+    return {};
+  };
+  EXPECT_EQ(deliver(), "no");
+  EXPECT_THAT(queued(), ElementsAre("stubborn"));
+}
+
+TEST_P(NodeResetsTest, WhatWasTakenIsNotSentAgainAfterTheNodeIsCutOff) {
+  queue({"ann", "bob", "eve"});
+  router_.Answer = [](const std::string& call) -> Result<void> {
+    if (call.ends_with("bob")) return Fail("timeout");
+    return {};
+  };
+  EXPECT_EQ(deliver(), "timeout");
+  EXPECT_EQ(router_.Calls().size(), 2);
+  EXPECT_THAT(queued(), ElementsAre("bob", "eve"));
+}
+
+TEST_P(NodeResetsTest, ManyGoInOneCall) {
+  std::vector<std::string> emails(432);
+  for (std::size_t i = 0; i < emails.size(); ++i) emails[i] = std::to_string(i);
+  queue(emails);
+  EXPECT_EQ(deliver(), "");
+  const auto calls = router_.Calls();
+  EXPECT_EQ(calls.at(0), "node 3: ResetClientTraffics of 400");
+  EXPECT_EQ(calls.size(), 1 + 32);
+  EXPECT_THAT(queued(), IsEmpty());
+}
+
+TEST_P(NodeResetsTest, AResetDuringADeliveryIsSentByIt) {
+  queue({"ann"});
+  bool isFirst = true;
+  router_.Answer = [&](const auto&) -> Result<void> {
+    if (!std::exchange(isFirst, false)) return {};
+    // Reset again after the node has taken the first reset, and another client with it.
+    EXPECT_TRUE(Database().Execute("UPDATE node_pending_resets SET queued_at = queued_at + 1"));
+    queue({"bob"});
+    EXPECT_EQ(deliver(), "");
+    return {};
+  };
+  EXPECT_EQ(deliver(), "");
+  EXPECT_THAT(router_.Calls(),
+              ElementsAre("node 3: ResetClientTraffic  ann", "node 3: ResetClientTraffic  ann",
+                          "node 3: ResetClientTraffic  bob"));
+  EXPECT_THAT(queued(), IsEmpty());
+}
+
+TEST_ON_BOTH_ENGINES(NodeResetsTest);
+
+}  // namespace
