@@ -8,8 +8,6 @@
 namespace store {
 namespace {
 
-constexpr const char* piaTokenPlace = "settings/pia_token";
-
 // Returns the new ciphertext, or the old one if it is already under the active key.
 Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
   const bool current = codec.EncryptedWithActive(node.ApiToken);
@@ -33,7 +31,7 @@ Result<std::string> resealPia(const Codec& codec, const std::string& stored) {
   auto account = ParseJsonObject(stored);
   if (!account) return stored;
   const std::string token(FindText(*account, "token"));
-  const std::string sealed = TRY(reseal(codec, piaTokenPlace, token));
+  const std::string sealed = TRY(reseal(codec, PiaTokenPlace, token));
   if (sealed == token) return stored;
   (*account)["token"] = sealed;
   return CompactJson(*account);

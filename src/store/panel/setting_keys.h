@@ -23,4 +23,7 @@ struct SecretSetting {
   static const SecretSetting* Find(std::string_view key);
 };
 
+// The label of the token inside the setting "pia", whose other members are not encrypted.
+inline constexpr const char* PiaTokenPlace = "settings/pia_token";
+
 }  // namespace store

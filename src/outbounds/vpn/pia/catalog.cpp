@@ -1,0 +1,48 @@
+#include "outbounds/vpn/pia/catalog.h"
+
+namespace outbounds {
+namespace {
+
+constexpr UnixMs freshFor = std::chrono::milliseconds(std::chrono::hours(6)).count();
+
+}  // namespace
+
+Result<PiaCatalog::Regions> PiaCatalog::ListRegions(const Context& context) {
+  {
+    const auto watch = context.OnEnd([this] {
+      const std::lock_guard lock(mutex_);
+      changed_.notify_all();
+    });
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return isFresh() || !refreshing_ || context.Ended(); });
+    if (isFresh()) return regions_;
+    TRY(context.Check());
+    refreshing_ = true;
+  }
+  return refresh(context);
+}
+
+Result<PiaCatalog::Regions> PiaCatalog::refresh(const Context& context) {
+  struct Finally {
+    PiaCatalog& Catalog;
+    ~Finally() {
+      const std::lock_guard lock(Catalog.mutex_);
+      Catalog.refreshing_ = false;
+      Catalog.changed_.notify_all();
+    }
+  };
+  const Finally finally{*this};
+  auto regions = std::make_shared<const std::vector<PiaRegion>>(TRY(source_(context)));
+  const std::lock_guard lock(mutex_);
+  regions_ = regions;
+  fetchedAt_ = now_();
+  return regions;
+}
+
+// A clock that was set back makes the list outdated.
+bool PiaCatalog::isFresh() const {
+  const UnixMs age = now_() - fetchedAt_;
+  return regions_ && age >= 0 && age < freshFor;
+}
+
+}  // namespace outbounds

@@ -1,0 +1,40 @@
+#include "outbounds/vpn/warp_rotation.h"
+
+#include "base/logger.h"
+
+namespace outbounds {
+namespace {
+
+constexpr const char* lastChange = "warpLastUpdate";  // in Unix seconds
+constexpr std::int64_t day = 86'400;
+
+}  // namespace
+
+void WarpRotation::Run(const Context& context) {
+  const std::int64_t interval = settings_.Get<&AllSetting::WarpUpdateInterval>().value_or(0);
+  if (interval <= 0) return;
+  const auto last = settings_.GetInt(lastChange);
+  if (!last) {
+    logger::Warning("Failed to read scheduled WARP IP update time: {}", last.error().Text);
+    return;
+  }
+  const std::int64_t now = now_() / 1000;
+  if (*last == 0) {
+    if (const auto set = settings_.SetInt(lastChange, now); !set)
+      logger::Warning("Failed to establish scheduled WARP IP update time: {}", set.error().Text);
+    return;
+  }
+  if ((now - *last) / day < interval) return;
+
+  logger::Info("Starting scheduled WARP IP update...");
+  if (const auto changed = warp_.ChangeWarpIP(context); !changed) {
+    logger::Warning("Failed to update WARP IP: {}", changed.error().Text);
+    return;
+  }
+  if (const auto set = settings_.SetInt(lastChange, now); !set)
+    logger::Warning("WARP IP changed but the next-update time was not saved: {}", set.error().Text);
+  restartCore_();
+  logger::Info("Successfully updated WARP IP and scheduled Xray restart");
+}
+
+}  // namespace outbounds
