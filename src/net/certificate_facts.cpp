@@ -1,0 +1,55 @@
+#include "net/certificate_facts.h"
+
+#include <ctime>
+#include <memory>
+
+#include <openssl/err.h>
+#include <openssl/x509v3.h>
+
+namespace net {
+namespace {
+
+std::string textOf(const ASN1_STRING* text) {
+  unsigned char* bytes = nullptr;
+  const int size = text ? ASN1_STRING_to_UTF8(&bytes, text) : -1;
+  if (size < 0) return {};
+  const std::string copy(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(size));
+  OPENSSL_free(bytes);
+  return copy;
+}
+
+std::string partOf(const X509_NAME* name, int part) {
+  const int at = X509_NAME_get_index_by_NID(name, part, -1);
+  return at < 0 ? "" : textOf(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, at)));
+}
+
+std::vector<std::string> dnsNamesOf(const X509* certificate) {
+  const std::unique_ptr<GENERAL_NAMES, decltype(&GENERAL_NAMES_free)> all(
+      static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)),
+      GENERAL_NAMES_free);
+  std::vector<std::string> names;
+  for (int i = 0; i < sk_GENERAL_NAME_num(all.get()); ++i)
+    if (const GENERAL_NAME* name = sk_GENERAL_NAME_value(all.get(), i); name->type == GEN_DNS)
+      names.push_back(textOf(name->d.dNSName));
+  return names;
+}
+
+}  // namespace
+
+Result<CertificateFacts> ReadCertificateFacts(const std::string& der) {
+  auto at = reinterpret_cast<const unsigned char*>(der.data());
+  const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+      d2i_X509(nullptr, &at, static_cast<long>(der.size())), X509_free);
+  ERR_clear_error();
+  if (!certificate) return Fail("malformed certificate");
+  std::tm end = {};
+  ASN1_TIME_to_tm(X509_get0_notAfter(certificate.get()), &end);
+  const X509_NAME* issuer = X509_get_issuer_name(certificate.get());
+  const std::string organisation = partOf(issuer, NID_organizationName);
+  return CertificateFacts{.CommonName = partOf(X509_get_subject_name(certificate.get()), NID_commonName),
+                          .DnsNames = dnsNamesOf(certificate.get()),
+                          .Issuer = organisation.empty() ? partOf(issuer, NID_commonName) : organisation,
+                          .NotAfter = static_cast<UnixMs>(timegm(&end)) * 1000};
+}
+
+}  // namespace net

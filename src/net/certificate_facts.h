@@ -1,0 +1,22 @@
+// What a certificate tells about its owner.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "base/time.h"
+
+namespace net {
+
+struct CertificateFacts {
+  std::string CommonName;
+  std::vector<std::string> DnsNames;
+  std::string Issuer;  // the organisation, or else the common name
+  UnixMs NotAfter = 0;
+};
+
+// Takes the DER form.
+Result<CertificateFacts> ReadCertificateFacts(const std::string& der);
+
+}  // namespace net
