@@ -38,10 +38,10 @@ TEST(WebSocketTest, ExchangesMessagesAndAnswersPings) {
   });
   const auto socket = net::WebSocket::Open({}, urlOf(server, "/?v=10&encoding=json"));
   ASSERT_TRUE(socket) << socket.error().Text;
-  EXPECT_THAT(request, HasSubstr("GET /?v=10&encoding=json HTTP/1.1\r\n"));
   EXPECT_EQ((*socket)->Read({}).value(), "hello");
   ASSERT_TRUE((*socket)->Send({}, "ready?"));
   EXPECT_EQ((*socket)->Read({}).value(), "yes");
+  EXPECT_THAT(request, HasSubstr("GET /?v=10&encoding=json HTTP/1.1\r\n"));
   EXPECT_EQ(pong, "\x8Ame");
   EXPECT_EQ(text, "\x81ready?");
   EXPECT_EQ((*socket)->CloseCode(), 0);
