@@ -21,7 +21,7 @@ class NotifyTest : public test::PanelTest {
   void SetUp() override {
     PanelTest::SetUp();
     if (IsSkipped()) return;
-    auto variables = FreshVariables();
+    auto variables = On(GetParam());
     variables["TOLVI_DISCORD_API"] = discord.Api();
     variables["TOLVI_DISCORD_GATEWAY"] = discord.Gateway();
     core.emplace(variables.at("TOLVI_BIN_FOLDER"));

@@ -1,9 +1,15 @@
 #include "app/panel_fixture.h"
 
+#include "base/random.h"
 #include "support/json.h"
 #include "support/ports.h"
 
 namespace test {
+namespace {
+
+db::Database server() { return db::Database(db::Postgres(std::getenv("TEST_POSTGRES_DSN"))); }
+
+}  // namespace
 
 void FreeCorePorts(wiring::Storage& storage) {
   json::value config = Json(storage.Settings.GetXrayConfigTemplate().value());
@@ -33,6 +39,25 @@ json::object RunningPanel::Get(const std::string& path) const {
 json::object RunningPanel::Post(const std::string& path, const json::object& body) const {
   const std::string headers = Authorization + "Content-Type: application/json\r\n";
   return Json(Ask(Port, "POST /panel/api" + path, headers, CompactJson(body)).Body).as_object();
+}
+
+void PanelTest::TearDown() {
+  panels_.clear();
+  for (const std::string& name : databases_)
+    EXPECT_TRUE(server().Execute("DROP DATABASE " + name + " (FORCE)"));
+  DatabaseTest::TearDown();
+}
+
+std::map<std::string, std::string> PanelTest::On(Engine engine) {
+  std::map<std::string, std::string> variables = FreshVariables();
+  if (engine == Engine::Sqlite) {
+    variables.erase("TOLVI_DB_TYPE");
+    return variables;
+  }
+  const std::string& name = databases_.emplace_back("panel_" + RandomLowerText(10));
+  EXPECT_TRUE(server().Execute("CREATE DATABASE " + name));
+  variables["TOLVI_DB_DSN"] = fmt::format("{} dbname={}", std::getenv("TEST_POSTGRES_DSN"), name);
+  return variables;
 }
 
 }  // namespace test

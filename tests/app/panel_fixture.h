@@ -32,10 +32,11 @@ struct RunningPanel {
 
 class PanelTest : public DatabaseTest {
  protected:
-  void TearDown() override {
-    panels_.clear();
-    DatabaseTest::TearDown();
-  }
+  void TearDown() override;
+
+  // Returns the variables of a panel on this engine that shares no database with other tests, as backups need
+  // it: an archive holds a whole PostgreSQL database, not just one schema.
+  std::map<std::string, std::string> On(Engine engine);
 
   RunningPanel& StartPanel() { return StartPanel(FreshVariables()); }
   RunningPanel& StartPanel(std::map<std::string, std::string> variables) {
@@ -44,6 +45,7 @@ class PanelTest : public DatabaseTest {
 
  private:
   std::vector<std::unique_ptr<RunningPanel>> panels_;
+  std::vector<std::string> databases_;
 };
 
 }  // namespace test

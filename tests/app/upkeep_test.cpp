@@ -104,25 +104,6 @@ std::vector<std::string> leftovers(const RunningPanel& panel) {
 
 class UpkeepTest : public test::PanelTest {
  protected:
-  void TearDown() override {
-    PanelTest::TearDown();
-    for (const std::string& name : databases_)
-      EXPECT_TRUE(server().Execute("DROP DATABASE " + name + " (FORCE)"));
-  }
-
-  // An archive holds a whole PostgreSQL database, so a schema of its own is not enough for a panel here.
-  Variables On(Engine engine) {
-    Variables variables = FreshVariables();
-    if (engine == Engine::Sqlite) {
-      variables.erase("TOLVI_DB_TYPE");
-      return variables;
-    }
-    const std::string& name = databases_.emplace_back("upkeep_" + RandomLowerText(10));
-    EXPECT_TRUE(server().Execute("CREATE DATABASE " + name));
-    variables["TOLVI_DB_DSN"] = fmt::format("{} dbname={}", std::getenv("TEST_POSTGRES_DSN"), name);
-    return variables;
-  }
-
   RunningPanel& StartWithCore(Engine engine) {
     const Variables variables = On(engine);
     standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
@@ -130,11 +111,6 @@ class UpkeepTest : public test::PanelTest {
   }
 
   std::optional<test::StandinCore> standin;
-
- private:
-  static db::Database server() { return db::Database(db::Postgres(std::getenv("TEST_POSTGRES_DSN"))); }
-
-  std::vector<std::string> databases_;
 };
 
 // Installing ------------------------------------------------------------------------------------------------
