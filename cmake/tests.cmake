@@ -53,7 +53,7 @@ endforeach()
 file(GLOB sources CONFIGURE_DEPENDS tests/real_core/*.cpp)
 add_executable(real_core_tests ${sources})
 test_code(real_core_tests)
-target_link_libraries(real_core_tests PRIVATE app_fixture)
+target_link_libraries(real_core_tests PRIVATE app_fixture outbounds)
 gtest_discover_tests(real_core_tests NO_PRETTY_VALUES DISCOVERY_TIMEOUT 60)
 
 # Fixtures that stand on those of other rooms.

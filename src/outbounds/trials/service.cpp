@@ -1,0 +1,105 @@
+#include "outbounds/trials/service.h"
+
+#include <set>
+
+#include "base/parallel.h"
+#include "base/text.h"
+#include "outbounds/trials/tcp.h"
+
+namespace outbounds {
+namespace {
+
+constexpr std::size_t mostOutbounds = 50;
+constexpr int tcpTestsAtOnce = 8;
+constexpr const char* defaultUrl = "https://www.gstatic.com/generate_204";
+
+std::string modeOf(const std::string& mode) { return mode == "tcp" || mode == "real" ? mode : "http"; }
+
+// Why a core can't test the outbound, or "".
+std::string obstacle(const json::object& outbound, const std::string& tag, std::set<std::string>& tags) {
+  const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
+  if (tag.empty()) return "Outbound has no tag";
+  if (protocol == "blackhole" || tag == "blocked") return "Blocked/blackhole outbound cannot be tested";
+  if (protocol == "loopback") return "Loopback outbound cannot be tested";
+  if (protocol == "freedom" || protocol == "dns") return "Direct/DNS outbound cannot be tested";
+  return tags.insert(tag).second ? "" : "Duplicate outbound tag in batch: " + tag;
+}
+
+}  // namespace
+
+TestOutboundResult OutboundTests::TestOutbound(const Context& context, const std::string& outbound,
+                                               const TestRequest& request) {
+  const auto parsed = ParseJson(outbound);
+  if (!parsed)
+    return {.Error = "Invalid outbound JSON: " + parsed.error().Text, .Mode = modeOf(request.Mode)};
+  return test(context, {*parsed}, request).front();
+}
+
+Result<std::vector<TestOutboundResult>> OutboundTests::TestOutbounds(const Context& context,
+                                                                     const std::string& outbounds,
+                                                                     const TestRequest& request) {
+  const auto list = SplitJsonArray(outbounds);
+  if (!list) return Wrap(list.error(), "invalid outbounds JSON");
+  if (list->size() > mostOutbounds) return Fail("too many outbounds in one request (max {})", mostOutbounds);
+  std::vector<json::value> parsed;
+  for (const std::string_view outbound : *list) parsed.push_back(ParseJson(outbound).value_or(nullptr));
+  return test(context, parsed, request);
+}
+
+std::vector<TestOutboundResult> OutboundTests::test(const Context& context,
+                                                    const std::vector<json::value>& outbounds,
+                                                    const TestRequest& request) {
+  const std::string mode = modeOf(request.Mode);
+  std::vector<TestOutboundResult> results(outbounds.size());
+  std::vector<std::size_t> overTcp;
+  std::vector<Trial> trials;
+  std::set<std::string> tags;
+  for (std::size_t i = 0; i < outbounds.size(); ++i) {
+    const json::object* outbound = outbounds[i].if_object();
+    if (!outbound) {
+      results[i] = {.Error = "Invalid outbound JSON", .Mode = mode};
+    } else if (mode == "tcp" && !IsOverUdp(*outbound)) {
+      overTcp.push_back(i);
+    } else {
+      const std::string tag(FindText(*outbound, "tag"));
+      results[i] = {
+          .Tag = tag, .Error = obstacle(*outbound, tag, tags), .Mode = mode == "real" ? "real" : "http"};
+      if (results[i].Error.empty()) trials.push_back({*outbound, &results[i]});
+    }
+  }
+  RunParallel(overTcp.size(), tcpTestsAtOnce, [&](std::size_t i) {
+    results[overTcp[i]] = TestOverTcp(context, outbounds[overTcp[i]].get_object());
+  });
+  if (trials.empty()) return results;
+  if (const auto done = runTrials(context, trials, request); !done)
+    for (const Trial& trial : trials) trial.Result->Error = done.error().Text;
+  return results;
+}
+
+Result<void> OutboundTests::runTrials(const Context& context, std::span<const Trial> trials,
+                                      const TestRequest& request) {
+  TrialOptions options{.Url = request.Url.empty() ? defaultUrl : request.Url,
+                       .TraceUrl = traceUrl_,
+                       .Real = request.Mode == "real"};
+  if (!request.AllOutbounds.empty()) {
+    auto others = ParseJson(request.AllOutbounds);
+    if (!others) return Wrap(std::move(others).error(), "Invalid allOutbounds JSON");
+    if (!others->is_array()) return Fail("Invalid allOutbounds JSON: not an array");
+    options.Others = std::move(others->get_array());
+  }
+  if (busy_.test_and_set()) return Fail("Another outbound test is already running, please wait");
+  struct Finally {
+    std::atomic_flag& Busy;
+    ~Finally() { Busy.clear(); }
+  };
+  const Finally finally{busy_};
+
+  const auto together = RunTrials(context, sources_, trials, options);
+  if (together || trials.size() == 1 || !together.error().Is(TrialCoreEnded)) return together;
+  for (const Trial& trial : trials)
+    if (const auto alone = RunTrials(context, sources_, std::span(&trial, 1), options); !alone)
+      trial.Result->Error = alone.error().Text;
+  return {};
+}
+
+}  // namespace outbounds

@@ -1,0 +1,104 @@
+#include "outbounds/trials/tcp.h"
+
+#include "base/host_port.h"
+#include "base/json_members.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "net/dial.h"
+
+namespace outbounds {
+namespace {
+
+constexpr std::chrono::seconds patience(5);
+constexpr int dialsAtOnce = 64;
+
+bool isOneOf(std::string_view text, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](auto word) { return EqualIgnoringCase(text, word); });
+}
+
+void addServer(std::vector<std::string>& endpoints, const json::value& server) {
+  const std::string_view host = FindText(server, "address");
+  const std::int64_t port = IntegerOf(At(server, "port"));
+  if (!host.empty() && port > 0) endpoints.push_back(JoinHostPort(host, port));
+}
+
+// MASQUE runs over HTTP/3 unless the outbound insists on HTTP/2.
+bool dialsHttp3(const json::object& outbound) {
+  bool h2 = false, h3 = false;
+  for (const json::value& protocol : Elements(At(At(outbound, "streamSettings"), "tlsSettings"), "alpn")) {
+    h2 |= protocol == "h2";
+    h3 |= protocol == "h3";
+  }
+  return h3 || !h2;
+}
+
+Result<void> connect(const Context& context, const std::string& endpoint) {
+  const std::size_t colon = endpoint.rfind(':');
+  const std::int64_t port = colon == endpoint.npos ? 0 : ParseInteger(endpoint.substr(colon + 1)).value_or(0);
+  if (port < 1 || port > 65535) return Fail("address {}: invalid port", endpoint);
+  const std::string host(WithoutBrackets(endpoint.substr(0, colon)));
+  TRY(net::Dial(context, host, static_cast<std::uint16_t>(port), net::Reach::Private));
+  return {};
+}
+
+TestEndpointResult probe(const Context& context, const std::string& endpoint) {
+  using namespace std::chrono;
+  const auto start = steady_clock::now();
+  const auto connected = connect(context, endpoint);
+  return {.Address = endpoint,
+          .Success = connected.has_value(),
+          .Delay = duration_cast<milliseconds>(steady_clock::now() - start).count(),
+          .Error = connected ? "" : connected.error().Text};
+}
+
+}  // namespace
+
+bool IsOverUdp(const json::object& outbound) {
+  const std::string_view protocol = FindText(outbound, "protocol");
+  if (isOneOf(protocol, {"hysteria", "wireguard", "amneziawg"})) return true;
+  if (isOneOf(protocol, {"masque"})) return dialsHttp3(outbound);
+  return isOneOf(FindText(At(outbound, "streamSettings"), "network"), {"hysteria", "kcp", "mkcp", "quic"});
+}
+
+std::vector<std::string> EndpointsOf(const json::object& outbound) {
+  const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
+  const json::value& settings = At(outbound, "settings");
+  std::vector<std::string> endpoints;
+  if (isOneOf(protocol, {"http", "socks", "trojan", "shadowsocks"}))
+    for (const json::value& server : Elements(settings, "servers")) addServer(endpoints, server);
+  if (isOneOf(protocol, {"vless", "vmess"}))
+    for (const json::value& server : Elements(settings, "vnext")) addServer(endpoints, server);
+  if (isOneOf(protocol, {"hysteria", "masque"}) || (protocol == "vless" && endpoints.empty()))
+    addServer(endpoints, settings);
+  if (protocol == "wireguard")
+    for (const json::value& peer : Elements(settings, "peers"))
+      if (const auto endpoint = FindText(peer, "endpoint"); !endpoint.empty())
+        endpoints.emplace_back(endpoint);
+  return endpoints;
+}
+
+TestOutboundResult TestOverTcp(const Context& caller, const json::object& outbound) {
+  TestOutboundResult result{.Tag = std::string(FindText(outbound, "tag")), .Mode = "tcp"};
+  if (isOneOf(FindText(outbound, "protocol"), {"blackhole", "freedom"}) || result.Tag == "blocked") {
+    result.Error = "Outbound has no testable endpoint";
+    return result;
+  }
+  const std::vector<std::string> endpoints = EndpointsOf(outbound);
+  if (endpoints.empty()) {
+    result.Error = "No testable endpoint";
+    return result;
+  }
+  const Context context = caller.WithTimeout(patience);
+  result.Endpoints.resize(endpoints.size());
+  RunParallel(endpoints.size(), dialsAtOnce,
+              [&](std::size_t i) { result.Endpoints[i] = probe(context, endpoints[i]); });
+  for (const TestEndpointResult& endpoint : result.Endpoints) {
+    if (!endpoint.Success) continue;
+    result.Delay = result.Success ? std::min(result.Delay, endpoint.Delay) : endpoint.Delay;
+    result.Success = true;
+  }
+  if (!result.Success) result.Error = result.Endpoints.front().Error;
+  return result;
+}
+
+}  // namespace outbounds

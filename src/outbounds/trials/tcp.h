@@ -1,0 +1,18 @@
+// Tests an outbound by connecting to the servers that it names, without the core.
+#pragma once
+
+#include "base/context.h"
+#include "outbounds/trials/result.h"
+
+namespace outbounds {
+
+// Whether the outbound reaches its server over UDP, where connecting tells nothing.
+bool IsOverUdp(const json::object& outbound);
+
+// Returns the servers as "host:port".
+std::vector<std::string> EndpointsOf(const json::object& outbound);
+
+// Takes about 5 s at most. Success means that at least one server accepted a connection.
+TestOutboundResult TestOverTcp(const Context& context, const json::object& outbound);
+
+}  // namespace outbounds
