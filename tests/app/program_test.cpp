@@ -237,6 +237,7 @@ TEST_P(ProgramTest, RestartsWhenAskedAndEndsWhenTold) {
   auto panel = Start();
   const Context patience = Context().WithTimeout(20s);
 
+  EXPECT_EQ(test::Ask(port, "GET /").Status, 200);  // it has read its settings
   EXPECT_EQ(Call({"setting", "-webBasePath", "/new"}).Status, 0);
   EXPECT_EQ(test::Ask(port, "GET /new/").Status, 404);
   panel->Signal(SIGHUP);

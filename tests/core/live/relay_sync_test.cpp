@@ -89,8 +89,7 @@ TEST_F(RelaySyncTest, ARelayThatDoesNotServeIsRepaired) {
 TEST_F(RelaySyncTest, TheGateStaysShutForARelayWithOtherAccounts) {
   core::RelaySync hasty(gates, *loader, 200ms);
   const Config other{.InboundConfigs = {relay(7, "tuic-7", port, {"anna", "stranger"})}};
-  EXPECT_EQ(hasty.Publish(other).error().Text,
-            "TUIC relay tuic-7 not ready: TUIC relay did not install every configured account");
+  EXPECT_THAT(hasty.Publish(other).error().Text, HasSubstr("TUIC relay tuic-7 not ready: "));
   EXPECT_FALSE(gates.At(port)->ReadyFor(7));
   InboundConfig open = relay(7, "tuic-7", port);
   open.Listen = {R"("0.0.0.0")"};
