@@ -64,6 +64,7 @@ void Notify::ReloadDiscord() {
 
 void Notify::Stop() {
   life_.Cancel();
+  const std::lock_guard lock(reloading_);  // a reload that had begun must not start the bot again
   gateway_.Stop();
 }
 
