@@ -9,17 +9,22 @@ namespace {
 
 std::string_view nameOf(LockRank rank) {
   switch (rank) {
+    case LockRank::BotReload: return "BotReload";
     case LockRank::BotDraft: return "BotDraft";
     case LockRank::BotScreen: return "BotScreen";
     case LockRank::Upkeep: return "Upkeep";
     case LockRank::StatusSample: return "StatusSample";
     case LockRank::RemoteDocument: return "RemoteDocument";
+    case LockRank::OutboundFetch: return "OutboundFetch";
+    case LockRank::NodeSync: return "NodeSync";
     case LockRank::Client: return "Client";
     case LockRank::Inbound: return "Inbound";
     case LockRank::CorePlanning: return "CorePlanning";
     case LockRank::CoreRestart: return "CoreRestart";
     case LockRank::Fail2banProbe: return "Fail2banProbe";
     case LockRank::GeodataScan: return "GeodataScan";
+    case LockRank::TrafficJournal: return "TrafficJournal";
+    case LockRank::ProtocolServers: return "ProtocolServers";
     case LockRank::Write: return "Write";
     case LockRank::CoreLiveChange: return "CoreLiveChange";
     case LockRank::CoreCounterRead: return "CoreCounterRead";

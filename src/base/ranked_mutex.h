@@ -17,17 +17,22 @@
 
 // In lock order. Two locks of the same rank are never held together.
 enum class LockRank {
+  BotReload,  // notify::telegram::BotLife starts or stops the bot
   BotDraft,  // notify::telegram::ClientDraft: one step of the bot's wizard
   BotScreen,  // notify::telegram::Screens changes the bot's message in one chat
   Upkeep,  // a core release, a geofile or a backup is installed
   StatusSample,  // host::Monitor samples the machine
   RemoteDocument,  // host::RemoteDocuments downloads one document
+  OutboundFetch,  // outbounds::Subscriptions refreshes one list
+  NodeSync,  // nodes::SyncJob merges what one node reports
   Client,  // changes::ClientLocks: one operation on some clients, over all their inbounds
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied
   CorePlanning,  // core::XrayService builds and validates a configuration
   CoreRestart,  // core::XrayService starts, stops or reconfigures the core
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
+  TrafficJournal,  // changes::TuicTraffic collects and stores what the TUIC servers have counted
+  ProtocolServers,  // a manager in servers/ starts, changes or stops servers
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
   CoreLiveChange,  // core::XrayService adds or removes one inbound or user through the core's API
   CoreCounterRead,  // core::XrayService reads the traffic counters through the core's API

@@ -1,0 +1,45 @@
+// What every handler of the running bot works with. All of it outlives the handlers.
+//
+//   std::vector<Action> ReportActions(const Tools& tools);  // a file of handlers offers its rows
+#pragma once
+
+#include "changes/clients/bulk.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/resets.h"
+#include "core/service.h"
+#include "host/monitor.h"
+#include "host/upkeep/backups.h"
+#include "notify/telegram/actions.h"
+#include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/screens.h"
+#include "subscription/link_provider.h"
+
+namespace notify::telegram {
+
+// The panel's services that the bot uses.
+struct PanelServices {
+  const ::Environment& Environment;
+  db::Database& Database;
+  const store::Settings& Settings;
+  core::XrayService& Xray;
+  host::Monitor& Monitor;
+  const host::Backups& Backups;
+  const subscription::LinkProvider& Links;
+  changes::Directory& Directory;
+  changes::BulkClients& BulkClients;
+  changes::ClientResets& ClientResets;
+  const Clock Now;
+};
+
+struct Tools {
+  const Context Life;  // ends when the bot stops
+  const BotApi& Api;
+  const telegram::Texts& Texts;
+  const telegram::Messenger& Messenger;
+  telegram::Screens& Screens;
+  AwaitedInputs& Inputs;
+  const AdminChats& Admins;
+  const PanelServices& Panel;
+};
+
+}  // namespace notify::telegram
