@@ -7,6 +7,7 @@
 #include "changes/clients/directory.h"
 #include "changes/clients/resets.h"
 #include "core/service.h"
+#include "host/gate.h"
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
 #include "notify/telegram/actions.h"
@@ -16,8 +17,16 @@
 
 namespace notify::telegram {
 
-// The panel's services that the bot uses.
+// The panel's services that the bot uses. Hold a pass of the gate while you read or change the panel's data,
+// but none while you talk to Telegram, which may take long:
+//
+//   const auto facts = [&] {
+//     const host::Gate::Pass pass(tools.Panel.Gate);
+//     return store::GetInboundOverviews(tools.Panel.Database);
+//   }();
+//   tools.Screens.Show(chat, ...);
 struct PanelServices {
+  host::Gate& Gate;
   const ::Environment& Environment;
   db::Database& Database;
   const store::Settings& Settings;
@@ -38,6 +47,7 @@ struct Tools {
   const telegram::Messenger& Messenger;
   telegram::Screens& Screens;
   AwaitedInputs& Inputs;
+  ClientDrafts& Drafts;
   const AdminChats& Admins;
   const PanelServices& Panel;
 };
