@@ -131,6 +131,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   const auto discordReport = [&notify](const Context& context) {
     notify::SendScheduledReport(context, notify.DiscordSources);
   };
+  const auto forgetButtons = [&notify](const Context&) {
+    if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
+  };
   std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
@@ -152,7 +155,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "WARP address", .Schedule = "@hourly"},
       {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
       {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime"},
-      {.Name = "Telegram button memory", .Schedule = "@every 2m"},
+      {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons},
       {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime", .Run = discordReport},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},

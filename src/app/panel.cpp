@@ -66,7 +66,8 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
           {.Publish = [this](Event event) { publish(std::move(event)); },
            .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
            .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
-           .ReloadDiscord = [this] { reloadDiscord(); },
+           .ReloadTelegram = [this] { reload(&wiring::Notify::ReloadTelegram); },
+           .ReloadDiscord = [this] { reload(&wiring::Notify::ReloadDiscord); },
            .HoldsPort = [this](std::int64_t port) { return port == port_ || subscriptions_.HoldsPort(port); },
            .Restart = std::move(hooks.Restart),
            .Replace = std::move(hooks.Replace)}),
@@ -135,9 +136,9 @@ void Panel::notifyCoreState(std::string_view state, std::string_view error) {
   if (front_) front_->Hub.BroadcastXrayState(state, error);
 }
 
-void Panel::reloadDiscord() {
+void Panel::reload(void (wiring::Notify::*bot)()) {
   const std::lock_guard lock(frontMutex_);
-  if (front_) Workers.Post([front = front_] { front->Notify->ReloadDiscord(); });
+  if (front_) Workers.Post([front = front_, bot] { (front->Notify.get()->*bot)(); });
 }
 
 Result<void> Panel::Restart() {
@@ -174,11 +175,11 @@ void Panel::stop(Reason reason) {
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},
       {"the core's traffic that is not booked yet", Reason::End,
        [this] { bookLastTraffic(Wings.Traffic.Charge); }},
-      {"mails and the Discord bot", Reason::Restart, ofServer(&PanelServer::StopMessages)},
+      {"messages and the Discord bot", Reason::Restart, ofServer(&PanelServer::StopMessages)},
       {"events", Reason::Restart, ofServer(&PanelServer::StopEvents)},
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},
-      {"Telegram bot", Reason::Restart, {}},
+      {"Telegram bot", Reason::Restart, ofServer(&PanelServer::StopTelegram)},
       {"live data", Reason::Restart, ofServer(&PanelServer::StopLiveData)},
       {"external subscriptions", Reason::End, [this] { Wings.Subscriptions.External.Stop(); }},
       {"subscription server", Reason::Restart, [this] { subscriptions_.Stop(); }},

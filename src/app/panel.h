@@ -9,12 +9,17 @@
 
 #include "api/login_limiter.h"
 #include "base/worker_pool.h"
+#include "notify/telegram/tools.h"
 #include "store/panel/users.h"
 #include "subscription/server.h"
 #include "web/files.h"
 #include "web/languages.h"
 #include "web/server.h"
 #include "wiring/wings.h"
+
+namespace wiring {
+struct Notify;
+}
 
 namespace app {
 
@@ -73,6 +78,7 @@ class Panel {
   const web::Languages Languages;
   const web::Files FrontEnd;
   api::LoginLimiter LoginLimiter;
+  notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;
 
  private:
@@ -89,7 +95,7 @@ class Panel {
   void publish(Event event);
   void notifyPages(changes::Stale stale);
   void notifyCoreState(std::string_view state, std::string_view error);
-  void reloadDiscord();
+  void reload(void (wiring::Notify::*bot)());
   void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart

@@ -40,6 +40,12 @@ api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
   services.Notifiers.TestMail = [&notify = *front.Notify](const Context& context) {
     return notify.Email.TestConnection(context);
   };
+  services.Notifiers.TestTelegram = [&notify = *front.Notify](const Context& context) {
+    return notify.Telegram.Test(context);
+  };
+  services.Notifiers.TelegramCapabilities = [&notify = *front.Notify](const Context& context) {
+    return notify.Telegram.AskCapabilities(context);
+  };
   services.Notifiers.TestDiscord = [&notify = *front.Notify](const Context& context) {
     return notify.Discord.SendTest(context);
   };
@@ -52,7 +58,7 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
     : Events(panel.Wings.Storage.Now),
       Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages)),
+      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.TelegramMemory)),
       Services(servicesOf(panel, *this, Hub)),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
   wiring::Notify::Subscribe(Notify, Events);
@@ -87,6 +93,7 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 
 void PanelServer::StartJobs() {
   front_->Notify->ReloadDiscord();
+  tasks_.Start("Telegram bot", [&notify = *front_->Notify](const Context&) { notify.ReloadTelegram(); });
   ScheduleJobs(PeriodicJobs(panel_, front_->Hub, *front_->Notify), panel_.Wings.Storage.Settings, scheduler_,
                tasks_);
 }

@@ -38,6 +38,8 @@ class PanelServer {
   // Stops the periodic jobs, including their runs outside the schedule.
   void StopJobs();
 
+  void StopTelegram() { front_->Notify->Telegram.Stop(); }
+
   // Before the events, which would wait for the messages under way.
   void StopMessages() { front_->Notify->Stop(); }
 

@@ -14,9 +14,22 @@ std::function<std::string()> proxyOf(const Outside& outside) {
   return [&outside] { return outside.Egress.PanelEgressProxyURL(); };
 }
 
+notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
+  const std::string address =
+      addressOr(wings.Storage.Environment, "TOLVI_TELEGRAM_API", "https://api.telegram.org");
+  return {.Send =
+              [&http = wings.Outside.Http, address](const Context& context, net::Request request) {
+                request.AllowPrivate = request.Url.starts_with(address + "/");  // that one is ours
+                return http.Send(context, std::move(request));
+              },
+          .Egress = proxyOf(wings.Outside),
+          .Clock = wings.Storage.Now,
+          .Telegram = address};
+}
+
 }  // namespace
 
-Notify::Notify(Wings& wings, const web::Languages& languages)
+Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::BotMemory& telegramMemory)
     : Email(wings.Storage.Settings, wings.Storage.Now),
       Discord(
           {.Settings = wings.Storage.Settings,
@@ -33,6 +46,22 @@ Notify::Notify(Wings& wings, const web::Languages& languages)
                      .Backups = wings.Upkeep.Backups,
                      .Discord = Discord,
                      .Now = wings.Storage.Now},
+      TelegramSources{.Gate = wings.Upkeep.Gate,
+                      .Environment = wings.Storage.Environment,
+                      .Database = wings.Storage.Database,
+                      .Settings = wings.Storage.Settings,
+                      .Xray = wings.Core.Xray,
+                      .Monitor = wings.Host.Monitor,
+                      .Backups = wings.Upkeep.Backups,
+                      .Links = wings.Subscriptions.Links,
+                      .Directory = wings.Changes.Directory,
+                      .BulkClients = wings.Changes.BulkClients,
+                      .ClientResets = wings.Changes.ClientResets,
+                      .Now = wings.Storage.Now},
+      Telegram(wings.Storage.Settings, {.Languages = languages,
+                                        .Panel = TelegramSources,
+                                        .Memory = telegramMemory,
+                                        .Transport = telegramTransport(wings)}),
       settings_(wings.Storage.Settings),
       emailAlerts_(settings_, languages, Email, wings.Storage.Now),
       discordAlerts_(settings_, Discord, wings.Storage.Now),
@@ -64,6 +93,7 @@ void Notify::ReloadDiscord() {
 
 void Notify::Stop() {
   life_.Cancel();
+  Telegram.Cancel();
   const std::lock_guard lock(reloading_);  // a reload that had begun must not start the bot again
   gateway_.Stop();
 }

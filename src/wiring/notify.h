@@ -6,26 +6,32 @@
 #include "notify/discord/commands.h"
 #include "notify/discord/gateway.h"
 #include "notify/mail/alerts.h"
+#include "notify/telegram/life.h"
 #include "wiring/wings.h"
 
 namespace wiring {
 
 struct Notify {
-  Notify(Wings& wings, const web::Languages& languages);
+  // The languages and the bot's memory must outlive it, and whoever still sends.
+  Notify(Wings& wings, const web::Languages& languages, notify::telegram::BotMemory& telegramMemory);
 
   // Has both channels told of the events from now on. The bus keeps `self` alive while a message is under
   // way.
   static void Subscribe(const std::shared_ptr<Notify>& self, EventBus& events);
 
-  // Starts or stops the Discord bot, as the settings say now.
+  // Start or stop a bot, as the settings say now.
+  void ReloadTelegram() { Telegram.Reload(); }
   void ReloadDiscord();
 
-  // Gives up the messages that are under way. Nothing is sent afterwards.
+  // Gives up the messages that are under way. Nothing is sent afterwards. The Telegram bot's handlers may
+  // still be running; see BotLife::Stop.
   void Stop();
 
   const notify::EmailService Email;
   const notify::DiscordService Discord;
   const notify::DiscordSources DiscordSources;
+  const notify::telegram::PanelServices TelegramSources;
+  notify::telegram::BotLife Telegram;
 
  private:
   const store::Settings& settings_;

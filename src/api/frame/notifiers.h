@@ -6,22 +6,14 @@
 
 #include "base/context.h"
 #include "notify/mail/service.h"
+#include "notify/telegram/life.h"
 
 namespace api {
 
-struct TgBotCapabilities {
-  bool InlineEnabled = false;
-  bool GroupPrivacy = false;
-  std::string Username;
-  bool Running = false;
-
-  static std::span<const Field> Fields();
-};
-
 struct Notifiers {
   std::function<notify::MailTest(const Context&)> TestMail;
-  std::function<Result<void>()> TestTelegram;
-  std::function<Result<TgBotCapabilities>()> TelegramCapabilities;
+  std::function<Result<void>(const Context&)> TestTelegram;
+  std::function<Result<notify::telegram::BotCapabilities>(const Context&)> TelegramCapabilities;
   std::function<Result<void>(const Context&)> TestDiscord;
 
   // Sends a fresh backup to the bot's admins.

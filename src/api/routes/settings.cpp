@@ -216,7 +216,7 @@ std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
 Answer testTgBot(const Services& panel, web::Request& request) {
   const auto& test = panel.Notifiers.TestTelegram;
   if (auto refusal = refuseTelegram(panel, test != nullptr)) return *std::move(refusal);
-  const auto tested = test();
+  const auto tested = test(request.Caller);
   if (!tested) return failedTest(panel, request, "pages.settings.tgTestFailed", tested.error());
   return Nothing();
 }
@@ -224,7 +224,7 @@ Answer testTgBot(const Services& panel, web::Request& request) {
 Answer tgBotCapabilities(const Services& panel, web::Request& request) {
   const auto& ask = panel.Notifiers.TelegramCapabilities;
   if (auto refusal = refuseTelegram(panel, ask != nullptr)) return *std::move(refusal);
-  const auto capabilities = ask();
+  const auto capabilities = ask(request.Caller);
   if (!capabilities) return failedTest(panel, request, "pages.settings.tgTestFailed", capabilities.error());
   return *capabilities;
 }
@@ -334,7 +334,7 @@ constexpr Route routes[] = {
      .Pattern = "/setting/tgBotCapabilities",
      .Handler = tgBotCapabilities,
      .Summary = "Read what the Telegram bot may do",
-     .Reply = Shape<TgBotCapabilities>()},
+     .Reply = Shape<notify::telegram::BotCapabilities>()},
     {.Method = "POST",
      .Pattern = "/setting/testDiscord",
      .Handler = testDiscord,
@@ -343,16 +343,6 @@ constexpr Route routes[] = {
 };
 
 }  // namespace
-
-std::span<const Field> TgBotCapabilities::Fields() {
-  static constexpr Field fields[] = {
-      Key<&TgBotCapabilities::InlineEnabled>("inlineEnabled"),
-      Key<&TgBotCapabilities::GroupPrivacy>("groupPrivacy"),
-      Key<&TgBotCapabilities::Username>("username"),
-      Key<&TgBotCapabilities::Running>("running"),
-  };
-  return fields;
-}
 
 std::span<const Route> SettingRoutes() { return routes; }
 

@@ -12,11 +12,16 @@ bool needsCode(const AllSetting& before, const AllSetting& wanted) {
   return !wanted.TwoFactorEnable || (!token.empty() && token != before.TwoFactorToken);
 }
 
-bool telegramChanged(const AllSetting& before, const AllSetting& wanted) {
+// The token of `wanted` may be empty because the page never gets to see it.
+bool telegramChanged(const AllSetting& before, const AllSetting& wanted,
+                     const store::ClearedSecrets& cleared) {
+  const auto values = [](const AllSetting& settings) {
+    return std::tie(settings.TgBotChatId, settings.TgBotAPIServer, settings.TgBotProxy, settings.TgLang);
+  };
   if (wanted.TgBotEnable != before.TgBotEnable) return true;
-  return wanted.TgBotEnable &&
-         (wanted.TgBotToken != before.TgBotToken || wanted.TgBotChatId != before.TgBotChatId ||
-          wanted.TgBotAPIServer != before.TgBotAPIServer);
+  const std::string token = Trim(wanted.TgBotToken);
+  const bool isNewToken = token.empty() ? cleared.TgBotToken : token != before.TgBotToken;
+  return wanted.TgBotEnable && (isNewToken || values(wanted) != values(before));
 }
 
 bool discordChanged(const AllSetting& before, const AllSetting& wanted) {
@@ -34,15 +39,16 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
   if (needsCode(before, wanted)) TRY(users_.VerifyTwoFactorCode(twoFactorCode));
   TRY(page_.UpdateAllSetting(before, wanted, cleared));
   if (wanted.TwoFactorEnable && !before.TwoFactorEnable) TRY(users_.BumpLoginEpoch());
-  apply(before, wanted);
+  apply(before, wanted, cleared);
   return {};
 }
 
-void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted) {
+void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
+                          const store::ClearedSecrets& cleared) {
   if (wanted.PanelOutbound != before.PanelOutbound)
     if (const auto restarted = xray_.RestartXray(core::Force::No); !restarted)
       logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
-  if (telegramChanged(before, wanted)) hooks_.ReloadTelegram();
+  if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
   if (discordChanged(before, wanted)) hooks_.ReloadDiscord();
 }
 

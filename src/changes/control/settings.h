@@ -26,7 +26,7 @@ class PanelSettings {
                                 const store::ClearedSecrets& cleared, const std::string& twoFactorCode);
 
  private:
-  void apply(const AllSetting& before, const AllSetting& wanted);
+  void apply(const AllSetting& before, const AllSetting& wanted, const store::ClearedSecrets& cleared);
 
   store::SettingsPage& page_;
   store::Users& users_;

@@ -40,9 +40,16 @@ struct PanelServices {
   const Clock Now;
 };
 
+// What outlives the bot's restarts.
+struct BotMemory {
+  ScreenMemory Screens;
+  LiveNotices Notices;
+};
+
 struct Tools {
   const Context Life;  // ends when the bot stops
   const BotApi& Api;
+  const std::shared_ptr<const BotApi> SharedApi;  // for work that goes on after the bot's end
   const telegram::Texts& Texts;
   const telegram::Messenger& Messenger;
   telegram::Screens& Screens;
@@ -50,6 +57,7 @@ struct Tools {
   ClientDrafts& Drafts;
   const AdminChats& Admins;
   const PanelServices& Panel;
+  BotMemory& Memory;
 };
 
 }  // namespace notify::telegram

@@ -183,6 +183,15 @@ Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, Unix
   return rows;
 }
 
+Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, UnixMs now) {
+  auto rows = TRY(db::Find<ClientTraffic>(
+      handle,
+      "WHERE email IN (SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id "
+      "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.enable) ORDER BY inbound_id, id"));
+  OverlayGlobalTraffic(handle, rows, now);
+  return rows;
+}
+
 Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle& handle) {
   std::unordered_map<std::string, UnixMs> times;
   for (auto& [email, time] :
@@ -264,6 +273,12 @@ Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
   const auto found = TRY(handle.Query<std::string>(
       "SELECT email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)));
   return std::unordered_set(found.begin(), found.end());
+}
+
+Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle) {
+  return handle.Query<std::string>(
+      "SELECT email FROM clients WHERE id IN (SELECT client_id FROM client_inbounds) "
+      "AND email NOT IN (SELECT email FROM client_traffics) ORDER BY id");
 }
 
 }  // namespace store

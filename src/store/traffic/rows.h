@@ -61,6 +61,11 @@ Result<std::vector<ClientTraffic>> GetActiveClientTraffics(db::Handle& handle,
                                                            UnixMs now);
 
 Result<std::vector<ClientTraffic>> GetAllClientTraffics(db::Handle& handle, UnixMs now);
+
+// Like GetAllClientTraffics, of the clients that are attached to an enabled inbound, in the order of the
+// inbounds.
+Result<std::vector<ClientTraffic>> GetServedClientTraffics(db::Handle& handle, UnixMs now);
+
 Result<std::int64_t> CountClientTraffics(db::Handle& handle);
 
 // Returns the times by email.
@@ -93,5 +98,8 @@ Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle
 // Returns those of the emails that have a traffic row.
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails);
+
+// Returns the attached clients that lack one, ordered by id.
+Result<std::vector<std::string>> EmailsWithoutTrafficRow(db::Handle& handle);
 
 }  // namespace store

@@ -87,7 +87,10 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
       {{{"panelOutbound", "warp"}}, ""},
       {{{"tgBotChatId", "1"}}, ""},  // the bot is off
       {{{"tgBotEnable", true}, {"tgBotToken", "t"}}, "telegram "},
-      {{{"pageSize", 60}}, "telegram "},  // an empty token may be another one
+      {{{"pageSize", 60}, {"tgBotToken", ""}}, ""},  // as the page sends it
+      {{{"tgBotToken", "t"}}, ""},
+      {{{"tgBotToken", "other"}}, "telegram "},
+      {{{"clearTgBotToken", true}}, "telegram "},
       {{{"discordRunTime", "@hourly"}, {"tgBotEnable", false}}, "telegram discord "},
       {{{"discordBotEnable", true}}, "discord "},
       {{{"discordChannelId", "7"}}, "discord "},
@@ -169,8 +172,9 @@ TEST_P(SettingsApiTest, TestsTheNotifiers) {
           [](const Context&) {
             return notify::MailTest{.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"};
           },
-      .TestTelegram = [&] { return outcome; },
-      .TelegramCapabilities = [] { return api::TgBotCapabilities{.Username = "bot", .Running = true}; },
+      .TestTelegram = [&](auto&) { return outcome; },
+      .TelegramCapabilities =
+          [](auto&) { return notify::telegram::BotCapabilities{.Username = "bot", .Running = true}; },
       .TestDiscord = [&](const Context&) { return outcome; },
   };
   EXPECT_EQ(ask("testSmtp"), R"({"success":true,"stage":"send","msg":"smtpTestSuccess"})");

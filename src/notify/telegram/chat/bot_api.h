@@ -130,7 +130,7 @@ class BotApi {
   bool Pause(const Context& context, std::chrono::milliseconds time) const;
 
   // Drops button data older than 20 minutes. Call it now and then.
-  void DropOldData() { longData_.RemoveExpiredHashes(); }
+  void DropOldData() const { longData_.RemoveExpiredHashes(); }
 
  private:
   using Files = std::vector<net::FormField>;

@@ -1,0 +1,67 @@
+// The Telegram bot while it runs, from its connection to the handlers.
+//
+//   const auto bot = TRY(Bot::Start(settings, sources));
+//   bot->Tools().Messenger.Notice(chat, text);
+//
+// Thread-safe.
+#pragma once
+
+#include "notify/telegram/chat/poller.h"
+#include "notify/telegram/handlers.h"
+
+namespace notify::telegram {
+
+// What a bot is made from. If a member changes, it takes a new bot.
+struct BotSettings {
+  std::string Token;
+  std::string Proxy;
+  std::string Server;
+  std::string AdminChats;
+  std::string Language;
+
+  bool operator==(const BotSettings&) const = default;
+};
+
+class Bot {
+ public:
+  struct Sources {
+    const web::Languages& Languages;
+    const PanelServices& Panel;
+    BotMemory& Memory;
+    BotApi::Sources Transport;
+  };
+
+  // Doesn't wait for Telegram, and succeeds if that can't be reached or refuses the token: the bot then tries
+  // again and again. Looking up the name of the operator's own API server ends with `life`.
+  static Result<std::shared_ptr<Bot>> Start(const Context& life, BotSettings settings,
+                                            const Sources& sources);
+  ~Bot();
+
+  // Ends what is being sent, and waits for the handlers under way. Call it before the last owner leaves.
+  void Stop();
+
+  const BotSettings& Settings() const { return settings_; }
+  const telegram::Tools& Tools() const { return tools_; }
+
+ private:
+  Bot(const Context& life, BotSettings settings, AdminChats admins, std::shared_ptr<const BotApi> api,
+      const Sources& sources);
+
+  void introduce(const Context& context);
+
+  const Context life_;
+  const BotSettings settings_;
+  const AdminChats admins_;
+  const std::shared_ptr<const BotApi> api_;
+  const Texts texts_;
+  const Messenger messenger_;
+  Screens screens_;
+  AwaitedInputs inputs_;
+  ClientDrafts drafts_;
+  const telegram::Tools tools_;
+  std::optional<Router> router_;
+  Tasks tasks_;
+  std::optional<Poller> poller_;
+};
+
+}  // namespace notify::telegram

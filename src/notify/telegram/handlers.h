@@ -1,0 +1,14 @@
+// All that the bot reacts to. A file of handlers offers its rows as a function, and gets a line here.
+#pragma once
+
+#include "notify/telegram/router.h"
+#include "notify/telegram/tools.h"
+
+namespace notify::telegram {
+
+// `tools` must outlive the rows.
+std::vector<Command> AllCommands(const Tools& tools);
+std::vector<Action> AllActions(const Tools& tools);
+Router::Hooks AllHooks(const Tools& tools);
+
+}  // namespace notify::telegram

@@ -1,0 +1,91 @@
+#include "notify/telegram/life.h"
+
+#include "base/logger.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::chrono::seconds patience(15);
+
+BotSettings settingsOf(const AllSetting& stored) {
+  return {.Token = stored.TgBotToken,
+          .Proxy = stored.TgBotProxy,
+          .Server = stored.TgBotAPIServer,
+          .AdminChats = stored.TgBotChatId,
+          .Language = stored.TgLang};
+}
+
+}  // namespace
+
+std::span<const Field> BotCapabilities::Fields() {
+  static constexpr Field fields[] = {
+      Key<&BotCapabilities::InlineEnabled>("inlineEnabled"),
+      Key<&BotCapabilities::GroupPrivacy>("groupPrivacy"),
+      Key<&BotCapabilities::Username>("username"),
+      Key<&BotCapabilities::Running>("running"),
+  };
+  return fields;
+}
+
+void BotLife::Reload() {
+  const std::lock_guard turn(reloading_);
+  if (life_.Ended()) return;
+  const auto stored = settings_.GetAllSetting();
+  if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
+  const BotSettings wanted = settingsOf(*stored);
+  if (const auto old = bot(); old && stored->TgBotEnable && old->Settings() == wanted) return;
+
+  replace(nullptr);
+  if (!stored->TgBotEnable) return;
+  if (wanted.Token.empty()) return logger::Warning("Failed to get Telegram bot token: none is set");
+  auto started = Bot::Start(life_, wanted, sources_);
+  if (started) replace(*std::move(started));
+  else logger::Warning("reload Telegram bot failed: {}", started.error().Text);
+}
+
+void BotLife::Stop() {
+  Cancel();
+  const std::lock_guard turn(reloading_);
+  replace(nullptr);
+}
+
+// Others may still be using the old bot, so it is stopped here and not by its last owner.
+void BotLife::replace(std::shared_ptr<Bot> bot) {
+  {
+    const std::lock_guard lock(mutex_);
+    bot_.swap(bot);
+  }
+  if (bot) bot->Stop();
+}
+
+std::shared_ptr<Bot> BotLife::bot() const {
+  const std::lock_guard lock(mutex_);
+  return bot_;
+}
+
+std::shared_ptr<const Tools> BotLife::Running() const {
+  const auto running = bot();
+  return running ? std::shared_ptr<const Tools>(running, &running->Tools()) : nullptr;
+}
+
+Result<void> BotLife::Test(const Context& context) const {
+  const auto running = Running();
+  if (!running) return Fail("telegram bot is not running (check token and chat ID)");
+  if (const auto me = running->Api.GetMe(context.WithTimeout(patience)); !me)
+    return Fail("telegram API test failed: API unreachable: {}", me.error().Text);
+  for (const std::int64_t chat : running->Admins.Ids)
+    running->Messenger.Send(chat, running->Texts("pages.settings.tgTestSuccess"));
+  return {};
+}
+
+Result<BotCapabilities> BotLife::AskCapabilities(const Context& context) const {
+  const auto running = Running();
+  if (!running) return Fail("bot is not initialised");
+  const BotIdentity me = TRY(running->Api.GetMe(context.WithTimeout(patience)));
+  return BotCapabilities{.InlineEnabled = me.SupportsInline,
+                         .GroupPrivacy = !me.ReadsGroups,
+                         .Username = me.UserName,
+                         .Running = true};
+}
+
+}  // namespace notify::telegram

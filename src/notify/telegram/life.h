@@ -1,0 +1,57 @@
+// Starts, replaces and stops the Telegram bot, as the settings say.
+//
+//   life.Reload();
+//   if (const auto bot = life.Running()) bot->Messenger.Notice(chat, text);
+//
+// Thread-safe. Nothing here waits for Telegram but Test and AskCapabilities.
+#pragma once
+
+#include "notify/telegram/bot.h"
+
+namespace notify::telegram {
+
+struct BotCapabilities {
+  bool InlineEnabled = false;
+  bool GroupPrivacy = false;  // it can't read all messages of groups
+  std::string Username;
+  bool Running = false;
+
+  static std::span<const Field> Fields();
+};
+
+class BotLife {
+ public:
+  BotLife(const store::Settings& settings, Bot::Sources sources)
+      : settings_(settings), sources_(std::move(sources)) {}
+  ~BotLife() { Stop(); }
+
+  // Applies the stored settings. A bot whose settings are the same runs on. Waits for the old bot's handlers.
+  void Reload();
+
+  // Cancels what the bot is doing. Reload starts none any more.
+  void Cancel() { life_.Cancel(); }
+
+  // Like Cancel, and waits for the bot's handlers.
+  void Stop();
+
+  // Returns null if no bot runs. Keep it only for as long as you send; Tools::Life tells when to give up.
+  std::shared_ptr<const Tools> Running() const;
+
+  // Sends a line to the admins, if Telegram can be reached.
+  Result<void> Test(const Context& context) const;
+
+  Result<BotCapabilities> AskCapabilities(const Context& context) const;
+
+ private:
+  std::shared_ptr<Bot> bot() const;
+  void replace(std::shared_ptr<Bot> bot);
+
+  const store::Settings& settings_;
+  const Bot::Sources sources_;
+  const Context life_;
+  RankedMutex<LockRank::BotReload> reloading_;
+  mutable std::mutex mutex_;
+  std::shared_ptr<Bot> bot_;
+};
+
+}  // namespace notify::telegram
