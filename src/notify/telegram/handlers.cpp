@@ -1,5 +1,14 @@
 #include "notify/telegram/handlers.h"
 
+#include "notify/telegram/client_actions.h"
+#include "notify/telegram/client_screens.h"
+#include "notify/telegram/commands.h"
+#include "notify/telegram/home.h"
+#include "notify/telegram/inbounds.h"
+#include "notify/telegram/links.h"
+#include "notify/telegram/maintenance.h"
+#include "notify/telegram/own_clients.h"
+#include "notify/telegram/reports.h"
 #include "notify/telegram/users.h"
 
 namespace notify::telegram {
@@ -14,9 +23,13 @@ std::vector<Row> join(std::vector<std::vector<Row>> lists) {
 
 }  // namespace
 
-std::vector<Command> AllCommands(const Tools&) { return join<Command>({}); }
+std::vector<Command> AllCommands(const Tools& tools) { return join<Command>({UserCommands(tools)}); }
 
-std::vector<Action> AllActions(const Tools&) { return join<Action>({}); }
+std::vector<Action> AllActions(const Tools& tools) {
+  return join<Action>({HomeActions(tools), ReportActions(tools), InboundActions(tools),
+                       MaintenanceActions(tools), ClientActions(tools), LinkActions(tools),
+                       OwnClientActions(tools)});
+}
 
 Router::Hooks AllHooks(const Tools& tools) {
   return {.IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
@@ -24,7 +37,10 @@ Router::Hooks AllHooks(const Tools& tools) {
                                  const std::string& email) { return OwnsClient(tools, user, email); },
           .TakeMarker = [](const Message&, Level) { return false; },
           .Search = [](const InlineQuery&, Level) {},
-          .TakeInput = [](const Message&, Awaited, Level) {}};
+          .TakeInput =
+              [&tools](const Message& message, Awaited, Level level) {
+                if (message.Picked) TakePickedUsers(tools, message, level);
+              }};
 }
 
 }  // namespace notify::telegram

@@ -2,6 +2,8 @@
 // press draws the keypad anew.
 #pragma once
 
+#include <span>
+
 #include "notify/telegram/chat/texts.h"
 
 namespace notify::telegram {
@@ -25,5 +27,22 @@ struct Keypad {
 };
 
 ButtonRows NumericKeypad(const Texts& texts, const Keypad& keypad, std::int64_t value);
+
+// What follows the press of a key.
+struct KeypadStep {
+  std::optional<std::int64_t> Value;  // to draw the keypad with; nullopt leaves it as it is
+  std::string_view Answer;  // the id of a text over the chat, or ""
+};
+
+// `numbers` are what the key sends behind its subject. Without a key among them, the keypad opens.
+KeypadStep PressKey(std::span<const std::string> numbers);
+
+// What a number limits, in the units in which admins think.
+enum class Limit { Addresses, Gigabytes, Days, MoreDays };
+
+// Buttons with the usual values of a limit, one for none, and one that opens the keypad. They send what the
+// keypad's confirming button sends.
+ButtonRows LimitPicker(const Texts& texts, const Keypad& keypad, Limit limit,
+                       std::string_view cancelText = "tgbot.buttons.cancel");
 
 }  // namespace notify::telegram

@@ -1,0 +1,75 @@
+#include "notify/telegram/commands.h"
+
+#include "notify/telegram/client_screens.h"
+#include "notify/telegram/home.h"
+#include "notify/telegram/inbounds.h"
+#include "notify/telegram/maintenance.h"
+#include "notify/telegram/own_clients.h"
+#include "notify/telegram/reports.h"
+#include "notify/telegram/users.h"
+
+namespace notify::telegram {
+namespace {
+
+void tell(const Tools& tools, const CommandCall& call, std::string_view text) {
+  tools.Messenger.Notice(call.Source.Chat, tools.Texts(text));
+}
+
+void start(const Tools& tools, const CommandCall& call) {
+  const Actor actor = ActorOf(call.Source);
+  if (call.By == Level::Guest && !IsClient(tools, actor.User)) return AskToAddUser(tools, actor);
+  ShowHome(tools, actor);
+}
+
+void tellId(const Tools& tools, const CommandCall& call) {
+  tools.Messenger.Notice(call.Source.Chat,
+                         tools.Texts("tgbot.commands.getID", {{"ID", std::to_string(call.Source.From.Id)}}));
+}
+
+void help(const Tools& tools, const CommandCall& call) {
+  tools.Messenger.Notice(call.Source.Chat,
+                         tools.Texts("tgbot.commands.help") + tools.Texts("tgbot.commands.pleaseChoose"));
+}
+
+void status(const Tools& tools, const CommandCall& call) {
+  if (call.By == Level::Admin) ShowServer(tools, call.Source.Chat);
+  else tell(tools, call, "tgbot.commands.statusOk");
+}
+
+void usage(const Tools& tools, const CommandCall& call) {
+  if (call.By == Level::Admin && !call.Arguments.empty())
+    ShowClient(tools, call.Source.Chat, call.Arguments[0]);
+  else ShowUsage(tools, ActorOf(call.Source));
+}
+
+void inbound(const Tools& tools, const CommandCall& call) {
+  if (call.Arguments.empty()) tell(tools, call, "tgbot.commands.unknown");
+  else FindInbounds(tools, call.Source.Chat, call.Arguments[0]);
+}
+
+void restart(const Tools& tools, const CommandCall& call) {
+  if (call.Arguments.empty()) tools.Messenger.Notice(call.Source.Chat, RestartCore(tools));
+  else
+    tools.Messenger.Notice(
+        call.Source.Chat, tools.Texts("tgbot.commands.unknown") + tools.Texts("tgbot.commands.restartUsage"));
+}
+
+void clearAll(const Tools& tools, const CommandCall& call) { AskToResetTraffic(tools, call.Source.Chat); }
+
+}  // namespace
+
+std::vector<Command> UserCommands(const Tools& tools) {
+  const auto running = [&tools](void (*run)(const Tools&, const CommandCall&)) {
+    return [&tools, run](const CommandCall& call) { run(tools, call); };
+  };
+  return {{.Name = "start", .Least = Level::Guest, .Run = running(start)},
+          {.Name = "id", .Least = Level::Guest, .Run = running(tellId)},
+          {.Name = "help", .Least = Level::Client, .Run = running(help)},
+          {.Name = "status", .Least = Level::Client, .Run = running(status)},
+          {.Name = "usage", .Least = Level::Client, .Run = running(usage)},
+          {.Name = "inbound", .Run = running(inbound)},
+          {.Name = "restart", .Run = running(restart)},
+          {.Name = "clearall", .Run = running(clearAll)}};
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,10 @@
+// What users type: "/start", "/usage anna" ...
+#pragma once
+
+#include "notify/telegram/tools.h"
+
+namespace notify::telegram {
+
+std::vector<Command> UserCommands(const Tools& tools);
+
+}  // namespace notify::telegram

@@ -1,0 +1,13 @@
+// The inbounds as admins see them, and the way from an inbound to the links of its clients.
+#pragma once
+
+#include "notify/telegram/tools.h"
+
+namespace notify::telegram {
+
+// For "/inbound TEXT": the inbounds whose remark contains the text, each with the cards of its clients.
+void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text);
+
+std::vector<Action> InboundActions(const Tools& tools);
+
+}  // namespace notify::telegram

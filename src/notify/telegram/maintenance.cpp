@@ -1,0 +1,99 @@
+#include "notify/telegram/maintenance.h"
+
+#include "base/files.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "notify/figures.h"
+#include "notify/telegram/home.h"
+#include "notify/telegram/server_figures.h"
+#include "store/views/inbound_lists.h"
+
+namespace notify::telegram {
+namespace {
+
+void sendBanLog(const Tools& tools, std::int64_t chat) {
+  const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
+  tools.Messenger.Notice(chat,
+                         tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
+                             tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
+  const auto log = ReadFile(path);
+  if (!log || log->empty()) tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+  else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Bytes = *log}, {});
+}
+
+Html resetTraffic(const Tools& tools, const std::string& email) {
+  const auto reset = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return tools.Panel.ClientResets.ResetClientTrafficByEmail(email);
+  }();
+  if (reset) return tools.Texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
+  return tools.Texts("tgbot.messages.FailedResetTraffic",
+                     {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
+}
+
+void resetAllTraffic(const Tools& tools, const Press& press) {
+  tools.Messenger.Answer(press.Query);
+  const auto emails = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::GetAllEmails(tools.Panel.Database);
+  }();
+  if (!emails) {
+    logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
+    tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.answers.errorOperation"));
+    return;
+  }
+  Html report;
+  for (const std::string& email : *emails) {
+    if (tools.Life.Ended()) return;
+    report += resetTraffic(tools, email) + Html("\r\n\r\n");
+  }
+  tools.Messenger.Notice(press.By.Chat, report + tools.Texts("tgbot.messages.FinishProcess"));
+  ShowHome(tools, press.By);
+}
+
+}  // namespace
+
+Html RestartCore(const Tools& tools) {
+  if (!tools.Panel.Xray.IsXrayRunning()) return tools.Texts("tgbot.commands.xrayNotRunning");
+  const auto restarted = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return tools.Panel.Xray.RestartXray(core::Force::Yes);
+  }();
+  if (restarted) return tools.Texts("tgbot.commands.restartSuccess");
+  logger::Warning("Xray restart failed: {}", restarted.error().Text);
+  return tools.Texts("tgbot.commands.restartFailed", {{"Error", restarted.error().Text}});
+}
+
+void AskToResetTraffic(const Tools& tools, std::int64_t chat) {
+  tools.Screens.Show(
+      chat,
+      {.Text = tools.Texts("tgbot.messages.AreYouSure"),
+       .Rows = {{tools.Texts.MakeButton("tgbot.buttons.confirmResetTraffic", "reset_all_traffics_c")}}});
+}
+
+std::vector<Action> MaintenanceActions(const Tools& tools) {
+  const auto answering = [&tools](void (*act)(const Tools&, std::int64_t)) {
+    return [&tools, act](const Press& press) {
+      tools.Messenger.Answer(press.Query);
+      act(tools, press.By.Chat);
+    };
+  };
+  const auto cancelReset = [](const Tools& tools, std::int64_t chat) {
+    tools.Screens.Show(chat, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
+  };
+  const auto restart = [&tools](const Press& press) {
+    tools.Messenger.Answer(press.Query, PlainText(RestartCore(tools)));
+  };
+  return {
+      {.Code = "ban", .Run = answering(sendBanLog)},
+      {.Code = "get_banlogs", .Run = answering(sendBanLog)},
+      {.Code = "xray_restart", .Run = restart},
+      {.Code = "rst_all", .Run = answering(AskToResetTraffic)},
+      {.Code = "reset_all_traffics", .Run = answering(AskToResetTraffic)},
+      {.Code = "reset_all_traffics_c",
+       .Run = [&tools](const Press& press) { resetAllTraffic(tools, press); }},
+      {.Code = "reset_all_traffics_cancel", .Run = answering(cancelReset)},
+  };
+}
+
+}  // namespace notify::telegram
