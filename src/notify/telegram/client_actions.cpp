@@ -155,6 +155,23 @@ constexpr LimitKind limits[] = {
      "tgbot.buttons.confirmNumberAdd", setQuota, "tgbot.answers.setTrafficLimitSuccess"},
 };
 
+// What follows the code of a limit: the client's email, which may hold blanks, and numbers.
+struct Entry {
+  std::string Email;
+  std::vector<std::string> Numbers;
+};
+
+Entry readEntry(const Press& press, std::size_t mostNumbers) {
+  std::vector<std::string> words = press.Arguments;
+  Entry entry;
+  while (words.size() > 1 && entry.Numbers.size() < mostNumbers && ParseInteger(words.back())) {
+    entry.Numbers.insert(entry.Numbers.begin(), std::move(words.back()));
+    words.pop_back();
+  }
+  entry.Email = Join(words, " ");
+  return entry;
+}
+
 Keypad keypadOf(const LimitKind& limit, const std::string& email) {
   return {.Code = std::string(limit.Code),
           .Subject = email,
@@ -169,30 +186,28 @@ void pickLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
 }
 
 void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
-  const std::string& email = press.Arguments[0];
-  const KeypadStep step = PressKey(std::span(press.Arguments).subspan(1));
+  const auto [email, numbers] = readEntry(press, 2);
+  const KeypadStep step = PressKey(numbers);
   tools.Messenger.Answer(press.Query, step.Answer.empty() ? "" : tools.Texts.Plain(step.Answer));
   if (step.Value)
     ShowQuestion(tools, press.By.Chat, email,
                  NumericKeypad(tools.Texts, keypadOf(limit, email), *step.Value));
 }
 
-Result<std::int64_t> applyLimit(const PanelServices& panel, const Press& press, const LimitKind& limit) {
-  const auto value = press.Arguments.size() == 2 ? ParseInteger(press.Arguments[1]) : std::nullopt;
-  if (!value) return Fail("{} has no value", Quoted(press.Email));
+Result<void> applyLimit(const PanelServices& panel, const LimitKind& limit, const Entry& entry) {
+  if (entry.Numbers.empty()) return Fail("{} has no value", Quoted(entry.Email));
   const host::Gate::Pass pass(panel.Gate);
-  TRY(limit.Set(panel, press.Arguments[0], *value));
-  return *value;
+  return limit.Set(panel, entry.Email, *ParseInteger(entry.Numbers[0]));
 }
 
 void setLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
-  const std::string& email = press.Arguments[0];
-  const auto value = applyLimit(tools.Panel, press, limit);
-  if (!value) logger::Warning("Telegram bot: {}: {}", limit.SetCode, Trim(value.error().Text));
-  tools.Messenger.Answer(press.Query,
-                         tools.Texts.Plain(value ? limit.Success : failed,
-                                           {{"Email", email}, {"Count", std::to_string(value.value_or(0))}}));
-  ShowClient(tools, press.By.Chat, email);
+  const Entry entry = readEntry(press, 1);
+  const auto set = applyLimit(tools.Panel, limit, entry);
+  if (!set) logger::Warning("Telegram bot: {}: {}", limit.SetCode, Trim(set.error().Text));
+  const std::string count = entry.Numbers.empty() ? "" : entry.Numbers[0];
+  tools.Messenger.Answer(press.Query, tools.Texts.Plain(set ? limit.Success : failed,
+                                                        {{"Email", entry.Email}, {"Count", count}}));
+  ShowClient(tools, press.By.Chat, entry.Email);
 }
 
 // ---- all of them

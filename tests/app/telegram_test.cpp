@@ -1,0 +1,245 @@
+// The Telegram bot of a whole panel: its life, and each of its buttons.
+#include "standin_telegram/telegram.h"
+
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "base/json_members.h"
+#include "db/record.h"
+#include "notify/telegram/client_screens.h"
+#include "support/ports.h"
+#include "support/warnings.h"
+#include "wiring/bot_fixture.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace notify::telegram;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class TelegramBotTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    auto variables = On(GetParam());
+    variables["TOLVI_TELEGRAM_API"] = telegram.Url();
+    panel = &StartPanel(variables);
+  }
+
+  json::object Succeed(const std::string& path, const json::object& body = {}) const {
+    json::object answer = panel->Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    return answer;
+  }
+  std::string Update(const json::object& settings) const {
+    return std::string(panel->Post("/setting/update", settings).at("msg").as_string());
+  }
+  void TurnOn() const {
+    Succeed("/setting/update",
+            {{"tgBotEnable", true}, {"tgBotToken", telegram.Token}, {"tgBotChatId", "42"}});
+  }
+  std::string Test() const {
+    return std::string(panel->Post("/setting/testTgBot", {}).at("msg").as_string());
+  }
+
+  // Pauses take no time, but pass for Telegram.
+  BotApi::Sources Transport() {
+    return {.Send =
+                [this](const Context& context, net::Request request) {
+                  request.AllowPrivate = true;
+                  return panel->Panel->Wings.Outside.Http.Send(context, std::move(request));
+                },
+            .Egress = [] { return ""; },
+            .Clock = SystemClock,
+            .Pause =
+                [this](const Context&, std::chrono::milliseconds time) {
+                  telegram.Skip(time);
+                  return true;
+                },
+            .Telegram = telegram.Url()};
+  }
+
+  void AddClients(const std::vector<std::string>& emails, std::int64_t telegramId) const {
+    json::array clients;
+    for (const std::string& email : emails)
+      clients.push_back({{"id", fmt::format("b2c5a4f0-5a8b-4f4c-9d7e-{:012x}", ++made)},
+                         {"email", email},
+                         {"subId", fmt::format("sub{}", made)},
+                         {"tgId", telegramId},
+                         {"enable", true}});
+    Succeed("/inbounds/add", {{"enable", true},
+                              {"remark", "<home> & \"away\""},
+                              {"port", test::FreePort()},
+                              {"protocol", "vless"},
+                              {"settings", {{"clients", clients}, {"decryption", "none"}}},
+                              {"streamSettings", {{"network", "tcp"}, {"security", "none"}}}});
+  }
+
+  test::Telegram telegram;
+  test::Person& anna = telegram.Meet(42, "Anna");  // the admin
+  test::Person& ben = telegram.Meet(43, "Ben");  // a client
+  test::Person& carl = telegram.Meet(44, "Carl");  // a guest
+  test::RunningPanel* panel = nullptr;
+  mutable int made = 0;
+};
+
+// ---- its life
+
+TEST_P(TelegramBotTest, FollowsTheSettings) {
+  EXPECT_EQ(Test(), "Telegram bot is not enabled (telegram bot disabled)");
+  TurnOn();
+  anna.Say("/start");
+  anna.WaitFor("Inbounds: 0");
+  EXPECT_EQ(Test(), "Test message sent to Telegram");
+  anna.WaitFor("Test message sent to Telegram");
+  const json::value can = Succeed("/setting/tgBotCapabilities").at("obj");
+  EXPECT_EQ(CompactJson(can),
+            R"({"inlineEnabled":true,"groupPrivacy":true,"username":"PanelTestBot","running":true})");
+
+  // What the page sends with any save keeps the bot, which would forget what it is doing.
+  const int starts = telegram.Calls("setMyCommands");
+  Succeed("/setting/update", {{"pageSize", 50}, {"tgBotToken", ""}});
+  Succeed("/setting/update", {{"tgLang", "de-DE"}});
+  EXPECT_TRUE(telegram.Until([&] { return telegram.Calls("setMyCommands") == starts + 1; }));
+  anna.Say("/id");
+  anna.WaitFor("42");
+
+  Succeed("/setting/update", {{"tgBotChatId", "x"}});
+  EXPECT_TRUE(telegram.Until([&] { return Test().contains("telegram bot is not running"); }));
+  Succeed("/setting/update", {{"tgBotChatId", "42"}});
+  EXPECT_TRUE(telegram.Until([&] { return Test() == "Test message sent to Telegram"; }));
+  Succeed("/setting/update", {{"tgBotEnable", false}});
+  EXPECT_TRUE(
+      telegram.Until([&] { return panel->Panel->Wings.Storage.Settings.GetBool("tgBotEnable") == false; }));
+  EXPECT_THAT(telegram.Refusals(), IsEmpty());
+}
+
+TEST_P(TelegramBotTest, ASilentTelegramHoldsUpNothingAndTheBotComesBack) {
+  test::NewWarnings();
+  telegram.Garble("<html>nonsense</html>", 1'000'000);
+  const auto begin = std::chrono::steady_clock::now();
+  TurnOn();
+  Succeed("/setting/update", {{"tgBotProxy", "http://127.0.0.1:1"}});
+  Succeed("/setting/update", {{"tgBotProxy", ""}});
+  ASSERT_TRUE(panel->Panel->Restart());
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);  // a call alone may take half a minute
+
+  telegram.Garble("", 0);
+  anna.Say("/start");
+  anna.WaitFor("Inbounds: 0");
+  const std::string warnings = testing::PrintToString(test::NewWarnings());
+  EXPECT_THAT(warnings, HasSubstr("telegram: can't receive updates"));
+  EXPECT_THAT(warnings, Not(HasSubstr(telegram.Token)));
+}
+
+// ---- its buttons
+
+std::string withoutDigits(std::string text) {
+  std::erase_if(text, [](char c) { return c >= '0' && c <= '9'; });
+  return text;
+}
+
+std::string firstLines(const std::string& text) {
+  const auto first = text.find('\n');
+  return text.substr(0, first == text.npos ? first : text.find('\n', first + 1));
+}
+
+// The buttons that a person can reach, each pressed once. Those of a list of numbers count as one.
+class Walk {
+ public:
+  Walk(test::Bot& bot, test::Telegram& telegram, test::Person& person)
+      : bot_(bot), telegram_(telegram), person_(person) {}
+
+  // Returns how many buttons were pressed, beginning with those that the person sees now.
+  std::size_t Run() {
+    look();
+    for (std::size_t i = 0; i < found_.size(); ++i) {
+      const auto [label, data] = found_[i];
+      const std::string query = person_.SendPress(data);
+      bot_.Work();
+      EXPECT_TRUE(telegram_.AnswerTo(query)) << "no answer to " << label << " with " << data;
+      look();
+    }
+    return found_.size();
+  }
+
+ private:
+  // Clients can't turn pages.
+  bool isAdmitted(const test::TelegramButton& button) const {
+    return !button.Search && (person_.Id == 42 || !button.Data.starts_with("pg:"));
+  }
+
+  void look() {
+    for (const test::TelegramPost& post : person_.Posts()) {
+      std::string place = firstLines(post.Content.Text);
+      for (const auto& row : post.Keyboard.Buttons)
+        for (const test::TelegramButton& button : row) place += "|" + withoutDigits(button.Label);
+      for (const auto& row : post.Keyboard.Buttons)
+        for (const test::TelegramButton& button : row)
+          if (isAdmitted(button) && known_.insert(place + "\n" + withoutDigits(button.Label)).second)
+            found_.emplace_back(button.Label, button.Data);
+    }
+  }
+
+  test::Bot& bot_;
+  test::Telegram& telegram_;
+  test::Person& person_;
+  std::set<std::string> known_;
+  std::vector<std::pair<std::string, std::string>> found_;
+};
+
+TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered) {
+  const std::vector<std::string> names = {"<b>&\"", "علی رضایی", std::string(250, 'x')};
+  AddClients(names, 43);
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  for (test::Person* person : {&anna, &ben, &carl}) person->Say("/start");
+  bot.Work();
+  EXPECT_GT(Walk(bot, telegram, anna).Run(), 25u);
+  EXPECT_GT(Walk(bot, telegram, ben).Run(), 8u);
+  EXPECT_EQ(Walk(bot, telegram, carl).Run(), 1u);  // to hide the answer
+  for (const std::string& name : names) {
+    ShowClient(bot.Tools, anna.Id, name);
+    EXPECT_GT(Walk(bot, telegram, anna).Run(), 50u) << name;
+  }
+  std::vector<std::string> refusals = telegram.Refusals();
+  std::erase_if(refusals, [](const std::string& text) { return text.contains("message is not modified"); });
+  EXPECT_THAT(refusals, IsEmpty());
+}
+
+TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
+  AddClients({"anna"}, 42);
+  AddClients({"ben"}, 43);
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  db::Database& database = panel->Panel->Wings.Storage.Database;
+  const auto state = [&] {
+    const auto rows =
+        database
+            .Query<std::string, bool, std::int64_t, std::int64_t, std::int64_t, std::int64_t>(
+                "SELECT email, enable, total_gb, expiry_time, limit_ip, tg_id FROM clients ORDER BY email")
+            .value();
+    std::string text;
+    for (const auto& [email, enable, total, expiry, limit, user] : rows)
+      text += fmt::format("{} {} {} {} {} {}\n", email, enable, total, expiry, limit, user);
+    return text;
+  };
+  const std::string before = state();
+  const std::vector<const char*> none = {""}, arguments = {" anna", " anna 5", " 1"};
+  for (test::Person* person : {&ben, &carl}) {
+    person->Say("/start");
+    bot.Work();
+    for (const Action& action : AllActions(bot.Tools))
+      for (const char* rest : action.HasArguments ? arguments : none) {
+        person->SendPress(std::string(action.Code) + rest);
+        bot.Work();
+      }
+    EXPECT_THAT(person->Read(), Not(HasSubstr("anna")));
+  }
+  EXPECT_EQ(state(), before);
+}
+
+TEST_ON_BOTH_ENGINES(TelegramBotTest);
+
+}  // namespace
