@@ -72,4 +72,12 @@ void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews
   pushOutbounds(wings.Storage.Database, hub);
 }
 
+void PushTuicTraffic(web::Hub& hub, const changes::TuicNews& news) {
+  if (!hub.HasClients()) return;
+  hub.Broadcast(
+      "traffic",
+      {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"tuic","clientTrafficIntervalMs":{}}})",
+                   ToJson(news.Clients).Text, news.Interval.count())});
+}
+
 }  // namespace api

@@ -10,4 +10,7 @@ namespace api {
 // with very many clients sends the figures of the active ones only. Logs its failures.
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news);
 
+// Sends a message "traffic" with the figures of TUIC clients alone.
+void PushTuicTraffic(web::Hub& hub, const changes::TuicNews& news);
+
 }  // namespace api

@@ -46,6 +46,12 @@ Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
+Scheduler::Job tuicServers(wiring::Traffic& traffic, web::Hub& hub) {
+  return [&traffic, &hub](const Context&) {
+    if (const auto news = traffic.TuicTraffic.Run()) api::PushTuicTraffic(hub, *news);
+  };
+}
+
 Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
   return [&nodes, &hub](const Context& context) {
     nodes.HeartbeatJob.Run(context);
@@ -141,9 +147,15 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
        .FirstRun = Job::FiveSecondsLater},
-      {.Name = "TUIC servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
+      {.Name = "TUIC servers",
+       .Schedule = "@every 10s",
+       .Run = tuicServers(wings.Traffic, hub),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
-      {.Name = "AmneziaWG servers", .Schedule = "@every 10s", .FirstRun = Job::AtOnceToo},
+      {.Name = "AmneziaWG servers",
+       .Schedule = "@every 10s",
+       .Run = [&wings](const Context&) { wings.Servers.AmneziaWGSync.ApplyAll(); },
+       .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s"},

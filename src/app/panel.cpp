@@ -20,6 +20,12 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
+void stopTuic(wiring::Wings& wings) {
+  wings.Servers.Tuic.StopAll();
+  if (const auto flushed = wings.Traffic.TuicTraffic.FlushStoppedTraffic(); !flushed)
+    logger::Warning("persist final TUIC traffic on shutdown failed: {}", flushed.error().Text);
+}
+
 // No later charge makes up for a failure here, so it is worth a few attempts.
 void bookLastTraffic(changes::Charge& charge) {
   for (int attempt = 1; !charge.BookCoreTraffic() && attempt < 3; ++attempt)
@@ -169,9 +175,10 @@ void Panel::stop(Reason reason) {
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
-      {"TUIC servers, with their traffic", Reason::End, {}},
+      {"TUIC servers, with their traffic", Reason::End, [this] { stopTuic(Wings); }},
       {"MTProto servers", Reason::End, {}},
-      {"AmneziaWG servers, with their traffic", Reason::End, {}},
+      {"AmneziaWG servers, with their traffic", Reason::End, [this] { Wings.Servers.AmneziaWG.StopAll(); }},
+      {"tunnels of AmneziaWG outbounds", Reason::End, [this] { Wings.Servers.AmneziaWGOutbounds.StopAll(); }},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},
       {"the core's traffic that is not booked yet", Reason::End,
        [this] { bookLastTraffic(Wings.Traffic.Charge); }},

@@ -16,7 +16,7 @@ Server serving(const Inbound& inbound) {
 
 }  // namespace
 
-const ProtocolServer* Local::serverOf(Server server) const {
+const ApplyInbound* Local::serverOf(Server server) const {
   switch (server) {
     case Server::Core: return nullptr;
     case Server::Mtproto: return &servers_.Mtproto;
@@ -26,37 +26,32 @@ const ProtocolServer* Local::serverOf(Server server) const {
   return nullptr;
 }
 
-// The core has a relay for each AmneziaWG and TUIC inbound, which must be updated too.
+// The core has a relay for each AmneziaWG and TUIC inbound, which lists the clients. It can be replaced live.
 void Local::letCoreFollow(Server server) {
-  if (server == Server::AmneziaWG) core_.SetToNeedRestart();
-  if (server == Server::Tuic) core_.SetToNeedReconcile();
+  if (server == Server::AmneziaWG || server == Server::Tuic) core_.SetToNeedReconcile();
 }
 
 Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
-  const ProtocolServer* server = serverOf(serving(inbound));
-  if (!server) return core_.AddInbound(core::GenXrayInboundConfig(inbound));
-  const Result<void> ensured = server->Ensure(inbound);
+  const ApplyInbound* apply = serverOf(serving(inbound));
+  if (!apply) return core_.AddInbound(core::GenXrayInboundConfig(inbound));
   letCoreFollow(serving(inbound));
-  return ensured;
+  return (*apply)(inbound.Id);
 }
 
 Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
-  const ProtocolServer* server = serverOf(serving(inbound));
-  if (!server) return core_.DelInbound(inbound.Tag);
-  server->Remove(inbound.Id);
+  const ApplyInbound* apply = serverOf(serving(inbound));
+  if (!apply) return core_.DelInbound(inbound.Tag);
   letCoreFollow(serving(inbound));
-  return {};
+  return (*apply)(inbound.Id);
 }
 
 Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
-  const ProtocolServer* server = serverOf(serving(inbound));
-  if (server && serving(old) == serving(inbound)) {
+  const ApplyInbound* apply = serverOf(serving(inbound));
+  if (apply && serving(old) == serving(inbound)) {
     letCoreFollow(serving(inbound));
-    if (inbound.Enable) return server->Ensure(inbound);
-    server->Remove(inbound.Id);
-    return {};
+    return (*apply)(inbound.Id);
   }
-  if (!server && serving(old) == Server::Core && inbound.Enable)
+  if (!apply && serving(old) == Server::Core && inbound.Enable)
     return core_.ReplaceInbound(old.Tag, core::GenXrayInboundConfig(inbound));
   std::ignore = DelInbound(context, old);  // the inbound may not have been running
   letCoreFollow(serving(inbound));
@@ -64,7 +59,7 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
 }
 
 Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::object& user) {
-  if (serving(inbound) == Server::Tuic) core_.SetToNeedReconcile();
+  letCoreFollow(serving(inbound));
   if (serverOf(serving(inbound))) return {};
   // The configuration leaves such a client out too, so a restart would gain nothing.
   const Result<void> readable = CheckReadable(inbound.Protocol, user);
@@ -76,7 +71,7 @@ Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::
 
 Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std::string& email) {
   if (!serverOf(serving(inbound))) return core_.RemoveUser(inbound.Tag, email);
-  if (serving(inbound) == Server::Tuic) core_.SetToNeedReconcile();
+  letCoreFollow(serving(inbound));
   return {};
 }
 

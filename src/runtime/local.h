@@ -10,18 +10,13 @@
 
 namespace runtime {
 
-// The callbacks of one of the panel's own protocol servers. The defaults do nothing.
-struct ProtocolServer {
-  // Starts or updates the server for the inbound, or stops it if the inbound describes nothing to serve.
-  std::function<Result<void>(const Inbound& inbound)> Ensure = [](const Inbound&) { return Result<void>(); };
-
-  std::function<void(std::int64_t inboundId)> Remove = [](std::int64_t) {};
-};
+// Starts, changes or stops one of the panel's own servers, as its inbound is stored now.
+using ApplyInbound = std::function<Result<void>(std::int64_t inboundId)>;
 
 struct ProtocolServers {
-  ProtocolServer Mtproto;
-  ProtocolServer AmneziaWG;
-  ProtocolServer Tuic;
+  ApplyInbound Mtproto = [](std::int64_t) { return Result<void>(); };
+  ApplyInbound AmneziaWG;
+  ApplyInbound Tuic;
 };
 
 class Local final : public Runtime {
@@ -52,7 +47,7 @@ class Local final : public Runtime {
   Result<void> RestartXray(const Context&) override;
 
  private:
-  const ProtocolServer* serverOf(Server server) const;  // null for Server::Core
+  const ApplyInbound* serverOf(Server server) const;  // null for Server::Core
   void letCoreFollow(Server server);
 
   core::XrayService& core_;

@@ -1,27 +1,23 @@
 #include "wiring/core.h"
 
-#include "base/encoding.h"
-#include "base/random.h"
 #include "core/program/executable.h"
 
 namespace wiring {
-namespace {
 
-// The password with which a protocol server of this process logs in at its relays.
-std::string relayPassword() { return Base64Encode(RandomBytes(24), Base64::UrlUnpadded); }
-
-}  // namespace
-
-Core::Core(Storage& storage, Hooks hooks)
+Core::Core(Storage& storage, Servers& servers, Hooks hooks)
     : Loader(core::Loader::Create(storage.Environment)),
+      Relays(servers.RelayGates, *Loader),
       Builder({.Database = storage.Database,
                .Settings = storage.Settings,
                .CoreLoader = *Loader,
                .LogFolder = storage.Environment.GetLogFolder(),
-               .Servers = {.TuicPassword = relayPassword(), .AmneziaWGPassword = relayPassword()}},
+               .Servers = {.TuicPassword = servers.TuicPassword,
+                           .AmneziaWGPassword = servers.AmneziaWGPassword,
+                           .AmneziaWGEgressPort =
+                               [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }}},
               {.SettleTraffic = hooks.SettleTraffic}),
       Trials(storage.Environment, storage.Settings, *Loader, Builder),
-      Xray(storage.Environment, *Loader, TuicRelays,
+      Xray(storage.Environment, *Loader, Relays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
             .RestartXrayOnClientDisable =
@@ -30,6 +26,7 @@ Core::Core(Storage& storage, Hooks hooks)
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),
       Template(storage.Settings, *Loader,
                {.CoreVersion = [this] { return Xray.GetXrayVersion(); },
+                .ValidateAmneziaWGOutbound = servers::amneziawg::ValidateAmneziaWGOutbound,
                 .Try = [this](const std::string& text) { return Trials.TryTemplate(text); }}),
       Geodata(core::GeodataFolder(storage.Environment)) {}
 

@@ -4,10 +4,11 @@
 #include "base/event_bus.h"
 #include "core/assembly/builder.h"
 #include "core/geodata/store.h"
+#include "core/live/relay_sync.h"
 #include "core/service.h"
 #include "core/template/template.h"
 #include "core/trial/trials.h"
-#include "wiring/storage.h"
+#include "wiring/servers.h"
 
 namespace wiring {
 
@@ -16,10 +17,10 @@ struct Core {
     std::function<void(Event)> Publish = [](Event) {};  // must not block
     std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks
   };
-  Core(Storage& storage, Hooks hooks);
+  Core(Storage& storage, Servers& servers, Hooks hooks);
 
   const std::unique_ptr<core::Loader> Loader;
-  core::TuicRelays TuicRelays;
+  core::RelaySync Relays;
   const core::Builder Builder;
   const core::Trials Trials;
   core::XrayService Xray;

@@ -12,7 +12,7 @@ std::string probePage(const Storage& storage) {
 
 }  // namespace
 
-Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
+Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks)
     : Sponsors(storage.Environment.Get("TOLVI_SPONSORS"), outside.Documents, storage.Now),
       PanelRestart(hooks.Restart),
       PanelUpdate(storage.Settings, outside.Documents, storage.Now,
@@ -29,12 +29,14 @@ Host::Host(Storage& storage, Core& core, Outside& outside, Hooks hooks)
       LoadChecks(host::Machine(),
                  {.IsWanted = [&storage](auto& type) { return notify::IsLoadWanted(storage.Settings, type); },
                   .Publish = hooks.Publish}),
-      Monitor({.Environment = storage.Environment,
-               .Database = storage.Database,
-               .Settings = storage.Settings,
-               .Xray = core.Xray,
-               .Http = outside.Http,
-               .Echoes = host::EchoServices::Of(storage.Environment)},
-              {.Publish = hooks.Publish}, storage.Now) {}
+      Monitor(
+          {.Environment = storage.Environment,
+           .Database = storage.Database,
+           .Settings = storage.Settings,
+           .Xray = core.Xray,
+           .Http = outside.Http,
+           .Echoes = host::EchoServices::Of(storage.Environment)},
+          {.Publish = hooks.Publish, .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); }},
+          storage.Now) {}
 
 }  // namespace wiring

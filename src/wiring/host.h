@@ -18,7 +18,7 @@ struct Host {
     std::function<void()> Restart;  // asks for a restart of the web server
     std::function<void()> Replace;  // asks the process to end and start the updated executable
   };
-  Host(Storage& storage, Core& core, Outside& outside, Hooks hooks);
+  Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks);
 
   host::Sponsors Sponsors;
   host::PanelRestart PanelRestart;

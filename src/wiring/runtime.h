@@ -9,7 +9,7 @@
 namespace wiring {
 
 struct Runtime {
-  Runtime(Storage& storage, Core& core, Outside& outside);
+  Runtime(Storage& storage, Servers& servers, Core& core, Outside& outside);
 
   store::NodeMtls NodeMtls;
   const runtime::NodeTransport NodeTransport;

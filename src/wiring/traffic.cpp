@@ -2,7 +2,7 @@
 
 namespace wiring {
 
-Traffic::Traffic(Storage& storage, Core& core, Outside& outside, Changes& changes)
+Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
     : Charge({.Writer = storage.Writer,
               .Settings = storage.Settings,
               .Xray = core.Xray,
@@ -15,6 +15,12 @@ Traffic::Traffic(Storage& storage, Core& core, Outside& outside, Changes& change
                    .Charge = Charge,
                    .Http = outside.Http},
                   storage.Now),
+      TuicTraffic({.Writer = storage.Writer,
+                   .Sync = servers.TuicSync,
+                   .Servers = servers.Tuic,
+                   .Xray = core.Xray,
+                   .Charge = Charge},
+                  storage.Environment.GetDBFolderPath() + "/tuic-traffic-journal", storage.Now),
       PeriodicResets({.Database = storage.Database,
                       .Writer = storage.Writer,
                       .Inbounds = changes.Inbounds,

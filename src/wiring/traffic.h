@@ -6,16 +6,18 @@
 #include "changes/traffic/ip_limit.h"
 #include "changes/traffic/ldap_sync.h"
 #include "changes/traffic/periodic_resets.h"
+#include "changes/traffic/tuic_traffic.h"
 #include "wiring/changes.h"
 #include "wiring/outside.h"
 
 namespace wiring {
 
 struct Traffic {
-  Traffic(Storage& storage, Core& core, Outside& outside, Changes& changes);
+  Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes);
 
   changes::Charge Charge;
   changes::XrayTrafficJob CoreTraffic;
+  changes::TuicTraffic TuicTraffic;
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
   changes::Disconnector Disconnector;

@@ -36,6 +36,7 @@ struct Wings {
 
   wiring::Storage& Storage;
   wiring::Access Access;
+  wiring::Servers Servers;
   wiring::Core Core;
   wiring::Outside Outside;
   wiring::Host Host;

@@ -10,13 +10,15 @@ namespace test {
 void ChangesTest::SetUp() {
   WiringTest::SetUp();
   if (IsSkipped()) return;
-  core_.emplace(Storage(), wiring::Core::Hooks());
+  servers_.emplace(Storage(), wiring::Servers::Hooks());
+  core_.emplace(Storage(), *servers_, wiring::Core::Hooks());
   changes_.emplace(Storage(), *core_, Router, Hooks());
 }
 
 void ChangesTest::TearDown() {
   changes_.reset();
   core_.reset();
+  servers_.reset();
   WiringTest::TearDown();
 }
 

@@ -40,6 +40,7 @@ class ChangesTest : public WiringTest {
   // Returns how often the restart flag was set since the last call.
   int Restarts() { return restarts_.exchange(0); }
 
+  wiring::Servers& Servers() { return *servers_; }
   wiring::Changes& Changes() { return *changes_; }
   changes::InboundClients& Clients() { return changes_->InboundClients; }
   store::ClientTables& Tables() { return changes_->Tables; }
@@ -53,6 +54,7 @@ class ChangesTest : public WiringTest {
  private:
   std::vector<Client> stored(std::int64_t inboundId);
 
+  std::optional<wiring::Servers> servers_;
   std::optional<wiring::Core> core_;
   std::optional<wiring::Changes> changes_;
   std::atomic<int> restarts_ = 0;

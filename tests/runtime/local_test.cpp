@@ -12,13 +12,11 @@ using testing::StartsWith;
 class LocalRuntimeTest : public test::CoreTest {
  protected:
   // Servers that record their calls.
-  runtime::ProtocolServer noting(const std::string& name) {
-    return {
-        .Ensure = [this, name](const Inbound& inbound) -> Result<void> {
-          told.push_back(fmt::format("{} serves {}", name, inbound.Id));
-          return {};
-        },
-        .Remove = [this, name](std::int64_t id) { told.push_back(fmt::format("{} drops {}", name, id)); }};
+  runtime::ApplyInbound noting(const std::string& name) {
+    return [this, name](std::int64_t id) -> Result<void> {
+      told.push_back(fmt::format("{} follows {}", name, id));
+      return {};
+    };
   }
 
   static Inbound inboundOf(const std::string& protocol, const std::string& tag) {
@@ -92,11 +90,11 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
     std::vector<std::string> Core;
     bool Restarts = false;
   } cases[] = {
-      {"vless", "tuic", {"tuic serves 7"}, {"RemoveInbound in-1"}},
-      {"tuic", "vless", {"tuic drops 7"}, {"AddInbound in-1"}},
-      {"mtproto", "mtproto", {"mtproto serves 7"}, {}},
-      {"tuic", "amneziawg", {"tuic drops 7", "amneziawg serves 7"}, {}, true},
-      {"amneziawg", "mtproto", {"amneziawg drops 7", "mtproto serves 7"}, {}, true},
+      {"vless", "tuic", {"tuic follows 7"}, {"RemoveInbound in-1"}},
+      {"tuic", "vless", {"tuic follows 7"}, {"AddInbound in-1"}},
+      {"mtproto", "mtproto", {"mtproto follows 7"}, {}},
+      {"tuic", "amneziawg", {"tuic follows 7", "amneziawg follows 7"}, {}, true},
+      {"amneziawg", "mtproto", {"amneziawg follows 7", "mtproto follows 7"}, {}, true},
   };
   Start();
   for (const auto& [from, to, servers, core, restarts] : cases) {
@@ -113,7 +111,7 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
   Inbound off = inboundOf("amneziawg", "in-1");
   off.Enable = false;
   EXPECT_TRUE(local.UpdateInbound(context, off, off));
-  EXPECT_THAT(Told(), ElementsAre("amneziawg drops 7"));
+  EXPECT_THAT(Told(), ElementsAre("amneziawg follows 7"));
   EXPECT_TRUE(xray.IsNeedRestartAndSetFalse());
 }
 

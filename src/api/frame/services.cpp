@@ -8,6 +8,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
                    web::Hub& hub)
     : Storage(wings.Storage),
       Access(wings.Access),
+      Servers(wings.Servers),
       Core(wings.Core),
       Changes(wings.Changes),
       Control(wings.Control),

@@ -14,6 +14,7 @@ struct Changes;
 struct Control;
 struct Core;
 struct Host;
+struct Servers;
 struct Storage;
 struct Subscriptions;
 struct Upkeep;
@@ -33,6 +34,7 @@ struct Services {
 
   wiring::Storage& Storage;
   wiring::Access& Access;
+  wiring::Servers& Servers;
   wiring::Core& Core;
   wiring::Changes& Changes;
   wiring::Control& Control;

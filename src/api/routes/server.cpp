@@ -7,11 +7,13 @@
 #include "base/text.h"
 #include "core/program/executable.h"
 #include "host/log_views.h"
+#include "runtime/servers/amneziawg_activity.h"
 #include "store/traffic/ips.h"
 #include "web/hub.h"
 #include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/host.h"
+#include "wiring/servers.h"
 #include "wiring/storage.h"
 
 namespace api {
@@ -97,9 +99,11 @@ Answer getAmneziaWGLogs(const Services& panel, web::Request& request) {
   const std::size_t asked = countOf(request);
   const std::size_t count = asked && asked <= mostCount ? asked : usualCount;
   const std::string filter = ReadBody<AccessLogForm>(request).value_or(AccessLogForm()).Filter;
-  return json::object{{"peers", json::array()},  // no device is served yet
+  const servers::amneziawg::Servers& servers = panel.Servers.AmneziaWG;
+  const auto peers = runtime::GetPeerActivity(panel.Storage.Database, servers, count, filter, panel.Now());
+  return json::object{{"peers", ParseJson(ToJson(peers).Text).value()},
                       {"events", json::value_from(host::GetAmneziaWGEvents(count, filter))},
-                      {"running", panel.Host.Monitor.CurrentStatus().AmneziaWG.Running}};
+                      {"running", servers.HasRunning()}};
 }
 
 // The panel's update

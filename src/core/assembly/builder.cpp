@@ -28,7 +28,7 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   InjectMtprotoEgress(draft, data.Inbounds);
   const std::vector<AmneziaWGInbound> tunnels = ReadAmneziaWGInbounds(data.Inbounds);
   InjectAmneziawgnetSocks(draft, tunnels, servers.AmneziaWGPassword);
-  TRY(InjectTuicRelay(draft, servers.TuicInbounds(data.Inbounds), servers.TuicPassword));
+  TRY(InjectTuicRelay(draft, ReadTuicInbounds(data.Inbounds), servers.TuicPassword));
   InjectAmneziawgV6Egress(draft, tunnels);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);

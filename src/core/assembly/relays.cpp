@@ -10,6 +10,7 @@
 #include "core/config/placeholder.h"
 #include "model/ports.h"
 #include "net/address_guard.h"
+#include "servers/tuic/users.h"
 
 namespace core {
 namespace {
@@ -33,13 +34,16 @@ json::object relaySettings(const std::vector<std::string>& emails, const std::st
   return {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}};
 }
 
-InboundConfig relay(const std::string& tag, std::int64_t port, json::object settings) {
+InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t port,
+                    json::object settings) {
   return {.Listen = {loopback},
           .Port = port,
           .Protocol = "socks",
           .Settings = {SortedJson(std::move(settings))},
           .Tag = tag,
-          .Sniffing = {sniffing}};
+          .Sniffing = {sniffing},
+          .TuicRelay = true,
+          .TuicInboundID = inboundId};
 }
 
 // AmneziaWG inbounds ----------------------------------------------------------------------------------------
@@ -86,6 +90,16 @@ std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
 
 std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
   return fmt::format("amneziawg-v6-{}-{}", inboundId, email);
+}
+
+// TUIC inbounds ---------------------------------------------------------------------------------------------
+
+Result<TuicInbound> readTuicInbound(const Inbound& stored) {
+  const auto instance = TRY(servers::tuic::ConfiguredInstanceFromInbound(stored));
+  TRY(servers::tuic::UserRegistry::ValidateClients(instance.Clients));
+  TuicInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
+  for (const auto& client : instance.Clients) inbound.Emails.push_back(client.Email);
+  return inbound;
 }
 
 // The user level of TUIC relays -----------------------------------------------------------------------------
@@ -136,8 +150,8 @@ void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inb
           "inbound",
           inbound.Tag);
     else if (!inbound.Emails.empty())
-      draft.Inbounds.push_back(
-          relay(inbound.Tag, AmneziaWGRelayPort(inbound.Id), relaySettings(inbound.Emails, password)));
+      draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, AmneziaWGRelayPort(inbound.Id),
+                                     relaySettings(inbound.Emails, password)));
   }
 }
 
@@ -176,12 +190,24 @@ void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inb
   if (!rules.empty()) PrependRules(*routing, std::move(rules));
 }
 
-Result<void> InjectTuicRelay(Draft& draft, std::span<const ProtocolServers::TuicInbound> inbounds,
+std::vector<TuicInbound> ReadTuicInbounds(std::span<const Inbound> inbounds) {
+  std::vector<TuicInbound> read;
+  for (const Inbound& inbound : inbounds) {
+    if (inbound.Protocol != "tuic") continue;
+    if (auto tuic = readTuicInbound(inbound)) read.push_back(*std::move(tuic));
+    else
+      logger::Warning("tuic: skipping inbound {}: invalid settings or clients: {}", inbound.Id,
+                      tuic.error().Text);
+  }
+  return read;
+}
+
+Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds,
                              const std::string& password) {
   if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
     return Fail("the api section is not an object");
   std::optional<std::uint32_t> level;
-  for (const ProtocolServers::TuicInbound& inbound : inbounds) {
+  for (const TuicInbound& inbound : inbounds) {
     if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
       logger::Warning("tuic: skipping inbound {}: relay tag conflicts with another inbound", inbound.Id);
       continue;
@@ -193,10 +219,7 @@ Result<void> InjectTuicRelay(Draft& draft, std::span<const ProtocolServers::Tuic
     }
     json::object settings = relaySettings(sortedOnce(inbound.Emails), password);
     settings["userLevel"] = *level;
-    InboundConfig config = relay(inbound.Tag, TuicRelayPort(inbound.Id), std::move(settings));
-    config.TuicRelay = true;
-    config.TuicInboundID = inbound.Id;
-    draft.Inbounds.push_back(std::move(config));
+    draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, TuicRelayPort(inbound.Id), std::move(settings)));
   }
   return {};
 }

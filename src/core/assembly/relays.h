@@ -10,16 +10,6 @@ namespace core {
 
 // What the configuration needs to know about the panel's own protocol servers.
 struct ProtocolServers {
-  struct TuicInbound {
-    std::int64_t Id = 0;
-    std::string Tag;
-    std::vector<std::string> Emails;  // of all clients, including disabled ones
-  };
-
-  // Returns those of the stored inbounds that the TUIC server can serve.
-  std::function<std::vector<TuicInbound>(std::span<const Inbound>)> TuicInbounds =
-      [](std::span<const Inbound>) { return std::vector<TuicInbound>(); };
-
   // The passwords with which the servers log in to their relays, generated once per process.
   std::string TuicPassword;
   std::string AmneziaWGPassword;
@@ -48,9 +38,18 @@ void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inb
 // own address. Call it after InjectAmneziawgnetSocks.
 void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inbounds);
 
+struct TuicInbound {
+  std::int64_t Id = 0;
+  std::string Tag;
+  std::vector<std::string> Emails;  // of all clients, so that switching one on or off changes no relay
+};
+
+// Selects and parses the TUIC inbounds. Skips, with a warning, those that can't be served.
+std::vector<TuicInbound> ReadTuicInbounds(std::span<const Inbound> inbounds);
+
 // Adds a relay for each TUIC inbound; one whose tag is taken is skipped with a warning. All TUIC relays share
 // a new policy level that has statistics disabled. Fails if the "api" or "policy" section is malformed.
-Result<void> InjectTuicRelay(Draft& draft, std::span<const ProtocolServers::TuicInbound> inbounds,
+Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds,
                              const std::string& password);
 
 bool IsAmneziaWGOutbound(const json::value& outbound);

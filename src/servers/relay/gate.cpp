@@ -6,8 +6,11 @@ namespace servers {
 namespace {
 
 constexpr std::size_t mostWaiting = 256;
-constexpr std::int64_t firstPort = 64001;
-constexpr std::int64_t lastPort = 65000;
+
+// See TuicRelayPort and AmneziaWGRelayPort.
+constexpr bool isRelayPort(std::int64_t port) {
+  return (port >= 64001 && port <= 65000) || (port >= 65101 && port <= 65535);
+}
 
 }  // namespace
 
@@ -99,7 +102,7 @@ void RelayUpdate::FinishUnready(std::int64_t inboundId) && {
 }
 
 RelayGate* RelayGates::At(std::int64_t port) {
-  if (port < firstPort || port > lastPort) return nullptr;
+  if (!isRelayPort(port)) return nullptr;
   const std::lock_guard lock(mutex_);
   return &gates_[port];
 }

@@ -103,10 +103,10 @@ class RelayUpdate {
   RelayGate* gate_;
 };
 
-// The gates of all TUIC relays. Inbounds whose relays have the same port share a gate.
+// The gates of all relays. Inbounds whose relays have the same port share a gate.
 class RelayGates {
  public:
-  // Returns null for a port that TuicRelayPort (model/ports.h) never returns. The gate lives as long as this
+  // Returns null for a port that RelayPort (model/ports.h) never returns. The gate lives as long as this
   // object.
   RelayGate* At(std::int64_t port);
 

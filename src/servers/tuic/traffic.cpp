@@ -1,7 +1,5 @@
 #include "servers/tuic/traffic.h"
 
-#include <fmt/format.h>
-
 namespace servers::tuic {
 namespace {
 
@@ -12,6 +10,18 @@ std::string keyOf(const ClientTrafficDelta& delta) {
 }
 
 }  // namespace
+
+std::span<const Field> ClientTrafficDelta::Fields() {
+  static constexpr Field fields[] = {
+      Key<&ClientTrafficDelta::TrafficID>("TrafficID"),
+      Key<&ClientTrafficDelta::Email>("Email"),
+      Key<&ClientTrafficDelta::UUID>("UUID"),
+      Key<&ClientTrafficDelta::InboundID>("InboundID"),
+      Key<&ClientTrafficDelta::Up>("Up"),
+      Key<&ClientTrafficDelta::Down>("Down"),
+  };
+  return fields;
+}
 
 void UncollectedTraffic::Add(const std::vector<ClientTrafficDelta>& deltas) {
   for (const ClientTrafficDelta& delta : deltas) {

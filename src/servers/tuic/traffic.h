@@ -1,10 +1,9 @@
 // What the clients of TUIC servers have transferred and nobody has charged yet.
 #pragma once
 
-#include <cstdint>
 #include <map>
-#include <string>
-#include <vector>
+
+#include "base/fields.h"
 
 namespace servers::tuic {
 
@@ -16,6 +15,8 @@ struct ClientTrafficDelta {
   std::int64_t InboundID = 0;
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;
+
+  static std::span<const Field> Fields();
 };
 
 // Adds up the traffic of each client, so it doesn't grow while the database can't be written.

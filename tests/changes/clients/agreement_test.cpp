@@ -36,10 +36,11 @@ class Panel {
   const Environment environment_ = test::EnvironmentIn("/nonexistent");
   wiring::Storage storage_;
   test::RecordingRouter router_;
-  wiring::Core core_{storage_, {}};
+  wiring::Servers servers_{storage_, {}};
+  wiring::Core core_{storage_, servers_, {}};
   wiring::Changes changes_{storage_, core_, router_, {}};
   wiring::Outside outside_{storage_, core_};
-  wiring::Traffic traffic_{storage_, core_, outside_, changes_};
+  wiring::Traffic traffic_{storage_, servers_, core_, outside_, changes_};
 };
 
 Result<void> Panel::saveInbound(std::int64_t id) {

@@ -18,9 +18,9 @@ std::string timeLeft(UnixMs expiry, UnixMs now) {
 void TrafficTest::SetUp() {
   ChangesTest::SetUp();
   if (IsSkipped()) return;
-  core_.emplace(Storage(), wiring::Core::Hooks());
+  core_.emplace(Storage(), Servers(), wiring::Core::Hooks());
   outside_.emplace(Storage(), *core_);
-  traffic_.emplace(Storage(), *core_, *outside_, Changes());
+  traffic_.emplace(Storage(), Servers(), *core_, *outside_, Changes());
 }
 
 void TrafficTest::TearDown() {

@@ -17,16 +17,7 @@ using test::Written;
 using testing::ElementsAre;
 
 core::ProtocolServers servers() {
-  return {.TuicInbounds =
-              [](std::span<const Inbound> inbounds) {
-                std::vector<core::ProtocolServers::TuicInbound> served;
-                for (const Inbound& inbound : inbounds)
-                  if (inbound.Protocol == "tuic") served.push_back({inbound.Id, inbound.Tag, {"a"}});
-                return served;
-              },
-          .TuicPassword = "t",
-          .AmneziaWGPassword = "a",
-          .AmneziaWGEgressPort = [] { return 64900; }};
+  return {.TuicPassword = "t", .AmneziaWGPassword = "a", .AmneziaWGEgressPort = [] { return 64900; }};
 }
 
 class BuildTest : public test::StoreTest {

@@ -37,7 +37,7 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
   EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.TuicRelay),
-            std::tuple(65101, "socks", "awg-436", false));
+            std::tuple(65101, "socks", "awg-436", true));
   EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "accounts": [
       {"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}, {"user": "c", "pass": "secret"}]})"));
 }
@@ -61,11 +61,11 @@ TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
   draft.Policy = Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
   draft.API = Json(R"({"tag": "grpc"})");
   draft.Inbounds = {{.Tag = "taken"}};
-  const std::vector<core::ProtocolServers::TuicInbound> inbounds = {{1, "api", {"x"}},
-                                                                    {2, "grpc", {"x"}},
-                                                                    {3, "taken", {"x"}},
-                                                                    {1001, "t1", {"b", "a", "", "b"}},
-                                                                    {5, "t2", {}}};
+  const std::vector<core::TuicInbound> inbounds = {{1, "api", {"x"}},
+                                                   {2, "grpc", {"x"}},
+                                                   {3, "taken", {"x"}},
+                                                   {1001, "t1", {"b", "a", "", "b"}},
+                                                   {5, "t2", {}}};
   ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret"));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
   const core::InboundConfig& relay = draft.Inbounds[1];
@@ -80,9 +80,7 @@ TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
       "statsUserDownlink": false}}})"));
 
   draft.Policy = Json(R"({"levels": {"first": {}}})");
-  EXPECT_EQ(core::InjectTuicRelay(draft, std::array{core::ProtocolServers::TuicInbound{9, "t9", {}}}, "")
-                .error()
-                .Text,
+  EXPECT_EQ(core::InjectTuicRelay(draft, std::array{core::TuicInbound{9, "t9", {}}}, "").error().Text,
             "tuic relay: policy: levels: \"first\" is no level number");
 }
 

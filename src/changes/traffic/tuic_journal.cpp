@@ -1,0 +1,39 @@
+#include "changes/traffic/tuic_journal.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+
+namespace changes {
+
+std::span<const Field> TuicBatch::Fields() {
+  static constexpr Field fields[] = {Key<&TuicBatch::ID>("id"), Nested<&TuicBatch::Deltas>("deltas")};
+  return fields;
+}
+
+Result<void> TuicJournal::Store(const TuicBatch& batch) const {
+  TRY(MakeFolder(folder_));
+  return WriteFile(pathOf(batch), ToJson(batch).Text, 0600);
+}
+
+Result<void> TuicJournal::Replay(const std::function<Result<void>(const TuicBatch&)>& charge) const {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  std::vector<fs::path> files;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error))
+    if (entry.path().extension() == ".json") files.push_back(entry.path());
+  if (error == std::errc::no_such_file_or_directory) return {};
+  if (error) return Fail("list {}: {}", folder_, error.message());
+  std::ranges::sort(files);
+
+  for (const fs::path& file : files) {
+    const auto batch = FromJson<TuicBatch>(TRY(ReadFile(file)));
+    if (!batch) return Wrap(batch.error(), "TUIC journal {}", file.filename().string());
+    if (file != pathOf(*batch)) return Fail("TUIC journal batch ID mismatch");
+    TRY(charge(*batch));
+    if (!fs::remove(file, error) || error) return Fail("remove {}: {}", file.string(), error.message());
+  }
+  return {};
+}
+
+}  // namespace changes

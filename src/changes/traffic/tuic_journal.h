@@ -1,0 +1,33 @@
+// Traffic of TUIC clients on disk, for when the panel ends while its database can't be written. One file for
+// each batch.
+#pragma once
+
+#include "servers/tuic/traffic.h"
+
+namespace changes {
+
+struct TuicBatch {
+  std::string ID;  // random; see store/traffic/receipts.h
+  std::vector<servers::tuic::ClientTrafficDelta> Deltas;
+
+  static std::span<const Field> Fields();
+};
+
+class TuicJournal {
+ public:
+  explicit TuicJournal(std::string folder) : folder_(std::move(folder)) {}
+
+  // Returns once the batch would survive a power cut.
+  Result<void> Store(const TuicBatch& batch) const;
+
+  // Calls `charge` with each batch, and deletes its file if that succeeds. If the process is killed in
+  // between, the next Replay has the batch again. Stops at the first failure.
+  Result<void> Replay(const std::function<Result<void>(const TuicBatch&)>& charge) const;
+
+ private:
+  std::string pathOf(const TuicBatch& batch) const { return folder_ + "/" + batch.ID + ".json"; }
+
+  const std::string folder_;
+};
+
+}  // namespace changes

@@ -1,0 +1,14 @@
+#include "store/inbounds/served.h"
+
+#include "db/record.h"
+
+namespace store {
+
+Result<std::vector<Inbound>> GetServedInbounds(db::Handle& handle, const std::string& protocol,
+                                               std::optional<std::int64_t> id) {
+  const std::string served = "WHERE protocol = ? AND enable AND node_id IS NULL ";
+  if (id) return db::Find<Inbound>(handle, served + "AND id = ?", protocol, *id);
+  return db::Find<Inbound>(handle, served + "ORDER BY id", protocol);
+}
+
+}  // namespace store

@@ -1,0 +1,31 @@
+// The wing of the panel's own protocol servers, which follow the stored inbounds. Without such inbounds they
+// have no thread.
+#pragma once
+
+#include "runtime/servers/amneziawg_sync.h"
+#include "runtime/servers/tuic_sync.h"
+#include "wiring/storage.h"
+
+namespace wiring {
+
+struct Servers {
+  struct Hooks {
+    std::function<void()> EgressMoved;  // see runtime::AmneziaWGSync
+  };
+  Servers(Storage& storage, Hooks hooks);
+
+  // With these the servers log in at their relays in the core, and the core at the server for its AmneziaWG
+  // outbounds.
+  const std::string TuicPassword;
+  const std::string AmneziaWGPassword;
+
+  servers::RelayGates RelayGates;
+  servers::tuic::Servers Tuic;
+  servers::amneziawg::Servers AmneziaWG;
+  servers::amneziawg::Outbounds AmneziaWGOutbounds;
+
+  runtime::TuicSync TuicSync;
+  runtime::AmneziaWGSync AmneziaWGSync;
+};
+
+}  // namespace wiring

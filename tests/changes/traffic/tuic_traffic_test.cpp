@@ -1,0 +1,104 @@
+#include "changes/traffic/tuic_traffic.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "changes/traffic/traffic_fixture.h"
+#include "support/temporary_folder.h"
+#include "support/warnings.h"
+
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class TuicTrafficTest : public test::TrafficTest {
+ protected:
+  // As after a start of the panel on the same data.
+  changes::TuicTraffic job() {
+    return {{.Writer = Writer(),
+             .Sync = Servers().TuicSync,
+             .Servers = Servers().Tuic,
+             .Xray = Xray(),
+             .Charge = Traffic().Charge},
+            folder / "journal",
+            [this] { return Now; }};
+  }
+
+  // The TUIC servers count this for ann.
+  void flow(std::int64_t down) {
+    Servers().Tuic.RequeueClientTraffic({{.TrafficID = Row("ann").Id, .Email = "ann", .Down = down}});
+  }
+
+  // No client can be charged while the work runs.
+  void withoutRows(const std::function<void()>& work) {
+    ASSERT_TRUE(Database().Execute("ALTER TABLE client_traffics RENAME TO missing"));
+    work();
+    ASSERT_TRUE(Database().Execute("ALTER TABLE missing RENAME TO client_traffics"));
+  }
+
+  std::vector<std::string> journal() {
+    std::vector<std::string> files;
+    for (const auto& file : std::filesystem::directory_iterator(folder / "journal"))
+      files.push_back(file.path());
+    return files;
+  }
+
+  const test::TemporaryFolder folder;
+};
+
+TEST_P(TuicTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  auto tuic = job();
+  flow(1);
+  ASSERT_TRUE(tuic.Run());
+  EXPECT_EQ(Row("ann").Down, 1);
+  flow(10);
+  const std::int64_t id = Row("ann").Id;
+  withoutRows([&] {
+    EXPECT_FALSE(tuic.Run());
+    Servers().Tuic.RequeueClientTraffic({{.TrafficID = id, .Email = "ann", .Down = 100}});
+    EXPECT_FALSE(tuic.Run());
+  });
+  EXPECT_EQ(Row("ann").Down, 1);
+  for (int run = 0; run < 2; ++run) {
+    ASSERT_TRUE(tuic.Run());
+    EXPECT_EQ(Row("ann").Down, 111);
+  }
+  EXPECT_THAT(Database().Query<std::string>("SELECT id FROM tuic_traffic_receipts").value(), SizeIs(1));
+}
+
+TEST_P(TuicTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  flow(5);
+  EXPECT_TRUE(job().FlushStoppedTraffic());
+  EXPECT_EQ(Row("ann").Down, 5);
+  EXPECT_THAT(journal(), IsEmpty());
+
+  flow(50);
+  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  const std::vector<std::string> files = journal();
+  ASSERT_THAT(files, SizeIs(1));
+  const std::string batch = ReadFile(files[0]).value();
+  // The second time, the panel was killed between the charge and the deletion of the file.
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_TRUE(WriteFile(files[0], batch));
+    EXPECT_TRUE(job().Run());
+    EXPECT_EQ(Row("ann").Down, 55);
+    EXPECT_THAT(journal(), IsEmpty());
+  }
+}
+
+TEST_P(TuicTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  flow(5);
+  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  std::filesystem::rename(journal().at(0), folder / "journal/other.json");
+  EXPECT_TRUE(job().Run()) << "the job goes on";
+  EXPECT_EQ(Row("ann").Down, 0);
+  EXPECT_THAT(journal(), SizeIs(1));
+}
+
+TEST_ON_BOTH_ENGINES(TuicTrafficTest);
+
+}  // namespace

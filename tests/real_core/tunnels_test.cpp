@@ -1,0 +1,104 @@
+// The clients of the panel's own protocol servers, whose traffic goes through the core.
+#include "base/json.h"
+#include "db/record.h"
+#include "real_core/real_core_fixture.h"
+#include "real_core/tuic_app.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::int64_t megabyte = 1 << 20;
+
+class TunnelsTest : public test::RealCoreTest {
+ protected:
+  wiring::Wings& wings() { return Panel().Panel->Wings; }
+
+  void runJobs() {
+    wings().Traffic.CoreTraffic.Run(Context());
+    wings().Traffic.TuicTraffic.Run();
+    wings().Servers.AmneziaWGSync.ApplyAll();
+  }
+
+  ClientTraffic row(const std::string& email) {
+    return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value();
+  }
+
+  // Runs the jobs until the client's traffic row meets the condition, for at most 20 s.
+  bool becomes(const std::string& email, const std::function<bool(const ClientTraffic&)>& condition) {
+    for (const Context patience = Context().WithTimeout(20s); patience.Sleep(100ms);) {
+      runJobs();
+      if (condition(row(email))) return true;
+    }
+    return false;
+  }
+
+  json::object addTuicInbound() {
+    const json::object server{{"certificate", Certificate().CertificatePem},
+                              {"private_key", Certificate().KeyPem}};
+    return AddInbound("tuic", {}, server);
+  }
+
+  // Without obfuscation, so that a core can play the client.
+  json::object addAmneziaWGInbound() {
+    const json::object server{{"subnetIp", "10.8.1.0"}, {"subnetCidr", 24}};
+    return AddInbound("amneziawg", {}, {{"server", server}});
+  }
+
+  json::object clientOf(const json::object& inbound, const std::string& email) {
+    for (const json::value& client : Elements(Stored(inbound).at("settings"), "clients"))
+      if (FindText(client, "email") == email) return client.as_object();
+    throw std::invalid_argument("the inbound has no client " + email);
+  }
+
+  test::TuicApp tuicApp(const json::object& inbound, const std::string& email) {
+    const json::object client = clientOf(inbound, email);
+    return {inbound.at("port").as_int64(), std::string(FindText(client, "id")),
+            std::string(FindText(client, "password"))};
+  }
+
+  void addClient(const json::object& inbound, json::object fields) {
+    Do("/clients/add", {{"client", std::move(fields)}, {"inboundIds", json::array{inbound.at("id")}}});
+  }
+};
+
+TEST_P(TunnelsTest, ATuicClientDownloadsUntilItsQuotaWhileOthersGoOn) {
+  const json::object inbound = addTuicInbound();
+  addClient(inbound, {{"email", "ann"}, {"totalGB", 3 * megabyte}});
+  addClient(inbound, {{"email", "ben"}});
+  Reconcile();
+  const test::TuicApp ann = tuicApp(inbound, "ann"), ben = tuicApp(inbound, "ben");
+  const test::SlowDownload ofAnn = ann.StartDownload(), ofBen = ben.StartDownload();
+  ASSERT_TRUE(ofAnn.Fetch(2 * megabyte) && ofBen.Fetch(megabyte));
+  ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return row.Down >= 2 * megabyte; }));
+  EXPECT_TRUE(row("ann").Enable);
+
+  (void)ofAnn.Fetch(megabyte);
+  ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return !row.Enable; }));
+  EXPECT_FALSE(ofAnn.Fetch(1024, 2s));
+  EXPECT_TRUE(ann.IsLockedOut());
+  EXPECT_TRUE(ofBen.IsAlive());
+  Reconcile();
+  EXPECT_TRUE(ofBen.IsAlive());
+}
+
+TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
+  const json::object inbound = addAmneziaWGInbound();
+  const test::ClientApp ann(AddClient(inbound, "ann", {{"totalGB", 3 * megabyte}}));
+  const test::ClientApp ben(AddClient(inbound, "ben"));
+  Reconcile();
+  const test::SlowDownload ofAnn = ann.StartDownload(), ofBen = ben.StartDownload();
+  ASSERT_TRUE(ofAnn.Fetch(2 * megabyte) && ofBen.Fetch(megabyte));
+  ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return row.Down >= 2 * megabyte; }));
+
+  (void)ofAnn.Fetch(megabyte);
+  ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return !row.Enable; }));
+  EXPECT_FALSE(ofAnn.Fetch(1024, 2s));
+  EXPECT_TRUE(ofBen.IsAlive());
+  Reconcile();
+  EXPECT_TRUE(ofBen.IsAlive());
+}
+
+TEST_WITH_REAL_CORE(TunnelsTest);
+
+}  // namespace
