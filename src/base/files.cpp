@@ -23,6 +23,14 @@ tl::unexpected<Error> failure(std::string_view action, const std::string& path) 
   return errno == ENOENT ? FailAs(FileMissing, "{}", text) : Fail("{}", text);
 }
 
+// Without it, a power cut could take back the renaming of a file.
+bool syncFolderOf(const std::string& path) {
+  const std::size_t slash = path.rfind('/');
+  const std::string folder = slash == path.npos ? "." : path.substr(0, slash + 1);
+  const Descriptor opened = openFile(folder, O_RDONLY | O_DIRECTORY);
+  return opened && (::fsync(opened.Get()) == 0 || errno == EINVAL);  // some filesystems have no such thing
+}
+
 }  // namespace
 
 Result<std::string> ReadFile(const std::string& path) {
@@ -75,6 +83,7 @@ Result<void> NewFile::Commit() {
   if (::fsync(file_.Get()) != 0 || ::rename(fresh_.c_str(), path_.c_str()) != 0)
     return failure("write", path_);
   fresh_.clear();
+  if (!syncFolderOf(path_)) return failure("write", path_);
   return {};
 }
 

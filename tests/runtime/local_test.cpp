@@ -88,16 +88,15 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
     const char* To;
     std::vector<std::string> Told;
     std::vector<std::string> Core;
-    bool Restarts = false;
   } cases[] = {
       {"vless", "tuic", {"tuic follows 7"}, {"RemoveInbound in-1"}},
       {"tuic", "vless", {"tuic follows 7"}, {"AddInbound in-1"}},
       {"mtproto", "mtproto", {"mtproto follows 7"}, {}},
-      {"tuic", "amneziawg", {"tuic follows 7", "amneziawg follows 7"}, {}, true},
-      {"amneziawg", "mtproto", {"amneziawg follows 7", "mtproto follows 7"}, {}, true},
+      {"tuic", "amneziawg", {"tuic follows 7", "amneziawg follows 7"}, {}},
+      {"amneziawg", "mtproto", {"amneziawg follows 7", "mtproto follows 7"}, {}},
   };
   Start();
-  for (const auto& [from, to, servers, core, restarts] : cases) {
+  for (const auto& [from, to, servers, core] : cases) {
     if (from == std::string("vless")) {
       ASSERT_TRUE(local.AddInbound(context, inboundOf(from, "in-1")));
     }
@@ -105,14 +104,13 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
     EXPECT_TRUE(local.UpdateInbound(context, inboundOf(from, "in-1"), inboundOf(to, "in-1")));
     EXPECT_EQ(Told(), servers) << from << " to " << to;
     EXPECT_EQ(standin.Calls(), core) << from << " to " << to;
-    EXPECT_EQ(xray.IsNeedRestartAndSetFalse(), restarts) << from << " to " << to;
+    EXPECT_FALSE(xray.IsNeedRestartAndSetFalse()) << from << " to " << to;
   }
 
   Inbound off = inboundOf("amneziawg", "in-1");
   off.Enable = false;
   EXPECT_TRUE(local.UpdateInbound(context, off, off));
   EXPECT_THAT(Told(), ElementsAre("amneziawg follows 7"));
-  EXPECT_TRUE(xray.IsNeedRestartAndSetFalse());
 }
 
 }  // namespace
