@@ -7,6 +7,7 @@
 #include "base/json_members.h"
 #include "db/record.h"
 #include "notify/telegram/client_screens.h"
+#include "store/directory/rows.h"
 #include "support/ports.h"
 #include "support/warnings.h"
 #include "wiring/bot_fixture.h"
@@ -238,6 +239,106 @@ TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
     EXPECT_THAT(person->Read(), Not(HasSubstr("anna")));
   }
   EXPECT_EQ(state(), before);
+}
+
+// ---- what they do
+
+TEST_P(TelegramBotTest, AdminsChangeAClient) {
+  AddClients({"ben"}, 0);
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  const auto state = [&] {
+    const ClientRecord client = store::GetRecordByEmail(panel->Panel->Wings.Storage.Database, "ben").value();
+    return fmt::format("{} IPs, {} GB, {} days, {}, user {}", client.LimitIP, client.TotalGB >> 30,
+                       client.ExpiryTime / 86'400'000, client.Enable ? "on" : "off", client.TgID);
+  };
+  const auto press = [&](const std::string& data) {
+    const std::string query = anna.SendPress(data);
+    bot.Work();
+    return telegram.AnswerTo(query).value_or("(no answer)");
+  };
+  anna.Say("/start");
+  bot.Work();
+  const std::string failed = "❗ Error in operation.";
+  const struct {
+    std::string Data;
+    std::string Answer;
+    std::string State;
+  } cases[] = {
+      {"ip_limit_c ben 3", "✅ ben: IP limit set to 3.", "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"ip_limit_c ben", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"ip_limit_c ben x", failed, "3 IPs, 0 GB, 0 days, on, user 0"},
+      {"limit_traffic_c ben 5", "✅ ben: Traffic limit changed.", "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_c ben -5", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_in ben 0 -1", "✅ Operation successful!", "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"limit_traffic_in ben 99999 9", failed, "3 IPs, 5 GB, 0 days, on, user 0"},
+      {"reset_exp_c ben 30", "✅ ben: Expiry changed.", "3 IPs, 5 GB, -30 days, on, user 0"},
+      {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"toggle_enable_c ben", "✅ ben: Enabled.", "3 IPs, 5 GB, -30 days, on, user 0"},
+      {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
+  };
+  for (const auto& [data, answer, after] : cases) {
+    EXPECT_EQ(press(data), answer) << data;
+    EXPECT_EQ(state(), after) << data;
+  }
+  EXPECT_EQ(press("limit_traffic_in ben 12 5"), "");
+  EXPECT_THAT(anna.Read(), HasSubstr("Confirm: 125"));
+
+  press("tgid_pick ben");
+  anna.Pick(43);
+  bot.Work();
+  EXPECT_THAT(anna.Read(), HasSubstr("Telegram user saved."));
+  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 43");
+  EXPECT_EQ(press("tgid_remove_c ben"), "✅ ben: Telegram user removed.");
+  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 0");
+}
+
+TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
+  AddClients({"ben"}, 43);
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  ben.Say("/start");
+  bot.Work();
+  const store::Settings::Texts tls = {{"subCertFile", "/c"}, {"subKeyFile", "/k"}};
+  const struct {
+    store::Settings::Texts Settings;
+    std::string Address;
+  } cases[] = {
+      {{{"webDomain", "panel.example"}, {"subPort", "80"}, {"subPath", "s"}}, "http://panel.example/s/sub1"},
+      {{{"subDomain", "sub.example"}, {"subPort", "443"}}, "http://sub.example:443/s/sub1"},
+      {tls, "https://sub.example/s/sub1"},
+      {{{"subURI", "https://cdn.example/x"}}, "https://cdn.example/x/sub1"},
+      {{{"subJsonEnable", "true"}, {"subJsonPath", "/j/"}}, "https://sub.example/j/sub1"},
+  };
+  for (const auto& [settings, address] : cases) {
+    ASSERT_TRUE(panel->Panel->Wings.Storage.Settings.SetAll(settings));
+    ben.SendPress("client_sub_links");
+    bot.Work();
+    EXPECT_THAT(ben.Read(), HasSubstr(address + "\n"));
+  }
+}
+
+TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
+  AddClients({"anna", "ben", "carl"}, 0);
+  wiring::Wings& wings = panel->Panel->Wings;
+  test::Bot bot(wings, panel->Panel->Languages, Transport());
+  constexpr std::int64_t gigabyte = std::int64_t{1} << 30;
+  ASSERT_TRUE(wings.Storage.Settings.SetInt("trafficDiff", 1));
+  ASSERT_TRUE(wings.Changes.Directory.ResetClientTrafficLimitByEmail("ben", 3));
+  ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("ben", 1, 2 * gigabyte));
+  ASSERT_TRUE(wings.Changes.ClientResets.UpdateClientTrafficByEmail("carl", 9 * gigabyte, 0));
+  ASSERT_TRUE(wings.Changes.Directory.SetClientEnableByEmail("anna", false));
+  anna.Say("/start");
+  bot.Work();
+
+  anna.SendPress("dep");
+  bot.Work();
+  EXPECT_THAT(anna.Read(), HasSubstr("Clients count:\n🛑 Disabled: 1\n🔜 Deplete Soon: 1\n"));
+  EXPECT_THAT(anna.Read(), HasSubstr("Email: ben"));
+  EXPECT_THAT(anna.Read(), Not(HasSubstr("Email: carl")));
+  anna.SendPress("rep");
+  bot.Work();
+  const std::string report = anna.Read();
+  EXPECT_LT(report.find("Email: carl"), report.find("Email: ben"));
+  EXPECT_LT(report.find("Email: ben"), report.find("Email: anna"));
 }
 
 TEST_ON_BOTH_ENGINES(TelegramBotTest);

@@ -241,6 +241,11 @@ std::vector<Action> ClientActions(const Tools& tools) {
   for (const Opening& row : openings) actions.push_back(makeAction(tools, row.Code, row, open));
   for (const Question& row : questions) actions.push_back(makeAction(tools, row.Code, row, ask));
   for (const ConfirmedChange& row : changes) actions.push_back(makeAction(tools, row.Code, row, change));
+  actions.push_back({.Code = "tgid_pick", .HasArguments = true, .Run = [&tools](const Press& press) {
+                       tools.Messenger.Answer(press.Query);
+                       ShowTelegramUser(tools, press.By.Chat, press.Email);
+                       AskForTelegramUser(tools, press.By.Chat, press.Email);
+                     }});
   for (const LimitKind& row : limits) {
     actions.push_back(makeAction(tools, row.Code, row, pickLimit));
     actions.push_back(makeAction(tools, row.EnterCode, row, enterLimit));

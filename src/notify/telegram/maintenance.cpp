@@ -1,6 +1,7 @@
 #include "notify/telegram/maintenance.h"
 
-#include "base/files.h"
+#include <filesystem>
+
 #include "base/logger.h"
 #include "base/text.h"
 #include "notify/figures.h"
@@ -16,9 +17,10 @@ void sendBanLog(const Tools& tools, std::int64_t chat) {
   tools.Messenger.Notice(chat,
                          tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
                              tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
-  const auto log = ReadFile(path);
-  if (!log || log->empty()) tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
-  else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Bytes = *log}, {});
+  std::error_code missing;
+  if (std::filesystem::file_size(path, missing) == 0 || missing)
+    tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+  else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 
 Html resetTraffic(const Tools& tools, const std::string& email) {
