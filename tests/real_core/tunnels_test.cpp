@@ -46,7 +46,8 @@ class TunnelsTest : public test::RealCoreTest {
   }
 
   json::object clientOf(const json::object& inbound, const std::string& email) {
-    for (const json::value& client : Elements(Stored(inbound).at("settings"), "clients"))
+    const json::object stored = Stored(inbound);
+    for (const json::value& client : Elements(stored.at("settings"), "clients"))
       if (FindText(client, "email") == email) return client.as_object();
     throw std::invalid_argument("the inbound has no client " + email);
   }
