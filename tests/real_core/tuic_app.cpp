@@ -20,7 +20,9 @@ TuicApp::TuicApp(std::int64_t serverPort, const std::string& uuid, const std::st
     : loop_(net::Loop::Start("tuic-app").Take()) {
   std::promise<void> connected;
   loop_->Call([&] {
-    net::quic::ClientOptions options{.Server = {loopback, static_cast<std::uint16_t>(serverPort)}};
+    const net::quic::ClientOptions options{
+        .Server = {loopback, static_cast<std::uint16_t>(serverPort)},
+        .Terms = {.Protocols = {"h3"}, .KeepAlive = std::chrono::seconds(5)}};
     client_ = net::quic::Client::Connect(*loop_, options).Take();
     client_->OnChange([&, isWaiting = true]() mutable {
       if (!isWaiting || (client_->Protocol().empty() && !client_->Ended())) return;

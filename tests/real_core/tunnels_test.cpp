@@ -1,5 +1,4 @@
 // The clients of the panel's own protocol servers, whose traffic goes through the core.
-#include "base/json.h"
 #include "db/record.h"
 #include "real_core/real_core_fixture.h"
 #include "real_core/tuic_app.h"
@@ -58,6 +57,19 @@ class TunnelsTest : public test::RealCoreTest {
             std::string(FindText(client, "password"))};
   }
 
+  json::object wireguardOutbound(const json::object& inbound, const std::string& email) {
+    const json::object client = clientOf(inbound, email);
+    const json::object peer{{"endpoint", fmt::format("127.0.0.1:{}", inbound.at("port").as_int64())},
+                            {"publicKey", inbound.at("settings").at("server").at("publicKey")},
+                            {"preSharedKey", FindText(client, "preSharedKey")}};
+    return {{"protocol", "wireguard"},
+            {"settings",
+             {{"secretKey", client.at("privateKey")},
+              {"address", client.at("allowedIPs")},
+              {"noKernelTun", true},
+              {"peers", json::array{peer}}}}};
+  }
+
   void addClient(const json::object& inbound, json::object fields) {
     Do("/clients/add", {{"client", std::move(fields)}, {"inboundIds", json::array{inbound.at("id")}}});
   }
@@ -79,15 +91,22 @@ TEST_P(TunnelsTest, ATuicClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   EXPECT_FALSE(ofAnn.Fetch(1024, 2s));
   EXPECT_TRUE(ann.IsLockedOut());
   EXPECT_TRUE(ofBen.IsAlive());
+
+  const auto process = CoreProcess();
+  addClient(inbound, {{"email", "carl"}});
+  Reconcile();
+  Do("/clients/del/carl");
   Reconcile();
   EXPECT_TRUE(ofBen.IsAlive());
+  EXPECT_EQ(CoreProcess(), process);
 }
 
 TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   const json::object inbound = addAmneziaWGInbound();
-  const test::ClientApp ann(AddClient(inbound, "ann", {{"totalGB", 3 * megabyte}}));
-  const test::ClientApp ben(AddClient(inbound, "ben"));
+  addClient(inbound, {{"email", "ann"}, {"totalGB", 3 * megabyte}});
+  addClient(inbound, {{"email", "ben"}});
   Reconcile();
+  const test::ClientApp ann(wireguardOutbound(inbound, "ann")), ben(wireguardOutbound(inbound, "ben"));
   const test::SlowDownload ofAnn = ann.StartDownload(), ofBen = ben.StartDownload();
   ASSERT_TRUE(ofAnn.Fetch(2 * megabyte) && ofBen.Fetch(megabyte));
   ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return row.Down >= 2 * megabyte; }));
@@ -96,8 +115,14 @@ TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   ASSERT_TRUE(becomes("ann", [](const ClientTraffic& row) { return !row.Enable; }));
   EXPECT_FALSE(ofAnn.Fetch(1024, 2s));
   EXPECT_TRUE(ofBen.IsAlive());
+
+  const auto process = CoreProcess();
+  addClient(inbound, {{"email", "carl"}});
+  Reconcile();
+  Do("/clients/del/carl");
   Reconcile();
   EXPECT_TRUE(ofBen.IsAlive());
+  EXPECT_EQ(CoreProcess(), process);
 }
 
 TEST_WITH_REAL_CORE(TunnelsTest);
