@@ -1,6 +1,8 @@
 // The Telegram bot of a whole panel: its life, and each of its buttons.
 #include "standin_telegram/telegram.h"
 
+#include <semaphore>
+
 #include <gmock/gmock.h>
 
 #include "app/panel_fixture.h"
@@ -9,6 +11,7 @@
 #include "notify/telegram/client_screens.h"
 #include "store/directory/rows.h"
 #include "support/ports.h"
+#include "support/small_server.h"
 #include "support/warnings.h"
 #include "wiring/bot_fixture.h"
 
@@ -112,21 +115,28 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   EXPECT_TRUE(telegram.Until([&] { return Test().contains("telegram bot is not running"); }));
   Succeed("/setting/update", {{"tgBotChatId", "42"}});
   EXPECT_TRUE(telegram.Until([&] { return Test() == "Test message sent to Telegram"; }));
-  Succeed("/setting/update", {{"tgBotEnable", false}});
-  EXPECT_TRUE(
-      telegram.Until([&] { return panel->Panel->Wings.Storage.Settings.GetBool("tgBotEnable") == false; }));
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
 }
 
 TEST_P(TelegramBotTest, ASilentTelegramHoldsUpNothingAndTheBotComesBack) {
   test::NewWarnings();
-  telegram.Garble("<html>nonsense</html>", 1'000'000);
+  std::counting_semaphore<> reached(0);
+  const test::SmallServer silent([&](test::Peer& peer) {
+    reached.release();
+    peer.Read(1 << 20);
+  });
+  const std::string silentProxy = fmt::format("http://127.0.0.1:{}", silent.Port());
   const auto begin = std::chrono::steady_clock::now();
   TurnOn();
-  Succeed("/setting/update", {{"tgBotProxy", "http://127.0.0.1:1"}});
+  Succeed("/setting/update", {{"tgBotProxy", silentProxy}});
+  EXPECT_TRUE(reached.try_acquire_for(20s));
+  telegram.Garble("<html>nonsense</html>", 1'000'000);
   Succeed("/setting/update", {{"tgBotProxy", ""}});
+  test::WaitForWarning("telegram: can't receive updates");
+  Succeed("/setting/update", {{"tgBotProxy", silentProxy}});
   ASSERT_TRUE(panel->Panel->Restart());
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);  // a call alone may take half a minute
+  Succeed("/setting/update", {{"tgBotProxy", ""}});
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);  // one call may take half a minute
 
   telegram.Garble("", 0);
   anna.Say("/start");

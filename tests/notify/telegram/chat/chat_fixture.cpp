@@ -1,6 +1,5 @@
 #include "notify/telegram/chat/chat_fixture.h"
 
-#include "base/logger.h"
 #include "support/warnings.h"
 
 namespace test {
@@ -35,15 +34,6 @@ std::unique_ptr<BotApi> TelegramTest::Connect(BotApi::Options options) {
       .Telegram = Telegram.Url(),
   };
   return BotApi::New({}, std::move(options), std::move(sources)).value();
-}
-
-void TelegramTest::WaitForWarning(const std::string& text) {
-  const Context patience = Context().WithTimeout(std::chrono::seconds(20));
-  do {
-    for (const std::string& line : logger::GetLogs(100, "warning"))
-      if (line.contains(text)) return;
-  } while (patience.Sleep(std::chrono::milliseconds(1)));
-  ADD_FAILURE() << "no warning: " << text;
 }
 
 }  // namespace test

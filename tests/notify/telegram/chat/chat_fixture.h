@@ -17,9 +17,6 @@ class TelegramTest : public testing::Test {
   // A client with these options, but the stand-in's token unless they have one.
   std::unique_ptr<notify::telegram::BotApi> Connect(notify::telegram::BotApi::Options options = {});
 
-  // Fails the test if no such warning comes.
-  void WaitForWarning(const std::string& text);
-
   test::Telegram Telegram;
   Person& Anna = Telegram.Meet(Me, "Anna");
   std::atomic<UnixMs> Now = 1'700'000'000'000;

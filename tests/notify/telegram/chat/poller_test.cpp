@@ -75,9 +75,9 @@ TEST_F(PollerTest, AStopDoesntWaitForThePollAndNothingComesTwice) {
 TEST_F(PollerTest, SaysWhyItGetsNothing) {
   const auto stranger = Connect({.Token = "1:" + std::string(35, 'x')});
   const Poller refused(*stranger, [](const Update&) {});
-  WaitForWarning("can't receive updates: Unauthorized");
+  test::WaitForWarning("can't receive updates: Unauthorized");
   const Poller second(*Api, [](const Update&) {});
-  WaitForWarning("can't receive updates: Conflict: terminated by other getUpdates request");
+  test::WaitForWarning("can't receive updates: Conflict: terminated by other getUpdates request");
 }
 
 }  // namespace
