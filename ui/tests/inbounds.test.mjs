@@ -210,3 +210,39 @@ onPage('an empty list offers its first row; only a search finds nothing', nothin
   await on.page.getByText('Nothing found').waitFor()
   assert.equal(await on.page.getByText('No inbounds yet').count(), 0)
 })
+
+onPage("every setting of the panel's own servers is in their forms, and a faulty one is told", nothing, async (on) => {
+  const settingsOf = async (id) => (await on.panel.get(`inbounds/get/${id}`)).settings
+  async function start(protocol, ...sections) {
+    await on.press('Add inbound')
+    await on.field('Protocol').selectOption(protocol)
+    for (const section of sections) await on.unfold(section)
+  }
+
+  await start('tuic', 'More settings')
+  await on.field('End a silent connection after').fill('30')
+  await on.field('Quick reconnection (0-RTT)').uncheck()
+  await on.finish()
+  const tuic = await settingsOf(1)
+  assert.deepEqual([tuic.max_idle_time, tuic.zero_rtt_handshake, tuic.log_level], [30, false, 'info'])
+
+  await start('mtproto', 'More settings')
+  await on.field('Address of the site').fill('192.0.2.5')
+  await on.field('Connections at most').fill('500')
+  await on.finish()
+  const mtproto = await settingsOf(2)
+  assert.deepEqual([mtproto.domainFronting.ip, mtproto.throttleMaxConnections], ['192.0.2.5', 500])
+
+  await start('amneziawg', 'Tunnel', 'Disguise of the packets')
+  await on.field('Network of the clients').fill('10.9.0.0')
+  await on.field('New key after (s)').fill('often')
+  await on.press('Save')
+  await on.dialog.getByText('Not a number or a range').waitFor()
+  await on.field('New key after (s)').fill('200-100')
+  await on.press('Save')
+  await on.dialog.getByText('invalid rekeyAfterTime').waitFor()
+  await on.press('New random values')
+  await on.finish()
+  const { subnetIp, jc, publicKey } = (await settingsOf(3)).server
+  assert.ok(subnetIp === '10.9.0.0' && jc >= 3 && publicKey)
+})

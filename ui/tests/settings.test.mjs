@@ -6,7 +6,7 @@ import { freePort, password, startPanel, username } from './panel.mjs'
 
 const panel = await startPanel({ withCore: false })
 
-const save = (page) => page.getByRole('button', { name: 'Save' })
+const save = (page) => page.getByRole('button', { name: 'Save', exact: true })
 const saved = (page) => save(page).waitFor({ state: 'detached' })
 
 test('every setting of the panel has its place, and only one', async () => {

@@ -7,6 +7,8 @@ export const namesAmong = (inbounds: InboundOption[], ids: number[] | null) =>
   inbounds.filter(({ id }) => ids?.includes(id)).map(nameOf)
 
 export const hasClients = (protocol: string) => !['http', 'mixed', 'tunnel', 'tun'].includes(protocol)
+/** Served by the panel, not by the core. */
+export const isOwnServer = (protocol: string) => ['mtproto', 'amneziawg', 'tuic'].includes(protocol)
 export const isTunnel = (protocol: string) => ['wireguard', 'amneziawg'].includes(protocol)
 
 export async function inboundsWithClients() {

@@ -11,3 +11,9 @@ export function uuid() {
   const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
   return digits.replace(/(.{8})(.{4})(.{4})(.{4})(.{12})/, '$1-$2-$3-$4-$5')
 }
+
+/** A whole number from `least` to `most`, which are less than 2^32 apart. */
+export function randomBetween(least: number, most: number) {
+  const [number] = crypto.getRandomValues(new Uint32Array(1))
+  return least + Math.floor((number! / 2 ** 32) * (most - least + 1))
+}

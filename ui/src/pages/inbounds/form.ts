@@ -1,7 +1,8 @@
 import { api } from '../../lib/api'
-import { hasClients, trafficResets } from '../../lib/inbounds'
+import { hasClients, isOwnServer, trafficResets } from '../../lib/inbounds'
 import type { Inbound } from '../../lib/types'
 import { below, optionsOf, swap, type Field, type Section } from '../../parts/form'
+import { serverSections } from './amneziawg'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
 import { changeSecurity, changeTransport, fits, lostReality, streamSections } from './stream'
@@ -88,20 +89,6 @@ const vlessKeys = (settings: any): Section => ({
   ],
 })
 
-const amnezia = (server: any): Section => ({
-  title: 'inbound.tunnel',
-  values: server,
-  summary: ['subnetIp', 'kernelMode'],
-  fields: [
-    { key: 'subnetIp', label: 'inbound.subnet', type: 'code', required: true, half: true },
-    { key: 'subnetCidr', label: 'inbound.prefix', type: 'number', min: 8, max: 30, half: true },
-    { key: 'primaryDns', label: 'inbound.dns', type: 'code', half: true },
-    { key: 'secondaryDns', label: 'inbound.dns2', type: 'code', half: true },
-    { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 0, max: 65535, optional: true },
-    { key: 'kernelMode', label: 'inbound.kernel', type: 'switch' },
-  ],
-})
-
 const sniffing = (inbound: Inbound): Section => ({
   title: 'inbound.sniffing',
   values: inbound,
@@ -173,21 +160,19 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
   ],
 })
 
-/** Served by the panel, not by the core. */
-const ownServers = ['mtproto', 'amneziawg', 'tuic']
-
 /** The panel doesn't refuse a tag that is taken: it gives the inbound another. */
 export function inboundSections(inbound: Inbound, takenTags: string[]): Section[] {
   const { protocol, settings, streamSettings } = inbound
-  const own = protocols[protocol]?.fields ?? []
+  const { fields = [], rare = [] } = protocols[protocol] ?? {}
   return [
     { values: inbound, fields: top(inbound) },
     ...transport(inbound),
-    { values: settings, fields: own },
-    ...(settings?.server && protocol === 'amneziawg' ? [amnezia(settings.server)] : []),
+    { values: settings, fields },
+    ...(rare.length ? [{ title: 'settings.rare' as const, values: settings, fields: rare }] : []),
+    ...(settings?.server && protocol === 'amneziawg' ? serverSections(settings.server) : []),
     ...(streamSettings ? streamSections(streamSettings) : []),
     ...(protocol === 'vless' ? [vlessKeys(settings)] : []),
-    ...(ownServers.includes(protocol) ? [] : [sniffing(inbound)]),
+    ...(isOwnServer(protocol) ? [] : [sniffing(inbound)]),
     rest(inbound, takenTags),
   ].filter(({ values }) => values) // JSON that was edited by hand may lack any part
 }

@@ -3,7 +3,7 @@ import { newKeyPair, publicKeyOf } from '../../lib/x25519'
 
 export const hex = (count: number) =>
   Array.from(randomBytes(count), (byte) => byte.toString(16).padStart(2, '0')).join('')
-const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
+export const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
 export const password = () => letters(20)
 
 const urlSafe = (key: Uint8Array) => base64(key).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')

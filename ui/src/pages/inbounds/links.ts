@@ -13,7 +13,9 @@ function transportOf(inbound: Inbound) {
 function keysOf(inbound: Inbound) {
   const { method, password, secretKey, decryption, fakeTlsDomain, server } = inbound.settings ?? {}
   const { privateKey, settings } = secured(inbound)
-  const own = [method, password, secretKey, decryption, fakeTlsDomain, server?.privateKey]
+  const { privateKey: tunnelKey, s1, s2, s3, s4, h1, h2, h3, h4, headerProtectionKey } = server ?? {}
+  const disguise = [s1, s2, s3, s4, h1, h2, h3, h4, headerProtectionKey]
+  const own = [method, password, secretKey, decryption, fakeTlsDomain, tunnelKey, ...disguise]
   return [...own, privateKey, settings?.pinnedPeerCertSha256].join()
 }
 

@@ -1,10 +1,13 @@
-import { optionsOf, swap, type Field } from '../../parts/form'
+import { below, optionsOf, swap, type Field } from '../../parts/form'
+import { newServer } from './amneziawg'
 import { keySize, newTunnelKey, password, shadowsocksKey } from './keys'
 
 interface Protocol {
   /** The settings of a new inbound, without its clients. */
   start: () => object
   fields?: Field<any>[]
+  /** Those that are folded away. */
+  rare?: Field<any>[]
   /** Which transports it can have; the first is the new inbound's. */
   networks?: string[]
   /** Which kinds of security it can have. */
@@ -39,6 +42,15 @@ const accounts: Field<any> = {
   checkEntry: (line) => (line.includes(':') ? undefined : 'inbound.accountsHint'),
   warn: ({ accounts }) => (accounts?.length ? undefined : 'inbound.open'),
 }
+
+const seconds = { type: 'number', unit: 'unit.seconds', optional: true, half: true } as const
+/** Left empty there is no limit. */
+const upTo = { type: 'number', optional: true, half: true } as const
+/** A switch that is on where the record lacks it. */
+const onUnlessOff = (key: string): Field<any>['via'] => ({
+  get: (values) => values[key] ?? true,
+  set: (values, on) => (values[key] = on),
+})
 
 export const protocols: Record<string, Protocol> = {
   vless: {
@@ -80,11 +92,18 @@ export const protocols: Record<string, Protocol> = {
       { key: 'dns', label: 'inbound.dns', type: 'code', half: true, example: '1.1.1.1' },
     ],
   },
-  amneziawg: {
-    start: () => ({}), // the panel makes keys and masks of its own
-  },
+  amneziawg: { start: () => ({ server: newServer() }) },
   tuic: {
-    start: () => ({ congestion_control: 'bbr', alpn: ['h3'], udp_relay_mode: 'native' }),
+    start: () => ({
+      congestion_control: 'bbr',
+      alpn: ['h3'],
+      udp_relay_mode: 'native',
+      zero_rtt_handshake: true,
+      max_idle_time: 15,
+      authentication_timeout: 3,
+      max_udp_relay_packet_size: 1500,
+      log_level: 'info',
+    }),
     fields: [
       {
         key: 'certificate',
@@ -111,6 +130,27 @@ export const protocols: Record<string, Protocol> = {
         options: optionsOf(['native', 'quic']),
       },
     ],
+    rare: [
+      { key: 'alpn', label: 'tls.alpn', type: 'choices', options: optionsOf(['h3', 'spdy/3.1']) },
+      { key: 'zero_rtt_handshake', label: 'tuic.zeroRtt', type: 'switch', via: onUnlessOff('zero_rtt_handshake') },
+      { key: 'max_idle_time', label: 'tuic.idle', ...seconds },
+      { key: 'authentication_timeout', label: 'tuic.loginTime', ...seconds },
+      {
+        key: 'max_udp_relay_packet_size',
+        label: 'tuic.packetSize',
+        type: 'number',
+        max: 65507,
+        optional: true,
+        half: true,
+      },
+      {
+        key: 'log_level',
+        label: 'log.level',
+        type: 'choice',
+        options: optionsOf(['debug', 'info', 'warn', 'error']),
+        half: true,
+      },
+    ],
   },
   masque: { networks: ['masque'], securities: ['tls'], start: () => ({}) },
   mtproto: {
@@ -118,6 +158,25 @@ export const protocols: Record<string, Protocol> = {
     fields: [
       { key: 'fakeTlsDomain', label: 'inbound.domain', type: 'code', required: true },
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
+    ],
+    rare: [
+      { key: 'publicIpv4', label: 'mtproto.ipv4', hint: 'mtproto.ipHint', type: 'code', half: true },
+      { key: 'publicIpv6', label: 'mtproto.ipv6', type: 'code', half: true },
+      {
+        key: 'preferIp',
+        label: 'mtproto.prefer',
+        type: 'choice',
+        options: optionsOf(['', 'prefer-ipv4', 'prefer-ipv6', 'only-ipv4', 'only-ipv6']),
+      },
+      ...below('domainFronting', [
+        { key: 'ip', label: 'mtproto.frontAddress', hint: 'mtproto.frontHint', type: 'code', half: true },
+        { key: 'port', label: 'inbound.port', type: 'number', max: 65535, optional: true, half: true },
+        { key: 'proxyProtocol', label: 'mtproto.frontProxy', type: 'switch' },
+      ]),
+      { key: 'throttleMaxConnections', label: 'mtproto.connections', ...upTo },
+      { key: 'pendingHandshakesMaxPerIp', label: 'mtproto.handshakes', ...upTo },
+      { key: 'proxyProtocolListener', label: 'stream.proxyProtocol', type: 'switch' },
+      { key: 'debug', label: 'mtproto.debug', type: 'switch' },
     ],
   },
   http: { start: () => ({ accounts: [account()] }), fields: [accounts] },

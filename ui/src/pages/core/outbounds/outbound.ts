@@ -1,4 +1,6 @@
+import { isPrefix } from '../../../lib/addresses'
 import { optionsOf, swap } from '../../../parts/form'
+import { disguise } from '../../inbounds/amneziawg'
 import { itemsOf, valueAt, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
@@ -30,6 +32,21 @@ const ciphers = [
   ...['aes-128-gcm', 'aes-256-gcm', 'chacha20-poly1305', 'xchacha20-poly1305'],
   ...['2022-blake3-aes-128-gcm', '2022-blake3-aes-256-gcm', '2022-blake3-chacha20-poly1305'],
 ]
+
+const addresses = (key: string, label: Member['label']): Member => ({
+  key,
+  label,
+  type: 'list',
+  checkEntry: (text) => (isPrefix(text) && text.includes('/') ? undefined : 'fault.entryNetwork'),
+})
+const number = (key: string, label: Member['label'], min: number): Member => ({
+  key,
+  label,
+  type: 'number',
+  min,
+  max: 65535,
+  optional: true,
+})
 
 interface Protocol {
   /** The settings that a new outbound begins with. */
@@ -69,6 +86,21 @@ const protocols: Record<string, Protocol> = {
       code('settings.peers.0.publicKey', 'inbound.publicKey', true),
       code('settings.secretKey', 'inbound.secretKey', true),
       { key: 'settings.address', label: 'client.tunnelAddresses', type: 'list' },
+    ],
+  },
+  amneziawg: {
+    start: { peers: [{ allowedIPs: ['0.0.0.0/0', '::/0'], keepAlive: 25 }] },
+    members: [
+      code('settings.peers.0.endpoint', 'fallbacks.dest', true),
+      code('settings.peers.0.publicKey', 'inbound.publicKey', true),
+      code('settings.peers.0.presharedKey', 'client.sharedKey'),
+      code('settings.secretKey', 'inbound.secretKey', true),
+      addresses('settings.address', 'client.tunnelAddresses'),
+      addresses('settings.peers.0.allowedIPs', 'outbound.networks'),
+      half(code('settings.dns', 'inbound.dns')),
+      half(number('settings.mtu', 'inbound.mtu', 576)),
+      half(number('settings.peers.0.keepAlive', 'client.keepAlive', 0)),
+      half(number('settings.listenPort', 'outbound.localPort', 0)),
     ],
   },
   dns: {},
@@ -146,6 +178,9 @@ export const outbounds: EntryKind = {
       ...protocolMembers(outbound),
     ]),
     sectionOf(outbound, protocols[outbound.protocol]?.account ? streamMembers(outbound) : []),
+    ...(outbound.protocol === 'amneziawg' && outbound.settings
+      ? [{ title: 'awg.disguise' as const, values: outbound.settings, fields: disguise }]
+      : []),
   ],
   changed(outbound, old) {
     const gone = old?.tag && !draft.outboundTags.includes(old.tag)

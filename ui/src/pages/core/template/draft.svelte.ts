@@ -3,7 +3,7 @@ import { t } from '../../../lib/i18n.svelte'
 import { live } from '../../../lib/live.svelte'
 import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
-import { itemsOf, misshapen, needsRestart, pretty, same, tagsOf, type Config } from './config'
+import { itemsOf, misshapen, needsRestart, pretty, same, tagsOf, type Config, type Item } from './config'
 import { findProblems, placeRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 
@@ -14,6 +14,8 @@ interface Stored {
   inboundTags: string[] | null
   clientReverseTags: string[] | null
   subscriptionOutboundTags?: string[]
+  /** What the subscriptions of outbounds have brought. */
+  subscriptionOutbounds?: Item[]
   /** The data files that the panel can download. */
   geodataSources: { file: string }[]
 }
@@ -73,6 +75,8 @@ class Draft {
     ...(this.stored?.clientReverseTags ?? []),
   ])
   outboundTags = $derived([...new Set([...tagsOf(itemsOf(this.config, 'outbounds')), ...this.#otherTargets])])
+  /** Outbounds that are not in the template, but that its rules may name. */
+  subscribed = $derived(this.stored?.subscriptionOutbounds ?? [])
   inboundTags = $derived([
     ...new Set([...(this.stored?.inboundTags ?? []), ...tagsOf(itemsOf(this.config, 'inbounds'))]),
   ])
