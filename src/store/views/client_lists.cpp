@@ -5,12 +5,12 @@
 
 #include "base/text.h"
 #include "base/unicode.h"
-#include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
+#include "store/views/text_search.h"
 
 namespace store {
 namespace {
@@ -18,23 +18,6 @@ namespace {
 constexpr std::int64_t usualPageSize = 25;
 constexpr std::int64_t largestPageSize = 200;
 constexpr std::int64_t mostNamed = 200;
-
-struct Sql {
-  std::string Text;
-  std::vector<db::Value> Values;
-
-  template <class... Args>
-  Sql& Add(const std::string& text, const Args&... args) {
-    Text += text;
-    (Values.push_back(db::ToValue(args)), ...);
-    return *this;
-  }
-  Sql& Add(const Sql& more) {
-    Text += more.Text;
-    Values.insert(Values.end(), more.Values.begin(), more.Values.end());
-    return *this;
-  }
-};
 
 template <class T>
 Result<std::vector<T>> column(db::Handle& handle, const Sql& sql) {
@@ -57,22 +40,6 @@ std::vector<std::int64_t> numbers(const std::string& text) {
   for (const std::string& part : CommaList(text))
     if (const auto number = ParseInteger(part); number && *number > 0) numbers.push_back(*number);
   return numbers;
-}
-
-// Returns the common capitalizations of a word, because SQLite folds only ASCII letters.
-std::vector<std::string> caseVariants(const std::string& text) {
-  const std::string lower = LowerUnicode(text);
-  const std::size_t first = std::max<std::size_t>(CharacterSize(lower), 1);
-  std::vector<std::string> variants;
-  for (std::string& variant :
-       std::vector{lower, text, UpperUnicode(text),
-                   UpperUnicode(lower.substr(0, first)) + lower.substr(std::min(first, lower.size()))})
-    if (std::ranges::find(variants, variant) == variants.end()) variants.push_back(std::move(variant));
-  return variants;
-}
-
-bool isAscii(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
 }
 
 // The query over clients and their traffic ------------------------------------------------------------------
@@ -177,7 +144,7 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   if (const auto groups = CommaList(params.Group); !groups.empty()) {
     std::vector<std::string> variants;
     for (const std::string& group : groups)
-      for (std::string& variant : caseVariants(group)) variants.push_back(std::move(variant));
+      for (std::string& variant : CaseVariants(group)) variants.push_back(std::move(variant));
     where("(" + db::In(handle_, "LOWER(TRIM(c.group_name))") + " OR " +
               db::In(handle_, "TRIM(c.group_name)") + ")",
           db::List(lowered(params.Group)), db::List(variants));
@@ -210,21 +177,12 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
 }
 
 void ClientQuery::whereText(const std::string& text) {
-  const auto pattern = [](std::string word) {
-    for (std::size_t at = 0; (at = word.find_first_of("\\%_", at)) != word.npos; at += 2)
-      word.insert(at, 1, '\\');
-    return "%" + word + "%";
-  };
-  const std::string lower = pattern(LowerUnicode(text));
-  const auto variants = isAscii(text) ? std::vector<std::string>() : caseVariants(text);
-  Sql any;
-  for (const char* column : {"c.email", "c.sub_id", "c.comment", "c.uuid", "c.password", "c.auth"}) {
-    any.Add(any.Text.empty() ? "(" : " OR ");
-    any.Add(db::LikeIgnoringCase(handle_, column), lower);
-    for (const std::string& variant : variants)
-      any.Add(fmt::format(" OR {} LIKE ? ESCAPE '\\'", column), pattern(variant));
-  }
-  where(any.Add(" OR (c.tg_id <> 0 AND CAST(c.tg_id AS TEXT) LIKE ? ESCAPE '\\'))", lower));
+  const std::vector<std::string> columns = {"c.email", "c.sub_id",   "c.comment",
+                                            "c.uuid",  "c.password", "c.auth"};
+  where(Sql()
+            .Add("(")
+            .Add(ContainsText(handle_, columns, text))
+            .Add(" OR (c.tg_id <> 0 AND CAST(c.tg_id AS TEXT) LIKE ? ESCAPE '\\'))", LikePattern(text)));
 }
 
 std::string ClientQuery::Order(const ClientPageParams& params) const {

@@ -29,4 +29,12 @@ Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle) {
   return inbounds;
 }
 
+Result<std::optional<InboundOverview>> FindInboundOverview(db::Handle& handle, std::int64_t id) {
+  auto inbounds = TRY(db::Find<InboundOverview>(handle, "WHERE id = ?", id));
+  if (inbounds.empty()) return std::nullopt;
+  const std::string count = "SELECT COUNT(*) FROM client_inbounds WHERE inbound_id = ?";
+  inbounds[0].Clients = TRY(handle.Query<std::int64_t>(count, id)).at(0);
+  return std::move(inbounds[0]);
+}
+
 }  // namespace store

@@ -27,4 +27,7 @@ struct InboundOverview {
 // Returns all inbounds, ordered by id.
 Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle);
 
+// Returns nullopt if there is no such inbound.
+Result<std::optional<InboundOverview>> FindInboundOverview(db::Handle& handle, std::int64_t id);
+
 }  // namespace store

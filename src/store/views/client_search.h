@@ -1,0 +1,31 @@
+// The clients that a search of the Telegram bot lists.
+#pragma once
+
+#include "base/time.h"
+#include "db/handle.h"
+
+namespace store {
+
+struct ClientSearch {
+  std::string Text;  // part of "EMAIL REMARK", whatever the letter case; "" for all
+  std::optional<std::int64_t> InboundId;  // only the clients of this inbound
+  std::int64_t Offset = 0;
+  std::int64_t Most = 50;
+};
+
+struct FoundClient {
+  std::string Email;
+  std::string Remark;  // of the client's first inbound, or of the one that is searched
+  bool Enable = false;
+  std::int64_t Used = 0;  // bytes
+  std::int64_t Total = 0;  // bytes; 0 is unlimited
+  UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
+};
+
+// Returns the clients that are attached to an inbound, ordered by their first inbound and then by id.
+Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientSearch& search, UnixMs now);
+
+// Returns the number of clients that are attached to an inbound.
+Result<std::int64_t> CountAttachedClients(db::Handle& handle);
+
+}  // namespace store

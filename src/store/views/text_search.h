@@ -1,0 +1,36 @@
+// Pieces of SQL with their values, and the search for what a user typed.
+#pragma once
+
+#include "db/expressions.h"
+
+namespace store {
+
+// SQL that is put together from parts, each with the values of its placeholders.
+struct Sql {
+  std::string Text;
+  std::vector<db::Value> Values;
+
+  template <class... Args>
+  Sql& Add(const std::string& text, const Args&... args) {
+    Text += text;
+    (Values.push_back(db::ToValue(args)), ...);
+    return *this;
+  }
+  Sql& Add(const Sql& more) {
+    Text += more.Text;
+    Values.insert(Values.end(), more.Values.begin(), more.Values.end());
+    return *this;
+  }
+};
+
+// Returns the common capitalizations of a word, because SQLite folds only ASCII letters.
+std::vector<std::string> CaseVariants(const std::string& text);
+
+// Returns the LIKE pattern, in lower case, for columns that contain the text.
+std::string LikePattern(const std::string& text);
+
+// A condition without parentheses: one of the columns contains the text, whatever the letter case. The
+// columns are SQL.
+Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& columns, const std::string& text);
+
+}  // namespace store
