@@ -2,6 +2,7 @@
 #include "db/record.h"
 #include "notify/telegram/client_card.h"
 #include "notify/telegram/home.h"
+#include "notify/telegram/search.h"
 #include "store/schema/tables.h"
 #include "store/traffic/rows.h"
 #include "support/temporary_folder.h"
@@ -116,10 +117,27 @@ bool cards(Panel& panel) {
       });
 }
 
+bool search(Panel& panel) {
+  return bench::AtMost(
+      "a search among 50,000 clients, beside its SQL", 3,
+      [&] {
+        AnswerSearch(panel.Tools, {.Id = "1", .Text = "cl client4-99"}, Level::Admin);
+        return 1;
+      },
+      [&] {
+        return check(panel.Database().Query<std::string>(
+                         "SELECT c.email FROM clients AS c JOIN client_inbounds AS ci ON ci.client_id = c.id "
+                         "JOIN inbounds AS i ON i.id = ci.inbound_id WHERE c.email || ' ' || i.remark LIKE ? "
+                         "ORDER BY i.id, c.id LIMIT 50",
+                         "%client4-99%"))
+            .size();
+      });
+}
+
 int measure() {
   Panel panel;
-  const bool homeHolds = home(panel);
-  return cards(panel) && homeHolds ? 0 : 1;
+  const bool hold[] = {home(panel), cards(panel), search(panel)};
+  return std::ranges::count(hold, false) ? 1 : 0;
 }
 
 }  // namespace

@@ -137,6 +137,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   const auto discordReport = [&notify](const Context& context) {
     notify::SendScheduledReport(context, notify.DiscordSources);
   };
+  const auto telegramReport = [&notify](const Context&) {
+    notify.Telegram.Start("Telegram notify", notify::telegram::SendScheduledReport);
+  };
   const auto forgetButtons = [&notify](const Context&) {
     if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
   };
@@ -166,7 +169,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
       {.Name = "WARP address", .Schedule = "@hourly"},
       {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
-      {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime"},
+      {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime", .Run = telegramReport},
       {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons},
       {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime", .Run = discordReport},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},

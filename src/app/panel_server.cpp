@@ -3,6 +3,7 @@
 #include "app/jobs.h"
 #include "base/logger.h"
 #include "net/url.h"
+#include "notify/telegram/backup.h"
 #include "web/base_path.h"
 
 namespace app {
@@ -45,6 +46,9 @@ api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
   };
   services.Notifiers.TelegramCapabilities = [&notify = *front.Notify](const Context& context) {
     return notify.Telegram.AskCapabilities(context);
+  };
+  services.Notifiers.BackupToTelegram = [&notify = *front.Notify] {
+    notify.Telegram.Start("telegram backup", notify::telegram::SendBackupToAdmins);
   };
   services.Notifiers.TestDiscord = [&notify = *front.Notify](const Context& context) {
     return notify.Discord.SendTest(context);

@@ -1,6 +1,7 @@
 #include "wiring/notify.h"
 
 #include "base/text.h"
+#include "notify/telegram/alerts.h"
 
 namespace wiring {
 namespace {
@@ -82,6 +83,9 @@ void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
                    [self](const Event& event) { self->emailAlerts_.HandleEvent(self->life_, event); });
   events.Subscribe("discord-notifier",
                    [self](const Event& event) { self->discordAlerts_.HandleEvent(self->life_, event); });
+  events.Subscribe("tg-notifier", [self](const Event& event) {
+    if (const auto bot = self->Telegram.Running()) notify::telegram::PostEvent(*bot, event);
+  });
 }
 
 void Notify::ReloadDiscord() {

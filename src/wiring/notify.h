@@ -15,7 +15,7 @@ struct Notify {
   // The languages and the bot's memory must outlive it, and whoever still sends.
   Notify(Wings& wings, const web::Languages& languages, notify::telegram::BotMemory& telegramMemory);
 
-  // Has both channels told of the events from now on. The bus keeps `self` alive while a message is under
+  // Has all channels told of the events from now on. The bus keeps `self` alive while a message is under
   // way.
   static void Subscribe(const std::shared_ptr<Notify>& self, EventBus& events);
 

@@ -189,9 +189,14 @@ class Walk {
       for (const auto& row : post.Keyboard.Buttons)
         for (const test::TelegramButton& button : row) place += "|" + withoutDigits(button.Label);
       for (const auto& row : post.Keyboard.Buttons)
-        for (const test::TelegramButton& button : row)
-          if (isAdmitted(button) && known_.insert(place + "\n" + withoutDigits(button.Label)).second)
+        for (const test::TelegramButton& button : row) {
+          // All steps of the wizard show its buttons, which would make ever more clients.
+          const bool isStep = button.Data.starts_with("add_client");
+          const std::string name =
+              isStep ? withoutDigits(button.Data) : place + "\n" + withoutDigits(button.Label);
+          if (isAdmitted(button) && known_.insert(name).second)
             found_.emplace_back(button.Label, button.Data);
+        }
     }
   }
 

@@ -27,6 +27,7 @@ Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources 
             .Screens = screens_,
             .Inputs = inputs_,
             .Drafts = drafts_,
+            .Broadcasts = broadcasts_,
             .Admins = admins_,
             .Panel = notify_.TelegramSources,
             .Memory = memory_} {}

@@ -30,6 +30,7 @@ class Bot {
   notify::telegram::Screens screens_;
   notify::telegram::AwaitedInputs inputs_;
   notify::telegram::ClientDrafts drafts_;
+  notify::telegram::BroadcastDrafts broadcasts_;
   std::int64_t next_ = 0;
 
  public:

@@ -45,6 +45,7 @@ Bot::Bot(const Context& life, BotSettings settings, AdminChats admins, std::shar
              .Screens = screens_,
              .Inputs = inputs_,
              .Drafts = drafts_,
+             .Broadcasts = broadcasts_,
              .Admins = admins_,
              .Panel = sources.Panel,
              .Memory = sources.Memory},
@@ -77,12 +78,18 @@ void Bot::introduce(const Context& context) {
   }
 }
 
+void Bot::Start(std::string name, std::function<void(const telegram::Tools&)> work) {
+  tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(tools_); });
+}
+
 void Bot::Stop() {
   life_.Cancel();
   if (!poller_) return;
   poller_.reset();
   router_.reset();
   tasks_.Stop();
+  broadcasts_.Stop();
+  tools_.Memory.Broadcast.CancelAny();
   logger::Info("Telegram bot successfully stopped.");
 }
 

@@ -40,6 +40,9 @@ class Bot {
   // Ends what is being sent, and waits for the handlers under way. Call it before the last owner leaves.
   void Stop();
 
+  // Does this on another thread, which Stop waits for.
+  void Start(std::string name, std::function<void(const telegram::Tools&)> work);
+
   const BotSettings& Settings() const { return settings_; }
   const telegram::Tools& Tools() const { return tools_; }
 
@@ -58,6 +61,7 @@ class Bot {
   Screens screens_;
   AwaitedInputs inputs_;
   ClientDrafts drafts_;
+  BroadcastDrafts broadcasts_;
   const telegram::Tools tools_;
   std::optional<Router> router_;
   Tasks tasks_;

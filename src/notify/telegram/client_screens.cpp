@@ -70,7 +70,7 @@ Result<std::string> makeInvite(const Tools& tools, const std::string& email) {
   }();
   if (!client) return tl::unexpected(client.error());
   if (client->SubID.empty()) return Fail("the client has no subscription id");
-  const std::string invite = "";
+  const std::string invite = EncodeInvite(client->SubID);
   if (invite.empty()) return Fail("its subId is too long for a Telegram invite link");
   const BotIdentity bot = TRY(tools.Api.GetMe(tools.Life));
   return fmt::format("{}{}?start={}", botAddress, bot.UserName, invite);

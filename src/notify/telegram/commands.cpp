@@ -17,7 +17,9 @@ void tell(const Tools& tools, const CommandCall& call, std::string_view text) {
 
 void start(const Tools& tools, const CommandCall& call) {
   const Actor actor = ActorOf(call.Source);
+  if (!call.Arguments.empty() && !AcceptInvite(tools, call)) return;
   if (call.By == Level::Guest && !IsClient(tools, actor.User)) return AskToAddUser(tools, actor);
+  ForgetBroadcastPrompt(tools, actor);
   ShowHome(tools, actor);
 }
 

@@ -1,5 +1,6 @@
 #include "notify/telegram/handlers.h"
 
+#include "notify/telegram/backup.h"
 #include "notify/telegram/client_actions.h"
 #include "notify/telegram/client_screens.h"
 #include "notify/telegram/commands.h"
@@ -9,7 +10,9 @@
 #include "notify/telegram/maintenance.h"
 #include "notify/telegram/own_clients.h"
 #include "notify/telegram/reports.h"
+#include "notify/telegram/search.h"
 #include "notify/telegram/users.h"
+#include "notify/telegram/wizard.h"
 
 namespace notify::telegram {
 namespace {
@@ -21,26 +24,35 @@ std::vector<Row> join(std::vector<std::vector<Row>> lists) {
   return all;
 }
 
+void takeInput(const Tools& tools, const Message& message, Awaited input, Level level) {
+  if (input == Awaited::Nothing) TakePickedUsers(tools, message, level);
+  else if (level != Level::Admin) return;
+  else if (input == Awaited::Broadcast) TakeBroadcastInput(tools, message);
+  else TakeWizardInput(tools, message, input);
+}
+
 }  // namespace
 
-std::vector<Command> AllCommands(const Tools& tools) { return join<Command>({UserCommands(tools)}); }
+std::vector<Command> AllCommands(const Tools& tools) {
+  return join<Command>({UserCommands(tools), BroadcastCommands(tools)});
+}
 
 std::vector<Action> AllActions(const Tools& tools) {
   return join<Action>({HomeActions(tools), ReportActions(tools), InboundActions(tools),
                        MaintenanceActions(tools), ClientActions(tools), LinkActions(tools),
-                       OwnClientActions(tools)});
+                       OwnClientActions(tools), BackupActions(tools), SearchActions(tools),
+                       WizardActions(tools), BroadcastActions(tools)});
 }
 
 Router::Hooks AllHooks(const Tools& tools) {
   return {.IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
           .OwnsClient = [&tools](std::int64_t user,
                                  const std::string& email) { return OwnsClient(tools, user, email); },
-          .TakeMarker = [](const Message&, Level) { return false; },
-          .Search = [](const InlineQuery&, Level) {},
-          .TakeInput =
-              [&tools](const Message& message, Awaited, Level level) {
-                if (message.Picked) TakePickedUsers(tools, message, level);
-              }};
+          .TakeMarker = [&tools](const Message& message,
+                                 Level level) { return TakeMarker(tools, message, level); },
+          .Search = [&tools](const InlineQuery& query, Level level) { AnswerSearch(tools, query, level); },
+          .TakeInput = [&tools](const Message& message, Awaited input,
+                                Level level) { takeInput(tools, message, input, level); }};
 }
 
 }  // namespace notify::telegram

@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "notify/telegram/client_card.h"
 #include "notify/telegram/client_screens.h"
+#include "notify/telegram/search.h"
 #include "store/directory/rows.h"
 #include "store/traffic/rows.h"
 #include "store/views/overview.h"
@@ -45,8 +46,9 @@ Html describeAll(const Tools& tools) {
 }
 
 void show(const Tools& tools, std::int64_t chat, const Html& text) {
-  tools.Screens.Show(chat,
-                     {.Kind = ScreenKind::Inbounds, .Text = text + tools.Texts("tgbot.messages.inlineHint")});
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Inbounds,
+                            .Text = text + tools.Texts("tgbot.messages.inlineHint"),
+                            .Rows = {SearchRow(tools, "", "tgbot.buttons.searchInbounds")}});
 }
 
 // ---- the clients of one inbound
@@ -107,10 +109,17 @@ void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text
   if (!isFound) tools.Messenger.Send(chat, tools.Texts("tgbot.noInbounds"));
 }
 
+void ShowInbounds(const Tools& tools, std::int64_t chat) { show(tools, chat, describeAll(tools)); }
+
+std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) {
+  const host::Gate::Pass pass(tools.Panel.Gate);
+  return store::FindInboundOverview(tools.Panel.Database, id).value_or(std::nullopt);
+}
+
 std::vector<Action> InboundActions(const Tools& tools) {
   const auto list = [&tools](const Press& press) {
     tools.Messenger.Answer(press.Query);
-    show(tools, press.By.Chat, describeAll(tools));
+    ShowInbounds(tools, press.By.Chat);
   };
   const auto choose = [&tools](const Press& press) {
     tools.Messenger.Answer(press.Query);

@@ -2,11 +2,17 @@
 #pragma once
 
 #include "notify/telegram/tools.h"
+#include "store/views/overview.h"
 
 namespace notify::telegram {
 
 // For "/inbound TEXT": the inbounds whose remark contains the text, each with the cards of its clients.
 void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text);
+
+void ShowInbounds(const Tools& tools, std::int64_t chat);
+
+// Returns nullopt if there is no such inbound.
+std::optional<store::InboundOverview> FindInbound(const Tools& tools, std::int64_t id);
 
 std::vector<Action> InboundActions(const Tools& tools);
 

@@ -68,6 +68,10 @@ std::shared_ptr<const Tools> BotLife::Running() const {
   return running ? std::shared_ptr<const Tools>(running, &running->Tools()) : nullptr;
 }
 
+void BotLife::Start(std::string name, std::function<void(const Tools&)> work) const {
+  if (const auto running = bot()) running->Start(std::move(name), std::move(work));
+}
+
 Result<void> BotLife::Test(const Context& context) const {
   const auto running = Running();
   if (!running) return Fail("telegram bot is not running (check token and chat ID)");

@@ -37,6 +37,9 @@ class BotLife {
   // Returns null if no bot runs. Keep it only for as long as you send; Tools::Life tells when to give up.
   std::shared_ptr<const Tools> Running() const;
 
+  // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
+  void Start(std::string name, std::function<void(const Tools&)> work) const;
+
   // Sends a line to the admins, if Telegram can be reached.
   Result<void> Test(const Context& context) const;
 

@@ -11,8 +11,12 @@
 #include "host/upkeep/backups.h"
 #include "host/upkeep/gate.h"
 #include "notify/telegram/actions.h"
+#include "notify/telegram/broadcast.h"
+#include "notify/telegram/broadcast_runner.h"
 #include "notify/telegram/chat/admin_chats.h"
 #include "notify/telegram/chat/screens.h"
+#include "notify/telegram/invites.h"
+#include "notify/telegram/report.h"
 #include "subscription/link_provider.h"
 
 namespace notify::telegram {
@@ -44,6 +48,9 @@ struct PanelServices {
 struct BotMemory {
   ScreenMemory Screens;
   LiveNotices Notices;
+  BroadcastRunner Broadcast;
+  InviteAttempts Invites;
+  ReportMemory Reports;
 };
 
 struct Tools {
@@ -55,6 +62,7 @@ struct Tools {
   telegram::Screens& Screens;
   AwaitedInputs& Inputs;
   ClientDrafts& Drafts;
+  BroadcastDrafts& Broadcasts;
   const AdminChats& Admins;
   const PanelServices& Panel;
   BotMemory& Memory;

@@ -184,17 +184,19 @@ Result<std::int64_t> BotApi::SendDocument(const Context& context, std::int64_t c
   return idOf(TRY(call(context, "sendDocument", std::move(parameters), forDocuments, files)));
 }
 
-Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, std::int64_t toChat,
-                                               std::int64_t fromChat,
+Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Context& patience,
+                                               std::int64_t toChat, std::int64_t fromChat,
                                                const std::vector<std::int64_t>& messages) const {
   if (messages.empty()) return std::vector<std::int64_t>();
   json::object parameters{{"chat_id", toChat}, {"from_chat_id", fromChat}};
   if (messages.size() == 1) {
     parameters["message_id"] = messages.front();
-    return std::vector{idOf(TRY(call(context, "copyMessage", std::move(parameters), usually)))};
+    return std::vector{
+        idOf(TRY(call(context, "copyMessage", std::move(parameters), usually, {}, &patience)))};
   }
   parameters["message_ids"] = json::value_from(messages);
-  const json::value copied = TRY(call(context, "copyMessages", std::move(parameters), usually));
+  const json::value copied =
+      TRY(call(context, "copyMessages", std::move(parameters), usually, {}, &patience));
   std::vector<std::int64_t> ids;
   if (const json::array* const list = copied.if_array())
     for (const json::value& message : *list) ids.push_back(idOf(message));
@@ -303,7 +305,8 @@ json::object BotApi::button(const Button& button) const {
 // ---- the wire
 
 Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
-                                 std::chrono::seconds time, const Files& files) const {
+                                 std::chrono::seconds time, const Files& files,
+                                 const Context* patience) const {
   net::Request request{.Method = "POST",
                        .Url = fmt::format("{}/bot{}/{}", options_.Server, options_.Token, method),
                        .Redirects = 0,
@@ -316,12 +319,13 @@ Result<json::value> BotApi::call(const Context& context, std::string_view method
     request.Form.insert(request.Form.end(), files.begin(), files.end());
   }
 
+  const Context& waiting = patience ? *patience : context;
   for (int number = 1;; ++number) {
     std::chrono::seconds floodWait(0);
     auto answer = attempt(context, request, floodWait);
     if (answer || floodWait.count() == 0 || number == mostFloodAttempts) return answer;
     logger::Warning("telegram: {} has to wait {} s", method, floodWait.count());
-    if (!Pause(context, floodWait)) return tl::unexpected(context.Check().error());
+    if (!Pause(waiting, floodWait)) return tl::unexpected(waiting.Check().error());
   }
 }
 

@@ -105,8 +105,10 @@ class BotApi {
                                     const Html& caption, const Keyboard& keyboard = {}) const;
 
   // Copies the messages, which must be in ascending order, without naming their sender. Returns the copies'
-  // ids.
-  Result<std::vector<std::int64_t>> Copy(const Context& context, std::int64_t toChat, std::int64_t fromChat,
+  // ids. So that no copy is made without its id becoming known, `patience` ends only the waits that Telegram
+  // demands.
+  Result<std::vector<std::int64_t>> Copy(const Context& context, const Context& patience, std::int64_t toChat,
+                                         std::int64_t fromChat,
                                          const std::vector<std::int64_t>& messages) const;
 
   // Edits fail with NothingModified if the message already looks like that.
@@ -138,7 +140,8 @@ class BotApi {
   BotApi(Options options, Sources sources);
 
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
-                           std::chrono::seconds time, const Files& files = {}) const;
+                           std::chrono::seconds time, const Files& files = {},
+                           const Context* patience = nullptr) const;
   Result<json::value> attempt(const Context& context, const net::Request& request,
                               std::chrono::seconds& floodWait) const;
   Result<net::Response> exchange(const Context& context, const net::Request& request) const;

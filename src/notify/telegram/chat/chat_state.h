@@ -55,6 +55,7 @@ class AwaitedInputs {
 // A client that an admin is putting together.
 struct ClientDraft {
   std::vector<std::int64_t> InboundIds;
+  std::int64_t FirstInbound = 0;  // from which the wizard was started; gets the client if InboundIds is empty
   std::string Email;
   std::int64_t LimitIp = 0;
   std::int64_t TotalBytes = 0;

@@ -216,6 +216,10 @@ void Screens::ResolveArt(const Context& context) {
     logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
     return;
   }
+  {
+    const std::lock_guard lock(sources_.Memory.mutex_);
+    sources_.Memory.art_.supportsInline = bot->SupportsInline;
+  }
   const auto avatar = sources_.Api.GetAvatar(limited, bot->Id);
   if (!avatar) {
     logger::Debug("Failed to read the bot's profile photos for screen art: {}", avatar.error().Text);
@@ -227,7 +231,20 @@ void Screens::ResolveArt(const Context& context) {
   auto& art = sources_.Memory.art_;
   const bool isAvatar = !avatar->empty();
   if (isAvatar || art.isAvatar || art.bot != bot->Id) art.fileId = *avatar;
-  art = {.bot = bot->Id, .fileId = art.fileId, .isAvatar = isAvatar, .resolved = sources_.Clock()};
+  art = {.bot = bot->Id,
+         .fileId = art.fileId,
+         .isAvatar = isAvatar,
+         .supportsInline = bot->SupportsInline,
+         .resolved = sources_.Clock()};
+}
+
+bool Screens::SupportsInline() {
+  const auto known = [&] {
+    const std::lock_guard lock(sources_.Memory.mutex_);
+    return sources_.Memory.art_.supportsInline;
+  };
+  if (!known()) ResolveArt(tasks_.Life());
+  return known().value_or(false);
 }
 
 }  // namespace notify::telegram

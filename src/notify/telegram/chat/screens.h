@@ -66,6 +66,7 @@ class ScreenMemory {
     std::int64_t bot = 0;
     std::string fileId;
     bool isAvatar = false;
+    std::optional<bool> supportsInline = {};  // of the bot, looked up with its avatar
     UnixMs resolved = 0;
   };
 
@@ -105,6 +106,9 @@ class Screens {
   // Looks up the bot's avatar, which becomes the picture of all screens. Show does the same in the background
   // from time to time.
   void ResolveArt(const Context& context);
+
+  // Whether the bot takes searches, as ResolveArt has found. Waits for that only if it never has.
+  bool SupportsInline();
 
  private:
   using Shown = ScreenMemory::Shown;

@@ -42,11 +42,11 @@ TEST_F(BotApiTest, MessagesAppearChangeAndGo) {
   EXPECT_EQ(Anna.Read(), "> /start\nnew\n(picture) next\n(x.db) backup\n[More]\n");
 
   EXPECT_TRUE(Api->Delete({}, Me, *text));
-  const auto copies = Api->Copy({}, Me, Me, {photo->Id, *document});
+  const auto copies = Api->Copy({}, {}, Me, Me, {photo->Id, *document});
   ASSERT_TRUE(copies) << errorOf(copies);
   EXPECT_EQ(copies->size(), 2u);
-  EXPECT_EQ(Api->Copy({}, Me, Me, {photo->Id})->size(), 1u);
-  EXPECT_THAT(*Api->Copy({}, Me, Me, {}), IsEmpty());
+  EXPECT_EQ(Api->Copy({}, {}, Me, Me, {photo->Id})->size(), 1u);
+  EXPECT_THAT(*Api->Copy({}, {}, Me, Me, {}), IsEmpty());
   EXPECT_THAT(Telegram.Refusals(), IsEmpty());
 }
 

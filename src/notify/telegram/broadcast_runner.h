@@ -1,0 +1,47 @@
+// Copies a message of an admin into the chats of many clients.
+//
+// One broadcast runs at a time. It outlives the bot that started it, so that a broadcast which the bot's end
+// cancels is taken back all the same. Thread-safe.
+#pragma once
+
+#include "base/tasks.h"
+#include "notify/telegram/chat/bot_api.h"
+#include "notify/telegram/chat/texts.h"
+
+namespace notify::telegram {
+
+struct Broadcast {
+  std::shared_ptr<const BotApi> Api;
+  telegram::Texts Texts;
+  ::Clock Clock;
+  std::int64_t Chat = 0;  // of the admin
+  std::int64_t Card = 0;  // the message there that shows the progress
+  std::vector<std::int64_t> Messages;  // ascending; deleted in the end
+  std::vector<std::int64_t> Recipients;
+};
+
+class BroadcastRunner {
+ public:
+  // Returns false if another broadcast is under way.
+  bool Start(Broadcast broadcast);
+
+  bool IsRunning() const;
+
+  // Ends the broadcast that was started in this chat, and deletes what it has delivered. Returns false if
+  // there is none. Returns at once.
+  bool Cancel(std::int64_t chat);
+
+  // Like Cancel, whatever the chat.
+  void CancelAny();
+
+ private:
+  mutable std::mutex mutex_;
+  std::int64_t chat_ = 0;  // 0 while none runs
+  Context delivery_;
+  Tasks tasks_;
+};
+
+// A button for cancelling, while a broadcast is composed or runs.
+ButtonRows CancelBroadcastButton(const Texts& texts);
+
+}  // namespace notify::telegram

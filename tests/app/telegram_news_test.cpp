@@ -1,0 +1,144 @@
+// What the Telegram bot says by itself, and what admins send through it to all clients.
+#include "app/telegram_fixture.h"
+#include "base/encoding.h"
+#include "store/directory/rows.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class TelegramNewsTest : public test::TelegramPanelTest {
+ protected:
+  // Makes people who have started the bot and own a client each.
+  std::vector<test::Person*> meetMany(int count) {
+    std::vector<test::Person*> people;
+    std::map<std::string, std::int64_t> clients;
+    for (int i = 0; i < count; ++i) {
+      people.push_back(&Telegram.Meet(100 + i, fmt::format("P{}", i)));
+      people.back()->Say("/id");
+      clients[fmt::format("p{}", i)] = people.back()->Id;
+    }
+    AddInbound("many", clients);
+    return people;
+  }
+
+  void broadcast(const std::string& text) {
+    Anna.Say("/broadcast");
+    Anna.WaitFor("Send the message for all clients");
+    Anna.Say(text);
+    EXPECT_EQ(Anna.Press("📨 Send"), "✅ Broadcast started.");
+  }
+
+  bool nobodyHas(const std::vector<test::Person*>& people, const std::string& text) const {
+    return Telegram.Until([&] {
+      return std::ranges::none_of(people,
+                                  [&](test::Person* person) { return person->Read().contains(text); });
+    });
+  }
+};
+
+TEST_P(TelegramNewsTest, ABroadcastReachesEveryoneOnce) {
+  test::Person& Carl = Telegram.Meet(44, "Carl");  // never starts the bot
+  AddInbound("home", {{"ben", Ben.Id}, {"carl", Carl.Id}, {"anna", Anna.Id}, {"nobody", 0}});
+  AddInbound("away", {{"ben-phone", Ben.Id}});
+  Ben.Say("/id");
+
+  Anna.Say("/broadcast");
+  Anna.WaitFor("Send the message for all clients");
+  Anna.Press("❌ Cancel");
+  Anna.Say("/broadcast");
+  Anna.WaitFor("Send the message for all clients");
+  for (const char* part : {"one", "two", "three"}) Anna.Say(part, "album");
+  Anna.WaitFor("Recipients: 2");
+  EXPECT_EQ(Anna.SendPress("broadcast_confirm made-up").empty(), false);
+  EXPECT_EQ(Anna.Press("📨 Send"), "✅ Broadcast started.");
+  Anna.WaitFor("Total: 2, sent: 1, failed: 0, skipped: 1");
+  EXPECT_THAT(Anna.Read(), HasSubstr("Never started the bot or blocked it: 1"));
+  EXPECT_TRUE(nobodyHas({&Anna}, "> one"));
+  EXPECT_THAT(Ben.Read(), HasSubstr("one\n[🙈 Hide]\ntwo\n[🙈 Hide]\nthree\n[🙈 Hide]\n"));
+  Ben.Press("🙈 Hide");
+  ASSERT_TRUE(nobodyHas({&Ben}, "three"));
+  EXPECT_THAT(Telegram.Refusals(), testing::Each(HasSubstr("bot can't initiate conversation")));
+}
+
+TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds) {
+  const auto people = meetMany(40);
+  broadcast("Sale!");
+  people[0]->WaitFor("Sale!");
+  Save({{"tgCpu", 70}});
+  EXPECT_EQ(Anna.Press("❌ Cancel"), "⏳ Canceling the broadcast…");
+  Anna.WaitFor("Broadcast canceled after");
+  EXPECT_TRUE(nobodyHas(people, "Sale!"));
+
+  broadcast("Party!");
+  people[0]->WaitFor("Party!");
+  ASSERT_TRUE(Panel->Panel->Restart());
+  EXPECT_TRUE(nobodyHas(people, "Party!"));
+  Anna.WaitFor("Broadcast canceled after");
+
+  broadcast("News!");
+  Telegram.Flood(std::chrono::seconds(1));
+  people[39]->WaitFor("News!");
+  Anna.WaitFor("Total: 40, sent: 40, failed: 0, skipped: 0");
+  EXPECT_EQ(Telegram.ImpatientCalls(), 0);
+}
+
+TEST_P(TelegramNewsTest, AnInviteBindsAClientToItsFirstReader) {
+  AddInbound("home", {{"ben", 0}});
+  const std::string invite = "/start " + Base64Encode("sub-ben", Base64::UrlUnpadded);
+  Ben.Say(invite);
+  Ben.WaitFor("✅ Your Telegram account is linked to: ben");
+  EXPECT_EQ(store::GetRecordByEmail(Wings().Storage.Database, "ben")->TgID, Ben.Id);
+
+  test::Person& Eve = Telegram.Meet(45, "<Eve>");
+  Eve.Say(invite);
+  for (const char* guess : {"c3ViLWJlbg==", "+", "c3ViLWFubmE", "x"})
+    Eve.Say(fmt::format("/start {}", guess));
+  ASSERT_TRUE(
+      Telegram.Until([&] { return Telegram.Calls("sendMessage") > 0 && !Eve.Read().contains("> /start"); }));
+  Eve.Say(invite);
+  Eve.WaitFor("Too many invite attempts");
+  Anna.Say("/id");
+  EXPECT_THAT(Eve.Read(), Not(HasSubstr("linked")));
+  EXPECT_EQ(store::GetRecordByEmail(Wings().Storage.Database, "ben")->TgID, Ben.Id);
+}
+
+TEST_P(TelegramNewsTest, EventsThatRepeatChangeOneMessage) {
+  Anna.Say("/id");
+  Anna.WaitFor("Your ID");
+  Save({{"tgEnabledEvents", "xray.crash"}});
+  const auto crash = [&] {
+    Core->WaitFor("started");
+    Core->Kill();
+  };
+  crash();
+  Anna.WaitFor("Xray CRASHED");
+  crash();
+  Anna.WaitFor("repeated 2×");
+  Anna.Press("🙈 Hide");
+  crash();
+  Anna.WaitFor("Xray CRASHED");
+  EXPECT_THAT(Anna.Read(), Not(HasSubstr("repeated")));
+}
+
+TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
+  AddInbound("home", {{"ben", Ben.Id}, {"anna", Anna.Id}, {"off", Ben.Id}});
+  for (const char* email : {"ben", "anna"})
+    ASSERT_TRUE(Wings().Changes.Directory.ResetClientTrafficLimitByEmail(email, 1));
+  ASSERT_TRUE(Wings().Changes.Directory.SetClientEnableByEmail("off", false));
+  Anna.Say("/id");
+  Ben.Say("/id");
+  Save({{"trafficDiff", 2}, {"tgRunTime", "@every 2s"}, {"tgBotBackup", true}});
+  ASSERT_TRUE(Panel->Panel->Restart());
+  Anna.WaitFor("Scheduled Reports: @every 2s");
+  Ben.WaitFor("Deplete Soon: 1");
+  EXPECT_THAT(Ben.Read(), HasSubstr("Disabled: 1"));
+  EXPECT_THAT(Ben.Read(), HasSubstr("Email: ben"));
+  Anna.WaitFor("(config.json)");
+  EXPECT_THAT(Anna.Read(), HasSubstr("Backup Time"));
+}
+
+TEST_ON_BOTH_ENGINES(TelegramNewsTest);
+
+}  // namespace

@@ -1,0 +1,157 @@
+// Admins add clients in the Telegram bot, and find inbounds and clients there.
+#include "app/telegram_fixture.h"
+#include "store/directory/rows.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class TelegramWizardTest : public test::TelegramPanelTest {
+ protected:
+  std::string press(const std::string& data) {
+    const std::string query = Anna.SendPress(data);
+    Telegram.Until([&] { return Telegram.AnswerTo(query).has_value(); });
+    return Telegram.AnswerTo(query).value_or("(no answer)");
+  }
+  void open() {
+    Anna.Say("/id");
+    press("addc");
+    Anna.WaitFor("New client draft");
+  }
+  std::vector<std::string> titles(const std::string& search, const std::string& offset = "") {
+    std::vector<std::string> titles;
+    for (const test::TelegramResult& result : Anna.Search(search, offset)) titles.push_back(result.Title);
+    return titles;
+  }
+};
+
+TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
+  const auto home = AddInbound("home"), away = AddInbound("<away>");
+  open();
+  EXPECT_EQ(Anna.Press("✅ Add Enabled"), "");
+  Anna.WaitFor("The client was not added: ❌ Failed to get inbounds.");
+
+  Anna.Press("📧 Change Email");
+  Anna.Say("ben smith");
+  Anna.WaitFor("Invalid input");
+  Anna.Say("ben");
+  Anna.WaitFor("Email: ben\n");
+  Anna.Press("👤 Set Telegram User");
+  Anna.Say("43x");
+  Anna.WaitFor("Invalid input");
+  Anna.Say("43");
+  Anna.WaitFor("TG user: 43");
+  Anna.Press("💬 Change Comment");
+  Anna.Press("🏷️ Use default");
+  Anna.Say("not meant for the bot");
+
+  Anna.Press("🔌 Attached Inbounds: 0");
+  Anna.Press("☐ home (vless)");
+  Anna.Press("☐ <away> (vless)");
+  Anna.Press("✅ home (vless)");
+  Anna.Press("✅ Done");
+  Anna.WaitFor("Attached: <away>");
+
+  EXPECT_EQ(press("add_client_limit_traffic_in x"), "❗ Error in operation.");
+  Anna.Press("🚧 Traffic Limit");
+  Anna.Press("🔢 Custom");
+  Anna.Press("1");
+  Anna.Press("2");
+  EXPECT_EQ(Anna.Press("✅ Confirm: 12"), "✅ Operation successful!");
+  Anna.WaitFor("Traffic: 12.00GB");
+  Anna.Press("📅 Change Expiry Date");
+  Anna.Press("1 Month");
+  Anna.WaitFor("Expire: 30 Days");
+  Anna.Press("🔢 IP Limit");
+  Anna.Press("♾ Unlimited(Reset)");
+
+  // An impatient admin presses twice.
+  const std::string first = Anna.SendPress("add_client_submit_enable");
+  const std::string second = Anna.SendPress("add_client_submit_enable");
+  ASSERT_TRUE(Telegram.Until([&] { return Telegram.AnswerTo(first) && Telegram.AnswerTo(second); }));
+  const std::vector answers = {*Telegram.AnswerTo(first), *Telegram.AnswerTo(second)};
+  EXPECT_THAT(answers, testing::UnorderedElementsAre("✅ Operation successful!",
+                                                     "❌ Query not found! Please use the command again!"));
+  Anna.WaitFor("Email: ben");
+  const ClientRecord ben = store::GetRecordByEmail(Wings().Storage.Database, "ben").value();
+  EXPECT_EQ(ben.TgID, 43);
+  EXPECT_EQ(ben.TotalGB, 12LL << 30);
+  EXPECT_EQ(ben.ExpiryTime, -30 * 86'400'000LL);
+  EXPECT_EQ(ben.Comment, "");
+  EXPECT_TRUE(ben.Enable);
+  EXPECT_THAT(store::GetInboundIdsForEmail(Wings().Storage.Database, "ben").value(), ElementsAre(away));
+  EXPECT_NE(home, away);
+  EXPECT_THAT(Telegram.Refusals(), testing::IsEmpty());
+}
+
+TEST_P(TelegramWizardTest, QuickPressesDontMix) {
+  std::vector<std::int64_t> inbounds;
+  for (int i = 0; i < 7; ++i) inbounds.push_back(AddInbound(fmt::format("{}", i)));
+  open();
+  std::vector<std::string> queries;
+  for (const std::int64_t id : inbounds)
+    queries.push_back(Anna.SendPress(fmt::format("add_client_toggle_attach {}", id)));
+  ASSERT_TRUE(Telegram.Until([&] {
+    return std::ranges::all_of(queries, [&](auto& query) { return Telegram.AnswerTo(query).has_value(); });
+  }));
+  Anna.WaitFor("Attached Inbounds: 7");
+  EXPECT_THAT(Anna.Read(), HasSubstr("[✅ 6 (vless)]\n[✅ Done]"));
+}
+
+TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
+  std::map<std::string, std::int64_t> many;
+  for (int i = 0; i < 60; ++i) many[fmt::format("client{:02}", i)] = 0;
+  const auto home = AddInbound("Home", many);
+  AddInbound("Büro", {{"client00", 0}, {"Ümit", Ben.Id}});
+  Anna.Say("/id");
+  Ben.Say("/id");
+  EXPECT_THAT(titles(""), ElementsAre("Home", "Büro"));
+  EXPECT_THAT(titles("BÜRO"), ElementsAre("Büro"));
+  EXPECT_THAT(titles("add home"), ElementsAre("Home"));
+  EXPECT_THAT(titles("cl ümit"), ElementsAre("Ümit"));
+  EXPECT_THAT(titles("CL client5 home"), ElementsAre("Nothing found"));
+  EXPECT_THAT(titles("cl client59 home"), ElementsAre("client59"));
+  EXPECT_EQ(titles("cl").size(), 50);
+  EXPECT_THAT(titles("cl", "50").size(), 11);
+  EXPECT_THAT(titles("cl", "500"), testing::IsEmpty());
+  EXPECT_EQ(titles(fmt::format("cl {} client00", home)).size(), 1);
+  EXPECT_THAT(titles("cl 0" + std::to_string(home)), ElementsAre("Nothing found"));
+  EXPECT_THAT(titles("cl 100%"), ElementsAre("Nothing found"));
+  EXPECT_EQ(Ben.Search("cl").at(0).Title, "Nothing found");
+
+  Anna.Say(Anna.Search("cl client59").at(0).Text);
+  Anna.WaitFor("Email: client59");
+  Anna.Say(Anna.Search("add Home").at(0).Text);
+  Anna.WaitFor("Attached: Home");
+  Anna.Say(fmt::format("inb:{}", home));
+  Anna.WaitFor("Clients: 60");
+  EXPECT_THAT(Anna.Press("🔍 Find client…"), HasSubstr("client00\n"));
+
+  // Clients open only their own card.
+  Ben.Say("cl:client00");
+  Ben.Say("add:1");
+  Ben.Say("cl:Ümit");
+  Ben.WaitFor("Email: Ümit");
+  EXPECT_THAT(Ben.Read(), HasSubstr("> cl:client00\n> add:1\n"));
+  EXPECT_THAT(Telegram.Refusals(), testing::IsEmpty());
+}
+
+TEST_P(TelegramWizardTest, WithoutInlineModeTheButtonTellsHowToTurnItOn) {
+  AddInbound("home", {{"ben", 0}});
+  Telegram.SetInline(false);
+  ASSERT_TRUE(Panel->Panel->Restart());
+  Anna.Say("/id");
+  press("cli");
+  Anna.Press("⚠️ Inline mode is off");
+  Anna.WaitFor("@BotFather");
+  Anna.Press("Check again");
+  Telegram.SetInline(true);
+  Anna.Press("Check again");
+  Anna.WaitFor("🔍 Find inbound…");
+}
+
+TEST_ON_BOTH_ENGINES(TelegramWizardTest);
+
+}  // namespace
