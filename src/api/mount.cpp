@@ -43,9 +43,8 @@ web::Response serveBehindGate(const Services& panel, const Route& route, web::Re
   return serve(panel, route, request, Authenticate(panel, request));
 }
 
-// Holds no pass during the work: an import would wait for its own, and for those of downloads that take
-// minutes.
-web::Response serveUpkeep(const Services& panel, const Route& route, web::Request& request) {
+// Holds no pass during the work: an import would wait for its own, and for those of work that takes minutes.
+web::Response serveWithoutPass(const Services& panel, const Route& route, web::Request& request) {
   const auto caller = [&] {
     const host::Gate::Pass pass(panel.Upkeep.Gate);
     return Authenticate(panel, request);
@@ -57,7 +56,9 @@ web::Response serveUpkeep(const Services& panel, const Route& route, web::Reques
 
 void Mount(web::Router& router, const Services& panel) {
   for (const auto& table : AllTables()) {
-    const auto answer = table.data() == ServerUpkeepRoutes().data() ? serveUpkeep : serveBehindGate;
+    const bool isLong =
+        table.data() == ServerUpkeepRoutes().data() || table.data() == OutboundTrialRoutes().data();
+    const auto answer = isLong ? serveWithoutPass : serveBehindGate;
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
                  [&panel, &route, answer](web::Request& request) { return answer(panel, route, request); });

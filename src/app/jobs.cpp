@@ -76,6 +76,16 @@ Scheduler::Job ldapSync(wiring::Wings& wings) {
   return [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); };
 }
 
+Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, web::Hub& hub) {
+  return [&subscriptions, &hub](const Context& context) {
+    const auto count = subscriptions.RefreshAllEnabled(context);
+    if (!count) return logger::Warning("outbound subscription auto-update error: {}", count.error().Text);
+    if (*count == 0) return;
+    logger::Info("Refreshed {} outbound subscription(s)", *count);
+    hub.BroadcastInvalidate("outbounds");
+  };
+}
+
 Scheduler::Job reapSyncOrphans(wiring::Storage& storage) {
   return [&storage](const Context&) {
     const auto count = store::ReapSyncOrphans(storage.Database, storage.Writer, storage.Now());
@@ -134,6 +144,9 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   const auto refreshRouting = [&wings](const Context& context) {
     wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
   };
+  const auto changeWarpAddress = [&wings](const Context& context) {
+    wings.Outbounds.WarpRotation.Run(context);
+  };
   const auto discordReport = [&notify](const Context& context) {
     notify::SendScheduledReport(context, notify.DiscordSources);
   };
@@ -162,12 +175,14 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
       {.Name = "node traffic", .Schedule = "@every 5s"},
-      {.Name = "outbound subscriptions", .Schedule = "@every 5m"},
+      {.Name = "outbound subscriptions",
+       .Schedule = "@every 5m",
+       .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
       {.Name = "remote routing", .Schedule = "@every 5m", .Run = refreshRouting, .FirstRun = Job::AtOnceToo},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
-      {.Name = "WARP address", .Schedule = "@hourly"},
+      {.Name = "WARP address", .Schedule = "@hourly", .Run = changeWarpAddress},
       {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
       {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime", .Run = telegramReport},
       {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons},

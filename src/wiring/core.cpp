@@ -15,7 +15,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
                            .AmneziaWGPassword = servers.AmneziaWGPassword,
                            .AmneziaWGEgressPort =
                                [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }}},
-              {.SettleTraffic = hooks.SettleTraffic}),
+              {.SettleTraffic = hooks.SettleTraffic, .Subscriptions = hooks.Subscriptions}),
       Trials(storage.Environment, storage.Settings, *Loader, Builder),
       Xray(storage.Environment, *Loader, Relays,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },

@@ -15,7 +15,10 @@ namespace wiring {
 struct Core {
   struct Hooks {
     std::function<void(Event)> Publish = [](Event) {};  // must not block
-    std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks
+    std::function<void()> SettleTraffic = [] {};  // see core::Builder::Hooks, also for the next
+    std::function<Result<core::SubscriptionOutbounds>()> Subscriptions = [] {
+      return core::SubscriptionOutbounds();
+    };
   };
   Core(Storage& storage, Servers& servers, Hooks hooks);
 

@@ -1,15 +1,10 @@
 #include "wiring/notify.h"
 
-#include "base/text.h"
 #include "notify/telegram/alerts.h"
+#include "wiring/environment.h"
 
 namespace wiring {
 namespace {
-
-std::string addressOr(const Environment& environment, const char* variable, const char* usual) {
-  const std::string address = Trim(environment.Get(variable));
-  return address.empty() ? usual : address;
-}
 
 std::function<std::string()> proxyOf(const Outside& outside) {
   return [&outside] { return outside.Egress.PanelEgressProxyURL(); };
@@ -17,7 +12,7 @@ std::function<std::string()> proxyOf(const Outside& outside) {
 
 notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
   const std::string address =
-      addressOr(wings.Storage.Environment, "TOLVI_TELEGRAM_API", "https://api.telegram.org");
+      AddressOr(wings.Storage.Environment, "TOLVI_TELEGRAM_API", "https://api.telegram.org");
   return {.Send =
               [&http = wings.Outside.Http, address](const Context& context, net::Request request) {
                 request.AllowPrivate = request.Url.starts_with(address + "/");  // that one is ours
@@ -38,7 +33,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
            .Http = wings.Outside.Http,
            .Proxy = proxyOf(wings.Outside),
            .Now = wings.Storage.Now,
-           .Api = addressOr(wings.Storage.Environment, "TOLVI_DISCORD_API", "https://discord.com/api/v10")}),
+           .Api = AddressOr(wings.Storage.Environment, "TOLVI_DISCORD_API", "https://discord.com/api/v10")}),
       DiscordSources{.Environment = wings.Storage.Environment,
                      .Database = wings.Storage.Database,
                      .Settings = wings.Storage.Settings,
@@ -75,7 +70,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
                       commands_.Answer(context, message);
                     },
                 .Proxy = proxyOf(wings.Outside)},
-               {.Url = addressOr(wings.Storage.Environment, "TOLVI_DISCORD_GATEWAY",
+               {.Url = AddressOr(wings.Storage.Environment, "TOLVI_DISCORD_GATEWAY",
                                  "wss://gateway.discord.gg/?v=10&encoding=json")}) {}
 
 void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {

@@ -1,14 +1,11 @@
 #include "wiring/subscriptions.h"
 
+#include "wiring/environment.h"
+
 namespace wiring {
 namespace {
 
 constexpr int connections = 4;
-
-std::string keysFolder(const Environment& environment) {
-  const std::string folder = environment.Get("TOLVI_KEYS_FOLDER");
-  return folder.empty() ? environment.GetDBFolderPath() + "/keys" : folder;
-}
 
 }  // namespace
 
@@ -26,6 +23,6 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside)
       JsonRouting(Routing),
       Fetches(storage.Writer, storage.Now),
       Links(Collector),
-      Happ(storage.Database, storage.Settings, keysFolder(storage.Environment)) {}
+      Happ(storage.Database, storage.Settings, KeysFolder(storage.Environment)) {}
 
 }  // namespace wiring

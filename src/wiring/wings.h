@@ -11,6 +11,7 @@
 #include "wiring/control.h"
 #include "wiring/host.h"
 #include "wiring/nodes.h"
+#include "wiring/outbounds.h"
 #include "wiring/runtime.h"
 #include "wiring/subscriptions.h"
 #include "wiring/traffic.h"
@@ -39,6 +40,7 @@ struct Wings {
   wiring::Servers Servers;
   wiring::Core Core;
   wiring::Outside Outside;
+  wiring::Outbounds Outbounds;
   wiring::Host Host;
   wiring::Subscriptions Subscriptions;
   wiring::Runtime Runtime;

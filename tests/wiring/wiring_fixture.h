@@ -24,11 +24,14 @@ class WiringTest : public DatabaseTest {
   store::Writer& Writer() { return storage_->Writer; }
   store::Settings& Settings() { return storage_->Settings; }
 
+  // Call it in the constructor, as services read their variables when they are built.
+  void SetVariable(const std::string& name, std::string value) { environment_.Set(name, std::move(value)); }
+
   UnixMs Now = 1'767'225'600'000;  // what the storage's clock says
 
  private:
   const TemporaryFolder folder_;
-  const Environment environment_ = EnvironmentIn(folder_.Path());
+  Environment environment_ = EnvironmentIn(folder_.Path());
   std::optional<wiring::Storage> storage_;
 };
 

@@ -13,6 +13,7 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Changes(wings.Changes),
       Control(wings.Control),
       Host(wings.Host),
+      Outbounds(wings.Outbounds),
       Subscriptions(wings.Subscriptions),
       Upkeep(wings.Upkeep),
       Languages(languages),

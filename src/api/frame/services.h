@@ -14,6 +14,7 @@ struct Changes;
 struct Control;
 struct Core;
 struct Host;
+struct Outbounds;
 struct Servers;
 struct Storage;
 struct Subscriptions;
@@ -39,6 +40,7 @@ struct Services {
   wiring::Changes& Changes;
   wiring::Control& Control;
   wiring::Host& Host;
+  wiring::Outbounds& Outbounds;
   wiring::Subscriptions& Subscriptions;
   wiring::Upkeep& Upkeep;
 
@@ -52,7 +54,6 @@ struct Services {
 
   // Optional services; handlers check whether a function is set.
   api::Notifiers Notifiers;
-  std::function<json::array()> SubscriptionOutbounds;  // of all enabled outbound subscriptions
   std::function<RawJson()> AmneziaWGReadiness;  // whether the host's kernel can serve it
 };
 

@@ -7,6 +7,7 @@
 #include "store/traffic/outbounds.h"
 #include "wiring/control.h"
 #include "wiring/core.h"
+#include "wiring/outbounds.h"
 #include "wiring/storage.h"
 #include "wiring/upkeep.h"
 
@@ -46,11 +47,16 @@ struct XraySettingView {
 RawJson asJson(const std::vector<std::string>& texts) { return {CompactJson(json::value_from(texts))}; }
 
 void addSubscriptions(const Services& panel, XraySettingView& view) {
-  if (!panel.SubscriptionOutbounds) return;
-  json::array outbounds = panel.SubscriptionOutbounds();
-  if (outbounds.empty()) return;
+  auto active = panel.Outbounds.Subscriptions.GetActive();
+  if (!active) return;
+  json::array outbounds;
   std::vector<std::string> tags;
-  for (const json::value& outbound : outbounds) tags.emplace_back(FindText(outbound, "tag"));
+  for (auto* list : {&active->First, &active->Last})
+    for (json::value& outbound : *list) {
+      if (const auto tag = FindText(outbound, "tag"); !tag.empty()) tags.emplace_back(tag);
+      outbounds.push_back(std::move(outbound));
+    }
+  if (outbounds.empty()) return;
   view.SubscriptionOutboundTags = asJson(tags);
   view.SubscriptionOutbounds.Text = CompactJson(std::move(outbounds));
 }

@@ -1,5 +1,5 @@
-// Releases of the core, geofiles, and the backup and import of the database. Unlike all other handlers, these
-// are called without a pass of the gate.
+// Releases of the core, geofiles, and the backup and import of the database. Unlike most handlers, these are
+// called without a pass of the gate.
 #include "api/routes/tables.h"
 #include "web/multipart.h"
 #include "wiring/upkeep.h"

@@ -3,9 +3,10 @@
 namespace api {
 
 std::vector<std::span<const Route>> AllTables() {
-  return {GeneralRoutes(),     SettingRoutes(),   CoreSettingRoutes(), InboundRoutes(), HostRoutes(),
-          SubBalancerRoutes(), ClientRoutes(),    BulkClientRoutes(),  GroupRoutes(),   ServerStatusRoutes(),
-          ServerRoutes(),      ServerKeyRoutes(), ServerUpkeepRoutes()};
+  return {GeneralRoutes(),      SettingRoutes(),      CoreSettingRoutes(), InboundRoutes(),
+          HostRoutes(),         SubBalancerRoutes(),  ClientRoutes(),      BulkClientRoutes(),
+          GroupRoutes(),        ServerStatusRoutes(), ServerRoutes(),      ServerKeyRoutes(),
+          ServerUpkeepRoutes(), OutboundSubRoutes(),  ProviderRoutes(),    OutboundTrialRoutes()};
 }
 
 }  // namespace api

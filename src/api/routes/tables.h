@@ -20,5 +20,8 @@ std::span<const Route> ServerStatusRoutes();
 std::span<const Route> ServerRoutes();
 std::span<const Route> ServerKeyRoutes();
 std::span<const Route> ServerUpkeepRoutes();
+std::span<const Route> OutboundSubRoutes();
+std::span<const Route> ProviderRoutes();
+std::span<const Route> OutboundTrialRoutes();
 
 }  // namespace api

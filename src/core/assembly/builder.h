@@ -31,6 +31,8 @@ class Builder {
 
   Builder(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 
+  const ProtocolServers& Servers() const { return sources_.Servers; }
+
   // Builds the configuration from what is stored now. May write (through SettleTraffic) and run the loader,
   // so never call it inside a write.
   Result<Config> GetXrayConfig() const;

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "model/stream/finalmask.h"
@@ -49,6 +50,11 @@ void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader) {
                       std::prev(verdict)->error().Text);
   }
   *list = std::move(kept);
+}
+
+void KeepOutOfKernel(json::value& outbound) {
+  if (outbound.is_object() && EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
+    EnsureObject(outbound.get_object(), "settings")["noKernelTun"] = true;
 }
 
 void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbounds& subscriptions) {

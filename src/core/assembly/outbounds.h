@@ -13,6 +13,10 @@ void HealOutboundStreams(json::value& outbounds);
 // outbound would keep the whole core from starting. May start a process.
 void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader);
 
+// Makes a WireGuard outbound work without a tunnel in the system's kernel, which would change the machine's
+// network.
+void KeepOutOfKernel(json::value& outbound);
+
 // The outbounds that the enabled outbound subscriptions add to those of the template.
 struct SubscriptionOutbounds {
   std::vector<json::value> First;  // placed before the template's

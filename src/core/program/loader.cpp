@@ -1,48 +1,16 @@
 #include "core/program/loader.h"
 
-#include <mutex>
-#include <unordered_map>
-
-#include <sys/stat.h>
-
-#include "base/files.h"
 #include "base/hash.h"
 #include "base/logger.h"
-#include "base/text.h"
-#include "core/program/executable.h"
+#include "core/program/document_run.h"
 #include "core/program/noise_scripts.h"
+#include "core/program/verdict_memory.h"
 #include "xray/core.pb.h"
 
 namespace core {
 namespace {
 
 constexpr std::chrono::seconds patience(30);
-constexpr std::size_t verdictsKept = 50'000;
-
-inline constexpr ErrorKind Refused;
-
-// Extracts the reason from the core's output, without the path of the temporary file.
-Error refusal(const Finished& finished, const std::string& file) {
-  std::string reason;
-  for (const std::string& line : Split(finished.Errors + "\n" + finished.Output, '\n')) {
-    const bool crash = line.starts_with("panic: ") || line.starts_with("fatal error: ");
-    const bool logged = line.contains(" [Warning] ") || line.contains(" [Info] ");
-    if (!crash && (logged || !LowerAscii(line).contains("failed to"))) continue;
-    reason = Trim(line);
-    break;
-  }
-  if (reason.empty()) reason = finished.Describe();
-  for (const std::string& noise : {std::string("failed to load config: "), "[" + file + "] > ", file + " > "})
-    if (const std::size_t at = reason.find(noise); at != reason.npos) reason.erase(at, noise.size());
-  return {reason, {&Refused}};
-}
-
-// Whether a refusal may be cached. A missing file or a killed run may not happen again.
-bool isLasting(const Error& refusal) {
-  const std::string text = LowerAscii(refusal.Text);
-  return !text.starts_with("signal: ") && !text.contains("no such file") &&
-         !text.contains("permission denied");
-}
 
 std::string join(const std::vector<RawJson>& pieces, const std::string& binFolder) {
   std::string list;
@@ -68,12 +36,6 @@ std::vector<Built> pack(const google::protobuf::RepeatedPtrField<Message>& messa
   return built;
 }
 
-std::string stamp(const std::string& path) {
-  struct stat about {};
-  if (stat(path.c_str(), &about) != 0) return "-";
-  return fmt::format("{}:{}:{}.{}", about.st_ino, about.st_size, about.st_mtim.tv_sec, about.st_mtim.tv_nsec);
-}
-
 class ExecutableLoader final : public Loader {
  public:
   explicit ExecutableLoader(const Environment& environment) : environment_(environment) {}
@@ -97,25 +59,26 @@ class ExecutableLoader final : public Loader {
   std::vector<Result<void>> ValidateOutbounds(const std::vector<RawJson>& outbounds) override {
     std::vector<Result<void>> verdicts(outbounds.size());
     std::vector<Question> questions;
-    const std::string core = executable();
+    const std::string core = CoreStamp(environment_);
     for (std::size_t i = 0; i < outbounds.size(); ++i) {
       const std::string key = Sha256(outbounds[i].Text);
-      if (!recall(core, key, verdicts[i])) questions.push_back({key, &outbounds[i], &verdicts[i]});
+      if (auto known = memory_.Recall(core, key)) verdicts[i] = *std::move(known);
+      else questions.push_back({key, &outbounds[i], &verdicts[i]});
     }
     if (!questions.empty()) ask(core, questions);
     return verdicts;
   }
 
   Result<void> TestConfig(const std::string& config) override {
-    const auto finished = runOn(config, {"run", "-test", "-c"});
-    if (!finished) {
-      logger::Warning("the core could not check its configuration: {}", finished.error().Text);
+    const auto run = runOn(config, {"run", "-test", "-c"});
+    if (!run) {
+      logger::Warning("the core could not check its configuration: {}", run.error().Text);
       return {};
     }
-    const std::string said = finished->Answer.Errors + finished->Answer.Output;
+    const std::string said = run->Answer.Errors + run->Answer.Output;
     const bool refused = said.contains("Failed to start") || said.contains("panic: ");
-    if (finished->Answer.Status <= 0 || !refused) return {};
-    return tl::unexpected(refusal(finished->Answer, finished->File));
+    if (run->Answer.Status <= 0 || !refused) return {};
+    return tl::unexpected(RefusalIn(*run));
   }
 
  private:
@@ -124,29 +87,14 @@ class ExecutableLoader final : public Loader {
     const RawJson* Outbound;
     Result<void>* Verdict;
   };
-  struct Run {
-    Finished Answer;
-    std::string File;
-    std::string Output;
-  };
 
-  // The command gets the document as the last argument, in a folder that is gone afterwards.
-  Result<Run> runOn(const std::string& document, std::vector<std::string> arguments) {
-    const PrivateFolder folder = TRY(PrivateFolder::Create());
-    const std::string file = folder.Path() + "/config.json";
-    const std::string output = folder.Path() + "/config.pb";
-    TRY(WriteFile(file, document, 0600));
-    for (std::string& argument : arguments)
-      if (argument == "OUTPUT") argument = output;
-    arguments.push_back(file);
-    const Context limit = Context().WithTimeout(patience);
-    Finished finished = TRY(RunCommand(limit, CoreCommand(environment_, std::move(arguments))));
-    return Run{std::move(finished), file, ReadFile(output).value_or("")};
+  Result<DocumentRun> runOn(const std::string& document, std::vector<std::string> arguments) const {
+    return RunOnDocument(Context().WithTimeout(patience), environment_, document, std::move(arguments));
   }
 
   Result<xray::core::Config> convert(const std::string& document) {
-    const Run run = TRY(runOn(document, {"convert", "pb", "-o", "OUTPUT"}));
-    if (run.Answer.Status != 0) return tl::unexpected(refusal(run.Answer, run.File));
+    const DocumentRun run = TRY(runOn(document, {"convert", "pb", "-o", "OUTPUT"}));
+    if (run.Answer.Status != 0) return tl::unexpected(RefusalIn(run));
     xray::core::Config config;
     if (!config.ParseFromString(run.Output)) return Fail("the core's loader wrote no configuration");
     return config;
@@ -158,14 +106,15 @@ class ExecutableLoader final : public Loader {
     for (const Question& question : questions) outbounds.push_back(*question.Outbound);
     const std::string bin = environment_.GetBinFolderPath();
     const auto converted = convert(fmt::format("{{\"outbounds\":[{}]}}", join(outbounds, bin)));
-    if (!converted && !converted.error().Is(Refused)) {
+    if (!converted && !converted.error().Is(RefusedByCore)) {
       logger::Warning("outbounds are not checked, the core does not answer: {}", converted.error().Text);
       return;
     }
     if (converted || questions.size() == 1) {
       for (const Question& question : questions) {
         if (!converted) *question.Verdict = tl::unexpected(converted.error());
-        if (converted || isLasting(converted.error())) remember(core, question);
+        if (converted || IsLasting(converted.error()))
+          memory_.Remember(core, question.Key, *question.Verdict);
       }
       return;
     }
@@ -173,31 +122,8 @@ class ExecutableLoader final : public Loader {
     ask(core, questions.subspan(questions.size() / 2));
   }
 
-  // Identifies the version of the executable and of the geodata files, to which an outbound may refer.
-  std::string executable() const {
-    const std::string data = GeodataFolder(environment_);
-    return stamp(GetBinaryPath(environment_)) + stamp(data + "/geoip.dat") + stamp(data + "/geosite.dat");
-  }
-
-  bool recall(const std::string& core, const std::string& key, Result<void>& verdict) {
-    std::lock_guard lock(mutex_);
-    const auto known = core == core_ ? verdicts_.find(key) : verdicts_.end();
-    if (known == verdicts_.end()) return false;
-    verdict = known->second;
-    return true;
-  }
-
-  void remember(const std::string& core, const Question& question) {
-    std::lock_guard lock(mutex_);
-    if (core != core_ || verdicts_.size() >= verdictsKept) verdicts_.clear();
-    core_ = core;
-    verdicts_[question.Key] = *question.Verdict;
-  }
-
   const Environment& environment_;
-  std::mutex mutex_;
-  std::string core_;  // the executable() for which verdicts_ are valid
-  std::unordered_map<std::string, Result<void>> verdicts_;
+  VerdictMemory memory_;
 };
 
 }  // namespace

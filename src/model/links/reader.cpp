@@ -45,6 +45,9 @@ bool refersToMachine(std::string_view name, const json::value& value) {
   const std::string folded = foldCase(name);
   if (std::ranges::count(pathMembers, folded)) return true;
 
+  // The tag of another outbound. The core would follow one that leads back to this outbound without end.
+  if (folded == "dialerproxy") return true;
+
   // In an address or a list of ports, the core replaces "env:NAME" by that variable's value. It would send
   // the value to a name server, or cite it in an error.
   if (folded == "address") return TextOf(&value).starts_with("env:");

@@ -1,7 +1,8 @@
 // Reads other servers' share links into outbounds of the core.
 //
 // Links are untrusted: whatever a link says, its outbound names no file or environment variable of this
-// machine. The values are not validated beyond that, so the core may still refuse the outbound.
+// machine, and no other outbound. The values are not validated beyond that, so the core may still refuse the
+// outbound.
 #pragma once
 
 #include "model/links/result.h"

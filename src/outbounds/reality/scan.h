@@ -44,10 +44,13 @@ struct RealityTarget {
 // Takes at most 10 s. Fails only if the target can't be understood; else the result tells what is wrong.
 Result<RealityScanResult> ScanRealityTarget(const Context& context, const RealityTarget& target);
 
-// Scans a comma-separated list of targets and of ranges such as "192.0.2.0/24", and returns the best first.
-// An empty list stands for the candidates in the settings. Private addresses are refused. May take some
-// minutes.
-std::vector<RealityScanResult> ScanRealityTargets(const Context& context, const store::Settings& settings,
-                                                  const std::string& targets);
+// Scans targets and ranges such as "192.0.2.0/24", and returns the best first. Private addresses are refused.
+// May take some minutes.
+std::vector<RealityScanResult> ScanRealityTargets(const Context& context,
+                                                  const std::vector<std::string>& targets);
+
+// Splits a comma-separated list for ScanRealityTargets. Returns the candidates in the settings if it is
+// empty.
+std::vector<std::string> RealityTargets(const store::Settings& settings, const std::string& list);
 
 }  // namespace outbounds

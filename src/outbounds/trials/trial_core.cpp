@@ -2,9 +2,8 @@
 
 #include "base/duration.h"
 #include "base/files.h"
-#include "base/json_members.h"
 #include "base/parallel.h"
-#include "base/text.h"
+#include "core/assembly/outbounds.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"
 #include "net/dial.h"
@@ -41,9 +40,7 @@ json::array outboundsOf(const TrialSources& sources, std::span<const Trial> tria
         outbounds.push_back(*std::move(bridge));
       continue;
     }
-    // A tunnel in the kernel would change the machine's network.
-    if (EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
-      EnsureObject(outbound.get_object(), "settings")["noKernelTun"] = true;
+    core::KeepOutOfKernel(outbound);
     outbounds.push_back(std::move(outbound));
   }
   return outbounds;

@@ -16,12 +16,12 @@ Result<std::string> NordService::GetCountries(const Context& context) const {
 }
 
 Result<std::string> NordService::GetServers(const Context& context, const std::string& countryId) const {
-  if (countryId.find_first_not_of("0123456789") != countryId.npos) return Fail("invalid country ID");
+  if (countryId.find_first_not_of("0123456789") != countryId.npos) return Fail("invalid country ID\n");
   return get(context, fmt::format("/v2/servers?limit=0&{}&filters[country_id]={}", onlyWireguard, countryId));
 }
 
 Result<std::string> NordService::SetKey(const std::string& privateKey) {
-  if (privateKey.empty()) return Fail("private key cannot be empty");
+  if (privateKey.empty()) return Fail("private key cannot be empty\n");
   return save(privateKey, "");
 }
 
@@ -29,7 +29,7 @@ Result<std::string> NordService::GetCredentials(const Context& context, const st
   const std::string login = "Basic " + Base64Encode("token:" + accessToken);
   const std::string answer = TRY(get(context, "/v1/users/services/credentials", {{"Authorization", login}}));
   const std::string privateKey(FindText(TRY(ParseJsonObject(answer)), "nordlynx_private_key"));
-  if (privateKey.empty()) return Fail("failed to retrieve NordLynx private key");
+  if (privateKey.empty()) return Fail("failed to retrieve NordLynx private key\n");
   return save(privateKey, accessToken);
 }
 

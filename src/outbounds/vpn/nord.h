@@ -10,8 +10,7 @@ namespace outbounds {
 class NordService {
  public:
   // `api` is the address of NordVPN's public API.
-  NordService(store::Settings& settings, const net::HttpClient& http,
-              std::string api = "https://api.nordvpn.com")
+  NordService(store::Settings& settings, const net::HttpClient& http, std::string api)
       : settings_(settings), http_(http), api_(std::move(api)) {}
 
   // Returns the countries that have WireGuard servers, as NordVPN's JSON.

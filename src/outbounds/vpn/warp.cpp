@@ -44,7 +44,7 @@ std::string without(std::string text, std::string_view secret) {
 
 Result<std::string> textIn(const json::value& registration, std::string_view key, std::string_view name) {
   const json::value* member = FindMember(registration, key);
-  if (!member || !member->is_string()) return Fail("warp register: missing '{}' in response", name);
+  if (!member || !member->is_string()) return Fail("warp register: missing '{}' in response\n", name);
   return std::string(member->get_string());
 }
 
@@ -129,7 +129,7 @@ Result<std::string> WarpService::RegWarpMasque(const Context& context) const {
                                                 .Headers = masqueClient}));
   const json::object registration = TRY(ParseJsonObject(device));
   const std::string id(FindText(registration, "id")), token(FindText(registration, "token"));
-  if (id.empty() || token.empty()) return Fail("warp masque register: missing 'id' or 'token' in response");
+  if (id.empty() || token.empty()) return Fail("warp masque register: missing 'id' or 'token' in response\n");
 
   const MasqueKey key = TRY(MasqueKey::Generate());
   const std::string answer = TRY(send(context, {.Method = "PATCH",
@@ -144,7 +144,7 @@ Result<std::string> WarpService::RegWarpMasque(const Context& context) const {
   const json::value& config = At(enrolled, "config");
   const json::value& peer = FirstOf(config, "peers");
   const std::string publicKey(FindText(peer, "public_key"));
-  if (publicKey.empty()) return Fail("warp masque enroll: missing endpoint public key in response");
+  if (publicKey.empty()) return Fail("warp masque enroll: missing endpoint public key in response\n");
 
   json::array addresses;
   for (const char* family : {"v4", "v6"})
@@ -166,7 +166,7 @@ Result<WarpService::Device> WarpService::registerDevice(const Context& context, 
   credentials["device_id"] = TRY(textIn(registration, "id", "id"));
   credentials["access_token"] = TRY(textIn(registration, "token", "token"));
   const json::value& account = At(registration, "account");
-  if (!account.is_object()) return Fail("warp register: missing 'account' in response");
+  if (!account.is_object()) return Fail("warp register: missing 'account' in response\n");
   credentials["license_key"] = TRY(textIn(account, "license", "account.license"));
   if (const json::value& clientId = At(At(registration, "config"), "client_id"); clientId.is_string())
     credentials["client_id"] = clientId.get_string();
@@ -201,7 +201,7 @@ Result<std::string> WarpService::send(const Context& context, const Call& call) 
   const auto refusal = ParseJson(answer.Body);
   if (const std::string message(refusal ? FindText(FirstOf(*refusal, "errors"), "message") : "");
       !message.empty())
-    return Fail("{}", call.Quote(message));
+    return Fail("{}\n", call.Quote(message));
   return Fail("warp api {} {} returned status {}: {}", call.Method, call.Path, answer.Status,
               call.Quote(answer.Body));
 }
@@ -213,7 +213,7 @@ Result<WarpService::Credentials> WarpService::load() const {
     credentials[key] = value.get_string();
   }
   if (credentials["access_token"].empty() || credentials["device_id"].empty())
-    return Fail("warp not registered: missing access_token or device_id");
+    return Fail("warp not registered: missing access_token or device_id\n");
   return credentials;
 }
 

@@ -14,8 +14,8 @@ class WarpService {
     core::Template& Template;
     const net::HttpClient& Http;
     std::function<std::string()> Proxy;  // see net::Request::Proxy
-    Clock Now = SystemClock;
-    std::string Api = "https://api.cloudflareclient.com";
+    Clock Now;
+    std::string Api;  // the address of WARP's API
   };
   explicit WarpService(Sources sources) : sources_(std::move(sources)) {}
 

@@ -1,6 +1,7 @@
 #include "outbounds/vpn/warp_rotation.h"
 
 #include "base/logger.h"
+#include "base/text.h"
 
 namespace outbounds {
 namespace {
@@ -20,7 +21,7 @@ void WarpRotation::Run(const Context& context) {
   }
   const std::int64_t now = now_() / 1000;
   if (*last == 0) {
-    if (const auto set = settings_.SetInt(lastChange, now); !set)
+    if (const auto set = countFromNow(); !set)
       logger::Warning("Failed to establish scheduled WARP IP update time: {}", set.error().Text);
     return;
   }
@@ -31,10 +32,27 @@ void WarpRotation::Run(const Context& context) {
     logger::Warning("Failed to update WARP IP: {}", changed.error().Text);
     return;
   }
-  if (const auto set = settings_.SetInt(lastChange, now); !set)
+  if (const auto set = countFromNow(); !set)
     logger::Warning("WARP IP changed but the next-update time was not saved: {}", set.error().Text);
   restartCore_();
   logger::Info("Successfully updated WARP IP and scheduled Xray restart");
 }
+
+Result<std::string> WarpRotation::ChangeNow(const Context& context) {
+  std::string changed = TRY(warp_.ChangeWarpIP(context));
+  restartCore_();
+  TRY(countFromNow());
+  return changed;
+}
+
+Result<void> WarpRotation::SetInterval(std::string_view days) {
+  const auto interval = ParseInteger(days);
+  if (!interval || *interval < 0) return Fail("invalid warp update interval\n");
+  TRY(settings_.SetInt("warpUpdateInterval", *interval));
+  if (*interval > 0) TRY(countFromNow());
+  return {};
+}
+
+Result<void> WarpRotation::countFromNow() { return settings_.SetInt(lastChange, now_() / 1000); }
 
 }  // namespace outbounds

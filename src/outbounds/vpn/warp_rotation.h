@@ -8,14 +8,21 @@ namespace outbounds {
 class WarpRotation {
  public:
   // `restartCore` is called after a change, for which the core must restart.
-  WarpRotation(store::Settings& settings, WarpService& warp, std::function<void()> restartCore,
-               Clock now = SystemClock)
+  WarpRotation(store::Settings& settings, WarpService& warp, std::function<void()> restartCore, Clock now)
       : settings_(settings), warp_(warp), restartCore_(std::move(restartCore)), now_(std::move(now)) {}
 
   // Changes the address if that is due; call it every hour. After a failure the next call tries again.
   void Run(const Context& context);
 
+  // Changes the address now, and counts the days from now on. Returns what WarpService::ChangeWarpIP does.
+  Result<std::string> ChangeNow(const Context& context);
+
+  // Sets after how many days, counted from now on, the address changes; 0 for never.
+  Result<void> SetInterval(std::string_view days);
+
  private:
+  Result<void> countFromNow();
+
   store::Settings& settings_;
   WarpService& warp_;
   const std::function<void()> restartCore_;

@@ -7,6 +7,7 @@
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
+#include "model/outbound_subscription.h"
 #include "model/traffic/rows.h"
 #include "support/json.h"
 
@@ -51,7 +52,7 @@ TEST_P(CoreSettingsApiTest, ReadsAndStoresTheTemplate) {
   EXPECT_EQ(Written(view), Written(R"({"xraySetting": )" + text +
                                    R"(, "inboundTags": ["in"], "clientReverseTags": ["r"]})"));
 
-  Panel().SubscriptionOutbounds = [] { return Json(R"([{"tag": "s"}])").as_array(); };
+  Add(OutboundSubscription{.LastFetchedOutbounds = R"([{"tag": "s"}, {"tag": 5}])"});
   EXPECT_EQ(Json(Object("/xray/").as_string()).at("subscriptionOutboundTags"), Json(R"(["s"])"));
 
   EXPECT_THAT(Fault("/xray/update", {{"xraySetting", "{"}}), testing::HasSubstr("line 1, column 2"));

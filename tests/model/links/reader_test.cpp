@@ -206,10 +206,10 @@ TEST(LinkReaderTest, AnOutboundNamesNothingOfThisMachine) {
   const std::string download = R"({"address": "env:SECRET", "port": 1,
       "tlsSettings": {"masterKeyLog": "/a", "MASTERKEYLOG": "/b", "ma\u017fter\u212aeyLog": "/c",
                       "certificates": [{"certificateFile": "/d", "\u212aeyFile": "/e", "usage": "verify"}]},
-      "xdriveSettings": {"service": "local", "remoteFolder": "/f"}})";
+      "sockopt": {"dialerProxy": "self"}, "xdriveSettings": {"service": "local", "remoteFolder": "/f"}})";
   const char* pointer = "/streamSettings/xhttpSettings/downloadSettings";
   const char* left = R"({"port": 1, "tlsSettings": {"certificates": [{"usage": "verify"}]},
-                         "xdriveSettings": {"service": "local"}})";
+                         "sockopt": {}, "xdriveSettings": {"service": "local"}})";
   check({
       {"vless://id@h?type=xhttp&extra=" + UrlEncode(R"({"downloadSettings": )" + download + "}"), pointer,
        left},

@@ -139,10 +139,10 @@ TEST(RealityScanTest, RefusesWhatIsNoTarget) {
   const auto refusal = [](const std::string& address, const std::string& name = "") {
     return ScanRealityTarget({}, {.Address = address, .ServerName = name}).error().Text;
   };
-  EXPECT_EQ(refusal(" "), "target is required");
+  EXPECT_EQ(refusal(" "), "target is required\n");
   EXPECT_THAT(refusal("a b"), StartsWith("invalid target host: "));
   for (const char* address : {"example.org:0", "example.org:70000", "example.org:", "[::1]:x"})
-    EXPECT_EQ(refusal(address), "invalid target port") << address;
+    EXPECT_EQ(refusal(address), "invalid target port\n") << address;
   EXPECT_THAT(refusal("example.org", "a/b"), StartsWith("invalid SNI: "));
 }
 
@@ -154,7 +154,7 @@ TEST_P(RealityBatchTest, ScansListsAndRangesAndPutsTheBestFirst) {
     const Sites sites(publicAddress);
     const auto scan = [&](const std::string& targets) {
       std::vector<std::string> found;
-      for (const RealityScanResult& result : ScanRealityTargets({}, settings, targets))
+      for (const RealityScanResult& result : ScanRealityTargets({}, RealityTargets(settings, targets)))
         found.push_back(result.Target + (result.Feasible ? "" : ": " + result.Reason));
       return found;
     };

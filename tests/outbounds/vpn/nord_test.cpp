@@ -16,7 +16,7 @@ TEST_P(NordTest, ListsCountriesAndTheirServers) {
   EXPECT_EQ(nord.GetServers({}, "81").value(), R"({"country": "81"})");
   EXPECT_EQ(nord.GetServers({}, "").value(), R"({"country": ""})");
   for (const char* id : {"8a", "8 1", "-1", "1&limit=9"})
-    EXPECT_EQ(nord.GetServers({}, id).error().Text, "invalid country ID");
+    EXPECT_EQ(nord.GetServers({}, id).error().Text, "invalid country ID\n");
   Provider.Refuse("/v1/servers", 503);
   EXPECT_EQ(nord.GetCountries({}).error().Text, "NordVPN API error: 503 Service Unavailable");
 }
@@ -28,7 +28,7 @@ TEST_P(NordTest, KeepsTheKeySealedAndOnlyAfterSuccess) {
   for (const char* answer : {"{}", R"({"nordlynx_private_key": ""})", R"({"nordlynx_private_key": 5})"}) {
     Provider.Refuse("/credentials", 200, answer);
     EXPECT_EQ(nord.GetCredentials({}, Provider.NordToken).error().Text,
-              "failed to retrieve NordLynx private key");
+              "failed to retrieve NordLynx private key\n");
   }
   Provider.Relent();
   EXPECT_EQ(nord.GetNordData().value(), "");
@@ -38,7 +38,7 @@ TEST_P(NordTest, KeepsTheKeySealedAndOnlyAfterSuccess) {
   EXPECT_EQ(nord.GetNordData().value(), data);
   EXPECT_TRUE(Codec::IsEncrypted(Row("nord")));
 
-  EXPECT_EQ(nord.SetKey("").error().Text, "private key cannot be empty");
+  EXPECT_EQ(nord.SetKey("").error().Text, "private key cannot be empty\n");
   EXPECT_EQ(nord.SetKey("own").value(), R"({"private_key":"own","token":""})");
   ASSERT_TRUE(nord.DelNordData());
   EXPECT_EQ(nord.GetNordData().value(), "");

@@ -77,12 +77,12 @@ TEST_P(WarpTest, AnAnswerThatLacksSomethingChangesNothing) {
     Provider.Refuse("/reg", status, body);
     return warp().RegWarp({}, "private", key).error().Text;
   };
-  EXPECT_EQ(refusal(200, "{}"), "warp register: missing 'id' in response");
-  EXPECT_EQ(refusal(200, R"({"id": "a"})"), "warp register: missing 'token' in response");
-  EXPECT_EQ(refusal(200, R"({"id": "a", "token": "b"})"), "warp register: missing 'account' in response");
+  EXPECT_EQ(refusal(200, "{}"), "warp register: missing 'id' in response\n");
+  EXPECT_EQ(refusal(200, R"({"id": "a"})"), "warp register: missing 'token' in response\n");
+  EXPECT_EQ(refusal(200, R"({"id": "a", "token": "b"})"), "warp register: missing 'account' in response\n");
   EXPECT_EQ(refusal(200, R"({"id": "a", "token": "b", "account": {}})"),
-            "warp register: missing 'account.license' in response");
-  EXPECT_EQ(refusal(429, R"({"errors": [{"message": "Too many"}]})"), "Too many");
+            "warp register: missing 'account.license' in response\n");
+  EXPECT_EQ(refusal(429, R"({"errors": [{"message": "Too many"}]})"), "Too many\n");
   EXPECT_EQ(refusal(500, "<html>"), "warp api POST /v0a4005/reg returned status 500: <html>");
   EXPECT_EQ(stored(), before);
 }
@@ -99,7 +99,7 @@ TEST_P(WarpTest, ANewAddressReachesTheTemplateAndKeepsTheLicense) {
   storeOutbound();
   EXPECT_FALSE(warp().ChangeWarpIP({}));  // without a device
   registerDevice();
-  EXPECT_EQ(warp().SetWarpLicense({}, "wrong").error().Text, "Invalid license");
+  EXPECT_EQ(warp().SetWarpLicense({}, "wrong").error().Text, "Invalid license\n");
   ASSERT_TRUE(warp().SetWarpLicense({}, Provider.License));
   EXPECT_EQ(FindText(stored(), "license_key"), Provider.License);
 
@@ -112,7 +112,7 @@ TEST_P(WarpTest, ANewAddressReachesTheTemplateAndKeepsTheLicense) {
 
   Provider.License = "withdrawn";
   const json::object poorer = ParseJsonObject(warp().ChangeWarpIP({}).value()).value();
-  EXPECT_EQ(poorer.at("warning"), "failed to re-apply WARP license: Invalid license");
+  EXPECT_EQ(poorer.at("warning"), "failed to re-apply WARP license: Invalid license\n");
   EXPECT_EQ(poorer.at("data"), stored());
   EXPECT_EQ(stored().at("license_key"), "license-1234567890-abcdefgh");
 }

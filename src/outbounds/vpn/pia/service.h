@@ -64,9 +64,9 @@ class PiaService {
     const ::Codec& Codec;
     const net::HttpClient& Http;
     std::string KeysFolder;  // with "pia-servers.pem", which signs the list, and "pia-authority.pem"
-    Clock Now = SystemClock;
-    std::string Tokens = "https://www.privateinternetaccess.com/api/client/v2/token";
-    std::string Servers = "https://serverlist.piaservers.net/vpninfo/servers/v6";
+    Clock Now;
+    std::string Tokens;  // the URL where PIA exchanges a password for a token
+    std::string Servers;  // the URL of PIA's list of servers
     std::uint16_t KeyPort = 1337;  // where every WireGuard server registers keys
   };
   explicit PiaService(Sources sources);

@@ -1,0 +1,158 @@
+// Tests of outbounds, and the scan for sites that a REALITY inbound can pose as. Either may take minutes, so
+// these are called without a pass of the gate: they touch the database only where they take one themselves.
+#include "api/routes/tables.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "outbounds/reality/scan.h"
+#include "wiring/outbounds.h"
+#include "wiring/storage.h"
+#include "wiring/upkeep.h"
+
+namespace api {
+namespace {
+
+constexpr const char* wentWrong = "somethingWentWrong";
+constexpr const char* cantScan = "pages.inbounds.toasts.scanRealityTargetError";
+
+// Outbounds -----------------------------------------------------------------------------------------------
+
+struct OutboundTestForm {
+  RawJson Outbound;
+  RawJson AllOutbounds;
+  std::string Mode;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&OutboundTestForm::Outbound>("outbound"),
+        Key<&OutboundTestForm::AllOutbounds>("allOutbounds"),
+        Key<&OutboundTestForm::Mode>("mode"),
+    };
+    return fields;
+  }
+};
+
+struct OutboundsTestForm {
+  RawJson Outbounds;
+  RawJson AllOutbounds;
+  std::string Mode;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&OutboundsTestForm::Outbounds>("outbounds"),
+        Key<&OutboundsTestForm::AllOutbounds>("allOutbounds"),
+        Key<&OutboundsTestForm::Mode>("mode"),
+    };
+    return fields;
+  }
+};
+
+Result<std::string> testUrl(const Services& panel, const Context& caller) {
+  const std::string url = [&] {
+    const host::Gate::Pass pass(panel.Upkeep.Gate);
+    return panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
+  }();
+  return net::SanitizePublicHTTPURL(caller, url, false);
+}
+
+Answer testOutbound(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<OutboundTestForm>(request));
+  if (form.Outbound.Text.empty()) return Fail("outbound parameter is required\n");
+  const std::string url = TRY(testUrl(panel, request.Caller));
+  return panel.Outbounds.Tests.TestOutbound(request.Caller, form.Outbound.Text,
+                                            {form.Mode, url, form.AllOutbounds.Text});
+}
+
+Answer testOutbounds(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<OutboundsTestForm>(request));
+  if (form.Outbounds.Text.empty()) return Fail("outbounds parameter is required\n");
+  const std::string url = TRY(testUrl(panel, request.Caller));
+  return TRY(panel.Outbounds.Tests.TestOutbounds(request.Caller, form.Outbounds.Text,
+                                                 {form.Mode, url, form.AllOutbounds.Text}));
+}
+
+// REALITY targets -----------------------------------------------------------------------------------------
+
+struct ScanForm {
+  std::string Target;
+  std::string Sni;
+  RawJson Xver;  // a form sends a text, JSON a number
+  RawJson AllowPrivate;  // only "true" allows it
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&ScanForm::Target>("target"),
+        Key<&ScanForm::Sni>("sni"),
+        Key<&ScanForm::Xver>("xver"),
+        Key<&ScanForm::AllowPrivate>("allowPrivate"),
+    };
+    return fields;
+  }
+};
+
+struct ScansForm {
+  std::string Targets;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ScansForm::Targets>("targets")};
+    return fields;
+  }
+};
+
+Answer scanRealityTarget(const Services&, web::Request& request) {
+  const auto form = TRY(ReadBody<ScanForm>(request));
+  const std::int64_t version = ParseInteger(form.Xver.Text).value_or(0);
+  const bool allowsPrivate = form.AllowPrivate.Text == "true";
+  return TRY(outbounds::ScanRealityTarget(
+      request.Caller, {.Address = form.Target,
+                       .ServerName = form.Sni,
+                       .ProxyProtocol = static_cast<int>(std::clamp<std::int64_t>(version, 0, 2)),
+                       .Reach = allowsPrivate ? net::Reach::Private : net::Reach::Public}));
+}
+
+Answer scanRealityTargets(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<ScansForm>(request));
+  const std::vector<std::string> targets = [&] {
+    const host::Gate::Pass pass(panel.Upkeep.Gate);
+    return outbounds::RealityTargets(panel.Storage.Settings, form.Targets);
+  }();
+  return outbounds::ScanRealityTargets(request.Caller, targets);
+}
+
+constexpr Route routes[] = {
+    {.Method = "POST",
+     .Pattern = "/xray/testOutbound",
+     .Handler = testOutbound,
+     .Failed = wentWrong,
+     .Summary = "Test an outbound: with mode tcp by connecting to its servers, else by fetching a page "
+                "through a core of its own; mode real measures the first request",
+     .Body = Shape<OutboundTestForm>(),
+     .Reply = Shape<outbounds::TestOutboundResult>()},
+    {.Method = "POST",
+     .Pattern = "/xray/testOutbounds",
+     .Handler = testOutbounds,
+     .Failed = wentWrong,
+     .Summary = "Test up to 50 outbounds in the same way",
+     .Body = Shape<OutboundsTestForm>(),
+     .Reply = ListShape<outbounds::TestOutboundResult>()},
+    {.Method = "POST",
+     .Pattern = "/server/scanRealityTarget",
+     .Handler = scanRealityTarget,
+     .Failed = cantScan,
+     .Summary = "Tell whether a REALITY inbound can pose as a site",
+     .Body = {.Example = R"({"target": "example.org:443", "sni": "", "xver": 0, "allowPrivate": false})"},
+     .Reply = Shape<outbounds::RealityScanResult>()},
+    {.Method = "POST",
+     .Pattern = "/server/scanRealityTargets",
+     .Handler = scanRealityTargets,
+     .Failed = cantScan,
+     .Summary = "The same for a list of sites, addresses and ranges with commas, or without one for the "
+                "candidates in the settings; the best come first",
+     .Body = Shape<ScansForm>(),
+     .Reply = ListShape<outbounds::RealityScanResult>()},
+};
+
+}  // namespace
+
+std::span<const Route> OutboundTrialRoutes() { return routes; }
+
+}  // namespace api

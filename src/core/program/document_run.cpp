@@ -1,0 +1,59 @@
+#include "core/program/document_run.h"
+
+#include <sys/stat.h>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace core {
+namespace {
+
+std::string stamp(const std::string& path) {
+  struct stat about {};
+  if (stat(path.c_str(), &about) != 0) return "-";
+  return fmt::format("{}:{}:{}.{}", about.st_ino, about.st_size, about.st_mtim.tv_sec, about.st_mtim.tv_nsec);
+}
+
+}  // namespace
+
+Result<DocumentRun> RunOnDocument(const Context& context, const Environment& environment,
+                                  const std::string& document, std::vector<std::string> arguments) {
+  const PrivateFolder folder = TRY(PrivateFolder::Create());
+  const std::string file = folder.Path() + "/config.json";
+  const std::string output = folder.Path() + "/config.pb";
+  TRY(WriteFile(file, document, 0600));
+  for (std::string& argument : arguments)
+    if (argument == "OUTPUT") argument = output;
+  arguments.push_back(file);
+  Finished finished = TRY(RunCommand(context, CoreCommand(environment, std::move(arguments))));
+  return DocumentRun{std::move(finished), file, ReadFile(output).value_or("")};
+}
+
+Error RefusalIn(const DocumentRun& run) {
+  std::string reason;
+  for (const std::string& line : Split(run.Answer.Errors + "\n" + run.Answer.Output, '\n')) {
+    const bool crash = line.starts_with("panic: ") || line.starts_with("fatal error: ");
+    const bool logged = line.contains(" [Warning] ") || line.contains(" [Info] ");
+    if (!crash && (logged || !LowerAscii(line).contains("failed to"))) continue;
+    reason = Trim(line);
+    break;
+  }
+  if (reason.empty()) reason = run.Answer.Describe();
+  for (const std::string& noise :
+       {std::string("failed to load config: "), "[" + run.File + "] > ", run.File + " > "})
+    if (const std::size_t at = reason.find(noise); at != reason.npos) reason.erase(at, noise.size());
+  return {reason, {&RefusedByCore}};
+}
+
+bool IsLasting(const Error& refusal) {
+  const std::string text = LowerAscii(refusal.Text);
+  return !text.starts_with("signal: ") && !text.contains("no such file") &&
+         !text.contains("permission denied");
+}
+
+std::string CoreStamp(const Environment& environment) {
+  const std::string data = GeodataFolder(environment);
+  return stamp(GetBinaryPath(environment)) + stamp(data + "/geoip.dat") + stamp(data + "/geosite.dat");
+}
+
+}  // namespace core

@@ -1,0 +1,39 @@
+// Remembers what the core has said about documents, until its executable or the geodata files change.
+// Thread-safe.
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "base/result.h"
+
+namespace core {
+
+class VerdictMemory {
+ public:
+  // `core` is the CoreStamp for which the verdict must hold, and `key` a digest of the document.
+  std::optional<Result<void>> Recall(const std::string& core, const std::string& key) {
+    const std::lock_guard lock(mutex_);
+    const auto known = core == core_ ? verdicts_.find(key) : verdicts_.end();
+    if (known == verdicts_.end()) return std::nullopt;
+    return known->second;
+  }
+
+  void Remember(const std::string& core, const std::string& key, const Result<void>& verdict) {
+    const std::lock_guard lock(mutex_);
+    if (core != core_ || verdicts_.size() >= mostVerdicts) verdicts_.clear();
+    core_ = core;
+    verdicts_.insert_or_assign(key, verdict);
+  }
+
+ private:
+  static constexpr std::size_t mostVerdicts = 100'000;
+
+  std::mutex mutex_;
+  std::string core_;  // for which verdicts_ are valid
+  std::unordered_map<std::string, Result<void>> verdicts_;
+};
+
+}  // namespace core

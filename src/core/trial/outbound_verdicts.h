@@ -1,0 +1,46 @@
+// Asks the core which outbounds it would start with. Meant for those from elsewhere, of which one that the
+// core refuses would keep all inbounds from starting.
+//
+// The core is told nothing of the machine by the outbounds, so they must name no files; and a WireGuard
+// outbound must have "noKernelTun", or the core changes the machine's network to judge it.
+#pragma once
+
+#include <atomic>
+#include <span>
+
+#include "base/context.h"
+#include "base/environment.h"
+#include "base/json.h"
+#include "core/program/verdict_memory.h"
+
+namespace core {
+
+// The time was up before the core had judged this outbound.
+inline constexpr ErrorKind Unjudged;
+
+// Thread-safe.
+class OutboundVerdicts {
+ public:
+  explicit OutboundVerdicts(const Environment& environment) : environment_(environment) {}
+
+  // Returns one result for each outbound, whatever its tag. Starts a process for each 256 new outbounds and
+  // at least one for each that is refused, and none for those that were judged before. All pass while no core
+  // is installed.
+  std::vector<Result<void>> Judge(const Context& context, std::span<const json::value> outbounds);
+
+  // The number of processes so far.
+  int Runs() const { return runs_; }
+
+ private:
+  struct Question;
+
+  void ask(const Context& context, const std::string& core, std::span<Question> questions);
+  Result<void> judge(const Context& context, std::span<const Question> questions);
+  void answer(const std::string& core, const Question& question, const Result<void>& verdict);
+
+  const Environment& environment_;
+  VerdictMemory memory_;
+  std::atomic<int> runs_ = 0;
+};
+
+}  // namespace core

@@ -1,0 +1,243 @@
+#include "outbounds/subscriptions/service.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "model/links/reader.h"
+#include "net/http_url.h"
+#include "net/url.h"
+#include "outbounds/subscriptions/tags.h"
+
+namespace outbounds {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t largestBody = 8 << 20;
+constexpr std::int64_t usualInterval = 600;  // seconds
+
+// The time for the core's verdicts on what was fetched, and on all outbounds while a configuration is built.
+constexpr auto judgingTime = 30s;
+constexpr auto judgingTimeOfBuild = 10s;
+
+// In a configuration. More would exhaust the memory of a small machine.
+constexpr std::size_t mostActive = 5000;
+
+constexpr std::size_t mostWarnings = 10;
+constexpr std::size_t longestName = 100;
+
+// The links' remarks come from outside, and PostgreSQL takes no text that isn't UTF-8.
+std::string nameOf(const json::value& outbound) {
+  std::string_view rest = FindText(outbound, "tag");
+  std::string name;
+  while (!rest.empty() && name.size() < longestName) {
+    const std::size_t size = CharacterSize(rest);
+    if (size > 1 || (size == 1 && rest[0] >= ' ' && rest[0] != '\x7f')) name += rest.substr(0, size);
+    rest.remove_prefix(std::max<std::size_t>(size, 1));
+  }
+  return name;
+}
+
+// Logs the first refusals.
+std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& context,
+                                std::span<const json::value> outbounds, std::int64_t id) {
+  std::vector<Result<void>> verdicts = judge.Judge(context, outbounds);
+  std::size_t refused = 0;
+  for (std::size_t i = 0; i < outbounds.size(); ++i)
+    if (!verdicts[i] && ++refused <= mostWarnings)
+      logger::Warning("outbound sub {}: dropping outbound {} rejected by xray-core: {}", id,
+                      Quoted(nameOf(outbounds[i])), verdicts[i].error().Text);
+  if (refused > mostWarnings)
+    logger::Warning("outbound sub {}: dropping {} more outbounds rejected by xray-core", id,
+                    refused - mostWarnings);
+  return verdicts;
+}
+
+std::int64_t countOutbounds(const std::string& list) {
+  const auto elements = SplitJsonArray(list);
+  return elements ? std::ssize(*elements) : 0;
+}
+
+}  // namespace
+
+Result<std::vector<OutboundSubscription>> Subscriptions::List() const {
+  auto rows = TRY(store::ListOutboundSubscriptions(sources_.Database));
+  for (OutboundSubscription& row : rows) {
+    row.OutboundCount = countOutbounds(row.LastFetchedOutbounds);
+    row.LastFetchedOutbounds.clear();
+    row.LinkIdentities.clear();
+  }
+  return rows;
+}
+
+Result<OutboundSubscription> Subscriptions::Create(const Context& context,
+                                                   const OutboundSubscription& wanted) {
+  const OutboundSubscription subscription = TRY(checked(context, wanted));
+  return sources_.Writer.Run(
+      [&](store::Write& write) { return store::InsertOutboundSubscription(write, subscription); });
+}
+
+Result<void> Subscriptions::Update(const Context& context, const OutboundSubscription& wanted) {
+  TRY(store::GetOutboundSubscription(sources_.Database, wanted.Id));
+  const OutboundSubscription subscription = TRY(checked(context, wanted));
+  return sources_.Writer.Run(
+      [&](store::Write& write) { return store::UpdateOutboundSubscription(write, subscription); });
+}
+
+Result<void> Subscriptions::Delete(std::int64_t id) {
+  TRY(sources_.Writer.Run([&](store::Write& write) { return store::DeleteOutboundSubscription(write, id); }));
+  hooks_.NeedRestart();
+  return {};
+}
+
+Result<void> Subscriptions::Move(std::int64_t id, store::Toward end) {
+  TRY(sources_.Writer.Run(
+      [&](store::Write& write) { return store::MoveOutboundSubscription(write, id, end); }));
+  hooks_.NeedRestart();
+  return {};
+}
+
+Result<json::array> Subscriptions::Refresh(const Context& context, std::int64_t id) {
+  OutboundSubscription row = TRY(store::GetOutboundSubscription(sources_.Database, id));
+  const std::string url = row.Url;
+  if (Trim(url).empty()) return Fail("subscription has no valid URL\n");
+  auto outbounds = fetch(context, row);
+  if (!outbounds && context.Ended()) return outbounds;  // that was not the list's fault
+  const auto stored = sources_.Writer.Run([&](store::Write& write) {
+    return outbounds ? store::StoreFetchedOutbounds(write, row, url)
+                     : store::StoreFetchError(write, id, url, outbounds.error().Text);
+  });
+  if (!outbounds) return outbounds;
+  if (!TRY(stored)) return Fail("the subscription was changed meanwhile; refresh it again\n");
+  hooks_.NeedRestart();
+  return outbounds;
+}
+
+Result<json::array> Subscriptions::Preview(const Context& context, const OutboundSubscription& wanted) const {
+  OutboundSubscription subscription = TRY(checked(context, wanted));
+  if (subscription.TagPrefix.empty())
+    subscription.TagPrefix = TRY(store::NextDefaultSubPrefix(sources_.Database));
+  return fetch(context, subscription);
+}
+
+Result<int> Subscriptions::RefreshAllEnabled(const Context& context) {
+  int refreshed = 0;
+  for (const auto& [id, remark] :
+       TRY(store::GetDueOutboundSubscriptions(sources_.Database, sources_.Now()))) {
+    if (context.Ended()) break;
+    if (const auto done = Refresh(context, id)) ++refreshed;
+    else logger::Warning("outbound sub {} ({}) refresh failed: {}", id, remark, done.error().Text);
+  }
+  return refreshed;
+}
+
+Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
+  const Context context = Context().WithTimeout(judgingTimeOfBuild);
+  core::SubscriptionOutbounds active;
+  std::size_t count = 0;
+  for (const OutboundSubscription& row : TRY(store::GetEnabledOutboundSubscriptions(sources_.Database))) {
+    if (Trim(row.LastFetchedOutbounds).empty()) continue;
+    auto stored = ParseJson(row.LastFetchedOutbounds);
+    if (!stored || !stored->is_array()) {
+      logger::Warning("outbound sub {} has corrupt LastFetchedOutbounds: {}", row.Id,
+                      stored ? "not an array" : stored.error().Text);
+      continue;
+    }
+    json::array& outbounds = stored->get_array();
+    if (count + outbounds.size() > mostActive) {
+      logger::Warning("outbound sub {}: the core gets only the first {} outbounds of all subscriptions",
+                      row.Id, mostActive);
+      outbounds.resize(mostActive - count);
+    }
+    count += outbounds.size();
+    for (json::value& outbound : outbounds) core::KeepOutOfKernel(outbound);
+    const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
+    auto& list = row.Prepend ? active.First : active.Last;
+    for (std::size_t i = 0; i < outbounds.size(); ++i)
+      if (verdicts[i]) list.push_back(std::move(outbounds[i]));
+  }
+  // Those that the core had no time to judge come with the next configuration.
+  if (context.Ended()) hooks_.NeedRestart();
+  return active;
+}
+
+Result<OutboundSubscription> Subscriptions::checked(const Context& context,
+                                                    OutboundSubscription wanted) const {
+  auto url = net::SanitizePublicHTTPURL(context, wanted.Url, wanted.AllowPrivate);
+  if (!url) return FailAs(BadSubscriptionUrl, "invalid subscription URL: {}\n", url.error().Text);
+  if (url->empty()) return FailAs(BadSubscriptionUrl, "subscription URL is required\n");
+  return OutboundSubscription{
+      .Id = wanted.Id,
+      .Remark = Trim(wanted.Remark),
+      .Url = *std::move(url),
+      .Enabled = wanted.Enabled,
+      .AllowPrivate = wanted.AllowPrivate,
+      .AllowInsecure = wanted.AllowInsecure,
+      .UserAgent = Trim(wanted.UserAgent),
+      .TagPrefix = Trim(wanted.TagPrefix),
+      .UpdateInterval = wanted.UpdateInterval > 0 ? wanted.UpdateInterval : usualInterval,
+      .Prepend = wanted.Prepend};
+}
+
+Result<std::string> Subscriptions::download(const Context& context,
+                                            const OutboundSubscription& subscription) const {
+  const std::string agent = Trim(subscription.UserAgent);
+  net::Request request{
+      .Url = subscription.Url,
+      .Headers = {{"User-Agent", agent.empty() ? "korvo-outbound-sub/1.0" : agent}},
+      .Proxy = sources_.Proxy(),
+      .AllowPrivate = subscription.AllowPrivate,
+      .Tls = {.Check = subscription.AllowInsecure ? net::TlsOptions::SkipVerify : net::TlsOptions::Verify},
+      .Time = 30s,
+      .BodyLimit = largestBody};
+  if (std::string hwid = sources_.Settings.ExternalSubscriptionHwid(); !hwid.empty())
+    request.Headers.push_back({"X-HWID", std::move(hwid)});
+  // A proxy resolves names by itself, out of the address guard's sight.
+  if (!subscription.AllowPrivate)
+    request.CheckRedirect = [&context](const std::string& url) -> Result<void> {
+      return net::RejectPrivateHost(context.WithTimeout(5s), TRY(net::HttpUrl::Parse(url)).Host);
+    };
+  auto answer = sources_.Http.Send(context, std::move(request));
+  if (!answer && answer.error().Is(net::TooLarge))
+    return Fail("outbound subscription response body exceeds size limit (limit: {} bytes)", largestBody);
+  if (!answer) return tl::unexpected(std::move(answer).error());
+  if (answer->Status != 200) return Fail("http {}", answer->Status);
+  return std::move(answer->Body);
+}
+
+// Fills in what the fetch yields.
+Result<json::array> Subscriptions::fetch(const Context& context, OutboundSubscription& subscription) const {
+  subscription.Url = TRY(net::SanitizePublicHTTPURL(context, subscription.Url, subscription.AllowPrivate));
+  std::vector<ParseResult> links = ParseSubscriptionBody(TRY(download(context, subscription)));
+  std::vector<json::value> outbounds;
+  for (ParseResult& link : links) core::KeepOutOfKernel(outbounds.emplace_back(std::move(link.Outbound)));
+  const auto verdicts =
+      judge(sources_.Verdicts, context.WithTimeout(judgingTime), outbounds, subscription.Id);
+  std::vector<ParseResult> kept;
+  std::string firstRefusal;
+  for (std::size_t i = 0; i < links.size(); ++i) {
+    if (verdicts[i]) kept.push_back({std::move(outbounds[i].get_object()), std::move(links[i].Identity)});
+    else if (firstRefusal.empty())
+      firstRefusal = fmt::format("{}: {}", nameOf(outbounds[i]), verdicts[i].error().Text);
+  }
+  const std::string prefix =
+      subscription.TagPrefix.empty() ? fmt::format("sub{}-", subscription.Id) : subscription.TagPrefix;
+  AssignStableTags(kept, KnownTags(subscription), prefix);
+
+  json::value identities = json::object();
+  json::value fetched = json::array();
+  for (ParseResult& link : kept) {
+    identities.get_object()[link.Identity] = link.Outbound.at("tag");
+    fetched.get_array().push_back(std::move(link.Outbound));
+  }
+  subscription.LinkIdentities = CompactJson(identities);
+  subscription.LastFetchedOutbounds = CompactJson(fetched);
+  subscription.LastUpdated = sources_.Now() / 1000;
+  if (!firstRefusal.empty())
+    subscription.LastError = fmt::format("dropped {} outbound(s) the xray core rejects: {}",
+                                         links.size() - kept.size(), firstRefusal);
+  else subscription.LastError.clear();
+  return std::move(fetched.get_array());
+}
+
+}  // namespace outbounds

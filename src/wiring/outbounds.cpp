@@ -1,0 +1,39 @@
+#include "wiring/outbounds.h"
+
+#include "wiring/environment.h"
+
+namespace wiring {
+
+Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside)
+    : Verdicts(storage.Environment),
+      Subscriptions({.Database = storage.Database,
+                     .Writer = storage.Writer,
+                     .Settings = storage.Settings,
+                     .Verdicts = Verdicts,
+                     .Http = outside.Http,
+                     .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .Now = storage.Now},
+                    {.NeedRestart = [&core] { core.Xray.SetToNeedRestart(); }}),
+      Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
+            AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl)),
+      Warp({.Settings = storage.Settings,
+            .Template = core.Template,
+            .Http = outside.Http,
+            .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+            .Now = storage.Now,
+            .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com")}),
+      WarpRotation(
+          storage.Settings, Warp, [&core] { core.Xray.SetToNeedRestart(); }, storage.Now),
+      Nord(storage.Settings, outside.Http,
+           AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com")),
+      Pia({.Settings = storage.Settings,
+           .Codec = storage.Codec,
+           .Http = outside.Http,
+           .KeysFolder = KeysFolder(storage.Environment),
+           .Now = storage.Now,
+           .Tokens = AddressOr(storage.Environment, "TOLVI_PIA_TOKENS",
+                               "https://www.privateinternetaccess.com/api/client/v2/token"),
+           .Servers = AddressOr(storage.Environment, "TOLVI_PIA_SERVERS",
+                                "https://serverlist.piaservers.net/vpninfo/servers/v6")}) {}
+
+}  // namespace wiring

@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "api/api_fixture.h"
+#include "base/wireguard_keys.h"
+#include "outbounds/vpn/providers_fixture.h"
+#include "support/json.h"
+#include "web/http.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class ProvidersApiTest : public test::ApiTest {
+ protected:
+  ProvidersApiTest() {
+    SetVariable("TOLVI_WARP_API", Provider.Url());
+    SetVariable("TOLVI_NORDVPN_API", Provider.Url());
+    SetVariable("TOLVI_PIA_TOKENS", Provider.Url("/token"));
+    SetVariable("TOLVI_PIA_SERVERS", Provider.Url("/servers/v6"));
+    SetVariable("TOLVI_KEYS_FOLDER", Provider.KeysFolder());
+  }
+
+  // As the pages send it.
+  json::object Form(const std::string& path, const std::string& body = "") {
+    const web::Response response =
+        SendAsAdmin("POST", "/xray" + path, "application/x-www-form-urlencoded", body);
+    return ParseJsonObject(response.Body).value_or(json::object());
+  }
+
+  test::Providers Provider;
+};
+
+TEST_P(ProvidersApiTest, AWarpDeviceIsRegisteredAndChanged) {
+  EXPECT_EQ(Form("/warp/data")["obj"], "");
+  const WireguardKeypair keys = GenerateWireguardKeypair();
+  const json::object registered =
+      Post("/xray/warp/reg", {{"privateKey", keys.PrivateKey}, {"publicKey", keys.PublicKey}});
+  EXPECT_EQ(FindText(test::Json(registered.at("obj").as_string()).at("data"), "private_key"),
+            keys.PrivateKey);
+
+  const json::object refused = Form("/warp/interval", "interval=-5");
+  EXPECT_EQ(refused.at("msg"), " (invalid warp update interval\n)");
+  EXPECT_EQ(refused.at("obj"), "");
+  EXPECT_EQ(Form("/warp/interval", "interval=0")["success"], true);
+  EXPECT_EQ(Settings().GetInt("warpLastUpdate").value(), 0);
+  EXPECT_EQ(Post("/xray/warp/interval", {{"interval", 30}})["success"], true);
+  EXPECT_EQ(Settings().GetInt("warpUpdateInterval").value(), 30);
+  EXPECT_EQ(Settings().GetInt("warpLastUpdate").value(), Now / 1000);
+
+  Now += 5000;
+  EXPECT_FALSE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+  EXPECT_EQ(Form("/warp/changeIp")["success"], true);
+  EXPECT_EQ(Provider.Devices.size(), 2);
+  EXPECT_EQ(Settings().GetInt("warpLastUpdate").value(), Now / 1000);
+  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+
+  EXPECT_EQ(Form("/warp/del")["obj"], "");
+  EXPECT_EQ(Form("/warp/other")["success"], true);
+  EXPECT_EQ(Form("/warp/config")["success"], false);
+}
+
+TEST_P(ProvidersApiTest, NordVpnAndPiaSignIn) {
+  EXPECT_THAT(Form("/nord/reg", "token=" + Provider.NordToken)["obj"].as_string().c_str(),
+              HasSubstr("private_key"));
+  EXPECT_EQ(Form("/nord/servers", "countryId=x")["msg"], " (invalid country ID\n)");
+  EXPECT_EQ(Form("/nord/servers", "countryId=81")["success"], true);
+
+  EXPECT_EQ(Form("/pia/data")["obj"], nullptr);
+  EXPECT_EQ(Form("/pia/data")["success"], true);
+  const json::object account =
+      Post("/xray/pia/reg", {{"username", Provider.PiaUser}, {"password", Provider.PiaPassword}});
+  EXPECT_EQ(account.at("obj").at("accountHint"), "p1****67");
+  EXPECT_EQ(Form("/pia/countries")["obj"], test::Json(R"([{"code": "AT"}, {"code": "DE"}])"));
+  EXPECT_EQ(Form("/pia/servers", "countryCode=de")["obj"].at("servers").as_array().size(), 2);
+  EXPECT_EQ(Form("/pia/servers", "countryCode=deu")["msg"], " (Select a country.\n)");
+  EXPECT_EQ(Form("/pia/del")["success"], true);
+  EXPECT_EQ(Form("/pia/addKey", "hostname=berlin423")["msg"], " (Sign in with a PIA account first.\n)");
+  EXPECT_EQ(Form("/pia/other")["msg"], "unknown action (unknown action\n)");
+}
+
+TEST_ON_BOTH_ENGINES(ProvidersApiTest);
+
+}  // namespace
