@@ -6,6 +6,8 @@ import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { hex, newRealityKey, publicRealityKey } from './keys'
+import { targetKeyOf } from './scan.svelte'
+import TargetScan from './TargetScan.svelte'
 
 const path: Field<any> = { key: 'path', label: 'stream.path', type: 'code', half: true }
 const host: Field<any> = { key: 'host', label: 'stream.host', type: 'code', half: true, example: 'example.com' }
@@ -253,13 +255,14 @@ function tls(stream: any): Section[] {
 
 function reality(stream: any): Section[] {
   const reality = stream.realitySettings
-  const target = 'dest' in reality && !('target' in reality) ? 'dest' : 'target' // "dest" is its older name
+  const target = targetKeyOf(reality)
   return [
     {
       title: 'reality',
       values: reality,
       summary: [target],
       tools: [{ label: 'inbound.newKeys', run: () => newRealityKeys(reality) }],
+      Tool: TargetScan,
       fields: [
         {
           key: target,

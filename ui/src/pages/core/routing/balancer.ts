@@ -1,4 +1,5 @@
-import { optionsOf } from '../../../parts/form'
+import { optionsOf, type Option } from '../../../parts/form'
+import { listSubscriptions, nameOf } from '../outbounds/subscription.svelte'
 import { itemsOf, textsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
@@ -7,6 +8,13 @@ import { needsObservatory } from '../template/problems'
 
 const strategies = ['random', 'roundRobin', 'leastPing', 'leastLoad']
 export const strategyName = (type = 'random') => optionsOf([type], 'balancer')[0]!.label
+
+/** A balancer takes all outbounds whose tag begins so: one word stands for a whole subscription. */
+async function selectable(): Promise<Option[]> {
+  const tags = optionsOf(draft.outboundTags)
+  const lists = draft.subscribed.length ? await listSubscriptions() : []
+  return [...lists.map((one) => ({ value: one.tagPrefix, label: `${nameOf(one)} (${one.tagPrefix}…)` })), ...tags]
+}
 
 const members: Member[] = [
   {
@@ -22,7 +30,7 @@ const members: Member[] = [
     label: 'menu.outbound',
     hint: 'balancer.selectorHint',
     type: 'choices',
-    options: () => optionsOf(draft.outboundTags),
+    options: selectable,
     check: ({ selector }) => (selector?.length ? undefined : 'form.required'),
   },
   {

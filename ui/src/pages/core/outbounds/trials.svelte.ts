@@ -1,0 +1,73 @@
+import { SvelteMap } from 'svelte/reactivity'
+import { api } from '../../../lib/api'
+import { Job } from '../../../lib/job.svelte'
+import { itemsOf, same, type Item } from '../template/config'
+import { draft } from '../template/draft.svelte'
+
+export interface Outcome {
+  success: boolean
+  /** Milliseconds. */
+  delay: number
+  error?: string
+  /** How the internet sees what leaves through the outbound. */
+  egress?: { ipv4?: string; ipv6?: string; country?: string; warp?: string }
+}
+
+/** The panel tests so many at the same time. More in one call would only show their results later. */
+const atOnce = 16
+
+const withoutServer = ['freedom', 'blackhole', 'dns', 'loopback']
+export const isTestable = ({ tag, protocol }: Item) =>
+  Boolean(tag) && tag !== 'blocked' && !withoutServer.includes(String(protocol).toLowerCase())
+
+/** Those that these send their connections through, and those that these do in turn. */
+function neededBy(tested: Item[], all: Item[]) {
+  const needed = [...tested]
+  for (const { proxySettings, streamSettings } of needed) {
+    const tags = [proxySettings?.tag, streamSettings?.sockopt?.dialerProxy]
+    needed.push(...all.filter((one) => tags.includes(one.tag) && !needed.includes(one)))
+  }
+  return needed.slice(tested.length)
+}
+
+/** Tests of outbounds. They go on when the page is left, and an outcome stays until its outbound is changed. */
+class Trials {
+  /** "http" fetches a page and asks for the exit address, "real" counts the first connection too, "tcp" only connects. */
+  mode = $state('http')
+  job = new Job()
+  #queue = $state.raw<Item[]>([])
+  #outcomes = new SvelteMap<string, { tested: Item; outcome: Outcome }>()
+  #waiting = $derived(new Set(this.#queue.map(({ tag }) => tag)))
+
+  /** How many have no outcome yet. */
+  left = $derived(this.#queue.length)
+  isWaiting = ({ tag }: Item) => this.#waiting.has(tag)
+
+  outcomeOf(outbound: Item) {
+    const found = this.#outcomes.get(outbound.tag)
+    return found && same(found.tested, outbound) ? found.outcome : undefined
+  }
+
+  async run(outbounds: Item[]) {
+    const more = outbounds.filter((one) => isTestable(one) && !this.isWaiting(one))
+    this.#queue = [...this.#queue, ...$state.snapshot(more)]
+    if (!this.job.running && !(await this.job.run(() => this.#work()))) this.stop()
+  }
+  stop = () => (this.#queue = [])
+
+  async #work() {
+    while (this.#queue.length) {
+      const tested = this.#queue.slice(0, atOnce)
+      const all = $state.snapshot([...itemsOf(draft.config, 'outbounds'), ...draft.subscribed]) as Item[]
+      const outcomes = await api.postForm<Outcome[]>('xray/testOutbounds', {
+        outbounds: JSON.stringify(tested),
+        allOutbounds: JSON.stringify(neededBy(tested, all)),
+        mode: this.mode,
+      })
+      tested.forEach((one, index) => this.#outcomes.set(one.tag, { tested: one, outcome: outcomes[index]! }))
+      this.#queue = this.#queue.filter((one) => !tested.includes(one))
+    }
+  }
+}
+
+export const trials = new Trials()
