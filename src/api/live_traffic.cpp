@@ -30,8 +30,8 @@ ClientStats readClientStats(wiring::Storage& storage, const std::vector<std::str
   return {isSnapshot, orNothing(std::move(rows), "get client traffics for websocket failed:")};
 }
 
-void pushNews(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news,
-              const ClientStats& clients) {
+// `members` are those that only this message has.
+void pushNews(wiring::Wings& wings, web::Hub& hub, const std::string& members, const ClientStats& clients) {
   json::object lastOnline;
   for (const ClientTraffic& row : clients.Rows) lastOnline[row.Email] = row.LastOnline;
   const core::OnlineClients& online = wings.Core.Xray.Online();
@@ -39,11 +39,10 @@ void pushNews(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& n
   const auto text = [](const auto& names) { return CompactJson(json::value_from(names)); };
   hub.Broadcast(
       "traffic",
-      {fmt::format(R"({{"traffics":{},"clientTraffics":{},"onlineClients":{},"onlineByGuid":{},)"
+      {fmt::format(R"({{{},"onlineClients":{},"onlineByGuid":{},)"
                    R"("activeInbounds":{},"lastOnlineMap":{}}})",
-                   ToJson(news.Tags).Text, ToJson(news.Moved).Text, text(online.GetOnlineClients()),
-                   text(online.GetOnlineClientsByGuid(guid)), text(online.GetActiveInboundsByGuid(guid)),
-                   CompactJson(std::move(lastOnline)))});
+                   members, text(online.GetOnlineClients()), text(online.GetOnlineClientsByGuid(guid)),
+                   text(online.GetActiveInboundsByGuid(guid)), CompactJson(std::move(lastOnline)))});
 }
 
 void pushStats(db::Handle& handle, web::Hub& hub, const ClientStats& clients) {
@@ -67,7 +66,10 @@ void pushOutbounds(db::Handle& handle, web::Hub& hub) {
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news) {
   if (!hub.HasClients()) return;
   const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
-  pushNews(wings, hub, news, clients);
+  pushNews(
+      wings, hub,
+      fmt::format(R"("traffics":{},"clientTraffics":{})", ToJson(news.Tags).Text, ToJson(news.Moved).Text),
+      clients);
   pushStats(wings.Storage.Database, hub, clients);
   pushOutbounds(wings.Storage.Database, hub);
 }
@@ -78,6 +80,13 @@ void PushTuicTraffic(web::Hub& hub, const changes::TuicNews& news) {
       "traffic",
       {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"tuic","clientTrafficIntervalMs":{}}})",
                    ToJson(news.Clients).Text, news.Interval.count())});
+}
+
+void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news) {
+  if (!hub.HasClients()) return;
+  const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);
+  pushNews(wings, hub, R"("nodeTraffics":)" + (news.Speeds ? ToJson(*news.Speeds).Text : "null"), clients);
+  pushStats(wings.Storage.Database, hub, clients);
 }
 
 }  // namespace api

@@ -62,6 +62,12 @@ Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
   };
 }
 
+Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
+  return [&wings, &hub](const Context& context) {
+    if (const auto news = wings.Nodes.TrafficSyncJob.Run(context)) api::PushNodeTraffic(wings, hub, *news);
+  };
+}
+
 // The zone is read now, like the scheduler's: with a newer one, midnight could fall on another date.
 Scheduler::Job trafficReset(wiring::Wings& wings, const char* period) {
   const TimeZone zone = wings.Storage.Settings.GetTimeLocation().value_or(TimeZone());
@@ -174,7 +180,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
-      {.Name = "node traffic", .Schedule = "@every 5s"},
+      {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
       {.Name = "outbound subscriptions",
        .Schedule = "@every 5m",
        .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},

@@ -40,7 +40,7 @@ struct Hooks {
   // Resets what the MTProto servers have counted for all clients. Logs its own failures.
   std::function<void()> ResetAllMtprotoQuotas = [] {};
 
-  // Sends the queued traffic resets to these nodes, which may take seconds. Logs its own failures.
+  // Has the queued traffic resets sent to these nodes. Logs its own failures and must not block.
   std::function<void(const std::vector<std::int64_t>& nodeIds)> DeliverNodeResets = [](const auto&) {};
 };
 

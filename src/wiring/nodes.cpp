@@ -2,7 +2,8 @@
 
 namespace wiring {
 
-Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Hooks hooks)
+Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
+             Hooks hooks)
     : Registry({.Database = storage.Database,
                 .Writer = storage.Writer,
                 .Settings = storage.Settings,
@@ -21,6 +22,28 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Hooks h
                     .Prober = Prober,
                     .Heartbeats = Heartbeats,
                     .Tree = Tree},
-                   std::move(hooks.Publish)) {}
+                   std::move(hooks.Publish)),
+      Merger({.Database = storage.Database,
+              .Writer = storage.Writer,
+              .Settings = storage.Settings,
+              .Tables = changes.Tables,
+              .Tombstones = changes.Tombstones,
+              .Online = core.Xray.Online()},
+             changes.Hooks, storage.Now),
+      Sync({.Database = storage.Database,
+            .Writer = storage.Writer,
+            .Settings = storage.Settings,
+            .Router = runtime.Router,
+            .Resets = runtime.NodeResets,
+            .Merger = Merger,
+            .Online = core.Xray.Online()},
+           storage.Now),
+      TrafficSyncJob({.Database = storage.Database,
+                      .Writer = storage.Writer,
+                      .Online = core.Xray.Online(),
+                      .Charge = traffic.Charge,
+                      .Sync = Sync},
+                     {.AtGate = std::move(hooks.AtGate), .NotifyPages = changes.Hooks.NotifyPages},
+                     storage.Now) {}
 
 }  // namespace wiring

@@ -1,23 +1,31 @@
-// The wing of the other panels that this one manages: their registry, and how they are.
+// The wing of the other panels that this one manages: their registry, how they are, and keeping them in step.
+// It works in the background, on top of all other services.
 #pragma once
 
 #include "nodes/heartbeat.h"
+#include "nodes/sync/job.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
+#include "wiring/traffic.h"
 
 namespace wiring {
 
 struct Nodes {
   struct Hooks {
     std::function<void(Event)> Publish;  // must not block
+    std::function<void(const std::function<void()>& work)> AtGate;  // see NodeTrafficSyncJob::Hooks
   };
-  Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Hooks hooks);
+  Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
+        Hooks hooks);
 
   nodes::Registry Registry;
   const nodes::Prober Prober;
   nodes::Tree Tree;
   nodes::Heartbeats Heartbeats;
   nodes::NodeHeartbeatJob HeartbeatJob;
+  nodes::Merger Merger;
+  nodes::NodeSync Sync;
+  nodes::NodeTrafficSyncJob TrafficSyncJob;
 };
 
 }  // namespace wiring

@@ -26,7 +26,6 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
       Subscriptions(Storage, Outside),
       Runtime(Storage, Servers, Core, Outside),
-      Nodes(Storage, Core, Host, Runtime, {.Publish = hooks.Publish}),
       Changes(Storage, Core, router ? *router : Runtime.Router,
               {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
@@ -38,7 +37,12 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Control(Storage, Access, Core,
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
-      Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}) {}
+      Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
+      Nodes(Storage, Core, Host, Runtime, Changes, Traffic,
+            {.Publish = hooks.Publish, .AtGate = [this](auto& work) {
+               const host::Gate::Pass pass(Upkeep.Gate);
+               work();
+             }}) {}
 
 void Wings::forgetRows() {
   Changes.Tombstones.Clear();

@@ -44,11 +44,11 @@ struct Wings {
   wiring::Host Host;
   wiring::Subscriptions Subscriptions;
   wiring::Runtime Runtime;
-  wiring::Nodes Nodes;
   wiring::Changes Changes;
   wiring::Traffic Traffic;
   wiring::Control Control;
   wiring::Upkeep Upkeep;
+  wiring::Nodes Nodes;
 
  private:
   // Drops all that is kept in memory about rows, after an import. A new cache of rows gets a line here.

@@ -3,9 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include "app/panel_fixture.h"
+#include "app/nodes_fixture.h"
 #include "db/record.h"
-#include "nodes/sync/reconcile.h"
 #include "store/nodes/marks.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -22,69 +21,7 @@ const test::TemporaryFolder folder;
 const std::string trusted = folder / "trusted.pem";
 const int isNamed = setenv("SSL_CERT_FILE", trusted.c_str(), 1);
 
-class NodesTest : public test::PanelTest {
- protected:
-  void SetUp() override {
-    PanelTest::SetUp();
-    if (IsSkipped()) return;
-    master_ = &StartPanel();
-    node_ = &StartPanel();
-  }
-
-  nodes::NodeMutationRequest request() const {
-    const std::size_t begin = node_->Authorization.find("Bearer ") + 7;
-    return {.Name = "far",
-            .Scheme = "http",
-            .Address = "127.0.0.1",
-            .Port = node_->Port,
-            .ApiToken = node_->Authorization.substr(begin),
-            .Enable = true,
-            .AllowPrivateAddress = true};
-  }
-
-  // Returns the id of the node, which is online.
-  std::int64_t connect() {
-    const Node node = master().Nodes.Registry.CreateFromRequest(request()).value();
-    master().Nodes.HeartbeatJob.Run(Context());
-    return node.Id;
-  }
-
-  std::string reconcile(std::int64_t id) {
-    const Node node = master().Nodes.Registry.GetById(id).value();
-    const auto done = nodes::ReconcileNode(Context(), master().Storage.Database,
-                                           *master().Runtime.Router.RemoteFor(id).value(), node);
-    return done ? "" : done.error().Text;
-  }
-
-  std::int64_t addInbound(const test::RunningPanel& panel, const std::string& tag, std::int64_t port,
-                          std::optional<std::int64_t> nodeId = {}) {
-    json::object inbound{{"enable", true},
-                         {"port", port},
-                         {"protocol", "vless"},
-                         {"tag", tag},
-                         {"settings", {{"decryption", "none"}}}};
-    if (nodeId) inbound["nodeId"] = *nodeId;
-    const json::object answer = panel.Post("/inbounds/add", inbound);
-    EXPECT_EQ(answer.at("success"), true) << answer;
-    return answer.at("obj").at("id").to_number<std::int64_t>();
-  }
-
-  void call(const test::RunningPanel& panel, const std::string& path, const json::object& body) {
-    const json::object answer = panel.Post(path, body);
-    EXPECT_EQ(answer.at("success"), true) << path << answer;
-  }
-
-  // Returns the values of a query's only column on the node.
-  std::vector<std::string> there(const std::string& sql) {
-    return node().Storage.Database.Query<std::string>(sql).value();
-  }
-
-  wiring::Wings& master() { return master_->Panel->Wings; }
-  wiring::Wings& node() { return node_->Panel->Wings; }
-
-  test::RunningPanel* master_ = nullptr;
-  test::RunningPanel* node_ = nullptr;
-};
+class NodesTest : public test::NodePanelsTest {};
 
 TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
   const std::int64_t id = connect();
@@ -144,8 +81,11 @@ TEST_P(NodesTest, AnUnknownClientHoldsUpNoReset) {
   db::Database& database = master().Storage.Database;
   ASSERT_TRUE(db::Insert(database, NodePendingReset{.NodeId = id, .Email = "ghost"}));
   call(*master_, "/clients/resetTraffic/ann", {});
+  const auto queued = [&] {
+    return database.Query<std::string>("SELECT email FROM node_pending_resets").value();
+  };
+  while (!queued().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_THAT(there("SELECT up FROM client_traffics"), ElementsAre("0"));
-  EXPECT_THAT(database.Query<std::string>("SELECT email FROM node_pending_resets").value(), IsEmpty());
 }
 
 TEST_P(NodesTest, EachTlsModeAcceptsTheRightNodeAndNoOther) {

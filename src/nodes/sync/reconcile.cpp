@@ -1,7 +1,5 @@
 #include "nodes/sync/reconcile.h"
 
-#include <unordered_set>
-
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
@@ -10,6 +8,7 @@
 #include "runtime/forms.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
+#include "store/nodes/marks.h"
 
 namespace nodes {
 namespace {
@@ -22,7 +21,7 @@ class Reconcile {
   Reconcile(db::Handle& handle, runtime::Remote& remote, const Node& node)
       : handle_(handle), remote_(remote), node_(node) {}
 
-  Result<void> Run(const Context& context) {
+  Result<Reconciled> Run(const Context& context) {
     // The node is asked first, so that whatever it has from this panel is among the inbounds read after that.
     there_ = TRY(remote_.ListInboundOptions(context));
     const auto inbounds = TRY(store::GetInboundsOfNode(handle_, node_.Id));
@@ -38,12 +37,24 @@ class Reconcile {
     if (node_.InboundsAdoptedAt) deleteOthers(context);
     for (const NodeInbound& inbound : inbounds)
       if (!unclear_.contains(inbound.Id)) note(push(context, inbound), "reconcile inbound", inbound.Tag);
-    return Combine(std::move(errors_));
+    forgetOvertaken();
+    done_.HasPushed = !pushed_.empty();
+    return std::move(done_);
   }
 
  private:
   void note(const Result<void>& done, const char* what, const std::string& tag) {
-    if (!done) errors_.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
+    if (done) return;
+    done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
+    done_.Pending.insert({tag, OtherTagForm(tag, node_.Id)});
+  }
+
+  // A change that was made and pushed meanwhile may have reached the node before something older from here.
+  // So these inbounds are pushed once more, with the next reconcile.
+  void forgetOvertaken() {
+    const auto state = store::GetNodeSyncState(handle_, node_.Id);
+    if (!state || state->DirtyAt == node_.ConfigDirtyAt) return;
+    for (const std::string& tag : pushed_) remote_.ForgetPushedInbound(tag);
   }
 
   bool isThere(const NodeInbound& inbound) const {
@@ -79,7 +90,13 @@ class Reconcile {
     const Selection selection(node_);
     for (const RemoteInboundOption& other : there_)
       if (!other.Tag.empty() && !keep_.contains(other.Tag) && selection.Manages(other.Tag))
-        note(remote_.DelInbound(context, {.Tag = other.Tag}), "reconcile delete", other.Tag);
+        note(remove(context, other.Tag), "reconcile delete", other.Tag);
+  }
+
+  Result<void> remove(const Context& context, const std::string& tag) {
+    TRY(remote_.DelInbound(context, {.Tag = tag}));
+    pushed_.push_back(tag);
+    return {};
   }
 
   Result<void> push(const Context& context, const NodeInbound& place) {
@@ -87,7 +104,8 @@ class Reconcile {
     if (!inbound && inbound.error().Is(db::NotFound)) return {};  // deleted meanwhile
     if (!inbound) return tl::unexpected(inbound.error());
     const auto form = runtime::BuildInboundForNodePush(handle_, *inbound);
-    TRY(remote_.ReconcileInbound(context, form.value_or(*inbound), isThere(place)));
+    if (TRY(remote_.ReconcileInbound(context, form.value_or(*inbound), isThere(place))))
+      pushed_.push_back(place.Tag);
     return {};
   }
 
@@ -98,13 +116,14 @@ class Reconcile {
   std::vector<RemoteInboundOption> there_;
   std::unordered_set<std::string> keep_;  // tags on the node that are not to be deleted
   std::unordered_set<std::int64_t> unclear_;
-  std::vector<Error> errors_;
+  std::vector<std::string> pushed_;  // tags of what was changed on the node
+  Reconciled done_;
 };
 
 }  // namespace
 
-Result<void> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
-                           const Node& node) {
+Result<Reconciled> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
+                                 const Node& node) {
   return Reconcile(handle, remote, node).Run(context);
 }
 

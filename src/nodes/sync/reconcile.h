@@ -1,21 +1,29 @@
 // Brings a node's inbounds in step with those that this panel stores for it.
 #pragma once
 
+#include <unordered_set>
+
 #include "db/handle.h"
 #include "runtime/node/remote.h"
 
 namespace nodes {
 
+struct Reconciled {
+  std::vector<Error> Refusals;  // one for each inbound that is still out of step
+  std::unordered_set<std::string> Pending;  // the tags of these inbounds, with and without the node's prefix
+  bool HasPushed = false;  // something has changed on the node
+};
+
 // Pushes what the node lacks or has in another form, and deletes what this panel has deleted. An inbound that
-// the node refuses holds up no other; the error then has a line for each.
+// the node refuses holds up no other. Fails if nothing could be compared.
 //
-// To know whether a change was made meanwhile, read the node's sync state before (store/nodes/marks.h), and
-// pass its time to store::ClearNodeDirty after a success. `node` is read at that moment too. Inbounds that
-// this panel doesn't know are left alone until the node's own have been taken over once
-// (Node::InboundsAdoptedAt), and those outside the node's selection always.
+// To know whether a change was made meanwhile, read the node before, and pass its ConfigDirtyAt to
+// store::ClearNodeDirty if nothing was refused. Inbounds that this panel doesn't know are left alone until
+// the node's own have been taken over once (Node::InboundsAdoptedAt), and those outside the node's selection
+// always.
 //
 // May take many calls of the node, so the context needs a deadline. No lock is held meanwhile.
-Result<void> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
-                           const Node& node);
+Result<Reconciled> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
+                                 const Node& node);
 
 }  // namespace nodes

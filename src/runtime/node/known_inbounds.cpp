@@ -59,6 +59,11 @@ void KnownInbounds::ForgetPush(const std::string& tag) {
   pushed_.erase(OtherTagForm(tag, nodeId_));
 }
 
+void KnownInbounds::ForgetPushes() {
+  const std::lock_guard lock(mutex_);
+  pushed_.clear();
+}
+
 void KnownInbounds::Forget(const std::string& tag) {
   const std::lock_guard lock(mutex_);
   adopted_.erase(tag);

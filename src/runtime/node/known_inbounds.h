@@ -52,6 +52,9 @@ class KnownInbounds {
   // The next reconcile will push the inbound again.
   void ForgetPush(const std::string& tag);
 
+  // Like ForgetPush, for all inbounds.
+  void ForgetPushes();
+
   // Forgets everything about the inbound.
   void Forget(const std::string& tag);
 

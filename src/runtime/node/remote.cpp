@@ -46,6 +46,7 @@ Result<std::int64_t> Remote::findInbound(const Context& context, const std::stri
 Result<void> Remote::AddInbound(const Context& context, const Inbound& inbound) {
   TRY(checkAmneziaWGKernel(context, inbound));
   const NodeBody form = formOf(inbound);
+  known_.ForgetPush(inbound.Tag);
   const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", form));
   const auto added = FromJson<RemoteInboundOption>(answer.Text);
   if (added && added->Id > 0 && !added->Tag.empty()) known_.SetId(added->Tag, added->Id);
@@ -58,6 +59,7 @@ Result<void> Remote::UpdateInbound(const Context& context, const Inbound& old, c
   if (!id) return AddInbound(context, inbound);
   TRY(checkAmneziaWGKernel(context, inbound));
   const NodeBody form = formOf(inbound);
+  known_.ForgetPush(old.Tag);  // the node may change the inbound although its answer gets lost
   TRY(post(context, fmt::format("panel/api/inbounds/update/{}", *id), form));
   if (old.Tag != inbound.Tag) known_.Forget(old.Tag);
   known_.SetId(inbound.Tag, *id);
@@ -124,11 +126,20 @@ Result<void> Remote::RemoveUser(const Context& context, const Inbound& inbound, 
   return UpdateInbound(context, inbound, inbound);
 }
 
+// A call that failed may have changed the node all the same. So the next reconcile pushes the whole inbound,
+// even if it then is what it was before.
+Result<void> Remote::changeClient(const Context& context, const Inbound& inbound, const std::string& path,
+                                  const NodeBody& body) {
+  const auto done = post(context, path, body);
+  if (!done) known_.ForgetPush(inbound.Tag);
+  return done;
+}
+
 Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
   const auto id = findInbound(context, inbound.Tag);
   if (!id) return Wrap(id.error(), "remote AddClient: resolve tag {}", Quoted(inbound.Tag));
-  return post(
-      context, "panel/api/clients/add",
+  return changeClient(
+      context, inbound, "panel/api/clients/add",
       JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}]}})", ToJson(client).Text, *id)}));
 }
 
@@ -136,7 +147,7 @@ Result<void> Remote::UpdateUser(const Context& context, const Inbound& inbound, 
                                 const Client& client) {
   const std::int64_t id = TRY(findInbound(context, inbound.Tag));
   const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
-  return post(context, fmt::format("{}?inboundIds={}", path, id), JsonBody(ToJson(client)));
+  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), JsonBody(ToJson(client)));
 }
 
 Result<void> Remote::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
@@ -144,12 +155,14 @@ Result<void> Remote::DeleteUser(const Context& context, const Inbound& inbound, 
   const auto id = findInbound(context, inbound.Tag);
   if (!id) return Wrap(id.error(), "remote DeleteUser: resolve tag {}", Quoted(inbound.Tag));
   const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(email));
-  return unlessMissing(post(context, path, inboundIds(*id)));
+  return unlessMissing(changeClient(context, inbound, path, inboundIds(*id)));
 }
 
 Result<void> Remote::DeleteClient(const Context& context, const std::string& email) {
   if (email.empty()) return {};
-  return unlessMissing(post(context, clientPath("del", email)));
+  const auto deleted = unlessMissing(post(context, clientPath("del", email)));
+  if (!deleted) known_.ForgetPushes();
+  return deleted;
 }
 
 // Traffic ---------------------------------------------------------------------------------------------------

@@ -103,6 +103,8 @@ class Remote final : public Runtime {
  private:
   Result<std::int64_t> findInbound(const Context& context, const std::string& tag);
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
+  Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
+                            const NodeBody& body);
   NodeBody formOf(const Inbound& inbound) const;
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
 

@@ -1,7 +1,6 @@
 #include "runtime/node/resets.h"
 
 #include "base/logger.h"
-#include "base/parallel.h"
 #include "store/nodes/marks.h"
 
 namespace runtime {
@@ -9,7 +8,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int nodesAtOnce = 32;
 constexpr auto patience = 4s;
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
@@ -83,14 +81,17 @@ Result<void> NodeResets::remove(const Resets& delivered) {
 }
 
 void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) {
-  Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) {
-    const auto node = router_.RuntimeFor(nodeIds[i]);
-    if (!node) return;  // it is disabled
-    const auto delivered = DeliverNodeResets(Context().WithTimeout(patience), nodeIds[i], **node);
-    if (!delivered)
-      logger::Warning("reset delivery to {} deferred to the next sync: {}", (*node)->Name(),
-                      delivered.error().Text);
-  });
+  for (const std::int64_t id : nodeIds)
+    deliveries_.Start("node resets", [this, id](const Context& context) { deliverNow(context, id); });
+}
+
+void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
+  const auto node = router_.RuntimeFor(nodeId);
+  if (!node) return;  // it is disabled
+  const auto delivered = DeliverNodeResets(context.WithTimeout(patience), nodeId, **node);
+  if (!delivered)
+    logger::Warning("reset delivery to {} deferred to the next sync: {}", (*node)->Name(),
+                    delivered.error().Text);
 }
 
 }  // namespace runtime

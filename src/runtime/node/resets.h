@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/tasks.h"
 #include "model/traffic/rows.h"
 #include "runtime/runtime.h"
 #include "store/writer.h"
@@ -21,8 +22,8 @@ class NodeResets {
   // Returns the first failure. If a delivery to the node is under way already, that one sends it all.
   Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
 
-  // Delivers to all these nodes at once and returns after at most some seconds. What fails is logged and left
-  // to the nodes' synchronization.
+  // Begins to deliver to these nodes and returns at once, so that a slow node never holds up a change. What
+  // fails is logged and left to the nodes' synchronization.
   void DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds);
 
  private:
@@ -36,6 +37,7 @@ class NodeResets {
   Result<void> deliverTogether(const Context& context, const Resets& resets, Runtime& node);
   Result<void> deliverOneByOne(const Context& context, const Resets& resets, Runtime& node);
   Result<void> remove(const Resets& delivered);
+  void deliverNow(const Context& context, std::int64_t nodeId);
 
   db::Database& database_;
   store::Writer& writer_;
@@ -43,6 +45,8 @@ class NodeResets {
 
   std::mutex mutex_;
   std::map<std::int64_t, Progress> progress_;  // by node id
+
+  Tasks deliveries_;  // last, as they use all the rest
 };
 
 }  // namespace runtime

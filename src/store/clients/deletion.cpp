@@ -14,13 +14,15 @@ namespace {
 constexpr UnixMs ripeAfter = 15 * 60'000;
 constexpr int most = 400;  // clients for each write, so that other writes get their turn
 
+constexpr const char* isAttached = "EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id)";
+
 // Returns orphans whose grace period is over. The write that deletes them asks again, because one may have
 // been attached meanwhile.
 Result<std::vector<ClientRecord>> ripe(db::Handle& handle, UnixMs now) {
   return db::Find<ClientRecord>(
       handle,
-      "WHERE sync_orphaned_at > 0 AND sync_orphaned_at <= ? AND NOT EXISTS "
-      "(SELECT 1 FROM client_inbounds WHERE client_id = clients.id) ORDER BY id LIMIT ?",
+      fmt::format("WHERE sync_orphaned_at > 0 AND sync_orphaned_at <= ? AND NOT {} ORDER BY id LIMIT ?",
+                  isAttached),
       now - ripeAfter, most);
 }
 
@@ -64,18 +66,24 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
   return {};
 }
 
-Result<void> MarkSyncOrphan(Write& write, const std::string& email) {
-  if (email.empty()) return {};
-  TRY(write.Execute(
-      "UPDATE clients SET sync_orphaned_at = ?, updated_at = ? WHERE email = ? AND sync_orphaned_at = 0",
-      write.Now, write.Now, email));
+Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
+  TRY(write.Execute(fmt::format("UPDATE clients SET sync_orphaned_at = ?, updated_at = ? "
+                                "WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
+                                db::In(write, "email"), isAttached),
+                    write.Now, write.Now, db::List(emails)));
   return {};
 }
 
+Result<bool> HasRescuedOrphans(db::Handle& handle) {
+  return !TRY(handle.Query<std::int64_t>(fmt::format(
+                  "SELECT id FROM clients WHERE sync_orphaned_at > 0 AND {} LIMIT 1", isAttached)))
+              .empty();
+}
+
 Result<void> ClearSyncOrphanMarks(Write& write) {
-  TRY(
-      write.Execute("UPDATE clients SET sync_orphaned_at = 0, updated_at = ? WHERE sync_orphaned_at > 0 AND "
-                    "EXISTS (SELECT 1 FROM client_inbounds WHERE client_id = clients.id)",
+  TRY(write.Execute(fmt::format("UPDATE clients SET sync_orphaned_at = 0, updated_at = ? "
+                                "WHERE sync_orphaned_at > 0 AND {}",
+                                isAttached),
                     write.Now));
   return {};
 }

@@ -16,8 +16,12 @@ enum class TrafficData { Kept, Deleted };
 // resets. Their entries must already be gone from the inbounds. The totals of their groups don't change.
 Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& clients, TrafficData traffic);
 
-// Starts the client's grace period, unless it has started already.
-Result<void> MarkSyncOrphan(Write& write, const std::string& email);
+// Starts the grace period of those of the clients that are attached to no inbound, unless it has started
+// already.
+Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails);
+
+// Whether ClearSyncOrphanMarks has anything to do.
+Result<bool> HasRescuedOrphans(db::Handle& handle);
 
 // Cancels the grace period of every client that is attached to an inbound again.
 Result<void> ClearSyncOrphanMarks(Write& write);

@@ -21,6 +21,14 @@ Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int6
   return inbounds;
 }
 
+Result<std::vector<InboundTotals>> GetNodeInboundTrafficTotals(db::Handle& handle) {
+  std::vector<InboundTotals> totals;
+  for (auto& [tag, up, down] : TRY((handle.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT tag, up, down FROM inbounds WHERE node_id IS NOT NULL ORDER BY id"))))
+    totals.push_back({std::move(tag), up, down});
+  return totals;
+}
+
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
   if (!info || !info->NodeCanHost) return Fail("{} inbounds cannot be assigned to a node", protocol);

@@ -21,6 +21,15 @@ struct NodeInbound {
 // Returns the inbounds that this panel stores for a node, ordered by id.
 Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int64_t nodeId);
 
+struct InboundTotals {
+  std::string Tag;
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+};
+
+// Returns the counters of all inbounds on nodes.
+Result<std::vector<InboundTotals>> GetNodeInboundTrafficTotals(db::Handle& handle);
+
 // Fails if the protocol can't run on nodes, or needs a newer panel version than this node has reported.
 Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, const std::string& protocol);
 

@@ -8,11 +8,6 @@
 namespace store {
 namespace {
 
-// Compares before it adds: on PostgreSQL a sum beyond 64 bits fails the statement.
-std::string cappedSum(std::string_view a, std::string_view b) {
-  return fmt::format("(CASE WHEN {0} > {2} - {1} THEN {2} ELSE {0} + {1} END)", a, b, db::LargestCounter);
-}
-
 // Returns the rows for db::Given of the names that moved bytes, or "" if none did. A name that the database
 // can't hold has no row, but would fail this charge and every later one.
 std::string movedRows(const db::Handle& handle, const TrafficSums& sums) {
@@ -28,8 +23,8 @@ std::string movedRows(const db::Handle& handle, const TrafficSums& sums) {
 }
 
 std::string addingGiven() {
-  return fmt::format("up = {}, down = {}", cappedSum("up", "given.more_up"),
-                     cappedSum("down", "given.more_down"));
+  return fmt::format("up = {}, down = {}", CappedSumExpr("up", "given.more_up"),
+                     CappedSumExpr("down", "given.more_down"));
 }
 
 std::string given(const db::Handle& handle) { return db::Given(handle, "name", {"more_up", "more_down"}); }
@@ -67,12 +62,12 @@ Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
       rows.push_back(
           {.Tag = tag, .Up = bytes.Up, .Down = bytes.Down, .Total = UsedTraffic(bytes.Up, bytes.Down)});
   std::ranges::sort(rows, {}, &OutboundTraffics::Tag);
-  const std::string up = cappedSum("outbound_traffics.up", "excluded.up");
-  const std::string down = cappedSum("outbound_traffics.down", "excluded.down");
+  const std::string up = CappedSumExpr("outbound_traffics.up", "excluded.up");
+  const std::string down = CappedSumExpr("outbound_traffics.down", "excluded.down");
   TRY(db::InsertAll(
       write, rows,
       fmt::format("ON CONFLICT(tag) DO UPDATE SET up = {}, down = {}, total = {} WHERE excluded.total > 0",
-                  up, down, cappedSum(up, down))));
+                  up, down, CappedSumExpr(up, down))));
   return {};
 }
 

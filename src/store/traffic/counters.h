@@ -17,4 +17,10 @@ inline std::int64_t UsedTraffic(std::int64_t up, std::int64_t down) {
   return std::min(ClampCounter(up), db::LargestCounter - ClampCounter(down)) + ClampCounter(down);
 }
 
+// Returns the SQL of the sum of two integers that are not negative, at most db::LargestCounter. Compares
+// before it adds: on PostgreSQL a sum beyond 64 bits fails the statement.
+inline std::string CappedSumExpr(std::string_view a, std::string_view b) {
+  return fmt::format("(CASE WHEN {0} > {2} - {1} THEN {2} ELSE {0} + {1} END)", a, b, db::LargestCounter);
+}
+
 }  // namespace store

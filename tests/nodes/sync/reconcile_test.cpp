@@ -34,7 +34,7 @@ class ReconcileTest : public test::StoreTest {
 
   // Returns the calls that change the node.
   std::vector<std::string> reconcile(const std::string& error = "") {
-    const auto done = nodes::ReconcileNode(Context(), Database(), *remote_, record_);
+    const auto done = Combine(nodes::ReconcileNode(Context(), Database(), *remote_, record_)->Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
     std::erase(calls, listCall);

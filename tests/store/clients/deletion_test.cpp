@@ -57,9 +57,9 @@ class SyncOrphansTest : public test::ClientsTest {
 TEST_P(SyncOrphansTest, AreReapedWhenNobodyTookThemBack) {
   AddInbound(1, "vless", R"([{"email": "a"}, {"email": "b"}, {"email": "c"}, {"email": "d"}])");
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "a"}));
-  EXPECT_EQ(Put(1, R"([{"email": "d"}])"), "");
+  EXPECT_EQ(Put(1, "[]"), "");
   const auto mark = [](const char* email) {
-    return [=](store::Write& write) { return store::MarkSyncOrphan(write, email); };
+    return [=](store::Write& write) { return store::MarkSyncOrphans(write, {email}); };
   };
   for (const char* email : {"a", "b", "d", ""}) EXPECT_EQ(Write(mark(email)), "");  // c was detached by hand
   Now += quarter - 1;

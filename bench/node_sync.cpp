@@ -1,0 +1,197 @@
+// What the nodes cost their master: merging the report of a node with 10,000 clients, and serving 32 nodes.
+#include "base/random.h"
+#include "base/uuid.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "store/schema/tables.h"
+#include "support/small_node.h"
+#include "support/temporary_folder.h"
+#include "table.h"
+#include "wiring/wings.h"
+#include "wiring/wiring_fixture.h"
+
+namespace {
+
+constexpr int rounds = 15;
+
+template <class T>
+T check(Result<T> result) {
+  if (result) return std::move(result).Take();
+  fmt::print("{}\n", result.error().Text);
+  std::exit(1);
+}
+
+// Measures how long write transactions last.
+class TimedHandle final : public db::Handle {
+ public:
+  TimedHandle(std::unique_ptr<db::Handle> handle, std::atomic<double>& held)
+      : handle_(std::move(handle)), held_(held) {}
+
+  bool IsPostgres() const override { return false; }
+  Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
+                           const EachRow& each) override {
+    if (sql == "BEGIN IMMEDIATE") begun_ = std::chrono::steady_clock::now();
+    auto done = handle_->Run(sql, values, each);
+    if (begun_ && (sql == "COMMIT" || sql == "ROLLBACK")) {
+      const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - *begun_;
+      held_ = held_ + time.count();
+      begun_.reset();
+    }
+    return done;
+  }
+
+ private:
+  const std::unique_ptr<db::Handle> handle_;
+  std::atomic<double>& held_;
+  std::optional<std::chrono::steady_clock::time_point> begun_;
+};
+
+// What a node with one inbound reports. Every fifth client has moved `moved` bytes.
+std::vector<Inbound> reportOf(const std::string& tag, int clients, std::int64_t moved) {
+  std::vector<Client> entries;
+  Inbound inbound{
+      .Id = 1, .Up = moved * clients / 5, .Enable = true, .Port = 443, .Protocol = "vless", .Tag = tag};
+  for (int i = 0; i < clients; ++i) {
+    const std::string email = fmt::format("client{}@{}.example.org", i, tag);
+    entries.push_back({.ID = "6f1a2c3e-0000-4000-8000-000000000000",
+                       .Email = email,
+                       .TotalGB = 107'374'182'400,
+                       .Enable = true,
+                       .SubID = fmt::format("{:016}", i)});
+    inbound.ClientStats.push_back(
+        {.Enable = true, .Email = email, .Up = i % 5 ? 0 : moved, .Total = 107'374'182'400});
+  }
+  inbound.Settings.Text =
+      WrittenJson(json::object{{"clients", ParseJson(ToJson(entries).Text).value()}, {"decryption", "none"}});
+  return {inbound};
+}
+
+class Master {
+ public:
+  Master() : Storage(environment_, Codec(), source(), SystemClock) {
+    check(store::PrepareSchema(Storage.Database));
+    Wings.emplace(Storage, wiring::Wings::Hooks());
+  }
+
+  // Returns the milliseconds for which the writer was held since the last call.
+  double TakeHeld() { return held_.exchange(0); }
+
+  std::int64_t Add(Node node) { return check(db::Insert(Storage.Database, node)); }
+
+ private:
+  db::Source source() {
+    db::Source source = db::Sqlite(folder_ / "panel.db");
+    source.Open = [this, open = source.Open]() -> Result<std::unique_ptr<db::Handle>> {
+      return std::make_unique<TimedHandle>(TRY(open()), held_);
+    };
+    return source;
+  }
+
+  const test::TemporaryFolder folder_;
+  const Environment environment_ = test::EnvironmentIn(folder_.Path());
+  std::atomic<double> held_ = 0;
+
+ public:
+  wiring::Storage Storage;
+  std::optional<wiring::Wings> Wings;
+};
+
+// The least that charging takes: the counters of the inbound and of the clients, and the new baselines.
+void bareSql(Master& master, std::int64_t nodeId, const std::vector<Inbound>& report) {
+  json::array rows;
+  for (const ClientTraffic& client : report[0].ClientStats)
+    if (client.Up) rows.push_back(json::array{client.Email, 1000, client.Up});
+  const std::string text = CompactJson(rows);
+  check(master.Storage.Writer.Run([&](store::Write& write) -> Result<void> {
+    const std::string given = db::Given(write, "name", {"more", "reported"});
+    TRY(write.Execute("UPDATE inbounds SET up = ? WHERE tag = ?", report[0].Up, report[0].Tag));
+    TRY(write.Execute(
+        "UPDATE client_traffics SET up = up + given.more FROM " + given + " WHERE email = given.name", text));
+    TRY(write.Execute("UPDATE node_client_traffics SET up = given.reported FROM " + given +
+                          " WHERE email = given.name AND node_id = ?",
+                      text, nodeId));
+    return {};
+  }));
+}
+
+bool merging() {
+  Master master;
+  const std::int64_t id = master.Add({.Name = "far", .Enable = true, .Guid = "far", .Status = "online"});
+  const auto remote = check(master.Wings->Runtime.Router.RemoteFor(id));
+  const auto merge = [&](std::vector<Inbound> report) {
+    master.TakeHeld();
+    check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = std::move(report)}, {}));
+    return master.TakeHeld();
+  };
+  std::int64_t moved = 1000;
+  merge(reportOf("web", 10'000, moved));
+  const std::string text = ToJson(reportOf("web", 10'000, moved)).Text;
+  double parsing = 1e9, idle = 1e9, moving = 1e9, bare = 1e9;
+  for (int round = 0; round < rounds; ++round) {
+    std::vector<Inbound> report;
+    parsing = std::min(parsing, bench::Milliseconds([&] {
+                         report = check(ListFromJson<Inbound>(text));
+                         return report.size();
+                       }));
+    idle = std::min(idle, merge(reportOf("web", 10'000, moved)));
+    moving = std::min(moving, merge(reportOf("web", 10'000, moved += 1000)));
+    master.TakeHeld();
+    bareSql(master, id, reportOf("web", 10'000, moved += 1000));
+    bare = std::min(bare, master.TakeHeld());
+  }
+  const auto remark = [](double a, double b) { return fmt::format("{:.1f} ms against {:.1f}", a, b); };
+  const bool rests =
+      bench::Row("the writer's time for an idle node of 10,000 clients, beside parsing its report",
+                 idle / parsing, bench::Bound::Most, 0.2, remark(idle, parsing));
+  return bench::Row("the writer's time for 2,000 of them moving, beside bare SQL", moving / bare,
+                    bench::Bound::Most, 3, remark(moving, bare)) &&
+         rests;
+}
+
+// Each report differs from the one before.
+void answer(test::SmallNode& node, const std::string& tag) {
+  std::vector<std::string> answers;
+  for (const std::int64_t moved : {1000, 2000})
+    answers.push_back(test::HttpAnswer(R"({"success":true,"msg":"","obj":)" +
+                                       ToJson(reportOf(tag, 1000, moved)).Text + "}"));
+  node.Do("GET /panel/api/inbounds/list", [answers, count = std::make_shared<std::atomic<int>>()](
+                                              const auto&) { return answers[++*count % 2]; });
+}
+
+bool manyNodes() {
+  constexpr int count = 32;
+  Master master;
+  std::list<test::SmallNode> nodes;
+  for (int i = 0; i < count; ++i) {
+    answer(nodes.emplace_back(), fmt::format("node{}", i));
+    Node record = nodes.back().Record();
+    record.Name = record.Guid = fmt::format("node{}", i);
+    master.Add(record);
+  }
+  const auto tick = [&] {
+    master.Wings->Nodes.TrafficSyncJob.Run(Context());
+    master.Wings->Nodes.TrafficSyncJob.WaitUntilIdle();
+    return 0;
+  };
+  const auto fastest = [&](int enabled) {
+    check(master.Storage.Database.Execute("UPDATE nodes SET enable = (id <= ?)", enabled));
+    double time = 1e9;
+    for (int round = 0; round < rounds; ++round) time = std::min(time, bench::Milliseconds(tick));
+    return time;
+  };
+  fastest(count);  // takes over their inbounds
+  const double one = fastest(1);
+  const double all = fastest(count);
+  return bench::Row("serving 32 nodes of 1,000 clients, beside one", all / one, bench::Bound::Most, 40,
+                    fmt::format("{:.1f} ms against {:.1f}", all, one));
+}
+
+int measure() {
+  logger::SetLevel(logger::Level::Error);
+  const bool hold[] = {merging(), manyNodes()};
+  return std::ranges::count(hold, false) ? 1 : 0;
+}
+
+}  // namespace
+
+int main() { return bench::OnAWorker(measure); }

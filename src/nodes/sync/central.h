@@ -1,0 +1,38 @@
+// What this panel stores about one node, read at one moment.
+#pragma once
+
+#include <unordered_set>
+
+#include "model/node.h"
+#include "store/nodes/reports.h"
+
+namespace nodes {
+
+struct Central {
+  // Also reads the rows of `emails`, wherever these clients are attached. Fails with db::NotFound if there is
+  // no such node.
+  static Result<Central> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
+                              std::vector<std::string> emails);
+
+  // Whether the client is attached to inbounds of other panels only. Then the node's client merely has the
+  // same email.
+  bool IsForeign(const std::string& email) const { return IsShared(email) && !IsHere(email); }
+
+  // Whether the client is attached to an inbound of another panel.
+  bool IsShared(const std::string& email) const { return Attachments.Elsewhere.contains(email); }
+
+  bool IsHere(const std::string& email) const;
+
+  // Whether this panel's own charge doesn't renew the client, so that its nodes do.
+  bool IsRenewedByNodes(const std::string& email) const;
+
+  ::Node Node;
+  std::string NodeKey;  // see EffectiveNodeGuid
+  std::vector<NodePendingReset> Resets;
+  std::vector<Inbound> Inbounds;  // ordered by id
+  std::unordered_map<std::string, ClientTraffic> Rows;  // by email
+  std::unordered_map<std::string, NodeClientTraffic> Baselines;  // by email
+  store::NodeAttachments Attachments;
+};
+
+}  // namespace nodes

@@ -1,0 +1,121 @@
+#include "nodes/sync/job.h"
+
+#include "base/logger.h"
+#include "store/clients/deletion.h"
+#include "store/nodes/rows.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int mostWorkers = 32;
+constexpr auto patience = 4s;
+constexpr UnixMs onlineWindow = 20'000;
+constexpr UnixMs ipsPeriod = 10'000;
+constexpr UnixMs globalsPeriod = 30'000;
+
+bool isServed(const Node& node) { return node.Enable && node.Status == "online"; }
+
+// Returns whether the period is over, and begins the next one.
+bool isDue(std::optional<UnixMs>& last, UnixMs now, UnixMs period) {
+  if (last && now - *last < period) return false;
+  last = now;
+  return true;
+}
+
+}  // namespace
+
+std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
+  const auto nodes = store::GetNodes(sources_.Database);
+  if (!nodes) {
+    logger::Warning("node traffic sync: load nodes failed: {}", nodes.error().Text);
+    return std::nullopt;
+  }
+  sources_.Online.RetainNodeOnlineClients([&](std::int64_t id) {
+    const auto node = std::ranges::find(*nodes, id, &Node::Id);
+    return node != nodes->end() && isServed(*node);
+  });
+  if (nodes->empty()) return std::nullopt;
+
+  const std::vector<std::int64_t> begun = begin(*nodes);
+  NodeSync::Outcome outcome;
+  {
+    const auto stop = context.OnCancel([this] { done_.notify_all(); });
+    std::unique_lock lock(mutex_);
+    done_.wait_for(lock, patience, [&] {
+      return context.Ended() || std::ranges::none_of(begun, [&](auto id) { return busy_.contains(id); });
+    });
+    outcome = std::exchange(outcome_, {});
+  }
+  if (context.Ended()) return std::nullopt;
+  enforceLimits();
+  clearOrphanMarks();
+  sources_.Online.RefreshLocalOnline({}, {}, clock_(), onlineWindow);
+  if (outcome.IsVisible) hooks_.NotifyPages(changes::Stale::Inbounds);
+  return NodeTrafficNews{.ActiveEmails = std::move(outcome.ActiveEmails), .Speeds = takeSpeeds()};
+}
+
+// Returns the nodes whose synchronization has begun.
+std::vector<std::int64_t> NodeTrafficSyncJob::begin(const std::vector<Node>& nodes) {
+  const UnixMs now = clock_();
+  const NodeSync::Due due{.ClientIps = isDue(ipsExchangedAt_, now, ipsPeriod),
+                          .GlobalTraffic = isDue(globalsPushedAt_, now, globalsPeriod)};
+  std::vector<std::int64_t> begun;
+  const std::lock_guard lock(mutex_);
+  for (const Node& node : nodes) {
+    if (!isServed(node) || !busy_.insert(node.Id).second) continue;
+    waiting_.push_back({node.Id, due});
+    begun.push_back(node.Id);
+  }
+  const std::size_t wanted = std::min<std::size_t>(waiting_.size(), std::max(mostWorkers - workers_, 0));
+  for (std::size_t i = 0; i < wanted; ++i)
+    tasks_.Start("node-traffic-sync", [this](const Context& life) { work(life); });
+  return begun;
+}
+
+void NodeTrafficSyncJob::work(const Context& context) {
+  std::unique_lock lock(mutex_);
+  ++workers_;
+  while (!waiting_.empty()) {
+    const Turn turn = waiting_.front();
+    waiting_.pop_front();
+    lock.unlock();
+    NodeSync::Outcome outcome;
+    RunGuarded(fmt::format("node-traffic-sync:{}", turn.NodeId),
+               [&] { hooks_.AtGate([&] { outcome = sources_.Sync.Run(context, turn.NodeId, turn.Due); }); });
+    lock.lock();
+    busy_.erase(turn.NodeId);
+    outcome_.IsVisible |= outcome.IsVisible;
+    std::ranges::move(outcome.ActiveEmails, std::back_inserter(outcome_.ActiveEmails));
+    done_.notify_all();
+  }
+  --workers_;
+}
+
+void NodeTrafficSyncJob::WaitUntilIdle() {
+  std::unique_lock lock(mutex_);
+  done_.wait(lock, [this] { return busy_.empty(); });
+}
+
+// The open connections of disabled clients are closed by the job that reads the core's counters.
+void NodeTrafficSyncJob::enforceLimits() {
+  const auto charged = sources_.Charge.AddTraffic({}, {});
+  if (!charged) logger::Warning("node traffic sync: depletion check failed: {}", charged.error().Text);
+  else if (charged->ClientsDisabled) hooks_.NotifyPages(changes::Stale::Inbounds);
+}
+
+void NodeTrafficSyncJob::clearOrphanMarks() {
+  const auto cleared = [this]() -> Result<void> {
+    if (!TRY(store::HasRescuedOrphans(sources_.Database))) return {};
+    return sources_.Writer.Run(store::ClearSyncOrphanMarks);
+  }();
+  if (!cleared) logger::Warning("setRemoteTraffic: clear orphan marks failed: {}", cleared.error().Text);
+}
+
+std::optional<std::vector<core::Traffic>> NodeTrafficSyncJob::takeSpeeds() {
+  const auto totals = store::GetNodeInboundTrafficTotals(sources_.Database);
+  return totals ? std::optional(speeds_.Update(*totals, clock_())) : std::nullopt;
+}
+
+}  // namespace nodes

@@ -1,0 +1,76 @@
+// Synchronizes all nodes every 5 s, each on a thread of its own. One that takes longer, because it is slow or
+// has much to catch up with, is passed over until it is done, and delays no other.
+#pragma once
+
+#include <deque>
+
+#include "base/tasks.h"
+#include "changes/traffic/charge.h"
+#include "nodes/sync/node_sync.h"
+#include "nodes/sync/speeds.h"
+
+namespace nodes {
+
+// What a run found, for the open pages.
+struct NodeTrafficNews {
+  std::vector<std::string> ActiveEmails;  // the clients that are online on nodes, with repetitions
+  std::optional<std::vector<core::Traffic>> Speeds;  // of the nodes' inbounds; nullopt if they can't be read
+};
+
+class NodeTrafficSyncJob {
+ public:
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    core::OnlineClients& Online;
+    changes::Charge& Charge;
+    nodes::NodeSync& Sync;
+  };
+  struct Hooks {
+    // Calls `work`, which uses the database, when no import is replacing that.
+    std::function<void(const std::function<void()>& work)> AtGate;
+    std::function<void(changes::Stale)> NotifyPages;  // must not block
+  };
+  NodeTrafficSyncJob(Sources sources, Hooks hooks, Clock clock)
+      : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
+
+  // Returns after some seconds at the latest, and nullopt if there are no nodes. Never call it twice at a
+  // time.
+  std::optional<NodeTrafficNews> Run(const Context& context);
+
+  // Returns when no node is being synchronized.
+  void WaitUntilIdle();
+
+ private:
+  struct Turn {
+    std::int64_t NodeId = 0;
+    NodeSync::Due Due;
+  };
+
+  NodeSync::Due takeDue();
+  std::vector<std::int64_t> begin(const std::vector<Node>& nodes);
+  void work(const Context& context);
+  void enforceLimits();
+  void clearOrphanMarks();
+  std::optional<std::vector<core::Traffic>> takeSpeeds();
+
+  const Sources sources_;
+  const Hooks hooks_;
+  const Clock clock_;
+
+  // Used by Run alone.
+  std::optional<UnixMs> ipsExchangedAt_;
+  std::optional<UnixMs> globalsPushedAt_;
+  InboundSpeeds speeds_;
+
+  std::mutex mutex_;
+  std::condition_variable done_;
+  std::deque<Turn> waiting_;
+  std::set<std::int64_t> busy_;  // the nodes that wait or are being synchronized
+  int workers_ = 0;
+  NodeSync::Outcome outcome_;  // of all nodes since the last run
+
+  Tasks tasks_;  // last, as they use all the rest
+};
+
+}  // namespace nodes

@@ -1,0 +1,288 @@
+#include "nodes/sync/merge.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "changes/traffic/lifecycle.h"
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/inbounds/tags.h"
+#include "runtime/forms.h"
+#include "store/clients/deletion.h"
+#include "store/inbounds/host_groups.h"
+#include "store/inbounds/rows.h"
+#include "store/nodes/inbounds.h"
+#include "store/nodes/marks.h"
+
+namespace nodes {
+namespace {
+
+using Tree = core::OnlineClients::Tree;
+
+constexpr ErrorKind TagTaken;
+
+// Carries out a plan within one write. A step that fails alone is logged and rolled back, and comes again
+// with the next report.
+class Application {
+ public:
+  Application(store::Write& write, store::ClientTables& tables, const MergeContext& context,
+              const NodeReport& report, MergePlan& plan)
+      : write_(write), tables_(tables), context_(context), report_(report), plan_(plan) {}
+
+  Result<void> Run() {
+    for (const Inbound& inbound : plan_.Inbounds) TRY(store::SaveReportedInbound(write_, inbound));
+    for (const AdoptionPlan& adoption : plan_.NewInbounds) adopt(adoption);
+    TRY(removeVanished());
+    TRY(updateClients());
+    for (const EntriesPlan& entries : plan_.Entries) takeEntries(entries);
+    TRY(startClients());
+    TRY(store::MarkSyncOrphans(write_, left_));
+    return plan_.Unpushed.empty() ? Result<void>() : markDirty();
+  }
+
+ private:
+  void adopt(const AdoptionPlan& adoption);
+  Result<Inbound> insert(const AdoptionPlan& adoption);
+  Result<void> insertClients(const AdoptionPlan& adoption, const Inbound& inbound);
+  void insertHosts(const Inbound& there, const Inbound& inbound);
+  Result<void> removeVanished();
+  Result<void> updateClients();
+  void takeEntries(const EntriesPlan& entries);
+  Result<void> startClients();
+  Result<void> markDirty();
+
+  store::Write& write_;
+  store::ClientTables& tables_;
+  const MergeContext& context_;
+  const NodeReport& report_;
+  MergePlan& plan_;
+  std::map<std::size_t, std::int64_t> adopted_;  // ids by index in the report
+  std::vector<std::string> left_;  // the clients that have left an inbound
+};
+
+void Application::adopt(const AdoptionPlan& adoption) {
+  const Inbound& there = report_.Inbounds[adoption.Index].Inbound;
+  std::optional<Inbound> inbound;
+  const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
+    inbound = TRY(insert(adoption));
+    return {};
+  });
+  if (done) {
+    adopted_[adoption.Index] = inbound->Id;
+    insertHosts(there, *inbound);
+    if (inbound->Settings == there.Settings) plan_.Pushed.push_back(*std::move(inbound));
+    else plan_.Unpushed.push_back(inbound->Tag);
+    return;
+  }
+  plan_.TakesOver = false;
+  const std::string& reason = done.error().Text;
+  context_.WarnOnce(done.error().Is(TagTaken)
+                        ? reason
+                        : fmt::format("setRemoteTraffic: create central inbound for tag {} failed: {}",
+                                      Quoted(there.Tag), reason));
+}
+
+Result<Inbound> Application::insert(const AdoptionPlan& adoption) {
+  const auto& [there, settings, problem] = report_.Inbounds[adoption.Index];
+  const std::string& origin = there.OriginNodeGuid;
+  const Inbound form{.Up = there.Up,
+                     .Down = there.Down,
+                     .Total = there.Total,
+                     .Remark = there.Remark,
+                     .SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1,
+                     .ExcludeFromSub = there.ExcludeFromSub,
+                     .Enable = there.Enable,
+                     .ExpiryTime = there.ExpiryTime,
+                     .TrafficReset = there.TrafficReset,
+                     .TrafficResetDay = std::clamp<std::int64_t>(there.TrafficResetDay, 1, 31),
+                     .LastTrafficResetTime = there.LastTrafficResetTime,
+                     .Listen = there.Listen,
+                     .Port = there.Port,
+                     .Protocol = there.Protocol,
+                     .Settings = {settings->Text()},
+                     .StreamSettings = there.StreamSettings,
+                     .Tag = there.Tag,
+                     .Sniffing = there.Sniffing,
+                     .DisableFlow = there.DisableFlow,
+                     .OriginNodeGuid = origin.empty() || origin == plan_.Node.Guid ? plan_.NodeKey : origin};
+  auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));
+  if (!inbound)
+    return FailAs(TagTaken,
+                  "setRemoteTraffic: tag {} from node {} collides with an existing inbound even after the "
+                  "n{}- prefix — "
+                  "skipping (rename one side to remove the duplicate)",
+                  Quoted(there.Tag), context_.NodeId, context_.NodeId);
+  TRY(insertClients(adoption, *inbound));
+  return *std::move(inbound);
+}
+
+// They bring what they have used on the node.
+Result<void> Application::insertClients(const AdoptionPlan& adoption, const Inbound& inbound) {
+  std::vector<ClientTraffic> rows;
+  std::vector<NodeClientTraffic> baselines;
+  const std::unordered_set<std::string> joining(adoption.Delta.Changed.begin(), adoption.Delta.Changed.end());
+  for (const ReportedClient& client : report_.Clients) {
+    if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Index)) continue;
+    rows.emplace_back(client.Row).InboundId = inbound.Id;
+    baselines.push_back(
+        {.NodeId = context_.NodeId, .Email = client.Row.Email, .Up = client.Row.Up, .Down = client.Row.Down});
+  }
+  TRY(store::InsertReportedClients(write_, rows));
+  TRY(store::SaveNodeBaselines(write_, baselines));
+  return tables_.ApplyInboundClientDelta(write_, inbound.Id, *report_.Inbounds[adoption.Index].Settings,
+                                         adoption.Delta);
+}
+
+void Application::insertHosts(const Inbound& there, const Inbound& inbound) {
+  const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
+    TRY(store::InsertHosts(write_, AdoptedHostRows(report_.Rest.HostGroups, there.Id, inbound.Id)));
+    return {};
+  });
+  if (!done)
+    logger::Warning("setRemoteTraffic: adopt host rows for tag {} failed: {}", Quoted(inbound.Tag),
+                    done.error().Text);
+}
+
+// Their clients' traffic rows follow them to the inbounds on which the node reports them now.
+Result<void> Application::removeVanished() {
+  if (plan_.VanishedInbounds.empty()) return {};
+  std::unordered_map<std::string, std::int64_t> homes;
+  for (const ReportedClient& client : report_.Clients)
+    for (const std::size_t i : client.Inbounds) {
+      const auto adopted = adopted_.find(i);
+      const std::int64_t home = plan_.Matches[i]            ? plan_.Matches[i]->Id
+                                : adopted == adopted_.end() ? 0
+                                                            : adopted->second;
+      if (home) homes.emplace(client.Row.Email, home);
+    }
+  for (const Inbound& inbound : plan_.VanishedInbounds)
+    TRY(store::DeleteVanishedInbound(write_, inbound.Id, homes));
+  return {};
+}
+
+Result<void> Application::updateClients() {
+  const ClientsPlan& clients = plan_.Clients;
+  TRY(store::AddReportedTraffic(write_, clients.Grown));
+  TRY(store::TakeReportedLimits(write_, clients.Limited));
+  TRY(store::TakeReportedRenewals(write_, clients.Renewed));
+  TRY(store::InsertReportedClients(write_, clients.New));
+  TRY(store::SaveNodeBaselines(write_, clients.Baselines));
+  return store::ForgetNodeClients(write_, context_.NodeId, clients.Gone);
+}
+
+void Application::takeEntries(const EntriesPlan& entries) {
+  const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
+    TRY(store::SetInboundSettings(write_, entries.InboundId, entries.Settings->Text()));
+    return tables_.ApplyInboundClientDelta(write_, entries.InboundId, *entries.Settings, entries.Delta);
+  });
+  if (done) {
+    left_.insert(left_.end(), entries.Delta.Removed.begin(), entries.Delta.Removed.end());
+    return;
+  }
+  context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}", Quoted(entries.Tag),
+                                done.error().Text));
+  std::erase_if(plan_.Pushed, [&](const Inbound& inbound) { return inbound.Id == entries.InboundId; });
+}
+
+// Also on the inbounds of other panels.
+Result<void> Application::startClients() {
+  if (plan_.Clients.Started.empty()) return {};
+  changes::TrafficBatch batch;
+  TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
+  return batch.Store(write_);
+}
+
+Result<void> Application::markDirty() {
+  if (plan_.Node.ConfigDirty) return {};
+  logger::Info("setRemoteTraffic: node {} lifecycle lift; marking dirty for re-push", context_.NodeId);
+  return store::MarkNodeDirty(write_, context_.NodeId);
+}
+
+// Joins the lists whose keys become equal.
+Tree renameKeys(const Tree& tree, const std::function<std::string(const std::string&)>& nameOf) {
+  std::map<std::string, std::unordered_set<std::string>> known;
+  Tree renamed;
+  for (const auto& [guid, names] : tree) {
+    const std::string key = nameOf(guid);
+    for (const std::string& name : names)
+      if (!name.empty() && known[key].insert(name).second) renamed[key].push_back(name);
+  }
+  return renamed;
+}
+
+}  // namespace
+
+Result<Merger::Merged> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
+                                                const PushState& pushed) {
+  const std::int64_t nodeId = node.Node().Id;
+  std::set<std::string> warnings;
+  const MergeContext context{.NodeId = nodeId,
+                             .OwnGuid = sources_.Settings.GetPanelGuid().value_or(""),
+                             .Now = clock_(),
+                             .Reconciled = pushed.Reconciled ? &*pushed.Reconciled : nullptr,
+                             .ReconciledAt = pushed.DirtyAt,
+                             .Tombstones = sources_.Tombstones,
+                             .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
+  NodeReport report = TRY(ReadReport(sources_.Database, sources_.Tombstones, std::move(snapshot)));
+  Central central;
+  MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, central));
+  if (!plan.IsEmpty())
+    TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+      if (!TRY(IsCurrent(write, plan))) plan = TRY(PlanMerge(write, context, report, central));
+      return Application(write, sources_.Tables, context, report, plan).Run();
+    }));
+  log(nodeId, std::move(warnings));
+  for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.InboundId);
+  if (plan.IsVisible) hooks_.InvalidateSubData();
+  notePushes(node, plan);
+  showOnline(plan, report);
+  return Merged{.IsVisible = plan.IsVisible, .TookOver = plan.TakesOver};
+}
+
+void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {
+  for (const std::string& tag : plan.Unpushed) node.ForgetPushedInbound(tag);
+  for (const Inbound& inbound : plan.Pushed)
+    node.RecordAdoptedInbound(runtime::BuildInboundForNodePush(sources_.Database, inbound).value_or(inbound));
+}
+
+void Merger::showOnline(const MergePlan& plan, NodeReport& report) {
+  const auto keyOf = [&](const std::string& guid) { return guid == plan.Node.Guid ? plan.NodeKey : guid; };
+  runtime::TrafficSnapshot& rest = report.Rest;
+  if (rest.OnlineTree.empty() && !rest.OnlineEmails.empty())
+    rest.OnlineTree[plan.Node.Guid] = rest.OnlineEmails;
+  sources_.Online.SetNodeOnlineTree(plan.Node.Id, renameKeys(rest.OnlineTree, keyOf));
+
+  std::unordered_map<std::string, std::string> tags;
+  std::unordered_set<std::string> origins;
+  for (std::size_t i = 0; i < plan.Matches.size(); ++i) {
+    if (!plan.Matches[i]) continue;
+    const std::string& origin = report.Inbounds[i].Inbound.OriginNodeGuid;
+    tags[report.Inbounds[i].Inbound.Tag] = plan.Matches[i]->Tag;
+    origins.insert(origin.empty() ? plan.NodeKey : keyOf(origin));
+  }
+  for (auto& [guid, active] : rest.ActiveInboundTree)
+    for (std::string& tag : active)
+      if (const auto known = tags.find(tag); known != tags.end()) tag = known->second;
+  Tree active = renameKeys(rest.ActiveInboundTree, keyOf);
+  std::erase_if(active, [&](const auto& panel) { return !origins.contains(panel.first); });
+  sources_.Online.SetNodeActiveInboundTree(plan.Node.Id, std::move(active));
+}
+
+Result<bool> Merger::SnapshotHasUnadoptedInbounds(std::int64_t nodeId,
+                                                  const runtime::TrafficSnapshot& snapshot) {
+  std::unordered_set<std::string> known;
+  for (const store::NodeInbound& inbound : TRY(store::GetInboundsOfNode(sources_.Database, nodeId)))
+    known.insert({inbound.Tag, OtherTagForm(inbound.Tag, nodeId)});
+  return std::ranges::any_of(snapshot.Inbounds,
+                             [&](const Inbound& inbound) { return !known.contains(inbound.Tag); });
+}
+
+// What was logged after the previous merge isn't logged again.
+void Merger::log(std::int64_t nodeId, std::set<std::string> warnings) {
+  const std::lock_guard lock(mutex_);
+  std::set<std::string>& known = warnings_[nodeId];
+  for (const std::string& warning : warnings)
+    if (!known.contains(warning)) logger::Warning("{}", warning);
+  known = std::move(warnings);
+}
+
+}  // namespace nodes

@@ -1,0 +1,62 @@
+// Merges what a node reports into what this panel stores: its inbounds and clients, their traffic, and who is
+// online there. plan.h tells what is taken over.
+//
+// The report is parsed and compared before the writer is asked for, and what has not changed is not written.
+// Each merge is one write, so every byte is charged once. Thread-safe, except that merges of one node must
+// not overlap.
+#pragma once
+
+#include <set>
+
+#include "changes/hooks.h"
+#include "core/readings/online.h"
+#include "nodes/sync/plan.h"
+#include "store/panel/settings.h"
+
+namespace nodes {
+
+// What the reconcile that came just before a report has left behind.
+struct PushState {
+  std::optional<nodes::Reconciled> Reconciled;  // nullopt if there was none, or if it failed altogether
+  UnixMs DirtyAt = 0;  // the node's ConfigDirtyAt from before it
+};
+
+class Merger {
+ public:
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    store::Settings& Settings;
+    store::ClientTables& Tables;
+    store::ClientTombstones& Tombstones;
+    core::OnlineClients& Online;
+  };
+  Merger(Sources sources, changes::Hooks hooks, Clock clock)
+      : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
+
+  struct Merged {
+    bool IsVisible = false;  // open pages must load inbounds and clients again
+    bool TookOver = false;  // every inbound that the node reported is stored here now
+  };
+
+  // The snapshot holds the inbounds that this panel manages, and no others. A failure changes nothing.
+  Result<Merged> SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
+                                  const PushState& pushed);
+
+  // Whether the snapshot has an inbound that isn't stored here, by its tag.
+  Result<bool> SnapshotHasUnadoptedInbounds(std::int64_t nodeId, const runtime::TrafficSnapshot& snapshot);
+
+ private:
+  void log(std::int64_t nodeId, std::set<std::string> warnings);
+  void notePushes(runtime::Remote& node, const MergePlan& plan);
+  void showOnline(const MergePlan& plan, NodeReport& report);
+
+  const Sources sources_;
+  const changes::Hooks hooks_;
+  const Clock clock_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, std::set<std::string>> warnings_;  // of the latest merge, by node id
+};
+
+}  // namespace nodes

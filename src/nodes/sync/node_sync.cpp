@@ -1,0 +1,185 @@
+#include "nodes/sync/node_sync.h"
+
+#include "base/logger.h"
+#include "db/record.h"
+#include "nodes/selection.h"
+#include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
+#include "store/traffic/masters.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto reconcilePatience = 30s;
+constexpr auto ipsPatience = 6s;
+constexpr auto patience = 4s;
+
+constexpr const char* incomplete = ", continuing with traffic pull";
+
+// Returns whether the step succeeded. `step` begins a sentence that ends with the node's name.
+template <class T>
+bool logged(const char* step, const Node& node, const Result<T>& done, const char* rest = "") {
+  if (!done)
+    logger::Warning("node traffic sync: {} {} failed{}: {}", step, node.Name, rest, done.error().Text);
+  return done.has_value();
+}
+
+// An older panel lacks some routes, which is no news.
+template <class T>
+bool lacksRoute(const Node& node, const char* route, const Result<T>& done) {
+  if (done || !done.error().Is(runtime::NodeLacksRoute)) return false;
+  logger::Debug("node traffic sync: node {} has no {} endpoint (old build)", node.Name, route);
+  return true;
+}
+
+}  // namespace
+
+NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due due) {
+  Outcome outcome;
+  const auto turn = turns_.Take({nodeId});
+  const auto node = store::GetNode(sources_.Database, nodeId);
+  if (!node || !node->Enable || node->Status != "online") return outcome;
+  const auto remote = sources_.Router.RemoteFor(nodeId);
+  if (!remote) {
+    logger::Warning("node traffic sync: remote lookup failed for {}: {}", node->Name, remote.error().Text);
+    return outcome;
+  }
+
+  const PushState pushed = reconcile(context, *node, **remote, outcome);
+  deliverResets(context, **remote);
+  if (!merge(context, *node, **remote, pushed, outcome)) {
+    sources_.Online.ClearNodeOnlineClients(nodeId);
+    return outcome;
+  }
+  if (due.ClientIps) exchangeClientIps(context.WithTimeout(ipsPatience), *node, **remote);
+  if (due.GlobalTraffic) pushGlobalTraffic(context.WithTimeout(patience), *node, **remote);
+  return outcome;
+}
+
+// What this panel has changed
+// ---------------------------------------------------------------------------------
+
+PushState NodeSync::reconcile(const Context& context, const Node& node, runtime::Remote& remote,
+                              Outcome& outcome) {
+  PushState pushed{.DirtyAt = node.ConfigDirtyAt};
+  if (!node.ConfigDirty) return pushed;
+  auto reconciled = ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, remote, node);
+  if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
+  outcome.IsVisible = reconciled->HasPushed;
+  logRefusals(node, reconciled->Refusals);
+  if (reconciled->Refusals.empty()) {
+    const auto cleared = sources_.Writer.Run(
+        [&](store::Write& write) { return store::ClearNodeDirty(write, node.Id, node.ConfigDirtyAt); });
+    logged("clear dirty for", node, cleared);
+  }
+  pushed.Reconciled = *std::move(reconciled);
+  return pushed;
+}
+
+// A node that refuses an inbound does so at every run, until an operator does something about it.
+void NodeSync::logRefusals(const Node& node, const std::vector<Error>& refusals) {
+  const Result<void> done = Combine(refusals);
+  const std::string reason = done ? "" : done.error().Text;
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(refusals_[node.Id], reason) == reason) return;
+  }
+  logged("reconcile for", node, done, incomplete);
+}
+
+void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
+  logged("reset delivery to", remote.Node(),
+         sources_.Resets.DeliverNodeResets(context.WithTimeout(patience), remote.Node().Id, remote),
+         ", retrying next tick");
+}
+
+// What the node reports
+// ---------------------------------------------------------------------------------------
+
+bool NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
+                     const PushState& pushed, Outcome& outcome) {
+  auto snapshot = fetch(context, node, remote);
+  if (!logged("fetch from", node, snapshot)) return false;
+  outcome.ActiveEmails = snapshot->OnlineEmails;
+  for (const auto& [guid, emails] : snapshot->OnlineTree)
+    outcome.ActiveEmails.insert(outcome.ActiveEmails.end(), emails.begin(), emails.end());
+
+  const bool canAdopt =
+      node.InboundSyncMode != "selected" || !node.InboundTags.empty() || !snapshot->ManagedAliases.empty();
+  const auto merged = sources_.Merger.SetRemoteTraffic(remote, *std::move(snapshot), pushed);
+  if (!merged && merged.error().Is(db::NotFound)) return false;  // deleted meanwhile
+  if (!logged("merge for", node, merged)) {
+    outcome.ActiveEmails.clear();
+    return false;
+  }
+  outcome.IsVisible |= merged->IsVisible;
+  if (merged->TookOver && canAdopt && !node.InboundsAdoptedAt) markAdopted(node);
+  return true;
+}
+
+Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
+                                                 runtime::Remote& remote) {
+  auto snapshot = TRY(remote.FetchTrafficSnapshot(context.WithTimeout(patience)));
+  snapshot.ManagedAliases = remote.AdoptedInboundAliases();
+  FilterNodeSnapshot(node, snapshot);
+  const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
+  logged("unadopted-inbound check for", node, hasNew);
+  if (!hasNew.value_or(false)) return snapshot;
+  auto groups = remote.FetchHostGroups(context.WithTimeout(patience));
+  if (groups) snapshot.HostGroups = *std::move(groups);
+  else
+    logger::Debug("node traffic sync: fetch host groups from {} failed: {}", node.Name, groups.error().Text);
+  return snapshot;
+}
+
+void NodeSync::markAdopted(const Node& node) {
+  logged("mark inbounds adopted for", node, sources_.Writer.Run([&](store::Write& write) {
+    return store::MarkNodeInboundsAdopted(write, node.Id);
+  }));
+}
+
+// What panels tell each other now and then
+// --------------------------------------------------------------------
+
+void NodeSync::exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote) {
+  auto there = remote.FetchAllClientIps(context);
+  if (logged("fetch client ips from", node, there) && !there->empty())
+    logged("merge client ips from", node,
+           store::MergeInboundClientIps(sources_.Database, *std::move(there), clock_()));
+  const auto here = store::GetNodeInboundClientIps(sources_.Database, node.Id);
+  if (!logged("load client ips for push to", node, here)) return;
+  if (!here->empty()) logged("push client ips to", node, remote.PushAllClientIps(context, *here));
+  fetchClientIpsByGuid(context, node, remote);
+}
+
+void NodeSync::fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote) {
+  const auto ips = remote.FetchClientIpsByGuid(context);
+  if (lacksRoute(node, "client-IP attribution", ips)) return;
+  if (ips) logged("merge client ip attribution from", node, mergeClientIpsByGuid(node, *ips));
+  else
+    logger::Debug("node traffic sync: fetch client ip attribution from {} failed: {}", node.Name,
+                  ips.error().Text);
+}
+
+// A node's own addresses are filed like its clients, under a key that no other node has.
+Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips) {
+  const std::vector<Node> nodes = TRY(store::GetNodes(sources_.Database));
+  const std::string ownGuid = sources_.Settings.GetPanelGuid().value_or("");
+  const std::string key = EffectiveNodeGuid(node, AmbiguousNodeGuids(nodes, ownGuid));
+  for (const auto& [guid, clients] : ips)
+    TRY(store::RecordLocalClientIps(sources_.Database, guid == node.Guid ? key : guid, clients, clock_()));
+  return {};
+}
+
+void NodeSync::pushGlobalTraffic(const Context& context, const Node& node, runtime::Remote& remote) {
+  const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
+  if (guid.empty()) return;
+  const auto traffics = store::GetNodeClientTraffics(sources_.Database, node.Id, clock_());
+  if (!logged("load globals for", node, traffics) || traffics->empty()) return;
+  const auto pushed = remote.PushGlobalClientTraffics(context, guid, *traffics);
+  if (!lacksRoute(node, "global-traffic", pushed)) logged("push globals to", node, pushed);
+}
+
+}  // namespace nodes

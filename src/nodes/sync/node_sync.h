@@ -1,0 +1,64 @@
+// Synchronizes one node with this panel, in both directions:
+//
+//   reconcile, if the node is dirty -> traffic resets -> the node's report -> merge
+//   now and then:  addresses of clients, and their traffic on all panels, by which the node enforces quotas
+//
+// Every step logs its own failure, and the next run makes up for it. Thread-safe: runs of one node take
+// turns.
+#pragma once
+
+#include "changes/turns.h"
+#include "nodes/sync/merge.h"
+#include "runtime/node/panel_router.h"
+#include "runtime/node/resets.h"
+
+namespace nodes {
+
+class NodeSync {
+ public:
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    store::Settings& Settings;
+    runtime::PanelRouter& Router;
+    runtime::NodeResets& Resets;
+    nodes::Merger& Merger;
+    core::OnlineClients& Online;
+  };
+  NodeSync(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
+
+  struct Due {
+    bool ClientIps = false;
+    bool GlobalTraffic = false;
+  };
+
+  struct Outcome {
+    std::vector<std::string> ActiveEmails;  // the clients that are online there, with repetitions
+    bool IsVisible = false;  // open pages must load inbounds and clients again
+  };
+
+  // Does nothing if the node is disabled, not online or deleted.
+  Outcome Run(const Context& context, std::int64_t nodeId, Due due);
+
+ private:
+  PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
+  void logRefusals(const Node& node, const std::vector<Error>& refusals);
+  void deliverResets(const Context& context, runtime::Remote& remote);
+  bool merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
+             Outcome& outcome);
+  Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
+  void markAdopted(const Node& node);
+  void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
+  void fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote);
+  Result<void> mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips);
+  void pushGlobalTraffic(const Context& context, const Node& node, runtime::Remote& remote);
+
+  const Sources sources_;
+  const Clock clock_;
+  changes::Turns<std::int64_t, LockRank::NodeSync> turns_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, std::string> refusals_;  // what each node refuses and why, by node id
+};
+
+}  // namespace nodes

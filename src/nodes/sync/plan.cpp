@@ -1,0 +1,359 @@
+#include "nodes/sync/plan.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "db/expressions.h"
+#include "model/clients/rules.h"
+#include "model/inbounds/repairs.h"
+#include "model/inbounds/tags.h"
+#include "nodes/selection.h"
+#include "nodes/sync/plan_clients.h"
+#include "store/directory/rows.h"
+#include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
+#include "store/traffic/counters.h"
+
+namespace nodes {
+namespace {
+
+using Emails = std::unordered_set<std::string>;
+
+constexpr UnixMs resetDelay = 30'000;  // how long a node may take to apply the reset of an inbound
+
+bool isPushedAlike(const Inbound& a, const Inbound& b) {
+  return a.Enable == b.Enable && a.Remark == b.Remark && a.SubSortIndex == b.SubSortIndex &&
+         a.Listen == b.Listen && a.Port == b.Port && a.Protocol == b.Protocol && a.Total == b.Total &&
+         a.ExpiryTime == b.ExpiryTime && a.StreamSettings == b.StreamSettings && a.Sniffing == b.Sniffing &&
+         a.TrafficReset == b.TrafficReset && a.TrafficResetDay == b.TrafficResetDay;
+}
+
+bool isSame(const Inbound& a, const Inbound& b) {
+  return isPushedAlike(a, b) && a.Up == b.Up && a.Down == b.Down && a.OriginNodeGuid == b.OriginNodeGuid &&
+         a.LastTrafficResetTime == b.LastTrafficResetTime;
+}
+
+// What a client has in common on all its inbounds, beside its expiry, its state and its comment.
+constexpr const char* sharedKeys[] = {"subId", "group",    "limitIp",      "tgId",    "totalGB",
+                                      "reset", "resetDay", "resetWeekday", "resetMax"};
+
+// Returns whether the entry had another value.
+bool takeMember(const json::object& from, const char* key, json::object& entry) {
+  const auto isBlank = [](const json::value* value) {
+    return !value || value->is_null() || *value == 0 || *value == "";
+  };
+  const json::value* wanted = from.if_contains(key);
+  const json::value* known = entry.if_contains(key);
+  if (isBlank(known) ? isBlank(wanted) : wanted && EqualJson(*known, *wanted)) return false;
+  if (wanted) entry[key] = *wanted;
+  else entry.erase(key);
+  return true;
+}
+
+SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
+
+class Planner {
+ public:
+  Planner(db::Handle& handle, const MergeContext& context, NodeReport& report, Central& central)
+      : handle_(handle), context_(context), report_(report), central_(central) {}
+
+  Result<MergePlan> Make();
+
+ private:
+  Result<void> match();
+  Result<const Inbound*> findByPlace(const Inbound& reported) const;
+  std::string originOf(const Inbound& reported) const;
+  bool isPending(const std::string& tag) const;
+  bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
+
+  Result<void> planInbound(std::size_t index);
+  void takeCounters(const Inbound& there, Inbound& next) const;
+  void takeFields(const Inbound& there, Inbound& next);
+  Result<bool> planEntries(const Inbound& stored, ReportedInbound& reported);
+  bool noteBehind(const Inbound& stored, bool isBehind);
+  Result<void> planAdoption(AdoptionPlan& plan);
+  Emails findJoining(const Emails& attached, const SettingsDocument& settings) const;
+  Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining,
+                             SettingsDocument& settings);
+  void planVanished();
+
+  db::Handle& handle_;
+  const MergeContext& context_;
+  NodeReport& report_;
+  Central& central_;
+  MergePlan plan_;
+
+  ClientsView view_;
+  std::map<std::string_view, const Inbound*> free_;  // stored inbounds without a match, by tag
+};
+
+Result<MergePlan> Planner::Make() {
+  const Node& node = plan_.Node = central_.Node;
+  plan_.Resets = central_.Resets;
+  plan_.NodeKey = central_.NodeKey;
+  // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
+  const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
+  view_.IsHeld = node.ConfigDirty && !isSettled;
+  view_.KeepsLimits = view_.IsHeld || (context_.Reconciled && context_.Reconciled->HasPushed);
+  TRY(match());
+
+  plan_.TakesOver = !view_.IsHeld;
+  for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
+    const ReportedInbound& reported = report_.Inbounds[i];
+    const Inbound* stored = plan_.Matches[i];
+    const std::string& tag = reported.Inbound.Tag;
+    if (!reported.Settings)
+      context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
+                                    reported.Problem));
+    const bool isOpen =
+        !view_.IsHeld && reported.Settings && !isPending(tag) && !(stored && isPending(stored->Tag));
+    if (isOpen && !stored) plan_.NewInbounds.push_back({.Index = i});
+    if (!isOpen && !stored) plan_.TakesOver = false;
+    view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported));
+  }
+  plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, central_, plan_.IsVisible);
+  for (std::size_t i = 0; i < report_.Inbounds.size(); ++i)
+    if (plan_.Matches[i]) TRY(planInbound(i));
+  for (AdoptionPlan& adoption : plan_.NewInbounds) TRY(planAdoption(adoption));
+  planVanished();
+  plan_.IsVisible |= !plan_.NewInbounds.empty() || !plan_.VanishedInbounds.empty() || !plan_.Entries.empty();
+  return std::move(plan_);
+}
+
+// Which is which --------------------------------------------------------------------------------------------
+
+std::string Planner::originOf(const Inbound& reported) const {
+  const std::string& origin = reported.OriginNodeGuid;
+  return origin.empty() || origin == central_.Node.Guid ? central_.NodeKey : origin;
+}
+
+bool Planner::isPending(const std::string& tag) const {
+  return context_.Reconciled && context_.Reconciled->Pending.contains(tag);
+}
+
+// Equal tags come first, as a node that has nodes of its own may report both forms of a tag.
+Result<void> Planner::match() {
+  for (const Inbound& inbound : central_.Inbounds) free_[inbound.Tag] = &inbound;
+  auto& matches = plan_.Matches;
+  matches.resize(report_.Inbounds.size());
+  const auto take = [&](std::size_t i, const std::string& tag) {
+    const auto found = matches[i] ? free_.end() : free_.find(tag);
+    if (found == free_.end()) return;
+    matches[i] = found->second;
+    free_.erase(found);
+  };
+  const auto each = [&](const auto& step) {
+    for (std::size_t i = 0; i < matches.size(); ++i) step(i, report_.Inbounds[i].Inbound.Tag);
+  };
+  each(take);
+  for (const auto& [tag, tagThere] : report_.Rest.ManagedAliases)
+    each([&](std::size_t i, const std::string& reported) {
+      if (reported == tagThere) take(i, tag);
+    });
+  each([&](std::size_t i, const std::string& tag) { take(i, OtherTagForm(tag, context_.NodeId)); });
+  for (std::size_t i = 0; i < matches.size(); ++i)
+    if (!matches[i])
+      if (const Inbound* moved = TRY(findByPlace(report_.Inbounds[i].Inbound))) take(i, moved->Tag);
+  return {};
+}
+
+// An inbound whose tag was changed on the node is the one that listens in the same place, among those that
+// the node reports no more.
+Result<const Inbound*> Planner::findByPlace(const Inbound& reported) const {
+  const Inbound* found = nullptr;
+  for (const auto& [tag, stored] : free_) {
+    if (stored->OriginNodeGuid != originOf(reported) || stored->Port != reported.Port ||
+        stored->Protocol != reported.Protocol || Trim(stored->Listen) != Trim(reported.Listen))
+      continue;
+    if (found)
+      return Fail("setRemoteTraffic: inbound {} has ambiguous compatible central aliases",
+                  Quoted(reported.Tag));
+    found = stored;
+  }
+  return found;
+}
+
+// Inbounds --------------------------------------------------------------------------------------------------
+
+// Such a report is taken for a fault of the node, and its clients are restored from here.
+bool Planner::isEmptied(const Inbound& stored, const ReportedInbound& reported) const {
+  return reported.Settings->Entries().empty() && central_.Attachments.Here.contains(stored.Id);
+}
+
+Result<void> Planner::planInbound(std::size_t index) {
+  const Inbound& stored = *plan_.Matches[index];
+  ReportedInbound& reported = report_.Inbounds[index];
+  Inbound next = stored;
+  takeCounters(reported.Inbound, next);
+  next.OriginNodeGuid = originOf(reported.Inbound);
+  if (view_.IsOpen[index]) {
+    takeFields(reported.Inbound, next);
+    const std::size_t changed = plan_.Entries.size();
+    const bool isAsThere = TRY(planEntries(stored, reported));
+    if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next)))
+      plan_.Pushed.emplace_back(next).Settings = reported.Inbound.Settings;
+  } else if (!view_.IsHeld && reported.Settings && isEmptied(stored, reported)) {
+    logger::Warning(
+        "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
+        "them and re-pushing",
+        context_.NodeId, Quoted(reported.Inbound.Tag), central_.Attachments.Here.at(stored.Id).size());
+    plan_.Unpushed.push_back(stored.Tag);
+  }
+  if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
+  return {};
+}
+
+// The node's counters are copied, unless it has yet to apply a reset that was just made here.
+void Planner::takeCounters(const Inbound& there, Inbound& next) const {
+  const bool wasJustReset =
+      next.LastTrafficResetTime > 0 && context_.Now - next.LastTrafficResetTime < resetDelay;
+  if (wasJustReset && store::UsedTraffic(next.Up, next.Down) < store::UsedTraffic(there.Up, there.Down))
+    return;
+  next.Up = there.Up;
+  next.Down = there.Down;
+}
+
+void Planner::takeFields(const Inbound& there, Inbound& next) {
+  const auto take = [&](auto... members) { ((next.*members = there.*members), ...); };
+  using I = Inbound;
+  const auto differs = [&](auto... members) { return ((next.*members != there.*members) || ...); };
+  plan_.IsVisible |= differs(&I::Remark, &I::Listen, &I::Port, &I::Total, &I::ExpiryTime, &I::Enable);
+  take(&I::Enable, &I::Remark, &I::Listen, &I::Port, &I::Protocol, &I::Total, &I::ExpiryTime,
+       &I::StreamSettings, &I::Sniffing, &I::TrafficReset);
+  next.SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1;
+  next.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
+  next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
+}
+
+// Stored inbounds that the node has no more. One that is disabled here may be missing there.
+void Planner::planVanished() {
+  if (view_.IsHeld || report_.Inbounds.empty()) return;
+  const Selection selection(central_.Node);
+  for (const auto& [tag, stored] : free_) {
+    if (!stored->Enable || isPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
+    logger::Warning(
+        "setRemoteTraffic: node {} no longer reports inbound {} (id {}, port {}) — removing it centrally",
+        context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port);
+    plan_.VanishedInbounds.push_back(*stored);
+  }
+}
+
+// Entries ---------------------------------------------------------------------------------------------------
+
+// Returns whether what is to be stored is exactly what the node has.
+Result<bool> Planner::planEntries(const Inbound& stored, ReportedInbound& reported) {
+  SettingsDocument& settings = *reported.Settings;
+  const std::string& there = reported.Inbound.Settings.Text;
+  bool isBehind = settings.Text() != there;  // it has a client that was deleted here
+  isBehind |= LiftClientLifecycleInSettings(settings, central_.Rows);
+
+  const auto here = central_.Attachments.Here.find(stored.Id);
+  const Emails& attached = here == central_.Attachments.Here.end() ? Emails() : here->second;
+  const Emails joining = findJoining(attached, settings);
+  Emails leaving = attached;
+  for (const json::value& entry : settings.Entries()) leaving.erase(Trim(EmailOf(entry)));
+  const auto isUnchanged = [&] {
+    return joining.empty() && leaving.empty() && settings.Text() == stored.Settings.Text;
+  };
+  if (isUnchanged()) return noteBehind(stored, isBehind) && settings.Text() == there;
+
+  auto parsed = SettingsDocument::Parse(stored.Settings.Text);
+  const SettingsDocument before = parsed ? *std::move(parsed) : noSettings();
+  isBehind |= TRY(keepOwnValues(before, joining, settings));
+  const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
+  if (isUnchanged()) return isAsThere;
+  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{
+      .InboundId = stored.Id, .Tag = stored.Tag, .Before = stored.Settings.Text, .Settings = &settings});
+  plan.Delta.Removed.assign(leaving.begin(), leaving.end());
+  for (const json::value& entry : settings.Entries()) {
+    const std::string email(EmailOf(entry));
+    const json::object* old = before.FindClient(email);
+    if (joining.contains(Trim(email)) || (attached.contains(Trim(email)) && !(old && EqualJson(*old, entry))))
+      plan.Delta.Changed.push_back(email);
+  }
+  return isAsThere;
+}
+
+// Returns whether the node has everything from this panel.
+bool Planner::noteBehind(const Inbound& stored, bool isBehind) {
+  if (isBehind) plan_.Unpushed.push_back(stored.Tag);
+  return !isBehind;
+}
+
+Result<void> Planner::planAdoption(AdoptionPlan& plan) {
+  SettingsDocument& settings = *report_.Inbounds[plan.Index].Settings;
+  LiftClientLifecycleInSettings(settings, central_.Rows);
+  const Emails joining = findJoining({}, settings);
+  TRY(keepOwnValues(noSettings(), joining, settings));
+  for (const json::value& entry : settings.Entries())
+    if (joining.contains(Trim(EmailOf(entry)))) plan.Delta.Changed.emplace_back(EmailOf(entry));
+  return {};
+}
+
+// Returns the clients that are to be attached. One that other panels serve, but no other inbound of this
+// node, only happens to have the same email.
+Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) const {
+  Emails joining;
+  for (const json::value& entry : settings.Entries()) {
+    const std::string email = Trim(EmailOf(entry));
+    if (email.empty() || attached.contains(email)) continue;
+    if (!central_.IsForeign(email)) joining.insert(email);
+    else
+      context_.WarnOnce(
+          fmt::format("setRemoteTraffic: node {} reported client {}, which is attached only to inbounds of "
+                      "another node — "
+                      "not adopting (rename one side to remove the duplicate email)",
+                      context_.NodeId, Quoted(email)));
+  }
+  return joining;
+}
+
+// Comments are this panel's own, and so is what a client of several panels has in common. Returns whether the
+// node lacks any of the latter.
+Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails& joining,
+                                    SettingsDocument& settings) {
+  const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
+  bool isBehind = false;
+  settings.ChangeClients([&](json::object& entry) {
+    const std::string email(EmailOf(entry));
+    const json::object* old = stored.FindClient(email);
+    const auto record = records.find(Trim(email));
+    if (record != records.end()) return takeMember({{"comment", record->second.Comment}}, "comment", entry);
+    if (!old) return false;
+    bool isChanged = false;
+    if (central_.IsShared(email))
+      for (const char* key : sharedKeys) isChanged |= takeMember(*old, key, entry);
+    isBehind |= isChanged;
+    return takeMember(*old, "comment", entry) || isChanged;
+  });
+  return isBehind;
+}
+
+}  // namespace
+
+bool MergePlan::IsEmpty() const {
+  return Inbounds.empty() && NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() &&
+         Clients.IsEmpty() && (Unpushed.empty() || Node.ConfigDirty);
+}
+
+Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
+                            Central& central) {
+  std::vector<std::string> emails;
+  for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
+  central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
+  return Planner(handle, context, report, central).Make();
+}
+
+Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
+  const Node node = TRY(store::GetNode(write, plan.Node.Id));
+  const auto isSame = [](const NodePendingReset& a, const NodePendingReset& b) {
+    return a.Id == b.Id && a.QueuedAt == b.QueuedAt;
+  };
+  if (node.ConfigDirtyAt != plan.Node.ConfigDirtyAt || node.ConfigDirty != plan.Node.ConfigDirty ||
+      !std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Resets, isSame))
+    return false;
+  for (const EntriesPlan& entries : plan.Entries)
+    if (!TRY(store::HasSettings(write, entries.InboundId, entries.Before))) return false;
+  return true;
+}
+
+}  // namespace nodes

@@ -1,0 +1,85 @@
+// Compares what a node reports with what this panel stores, and plans how to merge the report.
+//
+// The node's view of its inbounds and clients is taken over, except where this panel has changes that have
+// yet to reach the node. The expiry and the state of a client are this panel's, and so is everything about a
+// client that other panels serve too. A plan is made without the writer, and is empty if nothing has changed.
+#pragma once
+
+#include "nodes/sync/central.h"
+#include "nodes/sync/reconcile.h"
+#include "nodes/sync/report.h"
+#include "store/directory/sync.h"
+#include "store/traffic/limits.h"
+
+namespace nodes {
+
+// The entries of one inbound, as they are to be stored.
+struct EntriesPlan {
+  std::int64_t InboundId = 0;
+  std::string Tag;
+  std::string Before;  // the settings that are stored now
+  const SettingsDocument* Settings = nullptr;  // in the report
+  store::ClientTables::Delta Delta;
+};
+
+// An inbound that this panel takes over from the node.
+struct AdoptionPlan {
+  std::size_t Index = 0;  // in the report
+  store::ClientTables::Delta Delta;
+};
+
+struct ClientsPlan {
+  std::vector<ClientTraffic> Grown;  // Up and Down are what is to be added
+  std::vector<ClientTraffic> Limited;  // with the limits that the node has changed
+  std::vector<ClientTraffic> Renewed;
+  std::vector<ClientTraffic> New;
+  std::vector<store::ClientLimits> Started;  // clients of several panels whose time has begun on this node
+  std::vector<NodeClientTraffic> Baselines;
+  std::vector<std::string> Gone;  // their baselines are obsolete
+
+  bool IsEmpty() const;
+};
+
+struct MergePlan {
+  // What the plan depends on; see IsCurrent.
+  ::Node Node;
+  std::vector<NodePendingReset> Resets;
+
+  std::vector<Inbound> Inbounds;  // stored ones with new values
+  std::vector<AdoptionPlan> NewInbounds;
+  std::vector<Inbound> VanishedInbounds;
+  std::vector<EntriesPlan> Entries;
+  ClientsPlan Clients;
+
+  std::vector<std::string> Unpushed;  // tags of inbounds that the node must get again
+  std::vector<Inbound> Pushed;  // inbounds that will be stored exactly as the node has them
+
+  std::vector<const Inbound*> Matches;  // for each reported inbound, the stored one or null; see PlanMerge
+  std::string NodeKey;  // see EffectiveNodeGuid
+  bool TakesOver = false;  // nothing that the node has is left out
+  bool IsVisible = false;  // open pages must load their data again
+
+  bool IsEmpty() const;
+};
+
+// What is known beside the report and the database.
+struct MergeContext {
+  std::int64_t NodeId = 0;
+  std::string OwnGuid;
+  UnixMs Now = 0;
+  const nodes::Reconciled* Reconciled =
+      nullptr;  // what the reconcile just before the report has left; null: none
+  UnixMs ReconciledAt = 0;  // the node's ConfigDirtyAt from before that reconcile
+  store::ClientTombstones& Tombstones;
+  std::function<void(const std::string& warning)> WarnOnce;  // for what comes with every report
+};
+
+// Fails with db::NotFound if the node doesn't exist any more. Changes the report's settings into the form
+// that is to be stored. The plan refers to both the report and `central`, into which it reads what is stored.
+Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
+                            Central& central);
+
+// Whether what the plan depends on is still the same. Call it in the write that carries the plan out.
+Result<bool> IsCurrent(store::Write& write, const MergePlan& plan);
+
+}  // namespace nodes

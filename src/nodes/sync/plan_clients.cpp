@@ -1,0 +1,206 @@
+#include "nodes/sync/plan_clients.h"
+
+#include "model/traffic/renewal.h"
+#include "store/directory/rows.h"
+#include "store/traffic/counters.h"
+
+namespace nodes {
+namespace {
+
+bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
+  return row.Total > 0 && store::UsedTraffic(up, down) >= row.Total;
+}
+
+bool hasSameLimits(const ClientTraffic& a, const ClientTraffic& b) {
+  return a.Enable == b.Enable && a.ExpiryTime == b.ExpiryTime && a.Total == b.Total && a.Reset == b.Reset &&
+         a.ResetDay == b.ResetDay && a.ResetWeekday == b.ResetWeekday && a.ResetMax == b.ResetMax;
+}
+
+class Planner {
+ public:
+  Planner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
+          const std::vector<const Inbound*>& matches, Central& central)
+      : context_(context), report_(report), view_(view), matches_(matches), central_(central) {
+    for (const NodePendingReset& reset : central.Resets) resets_.insert(reset.Email);
+  }
+
+  ClientsPlan Make() {
+    for (const ReportedClient& reported : report_.Clients) {
+      const auto row = central_.Rows.find(reported.Row.Email);
+      if (row != central_.Rows.end()) planKnown(reported, row->second);
+      else if (isWelcome(reported)) planNew(reported);
+    }
+    if (!view_.IsHeld) planGone();
+    std::erase_if(central_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
+    return std::move(plan_);
+  }
+
+  bool IsVisible() const { return isVisible_; }
+
+ private:
+  void planKnown(const ReportedClient& reported, ClientTraffic& row);
+  void planNew(const ReportedClient& reported);
+  void planGone();
+
+  std::optional<std::size_t> homeOf(const ReportedClient& reported) const;
+  bool isWelcome(const ReportedClient& reported) const;
+  bool isRenewed(const ClientTraffic& there, const ClientTraffic& row,
+                 const SettingsDocument& settings) const;
+  bool isDisabledThere(const ClientTraffic& reported, const ClientTraffic& row) const;
+  bool isLeftToNode(const ClientTraffic& row) const;
+  void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
+  void setBaseline(const ClientTraffic& reported, bool keepsPeaks);
+
+  const MergeContext& context_;
+  const NodeReport& report_;
+  const ClientsView& view_;
+  const std::vector<const Inbound*>& matches_;
+  Central& central_;
+  ClientsPlan plan_;
+  bool isVisible_ = false;
+  std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
+  std::unordered_set<std::string> spentThere_;
+};
+
+std::optional<std::size_t> Planner::homeOf(const ReportedClient& reported) const {
+  for (const std::size_t i : reported.Inbounds)
+    if (view_.IsOpen[i]) return i;
+  return std::nullopt;
+}
+
+void Planner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
+  const ClientTraffic& there = reported.Row;
+  const bool hasReset = resets_.contains(row.Email);
+  const auto home = homeOf(reported);
+  const bool keepsLimits = hasReset || view_.KeepsLimits || !home || central_.IsForeign(row.Email);
+  if (!keepsLimits && isRenewed(there, row, *report_.Inbounds[*home].Settings)) {
+    const std::int64_t inboundId = row.InboundId;
+    row = there;
+    row.InboundId = inboundId;
+    plan_.Renewed.push_back(row);
+    isVisible_ = true;
+  } else {
+    const auto baseline = central_.Baselines.find(row.Email);
+    const bool isKnown = baseline != central_.Baselines.end();
+    ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
+    if (isKnown) grown.Up = std::max<std::int64_t>(there.Up - baseline->second.Up, 0);
+    if (isKnown) grown.Down = std::max<std::int64_t>(there.Down - baseline->second.Down, 0);
+    row.Up = store::UsedTraffic(row.Up, grown.Up);
+    row.Down = store::UsedTraffic(row.Down, grown.Down);
+    if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
+    if (!there.Enable && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
+    if (!keepsLimits) takeLimits(there, row);
+  }
+  setBaseline(there, hasReset || view_.KeepsLimits);
+}
+
+// Whether the node has renewed the client. Its entry then has the new expiry too.
+bool Planner::isRenewed(const ClientTraffic& there, const ClientTraffic& row,
+                        const SettingsDocument& settings) const {
+  const auto baseline = central_.Baselines.find(row.Email);
+  if (baseline == central_.Baselines.end() || !central_.IsRenewedByNodes(row.Email) ||
+      !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 || there.ExpiryTime <= row.ExpiryTime)
+    return false;
+  const json::object* entry = settings.FindClient(row.Email);
+  const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
+  const UnixMs listed = expiry && expiry->is_int64() ? expiry->get_int64() : 0;
+  if (listed > 0 && listed <= row.ExpiryTime) return false;
+  return row.ResetCount < there.ResetCount || there.Up < baseline->second.Up ||
+         there.Down < baseline->second.Down;
+}
+
+// A node that disables a client within its limits is behind this panel, which may have raised them.
+bool Planner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& row) const {
+  const bool isExpired = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now;
+  return !there.Enable &&
+         (isExpired || hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down));
+}
+
+void Planner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
+  const bool isStarted = row.ExpiryTime < 0 && there.ExpiryTime > 0;
+  if (central_.IsShared(row.Email)) {  // disabled by the charge, on all its inbounds
+    if (!isStarted) return;
+    row.ExpiryTime = there.ExpiryTime;
+    plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
+    return;
+  }
+  ClientTraffic next = row;
+  if (isDisabledThere(there, row)) next.Enable = false;
+  if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
+  const auto take = [&](auto... members) { ((next.*members = there.*members), ...); };
+  using T = ClientTraffic;
+  take(&T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax);
+  if (hasSameLimits(next, row)) return;
+  row = next;
+  plan_.Limited.push_back(std::move(next));
+  isVisible_ = true;
+}
+
+// While limits are kept, a reset that the node has made already must not lower the baseline: what it counts
+// anew would be charged at each merge.
+void Planner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
+  NodeClientTraffic next{.NodeId = context_.NodeId, .Email = there.Email, .Up = there.Up, .Down = there.Down};
+  if (const auto known = central_.Baselines.find(there.Email); known != central_.Baselines.end()) {
+    const NodeClientTraffic& baseline = known->second;
+    if (keepsPeaks) next.Up = std::max(next.Up, baseline.Up);
+    if (keepsPeaks) next.Down = std::max(next.Down, baseline.Down);
+    if (next.Up == baseline.Up && next.Down == baseline.Down) return;
+  }
+  plan_.Baselines.push_back(std::move(next));
+}
+
+bool Planner::isWelcome(const ReportedClient& reported) const {
+  return !view_.IsHeld && homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
+}
+
+// It begins with the traffic from now on. Only the clients of a new inbound bring what they have used.
+void Planner::planNew(const ReportedClient& reported) {
+  ClientTraffic row = reported.Row;
+  row.InboundId = matches_[*homeOf(reported)]->Id;
+  row.Up = row.Down = 0;
+  plan_.New.push_back(row);
+  setBaseline(reported.Row, false);
+  central_.Rows.emplace(row.Email, row);
+  isVisible_ = true;
+}
+
+// The clients on the node's inbounds that it reports no more.
+void Planner::planGone() {
+  std::unordered_set<std::string_view> reported;
+  for (const ReportedClient& client : report_.Clients) reported.insert(client.Row.Email);
+  std::unordered_set<std::int64_t> open;
+  for (std::size_t i = 0; i < matches_.size(); ++i)
+    if (view_.IsOpen[i]) open.insert(matches_[i]->Id);
+  for (const auto& [email, baseline] : central_.Baselines) {
+    const auto row = central_.Rows.find(email);
+    if (reported.contains(email) || row == central_.Rows.end() || !open.contains(row->second.InboundId))
+      continue;
+    plan_.Gone.push_back(email);
+    isVisible_ = true;
+  }
+}
+
+// Foreign clients are none of this panel's business. An expired client is about to be renewed by the node,
+// and one that has used up its quota there would only be disabled again.
+bool Planner::isLeftToNode(const ClientTraffic& row) const {
+  const bool isDue = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now && RenewalRuleOf(row).IsSet() &&
+                     central_.IsRenewedByNodes(row.Email);
+  return isDue || central_.IsForeign(row.Email) || spentThere_.contains(row.Email);
+}
+
+}  // namespace
+
+bool ClientsPlan::IsEmpty() const {
+  return Grown.empty() && Limited.empty() && Renewed.empty() && New.empty() && Started.empty() &&
+         Baselines.empty() && Gone.empty();
+}
+
+ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
+                        const std::vector<const Inbound*>& matches, Central& central, bool& isVisible) {
+  Planner planner(context, report, view, matches, central);
+  ClientsPlan plan = planner.Make();
+  isVisible |= planner.IsVisible();
+  return plan;
+}
+
+}  // namespace nodes

@@ -1,0 +1,22 @@
+// The part of a merge that concerns the traffic and the limits of clients.
+#pragma once
+
+#include "nodes/sync/plan.h"
+
+namespace nodes {
+
+// How far the node's view of its clients counts.
+struct ClientsView {
+  bool IsHeld = false;  // the node may lack changes of this panel: new clients are ignored
+  bool KeepsLimits = false;  // only traffic counts
+
+  // For each reported inbound, whether it is stored already and may be taken over.
+  std::vector<bool> IsOpen;
+};
+
+// Updates the rows in `central` to what will be stored, and removes those whose limits the node may keep to
+// itself. Sets `isVisible` if open pages must load the clients again.
+ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
+                        const std::vector<const Inbound*>& matches, Central& central, bool& isVisible);
+
+}  // namespace nodes

@@ -1,0 +1,91 @@
+#include "nodes/sync/report.h"
+
+#include <unordered_set>
+
+#include "db/expressions.h"
+#include "db/record.h"
+#include "model/emails.h"
+#include "model/inbounds/repairs.h"
+#include "store/traffic/counters.h"
+
+namespace nodes {
+namespace {
+
+bool canStore(const db::Handle& handle, const Inbound& inbound) {
+  return std::ranges::all_of(db::TableOf<Inbound>().Columns, [&](const Field& column) {
+    const db::Value value = db::StoredForm(column, &inbound);
+    const std::string* text = db::TextOf(value);
+    return !text || db::CanStoreText(handle, *text);
+  });
+}
+
+Result<SettingsDocument> readSettings(const db::Handle& handle, store::ClientTombstones& tombstones,
+                                      const Inbound& inbound) {
+  for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound)) return Fail("{}", issue.Message);
+  if (!canStore(handle, inbound)) return Fail("it holds invalid text");
+  SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  tombstones.StripTombstonedClients(settings);
+  DedupeSettingsClients(settings);
+  return settings;
+}
+
+// The traffic rows of a node may name clients that its settings no longer list.
+std::unordered_set<std::string> peopleIn(const SettingsDocument& settings) {
+  std::unordered_set<std::string> people;
+  for (const json::value& entry : settings.Entries()) people.insert(FoldedEmail(EmailOf(entry)));
+  return people;
+}
+
+class Clients {
+ public:
+  explicit Clients(const db::Handle& handle) : handle_(handle) {}
+
+  void Add(std::size_t index, ReportedInbound& inbound) {
+    const auto people = inbound.Settings ? peopleIn(*inbound.Settings) : std::unordered_set<std::string>();
+    for (ClientTraffic& row : inbound.Inbound.ClientStats) {
+      if (row.Email.empty() || !db::CanStoreText(handle_, row.Email)) continue;
+      const bool isListed = !inbound.Settings || people.contains(FoldedEmail(row.Email));
+      const auto [known, isNew] = byEmail_.try_emplace(row.Email, clients_.size());
+      if (isNew) clients_.push_back({.Row = ClientTraffic{.Email = row.Email}});
+      ReportedClient& client = clients_[known->second];
+      row.Up = std::max(client.Row.Up, store::ClampCounter(row.Up));
+      row.Down = std::max(client.Row.Down, store::ClampCounter(row.Down));
+      client.Row = std::move(row);
+      if (isListed) client.Inbounds.push_back(index);
+    }
+    inbound.Inbound.ClientStats.clear();
+  }
+
+  std::vector<ReportedClient> Take() { return std::move(clients_); }
+
+ private:
+  const db::Handle& handle_;
+  std::unordered_map<std::string, std::size_t> byEmail_;
+  std::vector<ReportedClient> clients_;
+};
+
+}  // namespace
+
+Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
+                              runtime::TrafficSnapshot snapshot) {
+  NodeReport report;
+  Clients clients(handle);
+  for (Inbound& inbound : snapshot.Inbounds) {
+    // Without its tag, nobody knows which of the stored inbounds the node still has.
+    if (inbound.Tag.empty()) return Fail("the node reports an inbound without a tag");
+    inbound.Up = store::ClampCounter(inbound.Up);
+    inbound.Down = store::ClampCounter(inbound.Down);
+    ReportedInbound& reported = report.Inbounds.emplace_back();
+    auto settings = readSettings(handle, tombstones, inbound);
+    if (settings) reported.Settings = *std::move(settings);
+    else reported.Problem = settings.error().Text;
+    reported.Inbound = std::move(inbound);
+    clients.Add(report.Inbounds.size() - 1, reported);
+  }
+  report.Clients = clients.Take();
+  snapshot.Inbounds.clear();
+  report.Rest = std::move(snapshot);
+  return report;
+}
+
+}  // namespace nodes

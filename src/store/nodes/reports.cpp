@@ -1,0 +1,166 @@
+#include "store/nodes/reports.h"
+
+#include <map>
+
+#include "base/json.h"
+#include "db/record.h"
+#include "model/inbounds/tags.h"
+#include "store/inbounds/rows.h"
+#include "store/traffic/counters.h"
+#include "store/traffic/masters.h"
+#include "store/traffic/rows.h"
+
+namespace store {
+namespace {
+
+std::string taking(std::initializer_list<const char*> columns) {
+  std::string clause = "ON CONFLICT(email) DO UPDATE SET ";
+  for (const char* column : columns) clause += fmt::format("{0} = excluded.{0}, ", column);
+  return clause;
+}
+
+}  // namespace
+
+Result<std::unordered_map<std::string, NodeClientTraffic>> NodeBaselines(db::Handle& handle,
+                                                                         std::int64_t nodeId) {
+  std::unordered_map<std::string, NodeClientTraffic> baselines;
+  for (NodeClientTraffic& row : TRY(db::Find<NodeClientTraffic>(handle, "WHERE node_id = ?", nodeId)))
+    baselines.emplace(row.Email, row);
+  return baselines;
+}
+
+Result<void> SaveNodeBaselines(Write& write, const std::vector<NodeClientTraffic>& baselines) {
+  TRY(db::InsertAll(write, baselines,
+                    "ON CONFLICT(node_id, email) DO UPDATE SET up = excluded.up, down = excluded.down"));
+  return {};
+}
+
+Result<void> ForgetNodeClients(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  const std::string those = db::In(write, "email");
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ? AND " + those, nodeId,
+                    db::List(emails)));
+  TRY(write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " + those,
+                    db::List(emails)));
+  return {};
+}
+
+Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown) {
+  if (grown.empty()) return {};
+  std::string rows;
+  for (const ClientTraffic& client : grown) {
+    rows += rows.empty() ? "[[" : ",[";
+    AppendJsonString(rows, client.Email);
+    fmt::format_to(std::back_inserter(rows), ",{},{},{}]", client.Up, client.Down, client.LastOnline);
+  }
+  rows += ']';
+  TRY(write.Execute(
+      fmt::format("UPDATE client_traffics SET up = {}, down = {}, last_online = {} FROM {} "
+                  "WHERE email = given.name",
+                  CappedSumExpr("up", "given.more_up"), CappedSumExpr("down", "given.more_down"),
+                  db::GreatestExpr(write, "COALESCE(last_online, 0)", "given.seen"),
+                  db::Given(write, "name", {"more_up", "more_down", "seen"})),
+      rows));
+  return {};
+}
+
+Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows) {
+  TRY(db::InsertAll(write, rows,
+                    taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
+                        "enable = client_traffics.enable AND excluded.enable, "
+                        "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
+                        "THEN client_traffics.expiry_time ELSE excluded.expiry_time END"));
+  return {};
+}
+
+Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {
+  if (rows.empty()) return {};
+  TRY(db::InsertAll(
+      write, rows,
+      taking({"up", "down", "enable", "total", "expiry_time", "reset", "reset_day", "reset_weekday",
+              "reset_max", "reset_count"}) +
+          "last_online = " + db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online")));
+  std::vector<std::string> emails;
+  for (const ClientTraffic& row : rows) emails.push_back(row.Email);
+  return ClearGlobalTraffic(write, emails);
+}
+
+Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows) {
+  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
+  return {};
+}
+
+Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
+  TRY(
+      write.Execute("UPDATE inbounds SET up = ?, down = ?, origin_node_guid = ?, enable = ?, remark = ?, "
+                    "sub_sort_index = ?, listen = ?, port = ?, protocol = ?, total = ?, expiry_time = ?, "
+                    "stream_settings = ?, sniffing = ?, traffic_reset = ?, traffic_reset_day = ?, "
+                    "last_traffic_reset_time = ? WHERE id = ?",
+                    inbound.Up, inbound.Down, inbound.OriginNodeGuid, inbound.Enable, inbound.Remark,
+                    inbound.SubSortIndex, inbound.Listen, inbound.Port, inbound.Protocol, inbound.Total,
+                    inbound.ExpiryTime, inbound.StreamSettings.Text, inbound.Sniffing.Text,
+                    inbound.TrafficReset, inbound.TrafficResetDay, inbound.LastTrafficResetTime, inbound.Id));
+  return {};
+}
+
+Result<bool> HasSettings(db::Handle& handle, std::int64_t inboundId, const std::string& settings) {
+  return !TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE id = ? AND settings = ?", inboundId,
+                                         settings))
+              .empty();
+}
+
+Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound) {
+  const auto isTaken = [&](const std::string& tag) -> Result<bool> {
+    return !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", tag)).empty();
+  };
+  if (TRY(isTaken(inbound.Tag))) {
+    if (!inbound.Tag.starts_with(NodeTagPrefix(nodeId))) inbound.Tag = OtherTagForm(inbound.Tag, nodeId);
+    if (TRY(isTaken(inbound.Tag))) return std::nullopt;
+  }
+  const auto owners = TRY(write.Query<std::int64_t>(
+      "SELECT user_id FROM (SELECT user_id, 0 AS rank, id FROM inbounds WHERE node_id = ? "
+      "UNION ALL SELECT id, 1, id FROM users) AS owners ORDER BY rank, id LIMIT 1",
+      nodeId));
+  inbound.UserId = owners.empty() ? 1 : owners.front();
+  inbound.NodeID = nodeId;
+  inbound.Id = TRY(InsertInbound(write, inbound));
+  return inbound;
+}
+
+Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
+                                   const std::unordered_map<std::string, std::int64_t>& homes) {
+  std::map<std::int64_t, std::vector<std::string>> moved;
+  std::vector<std::string> homeless;
+  for (std::string& email :
+       TRY(write.Query<std::string>("SELECT email FROM client_traffics WHERE inbound_id = ?", inboundId))) {
+    const auto home = homes.find(email);
+    (home == homes.end() ? homeless : moved[home->second]).push_back(std::move(email));
+  }
+  for (const auto& [home, emails] : moved)
+    TRY(write.Execute("UPDATE client_traffics SET inbound_id = ? WHERE " + db::In(write, "email"), home,
+                      db::List(emails)));
+  TRY(DelUnusedClientStats(write, inboundId, std::move(homeless)));
+  return DeleteInbound(write, inboundId);
+}
+
+Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,
+                                          const std::vector<std::string>& emails) {
+  const std::string attached =
+      "FROM clients JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id ";
+  NodeAttachments found;
+  for (auto& [inboundId, email] :
+       TRY((handle.Query<std::int64_t, std::string>("SELECT link.inbound_id, clients.email " + attached +
+                                                        "IN (SELECT id FROM inbounds WHERE node_id = ?)",
+                                                    nodeId))))
+    found.Here[inboundId].insert(std::move(email));
+  if (emails.empty()) return found;
+  for (auto& [email, isLocal] : TRY((handle.Query<std::string, bool>(
+           "SELECT clients.email, link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) " +
+               attached + "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND " +
+               db::In(handle, "clients.email"),
+           nodeId, db::List(emails)))))
+    found.Elsewhere[std::move(email)] |= isLocal;
+  return found;
+}
+
+}  // namespace store

@@ -1,0 +1,68 @@
+// What a node reports about its clients, as this panel books it.
+//
+// A node reports its own counters, which only grow until it resets them. What they have grown by since its
+// last report is charged. So the reported counters are stored in the same write that charges them: its
+// baselines.
+#pragma once
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "model/inbounds/inbound.h"
+#include "model/traffic/client.h"
+#include "model/traffic/rows.h"
+#include "store/writer.h"
+
+namespace store {
+
+// Returns the counters that the node reported last, by email.
+Result<std::unordered_map<std::string, NodeClientTraffic>> NodeBaselines(db::Handle& handle,
+                                                                         std::int64_t nodeId);
+
+Result<void> SaveNodeBaselines(Write& write, const std::vector<NodeClientTraffic>& baselines);
+
+// Forgets the counters of clients that the node reports no more, and deletes the traffic rows of those that
+// aren't in the directory either.
+Result<void> ForgetNodeClients(Write& write, std::int64_t nodeId, const std::vector<std::string>& emails);
+
+// Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
+Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
+
+// Takes over the quota, the renewal rule and, unless the stored one is an absolute time, the expiry. Disables
+// the clients that are disabled in `rows`, and enables none.
+Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows);
+
+// Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them.
+Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows);
+
+// Inserts rows for clients that have none. Others are left alone.
+Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows);
+
+// Overwrites what a node may change of an inbound, its counters included, but not its settings.
+Result<void> SaveReportedInbound(Write& write, const Inbound& inbound);
+
+// Whether the inbound still has exactly these settings.
+Result<bool> HasSettings(db::Handle& handle, std::int64_t inboundId, const std::string& settings);
+
+// Inserts an inbound that this panel takes over from the node. It gets its own tag or, if that is taken, the
+// same with the node's prefix. Returns nullopt if both are taken.
+Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound);
+
+// Deletes an inbound that the node no longer has, with its attachments. A client's traffic row goes to the
+// inbound that `homes` names for its email, and is deleted if the client has no inbound left.
+Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
+                                   const std::unordered_map<std::string, std::int64_t>& homes);
+
+// Which clients are on the inbounds of a node, and which of them are elsewhere too.
+struct NodeAttachments {
+  std::unordered_map<std::int64_t, std::unordered_set<std::string>> Here;  // by inbound id
+
+  // The clients that are attached to other panels' inbounds, with whether one of these is this panel's own.
+  std::unordered_map<std::string, bool> Elsewhere;
+};
+
+// Looks for `emails` elsewhere.
+Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,
+                                          const std::vector<std::string>& emails);
+
+}  // namespace store

@@ -1,0 +1,298 @@
+// A master keeps its nodes in step, whatever happens to the panels and to the connections between them.
+#include <random>
+
+#include <gmock/gmock.h>
+
+#include "app/nodes_fixture.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "model/inbounds/tags.h"
+#include "support/agreement.h"
+#include "support/json.h"
+#include "support/ports.h"
+
+namespace {
+
+using test::RunningPanel;
+using test::Wire;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// Everything that a synchronization may change, as text.
+std::string stateOf(const RunningPanel& panel) {
+  std::string state;
+  for (const char* sql :
+       {"SELECT id || tag || port || remark || up || down || total || expiry_time || settings FROM inbounds "
+        "ORDER "
+        "BY id",
+        "SELECT id || email || comment || total_gb || expiry_time || updated_at FROM clients ORDER BY id",
+        "SELECT client_id || ':' || inbound_id FROM client_inbounds ORDER BY client_id, inbound_id",
+        "SELECT email || ' ' || up || '/' || down || '/' || total FROM client_traffics ORDER BY email",
+        "SELECT email || node_id || '/' || up || '/' || down FROM node_client_traffics ORDER BY email, "
+        "node_id"})
+    state += Join(panel.Panel->Wings.Storage.Database.Query<std::string>(sql).value(), "\n") + "\n\n";
+  return state;
+}
+
+void use(const RunningPanel& panel, const std::string& email, std::int64_t up, std::int64_t down) {
+  EXPECT_TRUE(panel.Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = email, .Up = up, .Down = down}}));
+}
+
+class NodeSyncTest : public test::NodePanelsTest {
+ protected:
+  void SetUp() override {
+    NodePanelsTest::SetUp();
+    if (IsSkipped()) return;
+    wire_.emplace(node_->Port);
+    id_ = connect(request(*node_, wire_->Port()));
+  }
+
+  void addClient(const std::string& email, const json::array& inbounds) {
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"subId", "sub" + email}}},
+          {"inboundIds", inbounds}});
+  }
+
+  std::string row(const std::string& email) {
+    return Join(
+        column(*master_, "SELECT up || '/' || down FROM client_traffics WHERE email = '" + email + "'"), " ");
+  }
+
+  std::optional<Wire> wire_;
+  std::int64_t id_ = 0;
+};
+
+TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
+  // The node's own inbound is taken over with its clients.
+  const std::int64_t own = addInbound(*node_, "own", test::FreePort());
+  call(*node_, "/clients/add", {{"client", {{"email", "old"}, {"enable", true}}}, {"inboundIds", {own}}});
+  use(*node_, "old", 5, 6);
+  sync(id_);
+  EXPECT_EQ(row("old"), "5/6");
+
+  // One client on both panels has one usage.
+  const std::int64_t here = addInbound(*master_, "here", test::FreePort());
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  addClient("ann", {here, far});
+  sync(id_);
+  EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "old"));
+  use(*node_, "ann", 100, 0);
+  use(*master_, "ann", 20, 1);
+  sync(id_);
+  EXPECT_EQ(row("ann"), "120/1");
+
+  // What changes while the node is away reaches it when it is back.
+  wire_->Now = Wire::State::CutOff;
+  call(*master_, "/clients/update/ann", {{"email", "anna"}, {"enable", true}, {"totalGB", 700}});
+  call(*master_, "/clients/del/old", {});
+  probe(id_);
+  EXPECT_TRUE(sync(id_).ActiveEmails.empty());
+  restart(*node_);
+  wire_->Now = Wire::State::Sound;
+  probe(id_);
+  sync(id_);
+  EXPECT_THAT(there("SELECT email || total FROM client_traffics ORDER BY email"), ElementsAre("anna700"));
+
+  for (int i = 0; i < 3; ++i) sync(id_);
+  wire_->Pushes();
+  const std::string atRest[] = {stateOf(*master_), stateOf(*node_)};
+  for (int i = 0; i < 10; ++i) sync(id_);
+  EXPECT_THAT(wire_->Pushes(), IsEmpty());
+  EXPECT_EQ(stateOf(*master_), atRest[0]);
+  EXPECT_EQ(stateOf(*node_), atRest[1]);
+}
+
+TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
+  const std::int64_t port = test::FreePort();
+  addInbound(*node_, "own", port);
+  addInbound(*master_, "refused", port, id_);
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  addClient("ann", {web});
+  const std::size_t warnings = logger::GetLogs(10'000, "warning").size();
+  for (int i = 0; i < 3; ++i) sync(id_);
+  EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"),
+              ElementsAre("own", "refused", "web"));
+  EXPECT_THAT(column(*master_, "SELECT id FROM nodes WHERE config_dirty"), ElementsAre(std::to_string(id_)));
+  const auto logs = logger::GetLogs(10'000, "warning");
+  EXPECT_THAT(logs, Contains(HasSubstr(R"(reconcile inbound "refused": remote: )")));
+  EXPECT_LE(logs.size(), warnings + 3) << "the reason is logged once";
+
+  call(*node_, "/clients/add", {{"client", {{"email", "new"}, {"enable", true}}}, {"inboundIds", {1}}});
+  use(*node_, "ann", 7, 0);
+  sync(id_);
+  EXPECT_EQ(row("ann"), "7/0");
+  EXPECT_EQ(row("new"), "0/0") << "what the node changes is still taken over";
+}
+
+// Draws changes, traffic and faults, lets the panels come to rest, and compares them. To try many seeds:
+//   NODE_SYNC_SEEDS=300 build/debug/app_tests --gtest_filter='*Whatever*'
+class NodeFaultsTest : public test::NodePanelsTest {
+ protected:
+  struct Member {
+    RunningPanel* Panel = nullptr;
+    std::unique_ptr<test::Wire> Wire;
+    std::int64_t Id = 0;
+  };
+
+  void SetUp() override {
+    NodePanelsTest::SetUp();
+    if (IsSkipped()) return;
+    local_ = addInbound(*master_, "local", test::FreePort());
+    for (RunningPanel* panel : {node_, &StartPanel()}) {
+      auto wire = std::make_unique<Wire>(panel->Port);
+      const std::int64_t id = connect(request(*panel, wire->Port()));
+      nodes_.push_back({panel, std::move(wire), id});
+    }
+    rest();
+  }
+
+  std::size_t draw(std::size_t count) { return random_() % count; }
+  template <class List>
+  const auto& any(const List& list) {
+    return *std::next(list.begin(), draw(list.size()));
+  }
+  std::vector<std::int64_t> farInbounds() {
+    return master()
+        .Storage.Database.Query<std::int64_t>("SELECT id FROM inbounds WHERE node_id IS NOT NULL")
+        .value();
+  }
+
+  void addClient() {
+    json::array inbounds;
+    if (draw(3) == 0) inbounds.push_back(local_);
+    for (const std::int64_t id : farInbounds())
+      if (draw(2)) inbounds.push_back(id);
+    if (inbounds.empty()) return;
+    const std::string email = fmt::format("c{}", ++named_);
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"subId", email}}}, {"inboundIds", inbounds}});
+    used_[email] = 0;
+  }
+
+  void deleteInbound() {
+    const auto inbounds = farInbounds();
+    if (inbounds.size() < 3) return;
+    const std::int64_t id = any(inbounds);
+    // What they have used there since the last report is lost with their rows.
+    for (const std::string& email : column(
+             *master_, fmt::format("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id "
+                                   "WHERE inbound_id = {}",
+                                   id)))
+      if (used_.contains(email)) used_[email] = std::nullopt;
+    call(*master_, fmt::format("/inbounds/del/{}", id), {});
+  }
+
+  // A node's traffic counts from the first report on.
+  void useSome() {
+    const Member& node = any(nodes_);
+    for (const std::string& email : column(
+             *master_, fmt::format("SELECT email FROM node_client_traffics WHERE node_id = {}", node.Id))) {
+      const auto known = used_.find(email);
+      if (known == used_.end() || !known->second || draw(2)) continue;
+      if (column(*node.Panel, "SELECT email FROM client_traffics WHERE email = '" + email + "'").empty())
+        continue;
+      const auto bytes = static_cast<std::int64_t>(draw(1000));
+      use(*node.Panel, email, bytes, 1);
+      *known->second += bytes + 1;
+    }
+  }
+
+  void step() {
+    const std::string email = used_.empty() ? "" : any(used_).first;
+    switch (draw(14)) {
+      case 0: {
+        const std::string tag = fmt::format("t{}", ++named_);
+        addInbound(*master_, tag, test::FreePort(), any(nodes_).Id);
+        return;
+      }
+      case 1:
+      case 2: return addClient();
+      case 3:
+        if (!email.empty())
+          call(*master_, "/clients/update/" + email,
+               {{"email", email},
+                {"enable", draw(3) > 0},
+                {"subId", email},
+                {"comment", std::to_string(draw(9))}});
+        return;
+      case 4:
+        if (!email.empty()) {
+          call(*master_, "/clients/del/" + email, {});
+          used_.erase(email);
+        }
+        return;
+      case 5: return deleteInbound();
+      case 6:
+      case 7:
+      case 8: return useSome();
+      case 9: any(nodes_).Wire->Now = Wire::State::CutOff; return;
+      case 10: any(nodes_).Wire->Now = Wire::State::LosesAnswers; return;
+      case 11: any(nodes_).Wire->Now = Wire::State::Sound; return;
+      case 12: return restart(draw(3) ? *any(nodes_).Panel : *master_);
+      default: syncAll();
+    }
+  }
+
+  void syncAll() {
+    for (const Member& node : nodes_) {
+      probe(node.Id);
+      sync(node.Id);
+    }
+  }
+
+  bool isSettled() { return column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty(); }
+
+  void rest() {
+    for (const Member& node : nodes_) node.Wire->Now = Wire::State::Sound;
+    for (int i = 0; i < 3 || (i < 20 && !isSettled()); ++i) syncAll();
+    EXPECT_TRUE(isSettled());
+  }
+
+  void compare() {
+    for (const auto& [panel, wire, id] : nodes_) {
+      std::vector<std::string> expected;
+      const auto stored = master().Storage.Database.Query<std::string, std::string>(
+          "SELECT tag, port || remark || settings FROM inbounds WHERE node_id = ?", id);
+      for (const auto& [tag, rest] : *stored) expected.push_back(TagOnNode(tag, id) + rest);
+      EXPECT_THAT(column(*panel, "SELECT tag || port || remark || settings FROM inbounds"),
+                  testing::UnorderedElementsAreArray(expected));
+      EXPECT_THAT(test::Disagreements(panel->Panel->Wings.Storage.Database), IsEmpty());
+    }
+    EXPECT_THAT(test::Disagreements(master().Storage.Database), IsEmpty());
+    for (const auto& [email, bytes] : used_) {
+      EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'"),
+                  ElementsAre(email));
+      if (!bytes) continue;
+      EXPECT_THAT(column(*master_, "SELECT up + down FROM client_traffics WHERE email = '" + email + "'"),
+                  ElementsAre(std::to_string(*bytes)))
+          << email;
+    }
+    EXPECT_EQ(column(*master_, "SELECT email FROM clients").size(), used_.size());
+  }
+
+  std::mt19937 random_;
+  std::vector<Member> nodes_;
+  std::int64_t local_ = 0;
+  int named_ = 0;
+  std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
+};
+
+TEST_P(NodeFaultsTest, WhateverHappensThePanelsAgreeInTheEndAndEachByteIsChargedOnce) {
+  const char* wanted = std::getenv("NODE_SYNC_SEEDS");
+  const int seeds = wanted ? std::atoi(wanted) : 3;
+  for (int seed = 1; seed <= seeds && !HasFailure(); ++seed) {
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    random_.seed(seed);
+    for (int i = 0; i < 25; ++i) step();
+    rest();
+    compare();
+  }
+}
+
+TEST_ON_BOTH_ENGINES(NodeSyncTest);
+TEST_ON_BOTH_ENGINES(NodeFaultsTest);
+
+}  // namespace

@@ -1,0 +1,103 @@
+#include "app/nodes_fixture.h"
+
+#include "support/http_client.h"
+
+namespace test {
+
+// Wire ------------------------------------------------------------------------------------------------------
+
+Wire::Wire(std::uint16_t port) : port_(port), server_([this](Peer& peer) { serve(peer); }) {}
+
+void Wire::serve(Peer& peer) {
+  Line line(port_);
+  while (const auto request = peer.ReadRequest()) {
+    const State state = Now;
+    if (state == State::CutOff) return;
+    const std::string call = request->substr(0, request->find(" HTTP/"));
+    const bool isPush = call.starts_with("POST") && !call.contains("nlines") &&
+                        !call.contains("lastOnline") && !call.contains("activeInbounds") &&
+                        !call.contains("lientIps") && !call.contains("pushClientTraffics");
+    if (isPush) {
+      const std::lock_guard lock(mutex_);
+      pushes_.push_back(call);
+    }
+    line.Send(*request);
+    const Answer answer = line.ReadAnswer();
+    if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
+    peer.Write(answer.Head + answer.Body);
+  }
+}
+
+std::vector<std::string> Wire::Pushes() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(pushes_, {});
+}
+
+// Panels ----------------------------------------------------------------------------------------------------
+
+void NodePanelsTest::SetUp() {
+  PanelTest::SetUp();
+  if (IsSkipped()) return;
+  master_ = &StartPanel();
+  node_ = &StartPanel();
+}
+
+nodes::NodeMutationRequest NodePanelsTest::request(const RunningPanel& node, std::uint16_t port) {
+  const std::size_t begin = node.Authorization.find("Bearer ") + 7;
+  return {.Name = fmt::format("far {}", port),
+          .Scheme = "http",
+          .Address = "127.0.0.1",
+          .Port = port,
+          .ApiToken = node.Authorization.substr(begin),
+          .Enable = true,
+          .AllowPrivateAddress = true};
+}
+
+std::int64_t NodePanelsTest::connect(const nodes::NodeMutationRequest& request) {
+  const std::int64_t id = master().Nodes.Registry.CreateFromRequest(request)->Id;
+  probe(id);
+  return id;
+}
+
+void NodePanelsTest::restart(RunningPanel& panel) {
+  panel.Panel.reset();
+  panel.Panel = app::Panel::Open(panel.Environment, {}).value();
+  EXPECT_TRUE(panel.Panel->Start());
+}
+
+void NodePanelsTest::probe(std::int64_t id) {
+  const Node node = master().Nodes.Registry.GetById(id).value();
+  EXPECT_TRUE(master().Nodes.Heartbeats.UpdateHeartbeat(master().Nodes.Prober.Probe(Context(), node)));
+}
+
+std::string NodePanelsTest::reconcile(std::int64_t id) {
+  const Node node = master().Nodes.Registry.GetById(id).value();
+  const auto reconciled = nodes::ReconcileNode(Context(), master().Storage.Database,
+                                               *master().Runtime.Router.RemoteFor(id).value(), node);
+  const auto done = Combine(reconciled->Refusals);
+  return done ? "" : done.error().Text;
+}
+
+std::int64_t NodePanelsTest::addInbound(const RunningPanel& panel, const std::string& tag, std::int64_t port,
+                                        std::optional<std::int64_t> nodeId) {
+  json::object inbound{{"enable", true},
+                       {"port", port},
+                       {"protocol", "vless"},
+                       {"tag", tag},
+                       {"settings", {{"decryption", "none"}}}};
+  if (nodeId) inbound["nodeId"] = *nodeId;
+  const json::object answer = panel.Post("/inbounds/add", inbound);
+  EXPECT_EQ(answer.at("success"), true) << answer;
+  return answer.at("obj").at("id").to_number<std::int64_t>();
+}
+
+void NodePanelsTest::call(const RunningPanel& panel, const std::string& path, const json::object& body) {
+  const json::object answer = panel.Post(path, body);
+  EXPECT_EQ(answer.at("success"), true) << path << answer;
+}
+
+std::vector<std::string> NodePanelsTest::column(const RunningPanel& panel, const std::string& sql) {
+  return panel.Panel->Wings.Storage.Database.Query<std::string>(sql).value();
+}
+
+}  // namespace test

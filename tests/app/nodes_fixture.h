@@ -1,0 +1,72 @@
+// A master and its node, both whole panels. The node is reached over a wire that the test can disturb.
+#pragma once
+
+#include "app/panel_fixture.h"
+#include "support/small_server.h"
+
+namespace test {
+
+// A TCP proxy before a panel.
+class Wire {
+ public:
+  explicit Wire(std::uint16_t port);
+
+  enum class State {
+    Sound,
+    CutOff,  // every connection is closed
+    LosesAnswers,  // changes are made, but nobody hears of it
+  };
+  std::atomic<State> Now = State::Sound;
+
+  std::uint16_t Port() const { return server_.Port(); }
+
+  // Returns the calls that change inbounds or clients since the last time.
+  std::vector<std::string> Pushes();
+
+ private:
+  void serve(Peer& peer);
+
+  const std::uint16_t port_;
+  std::mutex mutex_;
+  std::vector<std::string> pushes_;
+  SmallServer server_;
+};
+
+class NodePanelsTest : public PanelTest {
+ protected:
+  void SetUp() override;
+
+  nodes::NodeMutationRequest request() const { return request(*node_, node_->Port); }
+  static nodes::NodeMutationRequest request(const RunningPanel& node, std::uint16_t port);
+
+  // Adds the node to the master and returns its id. It is online.
+  std::int64_t connect() { return connect(request()); }
+  std::int64_t connect(const nodes::NodeMutationRequest& request);
+
+  // Ends the panel and starts it anew on its database.
+  static void restart(RunningPanel& panel);
+
+  // Asks the node how it is.
+  void probe(std::int64_t id);
+
+  std::string reconcile(std::int64_t id);
+  nodes::NodeSync::Outcome sync(std::int64_t id) { return master().Nodes.Sync.Run(Context(), id, {}); }
+
+  std::int64_t addInbound(const RunningPanel& panel, const std::string& tag, std::int64_t port,
+                          std::optional<std::int64_t> nodeId = {});
+
+  // Fails the test unless the call succeeds.
+  static void call(const RunningPanel& panel, const std::string& path, const json::object& body);
+
+  // Returns the values of a query's only column on the node.
+  std::vector<std::string> there(const std::string& sql) { return column(*node_, sql); }
+  static std::vector<std::string> column(const RunningPanel& panel, const std::string& sql);
+
+  wiring::Wings& master() { return master_->Panel->Wings; }
+  wiring::Wings& node() { return node_->Panel->Wings; }
+
+  RunningPanel* master_ = nullptr;
+  RunningPanel* node_ = nullptr;
+};
+
+}  // namespace test

@@ -1,0 +1,400 @@
+#include "nodes/sync/merge.h"
+
+#include <future>
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "db/record.h"
+#include "store/clients/deletion.h"
+#include "store/nodes/marks.h"
+#include "store/traffic/rows.h"
+#include "support/agreement.h"
+#include "support/small_node.h"
+#include "support/store_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr UnixMs day = 86'400'000;
+
+// A client as a node reports it: its entry, and its traffic row.
+struct There {
+  std::string Email;
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+  bool Enable = true;
+  std::int64_t Total = 0;
+  UnixMs Expiry = 0;
+  std::int64_t Reset = 0;
+  std::int64_t ResetCount = 0;
+};
+
+Inbound reported(const std::string& tag, std::int64_t port, const std::vector<There>& clients) {
+  json::array entries;
+  std::vector<ClientTraffic> rows;
+  for (const There& client : clients) {
+    entries.push_back(json::object{{"email", client.Email},
+                                   {"enable", client.Enable},
+                                   {"expiryTime", client.Expiry},
+                                   {"reset", client.Reset},
+                                   {"totalGB", client.Total}});
+    rows.push_back({.Enable = client.Enable,
+                    .Email = client.Email,
+                    .Up = client.Up,
+                    .Down = client.Down,
+                    .ExpiryTime = client.Expiry,
+                    .Total = client.Total,
+                    .Reset = client.Reset,
+                    .ResetCount = client.ResetCount});
+  }
+  return {.Id = port,
+          .Enable = true,
+          .Port = port,
+          .Protocol = "vless",
+          .Settings = {WrittenJson(json::object{{"clients", entries}})},
+          .Tag = tag,
+          .ClientStats = rows};
+}
+
+class MergeTest : public test::StoreTest {
+ protected:
+  void SetUp() override {
+    StoreTest::SetUp();
+    if (IsSkipped()) return;
+    settings_.emplace(Database(), Writer(), codec_, environment_);
+    tombstones_.emplace(TestClock());
+    tables_.emplace(*tombstones_);
+    merger_.emplace(nodes::Merger::Sources{.Database = Database(),
+                                           .Writer = Writer(),
+                                           .Settings = *settings_,
+                                           .Tables = *tables_,
+                                           .Tombstones = *tombstones_,
+                                           .Online = online_},
+                    changes::Hooks(), TestClock());
+    node_ = addNode("far");
+  }
+
+  std::shared_ptr<runtime::Remote> addNode(const std::string& name) {
+    Node record{.Name = name, .Guid = name + "-guid", .Status = "online"};
+    record.Id = db::Insert(Database(), record).value();
+    return std::make_shared<runtime::Remote>(record, transport_);
+  }
+
+  // Returns "" or the error.
+  std::string merge(std::vector<Inbound> inbounds) { return merge(*node_, std::move(inbounds)); }
+  std::string merge(runtime::Remote& node, std::vector<Inbound> inbounds) {
+    const auto merged = merger_->SetRemoteTraffic(node, {.Inbounds = std::move(inbounds)}, pushed_);
+    tookOver_ = merged && merged->TookOver;
+    if (merged && agrees_) {
+      EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
+    }
+    return merged ? "" : merged.error().Text;
+  }
+
+  // A merge that changes nothing works although somebody else has the writer.
+  void expectRest(const std::vector<Inbound>& inbounds) {
+    const auto done = Writer().Run([&](store::Write&) -> Result<void> {
+      auto merging = std::async(std::launch::async, [&] { return merge(inbounds); });
+      if (merging.wait_for(std::chrono::seconds(4)) != std::future_status::ready) return Fail("it waits");
+      EXPECT_EQ(merging.get(), "");
+      return {};
+    });
+    EXPECT_TRUE(done) << "the merge has something to write";
+  }
+
+  // Returns the columns of a query as text, rows joined by blanks.
+  std::string column(const std::string& sql) { return Join(Database().Query<std::string>(sql).value(), " "); }
+  std::string row(const std::string& email) {
+    return column("SELECT up || '/' || down FROM client_traffics WHERE email = '" + email + "'");
+  }
+  void markDirty() {
+    ASSERT_TRUE(
+        Writer().Run([&](store::Write& write) { return store::MarkNodeDirty(write, node_->Node().Id); }));
+  }
+  void clean() { ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false)); }
+  bool isDirty() { return store::GetNodeSyncState(Database(), node_->Node().Id)->Dirty; }
+
+  // An inbound of this panel itself.
+  void addLocal(const std::string& tag, const std::string& email, std::int64_t total = 0) {
+    const json::object client{{"email", email}, {"enable", true}, {"totalGB", total}, {"expiryTime", 0}};
+    const json::object settings{{"clients", json::array{client}}};
+    const std::int64_t id =
+        db::Insert(
+            Database(),
+            Inbound{.Enable = true, .Protocol = "vless", .Settings = {WrittenJson(settings)}, .Tag = tag})
+            .value();
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      const auto document = TRY(SettingsDocument::Parse(WrittenJson(settings)));
+      TRY(store::AddClientStats(write, id, TRY(document.Clients())));
+      return tables_->SyncInbound(write, id, document);
+    }));
+  }
+
+  const net::HttpClient http_;
+  const Codec codec_;
+  const Environment environment_;
+  const runtime::NodeTransport transport_{{.Http = http_, .Codec = codec_}};
+  core::OnlineClients online_;
+  std::optional<store::Settings> settings_;
+  std::optional<store::ClientTombstones> tombstones_;
+  std::optional<store::ClientTables> tables_;
+  std::optional<nodes::Merger> merger_;
+  std::shared_ptr<runtime::Remote> node_;
+  nodes::PushState pushed_;
+  bool tookOver_ = false;
+  bool agrees_ = true;  // whether the four places of each client must agree after a merge
+};
+
+TEST_P(MergeTest, TakesOverANodesInboundsAndThenChargesWhatItsClientsUse) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 100, 50}}), reported("empty", 444, {})}), "");
+  EXPECT_TRUE(tookOver_);
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY tag"), "empty web");
+  EXPECT_EQ(row("ann"), "100/50") << "the clients of a new inbound bring what they have used";
+  expectRest({reported("web", 443, {{"ann", 100, 50}}), reported("empty", 444, {})});
+
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 250, 50}, {"bob", 70, 0}})}), "");
+  EXPECT_EQ(row("ann"), "250/50");
+  EXPECT_EQ(row("bob"), "0/0") << "a new client of a known inbound begins now";
+  EXPECT_EQ(column("SELECT tag FROM inbounds"), "web") << "the node has the other one no more";
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 30, 10}, {"bob", 80, 0}})}), "");
+  EXPECT_EQ(row("ann"), "250/50") << "the node has reset its counters";
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 31, 10}, {"bob", 80, 0}})}), "");
+  EXPECT_EQ(row("ann") + " " + row("bob"), "251/50 10/0");
+  expectRest({reported("web", 443, {{"ann", 31, 10}, {"bob", 80, 0}})});
+}
+
+TEST_P(MergeTest, ChargesOnceHoweverLongTheNodeStaysDirty) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 100, 10'000}})}), "");
+  markDirty();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(merge({reported("web", 443, {{"ann", 200, 300}})}), "");
+    EXPECT_EQ(row("ann"), "200/10000") << "one counter has grown, the other was reset";
+  }
+  expectRest({reported("web", 443, {{"ann", 200, 300}})});
+}
+
+TEST_P(MergeTest, AFailureAtAnyStatementChangesNothing) {
+  const std::vector<Inbound> before{reported("web", 443, {{"ann", 1, 1}, {"eve", 1, 1}}),
+                                    reported("old", 444, {{"bob", 1, 1}})};
+  const std::vector<Inbound> after{reported("web", 445, {{"ann", 5, 5}, {"new", 1, 1}}),
+                                   reported("next", 446, {{"bob", 2, 2}})};
+  EXPECT_EQ(merge(before), "");
+  for (int statement = 0;; ++statement) {
+    const auto stored = test::Dump(Database());
+    FailAt(statement);
+    const auto merged = merger_->SetRemoteTraffic(*node_, {.Inbounds = after}, pushed_);
+    if (!FailNoMore()) break;
+    if (!merged) {
+      EXPECT_EQ(test::Dump(Database()), stored) << "statement " << statement;
+    }
+    EXPECT_THAT(test::Disagreements(Database()), IsEmpty()) << "statement " << statement;
+  }
+  EXPECT_EQ(merge(after), "");
+  EXPECT_EQ(row("ann") + " " + row("bob"), "5/5 2/2");
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY tag"), "next web");
+}
+
+TEST_P(MergeTest, SaysThatItTookOverOnlyWhatItHas) {
+  markDirty();
+  EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
+  EXPECT_FALSE(tookOver_) << "the node became dirty after it was asked";
+  EXPECT_EQ(column("SELECT tag FROM inbounds"), "");
+
+  clean();
+  const std::string prefixed = fmt::format("n{}-own", node_->Node().Id);
+  addLocal("own", "x");
+  addLocal(prefixed, "y");
+  EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
+  EXPECT_FALSE(tookOver_) << "both tags are taken";
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'free' WHERE tag = ?", prefixed));
+  EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
+  EXPECT_TRUE(tookOver_);
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "own free " + prefixed);
+}
+
+TEST_P(MergeTest, ANodesClientWithTheEmailOfAnotherChangesNoLimitOfThatOne) {
+  agrees_ = false;  // the node's client has an entry here, but no attachment
+  addLocal("here", "ann", 1000);
+  const std::vector<Inbound> report{reported("web", 443, {{"ann", 900, 900, false, 10, Now - day}, {"bob"}})};
+  EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(column("SELECT total || ' ' || expiry_time || ' ' || up FROM client_traffics WHERE enable AND "
+                   "email = 'ann'"),
+            "1000 0 0");
+  EXPECT_EQ(column("SELECT inbounds.tag FROM client_inbounds JOIN inbounds ON inbounds.id = inbound_id JOIN "
+                   "clients ON clients.id = client_id WHERE email = 'ann'"),
+            "here");
+  EXPECT_EQ(column("SELECT tag FROM inbounds WHERE settings LIKE '%ann%' ORDER BY tag"), "here web")
+      << "or the next push would delete the node's client";
+  EXPECT_FALSE(isDirty());
+}
+
+TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
+  constexpr std::int64_t quota = 100;
+  struct Case {
+    const char* Name;
+    There Before;
+    There After;
+    std::string Row;  // enable, total, expiry, renewals and used bytes
+    bool PushesBack = false;
+  };
+  const UnixMs soon = Now + day;
+  const Case cases[] = {
+      {"quota", {"a", 1, 1, true, quota}, {"a", 1, 1, true, 200}, "1 200 0 0 2"},
+      {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100"},
+      {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "1 100 0 0 4", true},
+      {"first use",
+       {"a", 0, 0, true, 0, -day},
+       {"a", 1, 1, true, 0, soon},
+       "1 0 " + std::to_string(soon) + " 0 2"},
+      {"another expiry",
+       {"a", 0, 0, true, 0, soon},
+       {"a", 0, 0, true, 0, soon + 5},
+       "1 0 " + std::to_string(soon) + " 0 0",
+       true},
+      {"renewal",
+       {"a", 50, 49, true, quota, Now - 1, 1},
+       {"a", 3, 4, true, quota, soon, 1, 1},
+       "1 100 " + std::to_string(soon) + " 1 7"},
+  };
+  for (const auto& [name, before, after, row, pushesBack] : cases) {
+    EXPECT_EQ(merge({reported("web", 443, {before})}), "") << name;
+    EXPECT_EQ(merge({reported("web", 443, {after})}), "") << name;
+    EXPECT_EQ(column("SELECT CASE WHEN enable THEN 1 ELSE 0 END || ' ' || total || ' ' || expiry_time || ' ' "
+                     "|| reset_count || ' ' || (up + down) FROM client_traffics"),
+              row)
+        << name;
+    EXPECT_EQ(isDirty(), pushesBack) << name;
+    clean();
+    EXPECT_EQ(merge({reported("other", 444, {})}), "") << name;
+    ASSERT_TRUE(Database().Execute("DELETE FROM clients")) << name;
+  }
+}
+
+TEST_P(MergeTest, FollowsInboundsWhoseTagHasChangedAndMixesUpNone) {
+  const std::string prefixed = fmt::format("n{}-web", node_->Node().Id);
+  EXPECT_EQ(merge({reported("tcp", 443, {{"ann"}}), reported("web", 444, {{"bob"}})}), "");
+  EXPECT_EQ(merge({reported("tcp", 443, {{"ann"}}), reported("udp", 443, {{"eve"}}),
+                   reported(prefixed, 444, {{"bob"}})}),
+            "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "tcp web udp") << "two may share a port";
+  EXPECT_EQ(merge({reported("tcp", 443, {{"ann"}}), reported("udp", 443, {{"eve"}}),
+                   reported("moved", 444, {{"bob"}})}),
+            "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "tcp web udp");
+  EXPECT_EQ(merge({reported("x", 443, {{"ann"}}), reported("moved", 444, {{"bob"}})}),
+            R"(setRemoteTraffic: inbound "x" has ambiguous compatible central aliases)");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
+}
+
+TEST_P(MergeTest, ReportsThatMakeNoSenseDeleteNothing) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 5}}), reported("second", 444, {{"bob"}})}), "");
+  const auto stored = test::Dump(Database());
+  Inbound broken = reported("web", 443, {});
+  broken.Settings.Text = "[";
+  Inbound wrong = reported("second", 99'999, {});
+  EXPECT_EQ(merge({}), "");
+  EXPECT_EQ(merge({reported("", 443, {})}), "the node reports an inbound without a tag");
+  EXPECT_EQ(merge({broken, wrong}), "");
+  EXPECT_EQ(test::Dump(Database()), stored);
+
+  EXPECT_EQ(merge({reported("web", 443, {}), reported("second", 444, {{"bob"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob");
+  EXPECT_TRUE(isDirty()) << "the node gets its clients back";
+}
+
+TEST_P(MergeTest, AClientThatLeavesANodeIsKeptForAWhile) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 5}, {"bob"}}), reported("second", 444, {{"bob"}})}), "");
+  EXPECT_EQ(merge({reported("web", 443, {{"eve"}}), reported("second", 444, {{"bob"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann");
+  EXPECT_EQ(row("ann"), "5/5");
+
+  tombstones_->Add({"eve"});
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    return store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'eve'")),
+                                      store::TrafficData::Deleted);
+  }));
+  EXPECT_EQ(merge({reported("web", 443, {{"eve"}, {"ann"}}), reported("second", 444, {{"bob"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob") << "eve was deleted here";
+  EXPECT_TRUE(isDirty()) << "and the node has yet to hear of it";
+}
+
+TEST_P(MergeTest, KeepsAResetUntilTheNodeHasMadeIt) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 500, 0}})}), "");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    TRY(store::QueueNodeResets(write, {"ann"}));
+    TRY(write.Execute("DELETE FROM node_client_traffics"));
+    TRY(write.Execute("UPDATE client_traffics SET up = 0"));
+    return {};
+  }));
+  for (const std::int64_t up : {500, 510, 510, 3, 4})
+    EXPECT_EQ(merge({reported("web", 443, {{"ann", up}})}), "");
+  EXPECT_EQ(row("ann"), "10/0");
+  ASSERT_TRUE(Database().Execute("DELETE FROM node_pending_resets"));
+  for (const std::int64_t up : {5, 7}) EXPECT_EQ(merge({reported("web", 443, {{"ann", up}})}), "");
+  EXPECT_EQ(row("ann"), "12/0");
+}
+
+TEST_P(MergeTest, AnInboundThatTheNodeRefusesHoldsBackNoOther) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}}), reported("refused", 444, {{"bob"}})}), "");
+  markDirty();
+  pushed_ = {.Reconciled = nodes::Reconciled{.Pending = {"refused"}},
+             .DirtyAt = store::GetNodeSyncState(Database(), node_->Node().Id)->DirtyAt};
+  const std::vector<Inbound> report{reported("web", 443, {{"ann"}, {"eve"}}),
+                                    reported("refused", 444, {{"old"}})};
+  EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
+  markDirty();  // another change, which the node has yet to get
+  EXPECT_EQ(merge({reported("web", 443, {{"late"}}), reported("refused", 444, {{"old"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
+}
+
+TEST_P(MergeTest, AClientOfSeveralPanelsHasOneUsageAndOneExpiry) {
+  addLocal("here", "ann", 1000);
+  const auto second = addNode("second");
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -day));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = ?", -day));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = REPLACE(settings, '\"expiryTime\": 0', ?)",
+                                 fmt::format("\"expiryTime\": {}", -day)));
+  const auto report = [&](std::int64_t up, UnixMs expiry) {
+    return std::vector{reported("web", 443, {{"ann", up, 0, true, 1000, expiry}})};
+  };
+  // The operator has put the client on both nodes.
+  EXPECT_EQ(merge(*node_, {reported("web", 443, {})}), "");
+  EXPECT_EQ(merge(*second, {reported("far", 443, {})}), "");
+  ASSERT_TRUE(Database().Execute(
+      "INSERT INTO client_inbounds(client_id, inbound_id) SELECT clients.id, inbounds.id FROM clients, "
+      "inbounds WHERE node_id IS NOT NULL"));
+  ASSERT_TRUE(
+      Database().Execute("UPDATE inbounds SET settings = (SELECT settings FROM inbounds AS own WHERE "
+                         "own.tag = 'here') WHERE node_id IS NOT NULL"));
+  EXPECT_EQ(merge(*node_, report(0, -day)), "");
+  EXPECT_EQ(merge(*node_, report(30, Now + 5)), "");
+  EXPECT_EQ(row("ann"), "30/0");
+  EXPECT_EQ(column("SELECT COUNT(*) FROM inbounds WHERE settings LIKE '%" + std::to_string(Now + 5) + "%'"),
+            "3");
+}
+
+TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}})}), "");
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = ?", fmt::format("n{}-web", node_->Node().Id)));
+  runtime::TrafficSnapshot snapshot{.Inbounds = {reported("web", 443, {{"ann"}})},
+                                    .OnlineTree = {{"far-guid", {"ann"}}, {"below", {"eve", "eve"}}},
+                                    .ActiveInboundTree = {{"far-guid", {"web"}}, {"stray", {"x"}}}};
+  ASSERT_TRUE(merger_->SetRemoteTraffic(*node_, snapshot, {}));
+  EXPECT_EQ(online_.GetOnlineClientsByGuid("own"),
+            (core::OnlineClients::Tree{{"below", {"eve"}}, {"far-guid", {"ann"}}}));
+  EXPECT_EQ(online_.GetActiveInboundsByGuid("own"),
+            (core::OnlineClients::Tree{{"far-guid", {fmt::format("n{}-web", node_->Node().Id)}}}));
+
+  ASSERT_TRUE(db::Insert(Database(), Node{.Name = "clone", .Guid = "far-guid"}));
+  ASSERT_TRUE(merger_->SetRemoteTraffic(*node_, snapshot, {}));
+  EXPECT_EQ(online_.GetOnlineClientsByGuid("own").count(NodeKey(node_->Node().Id)), 1);
+}
+
+TEST_ON_BOTH_ENGINES(MergeTest);
+
+}  // namespace
