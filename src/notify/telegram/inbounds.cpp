@@ -81,11 +81,14 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
   if (!clients || clients->Traffics.empty()) return refuse("tgbot.answers.getClientsFailed");
 
   tools.Messenger.Answer(press.Query);
+  ButtonRows rows = ClientButtons(code, clients->Traffics, 1);
+  if (rows.size() < clients->Traffics.size())
+    rows.push_back(SearchRow(tools, fmt::format("cl {}", *id), "tgbot.buttons.searchClients"));
   tools.Screens.Show(press.By.Chat,
                      {.Kind = ScreenKind::Clients,
                       .Text = describe(tools.Texts, *inbound) + Html("\r\n") +
                               tools.Texts("tgbot.answers.chooseClient", {{"Inbound", inbound->Remark}}),
-                      .Rows = ClientButtons(code, clients->Traffics, 1)});
+                      .Rows = std::move(rows)});
 }
 
 }  // namespace

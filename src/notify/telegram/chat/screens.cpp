@@ -213,7 +213,8 @@ void Screens::ResolveArt(const Context& context) {
   const Context limited = context.WithTimeout(patience);
   const auto bot = sources_.Api.GetMe(limited);
   if (!bot) {
-    logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
+    if (!context.Ended())
+      logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
     return;
   }
   {
