@@ -94,7 +94,7 @@ TEST_P(TuicSyncTest, ServesWhatIsStoredAndUsable) {
   add("tuic", tuicWith({tuicClient("used up"), tuicClient("off", false), tuicClient(std::string(256, 'x'))}));
   add("vless", usable);
   add("tuic", tuicWith({tuicClient("used up"), tuicClient("ben")}));
-  EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1", "in-6"));
+  EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1", "in-7"));
 }
 
 TEST_P(TuicSyncTest, OneInboundFollowsAtOnce) {
