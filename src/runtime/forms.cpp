@@ -3,7 +3,6 @@
 #include "model/stream/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/traffic/rows.h"
-#include "store/views/core_data.h"
 
 namespace runtime {
 namespace {
@@ -23,24 +22,17 @@ Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::ob
   return true;
 }
 
-Result<void> keepActiveClients(db::Handle& handle, const Inbound& inbound, json::array& clients) {
+Result<void> keepActiveClients(db::Handle& handle, json::array& clients) {
   std::vector<std::string> emails;
   for (const json::value& client : clients)
     if (const auto email = EmailOf(client); !email.empty()) emails.emplace_back(email);
   const auto disabled = TRY(store::TrafficDisabledEmails(handle, emails));
-  const bool isTuic = inbound.Protocol == "tuic";
-  const store::TrafficIds ids = isTuic ? TRY(store::TrafficIdsOf(handle, emails)) : store::TrafficIds();
 
   json::array active(clients.storage());
   for (json::value& client : clients) {
     if (!client.is_object()) continue;
     const json::value* enable = FindMember(client, "enable");
-    const std::string email(EmailOf(client));
-    if ((enable && *enable == false) || disabled.contains(email)) continue;
-    if (isTuic) {
-      client.get_object().erase("traffic_id");
-      if (const auto id = ids.find(email); id != ids.end()) client.get_object()["traffic_id"] = id->second;
-    }
+    if ((enable && *enable == false) || disabled.contains(std::string(EmailOf(client)))) continue;
     active.push_back(std::move(client));
   }
   clients = std::move(active);
@@ -73,7 +65,7 @@ Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& i
   json::value settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
   bool isChanged = TRY(mergeFallbacks(handle, inbound, settings.get_object()));
   if (json::array* clients = FindArray(settings, "clients")) {
-    TRY(keepActiveClients(handle, inbound, *clients));
+    TRY(keepActiveClients(handle, *clients));
     fitFlows(inbound, settings);
     isChanged = true;
   }

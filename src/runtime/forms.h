@@ -11,9 +11,8 @@ namespace runtime {
 // into its settings.
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound);
 
-// Returns the inbound for this panel's core and protocol servers: with its fallbacks, without disabled or
-// depleted clients, and without flows that it doesn't support. TUIC entries get "traffic_id", the id of their
-// traffic row.
+// Returns the inbound for this panel's core: with its fallbacks, without disabled or depleted clients, and
+// without flows that it doesn't support.
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound);
 
 // Returns a client of the inbound as Runtime::AddUser takes it.

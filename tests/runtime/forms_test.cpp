@@ -46,14 +46,6 @@ TEST_P(InboundFormsTest, HaveTheFlowsThatTheCoreTakes) {
   EXPECT_EQ(flowOver("ws"), "");
 }
 
-TEST_P(InboundFormsTest, TuicClientsBringTheIdsOfTheirTrafficRows) {
-  const Inbound inbound{.Protocol = "tuic",
-                        .Settings = {R"({"clients":[{"email":"ann"},{"email":"bob","traffic_id":5}]})"}};
-  const std::int64_t id = db::Insert(Database(), ClientTraffic{.Enable = true, .Email = "ann"}).value();
-  const auto form = ParseJsonObject(runtime::BuildInboundForLocalRuntime(Database(), inbound)->Settings.Text);
-  EXPECT_EQ(form->at("clients"), json::array({{{"email", "ann"}, {"traffic_id", id}}, {{"email", "bob"}}}));
-}
-
 TEST_ON_BOTH_ENGINES(InboundFormsTest);
 
 }  // namespace

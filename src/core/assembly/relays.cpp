@@ -34,6 +34,7 @@ json::object relaySettings(const std::vector<std::string>& emails, const std::st
   return {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}};
 }
 
+// TuicRelay also marks the relays of AmneziaWG: both are replaced behind shut gates, without a restart.
 InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t port,
                     json::object settings) {
   return {.Listen = {loopback},

@@ -2,7 +2,6 @@
 
 #include "base/logger.h"
 #include "model/protocols/table.h"
-#include "runtime/forms.h"
 #include "store/directory/entries.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
@@ -45,8 +44,7 @@ void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {
 Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
   const Inbound inbound = TRY(store::GetInbound(database_, inboundId));
   if (inbound.NodeID || IsServedByCore(inbound.Protocol)) return {};
-  if (!inbound.Enable) return local_->UpdateInbound(Context(), inbound, inbound);
-  return local_->UpdateInbound(Context(), inbound, TRY(BuildInboundForLocalRuntime(database_, inbound)));
+  return local_->UpdateInbound(Context(), inbound, inbound);
 }
 
 void PanelRouter::InvalidateNode(std::int64_t nodeId) {

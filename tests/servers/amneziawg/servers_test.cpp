@@ -1,5 +1,6 @@
 #include "servers/amneziawg/servers.h"
 
+#include "model/ports.h"
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
@@ -12,10 +13,17 @@ using testing::HasSubstr;
 
 std::uint16_t freeUdpPort() { return test::RunningSocket("127.0.0.1:0").Local().Port; }
 
+// As the core's side does once it has the relay of inbound 1.
+void openGate(RelayGates& gates) {
+  RelayGate* const gate = gates.At(AmneziaWGRelayPort(1));
+  gate->BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {"anna", "ben"});
+}
+
 class AmneziaWGServersTest : public testing::Test {
  protected:
   AmneziaWGServersTest() {
     instance.Port = freeUdpPort();
+    openGate(gates);
     test::NewWarnings();
   }
 
@@ -104,6 +112,7 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
     instance.Peers[0].PresharedKey = test::TunnelKeys(9).Private;
     const Environment environment;
     RelayGates gates;
+    openGate(gates);
     Servers servers({gates, "password", environment});
     ASSERT_TRUE(servers.Ensure(instance));
 

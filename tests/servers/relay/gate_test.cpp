@@ -121,6 +121,7 @@ TEST(RelayGates, EveryRelayPortHasOneGate) {
   RelayGates gates;
   EXPECT_EQ(gates.At(64000), nullptr);
   EXPECT_EQ(gates.At(65001), nullptr);
+  EXPECT_NE(gates.At(65101), nullptr);
   EXPECT_NE(gates.At(64001), nullptr);
   EXPECT_EQ(gates.At(65000), gates.At(65000));
   EXPECT_NE(gates.At(65000), gates.At(64001));
