@@ -69,6 +69,7 @@ TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds
   Save({{"tgCpu", 70}});
   EXPECT_EQ(Anna.Press("❌ Cancel"), "⏳ Canceling the broadcast…");
   Anna.WaitFor("Broadcast canceled after");
+  Anna.Press("🙈 Hide");
   EXPECT_TRUE(nobodyHas(people, "Sale!"));
 
   broadcast("Party!");

@@ -19,18 +19,28 @@ class Delivery {
   Delivery(const Context& life, const Context& wish, const Broadcast& broadcast)
       : life_(life), wish_(wish), broadcast_(broadcast), api_(*broadcast.Api) {}
 
+  // Does all but the last step.
   void Run() {
     const UnixMs begin = broadcast_.Clock();
     deliverToAll();
     if (life_.Ended()) return;
     const bool isCancelled = wish_.Ended();
     const std::chrono::seconds time((broadcast_.Clock() - begin + 500) / 1000);
-    const Html summary = summarize(isCancelled, time);
+    summary_ = summarize(isCancelled, time);
     if (isCancelled) takeBack();
-    showSummary(summary);
     for (const std::int64_t message : broadcast_.Messages) remove(broadcast_.Chat, message);
     logger::Info("broadcast finished: delivered {} failed {} skipped {} elapsed {}", sizeOf(delivered_),
                  failed_, skipped(), FormatDuration(time));
+  }
+
+  void ShowSummary() const {
+    if (summary_.IsEmpty()) return;
+    const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
+    const auto edited = api_.EditText(life_, broadcast_.Chat, broadcast_.Card, summary_, hide);
+    if (edited || edited.error().Is(NothingModified) || life_.Ended()) return;
+    logger::Warning("broadcast: progress card edit failed: {}", edited.error().Text);
+    const auto sent = api_.SendMessage(life_, broadcast_.Chat, summary_, hide);
+    if (!sent) logger::Warning("Error sending telegram message: {}", sent.error().Text);
   }
 
  private:
@@ -99,15 +109,6 @@ class Delivery {
            broadcast_.Texts("tgbot.messages.broadcastUnreachable", {{"Count", std::to_string(unreachable_)}});
   }
 
-  void showSummary(const Html& text) {
-    const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
-    const auto edited = api_.EditText(life_, broadcast_.Chat, broadcast_.Card, text, hide);
-    if (edited || edited.error().Is(NothingModified)) return;
-    logger::Warning("broadcast: progress card edit failed: {}", edited.error().Text);
-    const auto sent = api_.SendMessage(life_, broadcast_.Chat, text, hide);
-    if (!sent) logger::Warning("Error sending telegram message: {}", sent.error().Text);
-  }
-
   // Includes whoever can't be reached.
   std::int64_t skipped() const { return sizeOf(broadcast_.Recipients) - sizeOf(delivered_) - failed_; }
 
@@ -119,6 +120,7 @@ class Delivery {
   std::vector<std::vector<std::int64_t>> copies_;  // for each of delivered_
   std::int64_t failed_ = 0;
   std::int64_t unreachable_ = 0;
+  Html summary_;
 };
 
 }  // namespace
@@ -130,9 +132,13 @@ bool BroadcastRunner::Start(Broadcast broadcast) {
   delivery_ = tasks_.Life().WithCancel();
   tasks_.Start("tgbot-broadcast",
                [this, wish = delivery_, broadcast = std::move(broadcast)](const Context& life) {
-                 RunGuarded("tgbot-broadcast", [&] { Delivery(life, wish, broadcast).Run(); });
-                 const std::lock_guard done(mutex_);
-                 chat_ = 0;
+                 Delivery delivery(life, wish, broadcast);
+                 RunGuarded("tgbot-broadcast", [&] { delivery.Run(); });
+                 {
+                   const std::lock_guard done(mutex_);
+                   chat_ = 0;  // whoever reads the summary may start the next one
+                 }
+                 delivery.ShowSummary();
                });
   return true;
 }
