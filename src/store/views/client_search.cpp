@@ -5,24 +5,19 @@
 #include "store/views/text_search.h"
 
 namespace store {
-namespace {
-
-// Who is on which inbound: each client once.
-Sql firstInbounds(const ClientSearch& search) {
-  if (search.InboundId)
-    return Sql().Add("SELECT client_id, inbound_id FROM client_inbounds WHERE inbound_id = ?",
-                     *search.InboundId);
-  return Sql().Add("SELECT client_id, MIN(inbound_id) AS inbound_id FROM client_inbounds GROUP BY client_id");
-}
-
-}  // namespace
 
 Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientSearch& search, UnixMs now) {
   Sql sql;
-  sql.Add("SELECT c.email, i.remark, c.enable, c.total_gb, c.expiry_time FROM (").Add(firstInbounds(search));
-  sql.Add(") AS f JOIN clients AS c ON c.id = f.client_id JOIN inbounds AS i ON i.id = f.inbound_id");
+  sql.Add(
+      "SELECT c.email, i.remark, c.enable, c.total_gb, c.expiry_time FROM client_inbounds AS ci "
+      "JOIN clients AS c ON c.id = ci.client_id JOIN inbounds AS i ON i.id = ci.inbound_id WHERE ");
   if (const std::string text = Trim(search.Text); !text.empty())
-    sql.Add(" WHERE ").Add(ContainsText(handle, {"(c.email || ' ' || i.remark)"}, text));
+    sql.Add("(").Add(ContainsText(handle, {"(c.email || ' ' || i.remark)"}, text)).Add(") AND ");
+  if (search.InboundId) sql.Add("ci.inbound_id = ?", *search.InboundId);
+  else
+    sql.Add(
+        "NOT EXISTS (SELECT 1 FROM client_inbounds AS earlier WHERE earlier.client_id = ci.client_id "
+        "AND earlier.inbound_id < ci.inbound_id)");
   sql.Add(" ORDER BY i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
 
   std::vector<FoundClient> clients;

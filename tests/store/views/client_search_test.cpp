@@ -25,7 +25,8 @@ class ClientSearchTest : public test::ClientsTest {
   }
   std::vector<std::string> find(const store::ClientSearch& search) {
     std::vector<std::string> found;
-    for (const auto& client : store::SearchClients(Database(), search, Now).value())
+    const auto clients = store::SearchClients(Database(), search, Now).value();
+    for (const store::FoundClient& client : clients)
       found.push_back(fmt::format("{} on {}, {}", client.Email, client.Remark, client.Used));
     return found;
   }
