@@ -102,7 +102,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
-    beat.LastError = transport.WithoutToken(node, reasonOf(status.error()));
+    beat.LastError = reasonOf(status.error());
     return beat;
   }
   beat.Status = "online";
@@ -124,8 +124,9 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
 void Prober::withOutbound(const Node& node,
                           const std::function<void(const runtime::NodeTransport&)>& work) const {
   if (node.OutboundTag.empty()) return work(transport_);
-  xray_.WithOutboundBridge(node.Id, node.OutboundTag,
-                           [&](const std::string& proxyUrl) { work(transport_.Through(proxyUrl)); });
+  xray_.WithOutboundBridge(node.Id, node.OutboundTag, [&](const std::string& proxyUrl) {
+    work(proxyUrl.empty() ? transport_ : transport_.Through(proxyUrl));
+  });
 }
 
 NodeHeartbeat Prober::ProbeWithOutbound(const Context& context, const Node& node) const {

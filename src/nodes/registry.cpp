@@ -90,10 +90,10 @@ Result<Node> Registry::GetById(std::int64_t id) const {
 
 Result<Node> Registry::RuntimeNodeFromRequest(std::int64_t id, NodeMutationRequest request) const {
   TRY(ValidateCredentials(request, id ? Purpose::Change : Purpose::Create));
+  const std::string storedToken = id > 0 ? TRY(store::GetNode(sources_.Database, id)).ApiToken : "";
   Node node = TRY(ToNode(request));
   node.Id = id;
-  if (id && node.ApiToken.empty() && !request.ClearApiToken)
-    node.ApiToken = TRY(store::GetNode(sources_.Database, id)).ApiToken;
+  if (node.ApiToken.empty() && !request.ClearApiToken) node.ApiToken = storedToken;
   TRY(checkToken(node));
   return node;
 }

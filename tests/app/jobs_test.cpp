@@ -19,7 +19,7 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   EXPECT_TRUE(std::filesystem::is_directory(variables.at("TOLVI_BIN_FOLDER")));
 
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.TelegramMemory);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.SetToNeedRestart();
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))

@@ -153,6 +153,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
   }
   const panel = {
     site,
+    token,
     folder,
     start,
     kill,

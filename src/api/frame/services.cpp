@@ -14,6 +14,8 @@ Services::Services(wiring::Wings& wings, const web::Languages& languages, const 
       Control(wings.Control),
       Host(wings.Host),
       Outbounds(wings.Outbounds),
+      Runtime(wings.Runtime),
+      Nodes(wings.Nodes),
       Subscriptions(wings.Subscriptions),
       Upkeep(wings.Upkeep),
       Languages(languages),

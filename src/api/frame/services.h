@@ -14,7 +14,9 @@ struct Changes;
 struct Control;
 struct Core;
 struct Host;
+struct Nodes;
 struct Outbounds;
+struct Runtime;
 struct Servers;
 struct Storage;
 struct Subscriptions;
@@ -41,6 +43,8 @@ struct Services {
   wiring::Control& Control;
   wiring::Host& Host;
   wiring::Outbounds& Outbounds;
+  wiring::Runtime& Runtime;
+  wiring::Nodes& Nodes;
   wiring::Subscriptions& Subscriptions;
   wiring::Upkeep& Upkeep;
 

@@ -13,6 +13,7 @@
 #include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/host.h"
+#include "wiring/nodes.h"
 #include "wiring/servers.h"
 #include "wiring/storage.h"
 
@@ -179,6 +180,8 @@ Answer setClientIps(const Services& panel, web::Request& request) {
   return (merged ? Answer(Nothing()) : Answer(merged.error())).Saying("Client IPs merged");
 }
 
+Answer descendants(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.LocalDescendants()); }
+
 constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/server/stopXrayService",
@@ -264,6 +267,12 @@ constexpr Route routes[] = {
      .Handler = setClientIps,
      .Summary = "Add the addresses from which another panel saw clients",
      .Body = ListShape<InboundClientIps>()},
+    {.Method = "GET",
+     .Pattern = "/server/descendants",
+     .Scopes = NodeSync,
+     .Handler = descendants,
+     .Summary = "List the nodes of this panel, without the nodes below them",
+     .Reply = ListShape<NodeSummary>()},
 };
 
 }  // namespace

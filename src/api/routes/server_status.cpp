@@ -1,12 +1,10 @@
 // The current status of the machine and the core, and the history of their metrics.
+#include "api/frame/history.h"
 #include "api/routes/tables.h"
-#include "base/text.h"
 #include "wiring/host.h"
 
 namespace api {
 namespace {
-
-constexpr std::int64_t mostPoints = 60;
 
 Answer status(const Services& panel, web::Request&) { return panel.Host.Monitor.CurrentStatus(); }
 
@@ -32,40 +30,29 @@ struct CpuPoint {
   }
 };
 
-template <class Point = MetricSample>
-Answer pointsOf(const MetricHistory& history, const std::string& series, const web::Request& request,
-                UnixMs now) {
-  const std::int64_t bucket = ParseInteger(request.Parameters.at("bucket")).value_or(0);
-  if (!IsAllowedHistoryBucket(bucket)) return Answer(Fail("unsupported bucket")).Saying("invalid bucket");
-  std::vector<Point> points;
-  for (const auto& [time, mean] : history.Aggregate(series, bucket, mostPoints, now))
-    points.push_back({time, mean});
-  return points;
-}
-
 Answer getCpuHistoryBucket(const Services& panel, web::Request& request) {
   const host::Monitor& monitor = panel.Host.Monitor;
-  return pointsOf<CpuPoint>(monitor.SystemHistory, monitor.SystemMetricKey("cpu"), request, panel.Now());
+  return PointsOf<CpuPoint>(monitor.SystemHistory, monitor.SystemMetricKey("cpu"), request, panel.Now());
 }
 
 Answer getMetricHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& metric = request.Parameters.at("metric");
   if (!host::IsSystemMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
   const host::Monitor& monitor = panel.Host.Monitor;
-  return pointsOf(monitor.SystemHistory, monitor.SystemMetricKey(metric), request, panel.Now());
+  return PointsOf(monitor.SystemHistory, monitor.SystemMetricKey(metric), request, panel.Now());
 }
 
 Answer getXrayMetricsHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& metric = request.Parameters.at("metric");
   if (!host::IsXrayMetric(metric)) return Answer(Fail("unknown metric")).Saying("invalid metric");
-  return pointsOf(panel.Host.Monitor.CoreHistory, metric, request, panel.Now());
+  return PointsOf(panel.Host.Monitor.CoreHistory, metric, request, panel.Now());
 }
 
 Answer getXrayObservatoryHistoryBucket(const Services& panel, web::Request& request) {
   const std::string& tag = request.Parameters.at("tag");
   if (!panel.Host.Monitor.CoreMetrics.HasObservatoryTag(tag))
     return Answer(Fail("unknown observatory tag")).Saying("invalid tag");
-  return pointsOf(panel.Host.Monitor.CoreHistory, *core::XrayMetricsService::ObsHistoryKey(tag), request,
+  return PointsOf(panel.Host.Monitor.CoreHistory, *core::XrayMetricsService::ObsHistoryKey(tag), request,
                   panel.Now());
 }
 

@@ -16,6 +16,7 @@ std::span<const Route> SubBalancerRoutes();
 std::span<const Route> ClientRoutes();
 std::span<const Route> BulkClientRoutes();
 std::span<const Route> GroupRoutes();
+std::span<const Route> NodeRoutes();
 std::span<const Route> ServerStatusRoutes();
 std::span<const Route> ServerRoutes();
 std::span<const Route> ServerKeyRoutes();

@@ -82,17 +82,14 @@ Result<RawJson> NodeApi::call(const Context& context, const std::string& method,
                   longestAnswer);
   if (!answer) return Wrap(answer.error(), "{} {}", method, path);
   noteCapabilities(*answer);
-  if (answer->Status != 200) {
-    const std::string complaint = transport_.WithoutToken(Node, complaintOf(*answer));
-    return refusal(fmt::format("{} {}: {}", method, path, complaint),
+  if (answer->Status != 200)
+    return refusal(fmt::format("{} {}: {}", method, path, complaintOf(*answer)),
                    answer->Status == 404 ? &NodeLacksRoute : nullptr);
-  }
   auto envelope = FromJson<Envelope>(answer->Body);
   if (!envelope) return Wrap(envelope.error(), "decode envelope");
   if (envelope->Success) return std::move(envelope->Obj);
   const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
-  return refusal("remote: " + transport_.WithoutToken(Node, envelope->Msg),
-                 isMissing ? &MissingOnNode : nullptr);
+  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr);
 }
 
 net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body) const {

@@ -17,13 +17,25 @@ Result<std::string> urlOf(const Node& node, std::string_view path) {
                      host.contains(':') ? "[" + host + "]" : host, node.Port, Join(folders, "/"), path);
 }
 
-// A panel with TLS redirects plain requests to itself. Any other target must get neither the token nor the
-// client certificate nor the clients' secrets in the body.
+// A panel with TLS redirects plain requests to itself, on the same port. Any other target must get neither
+// the token nor the client certificate nor the clients' secrets in the body.
 Result<void> checkRedirect(const net::HttpUrl& node, const std::string& target) {
   const net::HttpUrl next = TRY(net::HttpUrl::Parse(target));
-  if (!EqualIgnoringCase(next.Host, node.Host)) return Fail("the node redirects to another host");
+  if (!EqualIgnoringCase(next.Host, node.Host) || next.Port != node.Port)
+    return Fail("the node redirects to another server; enter the address that it redirects to");
   if (node.Scheme == "https" && next.Scheme != "https") return Fail("the node redirects to plain HTTP");
   return {};
+}
+
+// A text that is too short for a token stays: it could be any word of the answer.
+std::string withoutToken(std::string body, const std::string& token) {
+  constexpr std::size_t shortestToken = 8;
+  if (token.size() < shortestToken || !body.contains(token)) return body;
+  std::string clean;
+  std::size_t begin = 0;
+  for (std::size_t at; (at = body.find(token, begin)) != body.npos; begin = at + token.size())
+    clean.append(body, begin, at - begin) += '*';
+  return clean.append(body, begin);
 }
 
 }  // namespace
@@ -31,18 +43,18 @@ Result<void> checkRedirect(const net::HttpUrl& node, const std::string& target) 
 Result<net::Response> NodeTransport::Send(const Context& context, const Node& node, std::string_view path,
                                           net::Request request) const {
   const net::HttpUrl url = TRY(net::HttpUrl::Parse(TRY(urlOf(node, path))));
-  if (!node.ApiToken.empty()) {
-    const auto token = sources_.Codec.Decrypt(node.Id, node.ApiToken);
-    if (!token) return Wrap(token.error(), "decrypt node token");
-    request.Headers.push_back({"Authorization", "Bearer " + *token});
-  }
+  const auto token = sources_.Codec.Decrypt(node.Id, node.ApiToken);
+  if (!token) return Wrap(token.error(), "decrypt node token");
+  if (!token->empty()) request.Headers.push_back({"Authorization", "Bearer " + *token});
   request.Headers.push_back({"Accept", "application/json"});
   request.Url = url.Text;
   request.Tls = TRY(tlsFor(node));
   request.AllowPrivate = node.AllowPrivateAddress;
   request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
-  return sources_.Http.Send(context, std::move(request));
+  net::Response answer = TRY(sources_.Http.Send(context, std::move(request)));
+  answer.Body = withoutToken(std::move(answer.Body), *token);
+  return answer;
 }
 
 NodeTransport NodeTransport::Through(const std::string& proxyUrl) const {
@@ -65,14 +77,6 @@ Result<net::TlsOptions> NodeTransport::tlsFor(const Node& node) const {
     tls.KeyPem = std::move(pair.KeyPem);
   }
   return tls;
-}
-
-std::string NodeTransport::WithoutToken(const Node& node, std::string text) const {
-  const std::string token = sources_.Codec.Decrypt(node.Id, node.ApiToken).value_or("");
-  if (token.empty()) return text;
-  for (std::size_t at = text.find(token); at != text.npos; at = text.find(token, at + 1))
-    text.replace(at, token.size(), "*");
-  return text;
 }
 
 }  // namespace runtime

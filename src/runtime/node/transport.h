@@ -30,16 +30,13 @@ class NodeTransport {
   explicit NodeTransport(Sources sources) : sources_(std::move(sources)) {}
 
   // `path` stands below the node's base path and is already escaped. `request` says only what is sent and how
-  // long it may take. A redirect is followed only on the node's own host.
+  // long it may take. A redirect is followed only to the node's own host and port. The response's body never
+  // has the API token, which the node may echo: what it says is logged and shown.
   Result<net::Response> Send(const Context& context, const Node& node, std::string_view path,
                              net::Request request) const;
 
   // Returns a transport that reaches nodes through this proxy instead of their own outbounds.
   NodeTransport Through(const std::string& proxyUrl) const;
-
-  // Returns a text that came from the node without the node's API token, which it may echo. Apply it to all
-  // that is logged or shown.
-  std::string WithoutToken(const Node& node, std::string text) const;
 
  private:
   Result<net::TlsOptions> tlsFor(const Node& node) const;

@@ -43,12 +43,13 @@ Result<void> CheckNodeCanHostProtocol(db::Handle& handle, std::int64_t nodeId, c
 }
 
 Result<void> EnsureInboundTagAllowed(Write& write, std::int64_t nodeId, const std::string& tag) {
-  if (nodeId <= 0 || Trim(tag).empty()) return {};
+  const std::string trimmed = Trim(tag);
+  if (nodeId <= 0 || trimmed.empty()) return {};
   Node node = TRY(GetNode(write, nodeId));
   if (node.InboundSyncMode != "selected" ||
-      std::ranges::find(node.InboundTags, tag) != node.InboundTags.end())
+      std::ranges::find(node.InboundTags, trimmed) != node.InboundTags.end())
     return {};
-  node.InboundTags.push_back(tag);
+  node.InboundTags.push_back(trimmed);
   TRY(write.Execute("UPDATE nodes SET inbound_tags = ? WHERE id = ?",
                     CompactJson(json::value_from(node.InboundTags)), nodeId));
   return {};

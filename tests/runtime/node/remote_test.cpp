@@ -125,27 +125,32 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   testIsOver.count_down();
 }
 
-TEST_F(RemoteTest, ARedirectIsFollowedOnlyOnTheNodesOwnHost) {
-  const auto redirectTo = [](const std::string& url) {
+TEST_F(RemoteTest, ARedirectIsFollowedOnlyToTheNodeItself) {
+  const auto redirectTo = [](const std::string& host, const Node& node, const char* path) {
+    const std::string url = fmt::format("http://{}:{}{}", host, node.Port, path);
     return [=](const auto&) { return test::HttpAnswer("", "307 X", "Location: " + url + "\r\n"); };
   };
+  test::SmallNode node, thief;
   test::SmallNode secure(net::SelfSigned({"127.0.0.1"}).value());
-  test::SmallNode plain;
-  secure.Succeed(listCall, R"([{"id":1,"tag":"a"}])");
-  const std::string path = "/panel/api/inbounds/list";
-  plain.Do(listCall, redirectTo(fmt::format("https://127.0.0.1:{}{}", secure.Record().Port, path)));
-  Node record = plain.Record();
-  record.TlsVerifyMode = "skip";
-  EXPECT_EQ(RemoteOf(record).ListInboundOptions(Context())->size(), 1);
-  EXPECT_THAT(secure.LastRequest(), HasSubstr("Bearer secret-token"));
+  const auto list = [&](const Node& record) {
+    const auto listed = RemoteOf(record).ListInboundOptions(Context());
+    return listed ? fmt::format("{} found", listed->size()) : listed.error().Text;
+  };
+  node.Do(listCall, redirectTo("127.0.0.1", node.Record(), "/moved"));
+  node.Succeed("GET /moved", R"([{"id":1,"tag":"a"}])");
+  EXPECT_EQ(list(node.Record()), "1 found");
+  EXPECT_THAT(node.LastRequest(), HasSubstr("Bearer secret-token"));
 
-  test::SmallNode thief;
-  plain.Do(listCall, redirectTo(fmt::format("http://localhost:{}{}", thief.Record().Port, path)));
-  EXPECT_THAT(textOf(RemoteOf(record).ListInboundOptions(Context())), HasSubstr("redirects to another host"));
-  secure.Do(listCall, redirectTo(fmt::format("http://127.0.0.1:{}{}", thief.Record().Port, path)));
-  EXPECT_THAT(textOf(RemoteOf(secure.Record()).ListInboundOptions(Context())),
-              HasSubstr("redirects to plain HTTP"));
+  node.Do(listCall, redirectTo("localhost", node.Record(), "/"));
+  EXPECT_THAT(list(node.Record()), HasSubstr("redirects to another server"));
+  node.Do(listCall, redirectTo("127.0.0.1", thief.Record(), "/"));
+  EXPECT_THAT(list(node.Record()), HasSubstr("redirects to another server"));
   EXPECT_THAT(thief.Calls(), IsEmpty());
+
+  Node record = secure.Record();
+  record.TlsVerifyMode = "skip";
+  secure.Do(listCall, redirectTo("127.0.0.1", record, "/"));
+  EXPECT_THAT(list(record), HasSubstr("redirects to plain HTTP"));
 }
 
 TEST_F(RemoteTest, TheProxyAndTheCertificateAreAskedForAtEachCall) {

@@ -1,8 +1,16 @@
 // What several pages know of inbounds.
 import { api } from './api'
+import { knowNodes, nodeOf } from './nodes'
 import type { InboundOption } from './types'
 
-export const nameOf = ({ remark, tag }: Pick<InboundOption, 'remark' | 'tag'>) => remark || tag
+type Named = Pick<InboundOption, 'remark' | 'tag' | 'nodeId'>
+
+/** Where its node is told beside it. */
+export const shortNameOf = ({ remark, tag }: Named) => remark || tag
+export function nameOf(inbound: Named) {
+  const node = nodeOf(inbound)
+  return shortNameOf(inbound) + (node ? ` (${node.name})` : '')
+}
 export const namesAmong = (inbounds: InboundOption[], ids: number[] | null) =>
   inbounds.filter(({ id }) => ids?.includes(id)).map(nameOf)
 
@@ -12,8 +20,9 @@ export const isOwnServer = (protocol: string) => ['mtproto', 'amneziawg', 'tuic'
 export const isTunnel = (protocol: string) => ['wireguard', 'amneziawg'].includes(protocol)
 
 export async function inboundsWithClients() {
-  const all = await api.get<InboundOption[] | null>('inbounds/options')
-  return (all ?? []).filter(({ protocol }) => hasClients(protocol))
+  const all = (await api.get<InboundOption[] | null>('inbounds/options')) ?? []
+  if (all.some(({ nodeId }) => nodeId)) await knowNodes()
+  return all.filter(({ protocol }) => hasClients(protocol))
 }
 
 /** The browsers whose TLS handshake an app can imitate. */

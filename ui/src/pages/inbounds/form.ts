@@ -1,17 +1,37 @@
 import { api } from '../../lib/api'
+import { t } from '../../lib/i18n.svelte'
 import { hasClients, isOwnServer, trafficResets } from '../../lib/inbounds'
+import { ownNodes } from '../../lib/nodes'
 import type { Inbound } from '../../lib/types'
 import { below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { serverSections } from './amneziawg'
 import { startProtocol } from './inbound'
 import { protocols } from './protocols'
-import { changeSecurity, changeTransport, fits, lostReality, streamSections } from './stream'
+import { changeSecurity, changeTransport, fits, followNode, lostReality, streamSections } from './stream'
 
 /** A socket in the file system, like an interface, needs none. */
 const needsPort = ({ protocol, listen }: Inbound) => protocol !== 'tun' && !/^[/@]/.test(listen)
 
+/** Only a new inbound can go to any server. */
+function server(inbound: Inbound): Field<Inbound>[] {
+  if (inbound.id || !ownNodes().length) return []
+  const nodes = ownNodes().map(({ id, name }) => ({ value: id, label: name }))
+  return [
+    {
+      key: 'nodeId',
+      label: 'node',
+      type: 'choice',
+      options: [{ value: 0, label: t('node.here') }, ...nodes],
+      via: { get: ({ nodeId }) => nodeId ?? 0, set: (inbound, id) => (inbound.nodeId = id || undefined) },
+      check: ({ nodeId, protocol }) => (nodeId && !hasClients(protocol) ? 'node.protocolFault' : undefined),
+      changed: followNode,
+    },
+  ]
+}
+
 function top(inbound: Inbound): Field<Inbound>[] {
   return [
+    ...server(inbound),
     { key: 'remark', label: 'client.name', type: 'text', half: true },
     {
       key: 'protocol',
@@ -38,7 +58,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
   ]
 }
 
-function transport({ protocol, streamSettings }: Inbound): Section[] {
+function transport({ protocol, streamSettings, nodeId }: Inbound): Section[] {
   const { networks = [], securities = [] } = protocols[protocol] ?? {}
   if (!streamSettings || (networks.length < 2 && securities.length < 2)) return []
   const { network } = streamSettings
@@ -61,7 +81,7 @@ function transport({ protocol, streamSettings }: Inbound): Section[] {
       ),
       half: true,
       warn: (stream) => (stream.security === 'none' && lostReality(stream) ? 'reality.unfit' : undefined),
-      changed: changeSecurity,
+      changed: (stream) => changeSecurity(stream, nodeId),
     },
   ]
   return [{ values: streamSettings, fields }]
@@ -162,7 +182,7 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
 
 /** The panel doesn't refuse a tag that is taken: it gives the inbound another. */
 export function inboundSections(inbound: Inbound, takenTags: string[]): Section[] {
-  const { protocol, settings, streamSettings } = inbound
+  const { protocol, settings, streamSettings, nodeId } = inbound
   const { fields = [], rare = [] } = protocols[protocol] ?? {}
   return [
     { values: inbound, fields: top(inbound) },
@@ -170,7 +190,7 @@ export function inboundSections(inbound: Inbound, takenTags: string[]): Section[
     { values: settings, fields },
     ...(rare.length ? [{ title: 'settings.rare' as const, values: settings, fields: rare }] : []),
     ...(settings?.server && protocol === 'amneziawg' ? serverSections(settings.server) : []),
-    ...(streamSettings ? streamSections(streamSettings) : []),
+    ...(streamSettings ? streamSections(streamSettings, nodeId) : []),
     ...(protocol === 'vless' ? [vlessKeys(settings)] : []),
     ...(isOwnServer(protocol) ? [] : [sniffing(inbound)]),
     rest(inbound, takenTags),

@@ -15,15 +15,15 @@ export async function startProtocol(inbound: Inbound) {
   const { start, networks, securities } = protocols[inbound.protocol]!
   inbound.settings = start()
   inbound.streamSettings = networks ? { network: networks[0], security: securities?.[0] ?? 'none' } : null
-  const { protocol, settings, streamSettings } = inbound // another may be chosen while this one waits
+  const { protocol, settings, streamSettings, nodeId } = inbound // another may be chosen while this one waits
   if (streamSettings) {
     startTransport(streamSettings)
-    await startSecurity(streamSettings)
+    await startSecurity(streamSettings, nodeId)
   }
-  if (protocol === 'tuic') Object.assign(settings, await certificateTexts())
+  if (protocol === 'tuic') Object.assign(settings, await certificateTexts(nodeId))
 }
 
-export async function newInbound(ports: number[]): Promise<Inbound> {
+export async function newInbound(ports: number[], nodeId?: number): Promise<Inbound> {
   const inbound: Inbound = {
     remark: '',
     enable: true,
@@ -40,6 +40,7 @@ export async function newInbound(ports: number[]): Promise<Inbound> {
     shareAddrStrategy: 'node',
     shareAddr: '',
     disableFlow: false,
+    nodeId,
     settings: {},
     streamSettings: null,
     sniffing: { enabled: true, destOverride: ['http', 'tls', 'quic'], metadataOnly: false, routeOnly: false },

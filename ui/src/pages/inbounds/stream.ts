@@ -4,6 +4,7 @@ import { t } from '../../lib/i18n.svelte'
 import { fingerprints } from '../../lib/inbounds'
 import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
+import type { Inbound } from '../../lib/types'
 import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { hex, newRealityKey, publicRealityKey } from './keys'
 import { targetKeyOf } from './scan.svelte'
@@ -79,8 +80,16 @@ interface Certificate {
   key?: string[]
 }
 
-async function panelCertificate(): Promise<Certificate | undefined> {
-  const { webCertFile, webKeyFile } = await api.post<{ webCertFile: string; webKeyFile: string }>('setting/all')
+interface PanelFiles {
+  webCertFile: string
+  webKeyFile: string
+}
+
+/** Of the panel that serves the inbound: the files are on its machine. */
+async function panelCertificate(nodeId?: number): Promise<Certificate | undefined> {
+  const { webCertFile, webKeyFile } = await (nodeId
+    ? api.get<PanelFiles>(`nodes/webCert/${nodeId}`).catch(() => ({ webCertFile: '', webKeyFile: '' }))
+    : api.post<PanelFiles>('setting/all'))
   if (webCertFile && webKeyFile) return { certificateFile: webCertFile, keyFile: webKeyFile }
 }
 /** Clients trust no such certificate unless they know its hash. */
@@ -90,8 +99,8 @@ function ownCertificate() {
 }
 
 /** The panel's own files, or texts that are signed by themselves where it has none. */
-export async function certificateTexts() {
-  const { certificateFile, keyFile } = (await panelCertificate()) ?? {}
+export async function certificateTexts(nodeId?: number) {
+  const { certificateFile, keyFile } = (await panelCertificate(nodeId)) ?? {}
   if (certificateFile) return { certificate: certificateFile, private_key: keyFile }
   const { certificate, key } = ownCertificate().certificate
   return { certificate: certificate.join('\n'), private_key: key.join('\n') }
@@ -102,8 +111,8 @@ function useOwn(tls: any) {
   tls.certificates = [certificate]
   tls.settings = { ...tls.settings, pinnedPeerCertSha256: [hash] }
 }
-async function usePanels(tls: any) {
-  const certificate = await panelCertificate()
+async function usePanels(tls: any, nodeId?: number) {
+  const certificate = await panelCertificate(nodeId)
   if (!certificate) return toast(t('tls.panelHasNone'), 'error')
   tls.certificates = [certificate]
   tls.settings = { ...tls.settings, pinnedPeerCertSha256: undefined }
@@ -124,8 +133,8 @@ function usualAlpn(network: string) {
   return isUpgrade(network) ? ['http/1.1'] : ['h2', 'http/1.1']
 }
 
-async function newTls(stream: any) {
-  const certificate = await panelCertificate()
+async function newTls(stream: any, nodeId?: number) {
+  const certificate = await panelCertificate(nodeId)
   const alpn = usualAlpn(stream.network)
   const tls = { serverName: '', alpn, certificates: [] as Certificate[], settings: { fingerprint: 'chrome' } }
   if (certificate) tls.certificates = [certificate]
@@ -159,8 +168,8 @@ function newReality() {
 export function startTransport(stream: any) {
   stream[`${stream.network}Settings`] ??= transports[stream.network]?.start() ?? {}
 }
-export async function startSecurity(stream: any) {
-  if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream)
+export async function startSecurity(stream: any, nodeId?: number) {
+  if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream, nodeId)
   if (stream.security === 'reality') stream.realitySettings ??= newReality()
 }
 
@@ -181,9 +190,21 @@ export function changeTransport(stream: any, before: string) {
     stream.security = 'none'
   } else if (fits(network, 'reality') && displaced.delete(stream)) stream.security = 'reality'
 }
-export function changeSecurity(stream: any) {
+export function changeSecurity(stream: any, nodeId?: number) {
   displaced.delete(stream)
-  return startSecurity(stream)
+  return startSecurity(stream, nodeId)
+}
+
+/** Another panel has other files, so a certificate that is one gives way to what that panel has. */
+export async function followNode({ protocol, settings, streamSettings, nodeId }: Inbound) {
+  const tls = streamSettings?.tlsSettings
+  if (tls?.certificates?.[0]?.certificateFile) {
+    const certificate = await panelCertificate(nodeId)
+    if (certificate) tls.certificates = [certificate]
+    else useOwn(tls)
+  }
+  if (protocol === 'tuic' && !settings.certificate?.includes('\n'))
+    Object.assign(settings, await certificateTexts(nodeId))
 }
 
 /** Without the settings of transports and kinds of security that were only tried; what was stored stays. */
@@ -195,7 +216,7 @@ export function settled(stream: any, stored: any) {
   return Object.fromEntries(Object.entries(stream).filter(([key]) => !tried.includes(key)))
 }
 
-function tls(stream: any): Section[] {
+function tls(stream: any, nodeId?: number): Section[] {
   const tls = stream.tlsSettings
   const certificate = tls.certificates?.[0]
   return [
@@ -204,7 +225,7 @@ function tls(stream: any): Section[] {
       values: certificate ?? {},
       summary: ['certificateFile', 'certificate'],
       tools: [
-        { label: 'tls.panel', run: () => usePanels(tls) },
+        { label: 'tls.panel', run: () => usePanels(tls, nodeId) },
         { label: 'tls.own', run: () => useOwn(tls) },
       ],
       fields: !certificate
@@ -309,12 +330,12 @@ function reality(stream: any): Section[] {
   ]
 }
 
-export function streamSections(stream: any): Section[] {
+export function streamSections(stream: any, nodeId?: number): Section[] {
   const fields = below(`${stream.network}Settings`, transports[stream.network]?.fields ?? [])
   const summary = ['path', 'host', 'serviceName', 'remoteFolder', 'acceptProxyProtocol']
   return [
     ...(fields.length ? [{ title: 'stream.settings' as const, values: stream, fields, summary }] : []),
-    ...(stream.security === 'tls' && stream.tlsSettings ? tls(stream) : []),
+    ...(stream.security === 'tls' && stream.tlsSettings ? tls(stream, nodeId) : []),
     ...(stream.security === 'reality' && stream.realitySettings ? reality(stream) : []),
   ]
 }

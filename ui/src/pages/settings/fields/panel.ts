@@ -1,18 +1,8 @@
-import { api } from '../../../lib/api'
+import { outboundTags } from '../../../lib/outbounds'
 import { address, pair, path, ports, prefixes, url, zone } from './checks'
 import { atRestart, section, texts, under, words } from './setting'
 
-interface Template {
-  xraySetting: { outbounds?: { tag?: string }[]; routing?: { balancers?: { tag?: string }[] } }
-  subscriptionOutboundTags?: string[]
-}
-
-async function outboundTags() {
-  const { xraySetting, subscriptionOutboundTags } = JSON.parse(await api.postForm<string>('xray/')) as Template
-  const own = [...(xraySetting.outbounds ?? []), ...(xraySetting.routing?.balancers ?? [])].map((one) => one.tag)
-  return [...own, ...(subscriptionOutboundTags ?? [])].filter((tag) => tag !== undefined)
-}
-const outbounds = async () => words(['', ...new Set(await outboundTags().catch(() => []))])
+const outbounds = async () => words(['', ...(await outboundTags().catch(() => []))])
 
 export const panel = [
   section(

@@ -1,0 +1,290 @@
+// The nodes: the other panels that this one manages, and the certificates with which it calls them.
+#include "wiring/nodes.h"
+
+#include "api/frame/history.h"
+#include "api/routes/tables.h"
+#include "db/record.h"
+#include "nodes/setup.h"
+#include "wiring/core.h"
+#include "wiring/host.h"
+
+namespace api {
+namespace {
+
+using namespace std::chrono_literals;
+using nodes::NodeMutationRequest;
+
+constexpr const char* cantRead = "pages.nodes.toasts.obtain";
+constexpr const char* added = "pages.nodes.toasts.add";
+constexpr const char* updated = "pages.nodes.toasts.update";
+constexpr const char* deleted = "pages.nodes.toasts.delete";
+constexpr const char* tested = "pages.nodes.toasts.test";
+constexpr const char* savedMtls = "pages.nodes.toasts.saveMtls";
+constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
+
+nodes::Setup setupOf(const Services& panel) {
+  return {panel.Nodes.Registry, panel.Nodes.Prober, panel.Core.Xray};
+}
+
+// A node that isn't there is told apart from a change that failed.
+Answer changed(const Result<void>& done) {
+  if (done) return Nothing();
+  Answer failure(done.error());
+  return done.error().Is(db::NotFound) ? std::move(failure).Saying(cantRead) : std::move(failure);
+}
+
+// The registry
+// -----------------------------------------------------------------------------------------------
+
+Answer list(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.GetNodeTree()); }
+
+Answer get(const Services& panel, web::Request& request) {
+  return TRY(panel.Nodes.Registry.GetById(TRY(PathId(request))));
+}
+
+Answer add(const Services& panel, web::Request& request) {
+  const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
+  return TRY(setupOf(panel).Add(request.Caller, wanted));
+}
+
+Answer update(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
+  return changed(setupOf(panel).Update(request.Caller, id, wanted));
+}
+
+Answer remove(const Services& panel, web::Request& request) {
+  TRY(panel.Nodes.Registry.Delete(TRY(PathId(request))));
+  return Nothing();
+}
+
+struct EnableForm {
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+Answer setEnable(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const auto form = TRY(ReadBody<EnableForm>(request));
+  return changed(setupOf(panel).SetEnable(id, form.Enable));
+}
+
+// Calls of nodes
+// ---------------------------------------------------------------------------------------------
+
+Answer test(const Services& panel, web::Request& request) {
+  const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
+  return TRY(setupOf(panel).Test(request.Caller, wanted));
+}
+
+Answer certFingerprint(const Services&, web::Request& request) {
+  const Node node = TRY(ToNode(TRY(ReadBody<NodeMutationRequest>(request))));
+  return json::value(TRY(nodes::FetchCertFingerprint(request.Caller.WithTimeout(6s), node)));
+}
+
+Answer inbounds(const Services& panel, web::Request& request) {
+  const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
+  const auto node = panel.Nodes.Registry.RuntimeNodeFromRequest(wanted.Id, wanted);
+  if (!node) return Answer(node.error()).Saying(cantRead);
+  return TRY(panel.Nodes.Prober.GetRemoteInboundOptions(request.Caller.WithTimeout(10s), *node));
+}
+
+Answer probe(const Services& panel, web::Request& request) {
+  const auto node = panel.Nodes.Registry.GetById(TRY(PathId(request)));
+  if (!node) return Answer(node.error()).Saying(cantRead);
+  const NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
+  TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(heartbeat));
+  return heartbeat;
+}
+
+Answer webCert(const Services& panel, web::Request& request) {
+  return TRY(panel.Nodes.Registry.GetWebCertFiles(request.Caller, TRY(PathId(request))));
+}
+
+struct UpdateForm {
+  std::vector<std::int64_t> Ids;
+  bool Dev = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&UpdateForm::Ids>("ids"), Key<&UpdateForm::Dev>("dev")};
+    return fields;
+  }
+};
+
+Answer updatePanel(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadJsonBody<UpdateForm>(request));
+  if (form.Ids.empty()) return Fail("no nodes selected");
+  using runtime::Remote;
+  return panel.Nodes.Registry.UpdatePanels(Context(), form.Ids,
+                                           form.Dev ? Remote::Channel::Development : Remote::Channel::OfNode);
+}
+
+Answer history(const Services& panel, web::Request& request) {
+  const std::int64_t id = TRY(PathId(request));
+  const std::string& metric = request.Parameters.at("metric");
+  if (std::ranges::find(nodes::NodeMetrics, metric) == std::end(nodes::NodeMetrics))
+    return Answer(Fail("unknown metric")).Saying("invalid metric");
+  return PointsOf(panel.Host.Monitor.SystemHistory, nodes::NodeMetricKey(id, metric), request, panel.Now());
+}
+
+// Mutual TLS
+// -------------------------------------------------------------------------------------------------
+
+struct AuthorityForm {
+  std::string CaCert;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&AuthorityForm::CaCert>("caCert")};
+    return fields;
+  }
+};
+
+Answer mtlsCa(const Services& panel, web::Request&) {
+  return AuthorityForm{TRY(panel.Runtime.NodeMtls.NodeMtlsCaCert())};
+}
+
+Answer setMtlsTrustCA(const Services& panel, web::Request& request) {
+  const auto form = TRY(ReadBody<AuthorityForm>(request));
+  TRY(panel.Runtime.NodeMtls.SetNodeMtlsTrustCA(form.CaCert));
+  return Nothing();
+}
+
+Answer reloadMtlsClient(const Services& panel, web::Request&) {
+  TRY(panel.Runtime.NodeMtls.CheckMasterClientCert());
+  return Nothing();
+}
+
+constexpr JsonShape requestShape = Shape<NodeMutationRequest>(
+    R"({"name": "Frankfurt", "scheme": "https", "address": "node.example.org", "port": 2053, "basePath": "/",
+        "apiToken": "a token of that panel", "enable": true, "tlsVerifyMode": "verify"})");
+constexpr JsonShape authorityShape = Shape<AuthorityForm>(R"({"caCert": "-----BEGIN CERTIFICATE-----..."})");
+
+constexpr Route routes[] = {
+    {.Method = "GET",
+     .Pattern = "/nodes/list",
+     .Handler = list,
+     .Failed = "pages.nodes.toasts.list",
+     .Summary = "List the nodes, and below them the nodes that they have themselves",
+     .Reply = ListShape<Node>()},
+    {.Method = "GET",
+     .Pattern = "/nodes/get/:id",
+     .Handler = get,
+     .Failed = cantRead,
+     .BadId = "get",
+     .Summary = "One node",
+     .Reply = Shape<Node>()},
+    {.Method = "GET",
+     .Pattern = "/nodes/webCert/:id",
+     .Handler = webCert,
+     .Failed = cantRead,
+     .BadId = "get",
+     .Summary = "Ask a node where its panel's own certificate and key are",
+     .Reply = Shape<runtime::WebCertFiles>()},
+    {.Method = "POST",
+     .Pattern = "/nodes/add",
+     .Handler = add,
+     .Succeeded = added,
+     .Failed = added,
+     .Summary = "Add a node that can be reached; one with an outbound is stored before it is tried",
+     .Body = requestShape,
+     .Reply = Shape<Node>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/nodes/update/:id",
+     .Handler = update,
+     .Succeeded = updated,
+     .Failed = updated,
+     .BadId = "get",
+     .Summary = "Change a node; without \"apiToken\" it keeps its token",
+     .Body = requestShape,
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/nodes/del/:id",
+     .Handler = remove,
+     .Succeeded = deleted,
+     .Failed = deleted,
+     .BadId = "get",
+     .Summary = "Delete a node that has no inbounds left"},
+    {.Method = "POST",
+     .Pattern = "/nodes/setEnable/:id",
+     .Handler = setEnable,
+     .Succeeded = updated,
+     .Failed = updated,
+     .BadId = "get",
+     .Summary = "Switch the synchronization with a node on or off",
+     .Body = Shape<EnableForm>(R"({"enable": true})")},
+    {.Method = "POST",
+     .Pattern = "/nodes/test",
+     .Handler = test,
+     .Failed = tested,
+     .Summary = "Try to reach a node without storing it; with the \"id\" of a stored one, by its token",
+     .Body = requestShape,
+     .Reply = Shape<NodeHeartbeat>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/nodes/certFingerprint",
+     .Handler = certFingerprint,
+     .Failed = tested,
+     .Summary = "Read the SHA-256 of the certificate that a node presents, to pin it",
+     .Body = requestShape,
+     .Reply = {.Example = R"("47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=")"},
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/nodes/inbounds",
+     .Handler = inbounds,
+     .Summary = "List the inbounds that a node has, to select from",
+     .Body = requestShape,
+     .Reply = ListShape<runtime::RemoteInboundOption>(),
+     .ListsIssues = true},
+    {.Method = "POST",
+     .Pattern = "/nodes/probe/:id",
+     .Handler = probe,
+     .Failed = tested,
+     .BadId = "get",
+     .Summary = "Look how a node is now",
+     .Reply = Shape<NodeHeartbeat>()},
+    {.Method = "POST",
+     .Pattern = "/nodes/updatePanel",
+     .Handler = updatePanel,
+     .Succeeded = "pages.nodes.toasts.updateStarted",
+     .Failed = "somethingWentWrong",
+     .Summary = "Have nodes update their panels, each on its own channel unless \"dev\" is set",
+     .Body = Shape<UpdateForm>(R"({"ids": [1, 2], "dev": false})"),
+     .Reply = ListShape<nodes::NodeUpdateResult>()},
+    {.Method = "GET",
+     .Pattern = "/nodes/history/:id/:metric/:bucket",
+     .Scopes = Monitor,
+     .Handler = history,
+     .BadId = "get",
+     .Summary = "The history of a node's cpu, mem, netUp or netDown",
+     .Reply = ListShape<MetricSample>()},
+    {.Method = "POST",
+     .Pattern = "/nodes/mtls/ca",
+     .Handler = mtlsCa,
+     .Failed = cantRead,
+     .Summary = "The authority of this panel's client certificate, for its nodes to trust",
+     .Reply = authorityShape},
+    {.Method = "POST",
+     .Pattern = "/nodes/mtls/trustCA",
+     .Handler = setMtlsTrustCA,
+     .Succeeded = savedMtls,
+     .Failed = savedMtls,
+     .Summary = "Set the authorities of the masters that this panel accepts, from its next restart on",
+     .Body = authorityShape},
+    {.Method = "POST",
+     .Pattern = "/nodes/mtls/reloadClient",
+     .Handler = reloadMtlsClient,
+     .Succeeded = reloadedMtls,
+     .Failed = reloadedMtls,
+     .Summary = "Check the stored client certificate, which nodes are called with from then on"},
+};
+
+}  // namespace
+
+std::span<const Route> NodeRoutes() { return routes; }
+
+}  // namespace api

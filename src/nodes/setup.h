@@ -1,0 +1,41 @@
+// What an operator does to a node: adding, changing and switching it, each with a look at whether it answers.
+//
+// A node with an outbound of its own is reached over a bridge in the core, which the core only has once the
+// node is stored. Such a node is stored first and tried afterwards, and stays stored if it doesn't answer.
+// Thread-safe.
+#pragma once
+
+#include "core/service.h"
+#include "nodes/probe.h"
+#include "nodes/registry.h"
+
+namespace nodes {
+
+class Setup {
+ public:
+  Setup(Registry& registry, const Prober& prober, core::XrayService& xray)
+      : registry_(registry), prober_(prober), xray_(xray) {}
+
+  // Returns the new node.
+  Result<Node> Add(const Context& context, const NodeMutationRequest& request);
+
+  // Fails with db::NotFound if there is no such node.
+  Result<void> Update(const Context& context, std::int64_t id, const NodeMutationRequest& request);
+
+  // Like Update, but neither needs the node to answer nor pushes its inbounds again.
+  Result<void> SetEnable(std::int64_t id, bool enable);
+
+  // Tells how the node is that the request describes. Nothing is stored.
+  Result<NodeHeartbeat> Test(const Context& context, const NodeMutationRequest& request) const;
+
+ private:
+  Result<void> ensureReachable(const Context& context, std::int64_t id,
+                               const NodeMutationRequest& request) const;
+  void applyBridges(const char* change);
+
+  Registry& registry_;
+  const Prober& prober_;
+  core::XrayService& xray_;
+};
+
+}  // namespace nodes

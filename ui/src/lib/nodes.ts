@@ -1,0 +1,17 @@
+// What all pages know of the nodes, the other panels that this one manages. Nothing is shown of them until one exists.
+import { api } from './api'
+import { live } from './live.svelte'
+import type { Inbound, Node } from './types'
+
+export const loadNodes = async () => (live.nodes = (await api.get<Node[] | null>('nodes/list')) ?? [])
+
+/** For those who only need the names. */
+export const knowNodes = async () => (live.nodes.length ? live.nodes : loadNodes())
+
+/** Without the nodes that these have themselves. */
+export const ownNodes = () => live.nodes.filter(({ transitive }) => !transitive)
+export const nodeOf = ({ nodeId }: Pick<Inbound, 'nodeId'>) => ownNodes().find(({ id }) => id === nodeId)
+
+/** Whether changes wait for it. Otherwise they are there within seconds, which is not worth a word. */
+export const lags = (node?: Node) => !!node?.configDirty && live.now() - node.configDirtyAt > 15_000
+export const isUnreachable = (node?: Node) => !!node?.enable && node.status === 'offline'

@@ -1,0 +1,13 @@
+import { api } from './api'
+
+interface Template {
+  xraySetting: { outbounds?: { tag?: string }[]; routing?: { balancers?: { tag?: string }[] } }
+  subscriptionOutboundTags?: string[]
+}
+
+/** Where the panel's own requests may leave: the outbounds and balancers of the core. */
+export async function outboundTags() {
+  const { xraySetting, subscriptionOutboundTags } = JSON.parse(await api.postForm<string>('xray/')) as Template
+  const own = [...(xraySetting.outbounds ?? []), ...(xraySetting.routing?.balancers ?? [])].map((one) => one.tag)
+  return [...new Set([...own, ...(subscriptionOutboundTags ?? [])])].filter((tag) => tag !== undefined)
+}

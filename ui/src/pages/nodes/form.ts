@@ -1,0 +1,105 @@
+import { outboundTags } from '../../lib/outbounds'
+import { optionsOf, type Field, type Option, type Section } from '../../parts/form'
+import { placeOf, readInbounds, readPin, requestOf, type NodeValues } from './node'
+
+const main: Field<NodeValues>[] = [
+  {
+    key: 'url',
+    label: 'node.address',
+    hint: 'node.addressHint',
+    type: 'code',
+    required: true,
+    example: 'https://203.0.113.7:2053/path/',
+    check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
+    refusals: {
+      'node.pathFault': /HTTP 404 from|decode response/,
+      'node.httpFault': /speaks HTTP, not HTTPS/,
+    },
+  },
+  {
+    key: 'apiToken',
+    label: 'node.token',
+    hint: 'node.tokenHint',
+    type: 'secret',
+    isSet: ({ hasApiToken }) => hasApiToken,
+    refusals: {
+      'node.tokenFault': /HTTP 401/,
+      'node.scopeFault': /HTTP 403/,
+      'form.required': /^apiToken is required/,
+    },
+  },
+  {
+    key: 'name',
+    label: 'client.name',
+    type: 'text',
+    required: true,
+    half: true,
+    refusals: { 'fault.nameTaken': /unique/i },
+  },
+  { key: 'remark', label: 'client.comment', type: 'text', half: true },
+]
+
+const outbounds = async () => optionsOf(['', ...(await outboundTags().catch(() => []))])
+
+const connection = (values: NodeValues): Section => ({
+  title: 'node.connection',
+  values,
+  summary: ['tlsVerifyMode', 'outboundTag'],
+  fields: [
+    {
+      key: 'tlsVerifyMode',
+      label: 'node.trusted',
+      type: 'one',
+      options: () => optionsOf(['verify', 'pin', 'mtls', 'skip'], 'node.tls'),
+    },
+    {
+      key: 'pinnedCertSha256',
+      label: 'node.pin',
+      type: 'code',
+      required: true,
+      when: ({ tlsVerifyMode }) => tlsVerifyMode === 'pin',
+      refusals: { 'node.pinFault': /^certificate pin|does not match pinned/ },
+    },
+    { key: 'outboundTag', label: 'node.outbound', type: 'choice', options: outbounds, half: true },
+    { key: 'allowPrivateAddress', label: 'node.private', type: 'switch', half: true },
+  ],
+  tools:
+    values.tlsVerifyMode === 'pin'
+      ? [
+          {
+            label: 'node.readPin',
+            run: async () => void (values.pinnedCertSha256 = await readPin(requestOf(values))),
+          },
+        ]
+      : [],
+})
+
+/** `known` are the inbounds that the node has, as far as it was asked. */
+export function nodeSections(values: NodeValues, known: Option[], learn: (inbounds: Option[]) => void): Section[] {
+  const read = async () => learn(await readInbounds(requestOf(values)))
+  return [
+    { values, fields: main },
+    connection(values),
+    {
+      title: 'menu.inbounds',
+      values,
+      summary: ['inboundSyncMode'],
+      fields: [
+        {
+          key: 'inboundSyncMode',
+          label: 'node.managed',
+          type: 'one',
+          options: () => optionsOf(['all', 'selected'], 'node.sync'),
+        },
+        {
+          key: 'inboundTags',
+          label: 'menu.inbounds',
+          type: 'choices',
+          options: known,
+          when: ({ inboundSyncMode }) => inboundSyncMode === 'selected',
+        },
+      ],
+      tools: values.inboundSyncMode === 'selected' ? [{ label: 'node.readInbounds', run: read }] : [],
+    },
+  ]
+}

@@ -1,0 +1,204 @@
+// A node on its way from the panel into the form, and back.
+import { api, ApiError } from '../../lib/api'
+import { change } from '../../lib/change.svelte'
+import { t, type TextKey } from '../../lib/i18n.svelte'
+import { loadNodes, ownNodes } from '../../lib/nodes'
+import { confirmedFor, eachOf, tell, type Deed } from '../../lib/outcome'
+import type { Node } from '../../lib/types'
+import { confirmed } from '../../parts/confirm.svelte'
+import type { Option } from '../../parts/form'
+
+type Settings =
+  | 'id'
+  | 'name'
+  | 'remark'
+  | 'hasApiToken'
+  | 'enable'
+  | 'allowPrivateAddress'
+  | 'tlsVerifyMode'
+  | 'pinnedCertSha256'
+  | 'inboundSyncMode'
+  | 'outboundTag'
+
+export interface NodeValues extends Pick<Node, Settings> {
+  /** The panel's address as a browser shows it. */
+  url: string
+  /** Empty keeps the one that is stored, null clears it. */
+  apiToken: string | null
+  inboundTags: string[]
+}
+
+interface Place {
+  scheme: string
+  address: string
+  port: number
+  basePath: string
+}
+
+const usualPorts: Record<string, number> = { 'http:': 80, 'https:': 443 }
+
+/** Reads what was copied from the browser while it showed any page of that panel. */
+export function placeOf(text: string): Place | undefined {
+  const withScheme = /^[a-z]+:\/\//i.test(text.trim()) ? text.trim() : `https://${text.trim()}`
+  if (!URL.canParse(withScheme)) return undefined
+  const { protocol, hostname, port, pathname } = new URL(withScheme)
+  const usualPort = usualPorts[protocol]
+  if (!usualPort || !/^[^%\s]+$/.test(hostname)) return undefined // some browsers escape what can't be a name
+  const folders = decodeURI(pathname).split('/')
+  const basePath = folders.slice(0, folders.includes('panel') ? folders.lastIndexOf('panel') : undefined).join('/')
+  return {
+    scheme: protocol.slice(0, -1),
+    address: hostname,
+    port: Number(port) || usualPort,
+    basePath: basePath.replace(/\/*$/, '/'),
+  }
+}
+
+export function urlOf({ scheme, address, port, basePath }: Place) {
+  return `${scheme}://${address.includes(':') ? `[${address}]` : address}:${port}${basePath}`
+}
+
+export const newNode: NodeValues = {
+  id: 0,
+  url: '',
+  name: '',
+  remark: '',
+  apiToken: '',
+  hasApiToken: false,
+  enable: true,
+  allowPrivateAddress: false,
+  tlsVerifyMode: 'verify',
+  pinnedCertSha256: '',
+  inboundSyncMode: 'all',
+  inboundTags: [],
+  outboundTag: '',
+}
+
+export function valuesOf(node: Node): NodeValues {
+  const keys = Object.keys(newNode) as (keyof Node & keyof NodeValues)[]
+  const known = Object.fromEntries(keys.filter((key) => key in node).map((key) => [key, node[key]]))
+  return { ...newNode, ...known, url: urlOf(node), inboundTags: node.inboundTags ?? [] }
+}
+
+/** While the form is not filled in yet, what is missing stands in for itself, as the panel insists on it. */
+export function requestOf({ url, apiToken, hasApiToken, ...rest }: NodeValues) {
+  const place = placeOf(url)
+  return {
+    ...rest,
+    ...place,
+    name: rest.name || place?.address || '-',
+    apiToken: apiToken || undefined,
+    clearApiToken: apiToken === null,
+  }
+}
+type Request = ReturnType<typeof requestOf>
+
+interface Probe {
+  status: 'online' | 'offline'
+  error: string
+}
+
+export const readPin = (request: Request) =>
+  api.post<string>('nodes/certFingerprint', { ...request, tlsVerifyMode: 'skip' })
+
+export async function readInbounds(request: Request): Promise<Option[]> {
+  const inbounds = await api.post<{ tag: string; remark: string; protocol: string; port: number }[] | null>(
+    'nodes/inbounds',
+    request,
+  )
+  return (inbounds ?? []).map(({ tag, remark, protocol, port }) => ({
+    value: tag,
+    label: `${remark || tag} · ${protocol} ${port}`,
+  }))
+}
+
+/** Why a node can't be reached that only the operator can vouch for, and what the request gets if he does. */
+interface Doubt {
+  about: RegExp
+  holds: (request: Request) => boolean
+  question: TextKey
+  action: TextKey
+  settle: (request: Request) => Promise<object>
+}
+const doubts: Doubt[] = [
+  {
+    about: /private\/internal address/,
+    holds: ({ allowPrivateAddress }) => !allowPrivateAddress,
+    question: 'node.privateAsk',
+    action: 'node.connect',
+    settle: async () => ({ allowPrivateAddress: true }),
+  },
+  {
+    about: /certificate/i,
+    holds: ({ tlsVerifyMode }) => tlsVerifyMode === 'verify',
+    question: 'node.trustAsk',
+    action: 'node.trust',
+    settle: async (request) => ({ tlsVerifyMode: 'pin', pinnedCertSha256: await readPin(request) }),
+  },
+]
+
+/** What became of the form so far: after a refusal the next try begins where this one stopped. */
+export interface Progress {
+  /** Of the stored node; 0 while there is none. */
+  id: number
+  /** The questions that the operator has agreed to. */
+  agreed: Set<string>
+}
+
+/** Gives the request with which the node answers. */
+async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Promise<Request> {
+  const { status, error } = await api.post<Probe>('nodes/test', request)
+  if (status === 'online') return request
+  const doubt = doubts.find(({ about, holds }) => about.test(error) && holds(request))
+  if (doubt) {
+    const settled = { ...request, ...(await doubt.settle(request)) }
+    const text = t(doubt.question, { address: request.address, pin: settled.pinnedCertSha256 })
+    const question = { title: request.name, text, action: t(doubt.action), harmless: true }
+    if (agreed.has(text) || (await confirmed(question))) return tried(settled, { agreed: agreed.add(text) })
+  }
+  throw new ApiError(`(${error})`)
+}
+
+export async function saveNode(values: NodeValues, progress: Progress) {
+  const wanted = { ...requestOf(values), id: progress.id }
+  const isRetired = wanted.clearApiToken && !wanted.enable
+  const request = isRetired ? wanted : await tried(wanted, progress)
+  if (wanted.apiToken) await readInbounds(request) // a token that may only watch passes the test
+  if (progress.id) return api.post(`nodes/update/${progress.id}`, request)
+  const known = ownNodes().map(({ id }) => id)
+  try {
+    await api.post('nodes/add', request)
+  } catch (error) {
+    const added = (await loadNodes()).find(({ id, name }) => name === request.name && id && !known.includes(id))
+    progress.id = added?.id ?? 0 // one with an outbound is stored before it is tried
+    throw error
+  }
+}
+
+export const check = ({ id }: Node) => change(api.post(`nodes/probe/${id}`))
+
+const disabling: Deed = { title: 'disable', question: 'node.disableAsk', button: 'node.disableCount' }
+const deletion: Deed = { title: 'delete', question: 'node.deleteAsk', button: 'node.deleteCount' }
+const updating: Deed = { title: 'panelUpdate', question: 'node.updateAsk', button: 'node.updateCount' }
+const nameOf = ({ name }: Node) => name
+
+const setEnable = (title: TextKey, nodes: Node[], enable: boolean) =>
+  eachOf(title, nodes, nameOf, ({ id }) => api.postQuietly(`nodes/setEnable/${id}`, { enable }))
+export const enable = (nodes: Node[]) => setEnable('enable', nodes, true)
+export async function disable(nodes: Node[]) {
+  if (await confirmedFor(disabling, nodes.map(nameOf))) await setEnable('disable', nodes, false)
+}
+export async function remove(nodes: Node[]) {
+  if (!(await confirmedFor(deletion, nodes.map(nameOf)))) return
+  await eachOf('delete', nodes, nameOf, ({ id }) => api.postQuietly(`nodes/del/${id}`, {}))
+}
+
+export async function updatePanels(nodes: Node[]) {
+  if (!(await confirmedFor(updating, nodes.map(nameOf)))) return
+  const ids = nodes.map(({ id }) => id)
+  const results = await change(
+    api.post<{ name: string; ok: boolean; error?: string }[]>('nodes/updatePanel', { ids, dev: false }),
+  )
+  const skipped = results.filter(({ ok }) => !ok).map(({ name, error = '' }) => ({ name, reason: error }))
+  tell('panelUpdate', results.length - skipped.length, skipped)
+}

@@ -1,0 +1,55 @@
+// A main panel and another that is its node.
+import { test } from 'node:test'
+import { visit } from './browser.mjs'
+import { operate } from './operator.mjs'
+import { startPanel, until } from './panel.mjs'
+
+const refusal = (dialog, words) => dialog.getByRole('alert').getByText(words).waitFor()
+
+test('an operator adds a node in spite of mistakes, and manages it like this server', async () => {
+  const [main, node] = await Promise.all([startPanel(), startPanel({ basePath: '/far/' })])
+  const page = await visit('panel/nodes', { panel: main })
+  const { press, field, dialog, finish, row, told, agree, choose, unfold } = operate(page)
+
+  await page.getByText('A node is another server with this panel.').waitFor()
+  await press('Add node')
+  await field('Address of its panel').fill('far away')
+  await field('API token of its panel').fill('mistyped')
+  await field('Name').fill('Frankfurt')
+  await press('Save')
+  await refusal(dialog, 'This is not the address of a panel')
+  await field('Address of its panel').fill(node.site.replace('far/', 'near/'))
+  await press('Save')
+  await page.getByText('is in a private network or on this very server').waitFor()
+  await press('Connect anyway')
+  await refusal(dialog, 'No panel answers there')
+  await field('Address of its panel').fill(`${node.site}panel/inbounds?page=2`)
+  await press('Save')
+  await refusal(dialog, 'That panel refuses the token')
+  const watching = await node.post('setting/apiTokens/create', { name: 'watching', scope: 'monitor' })
+  await field('API token of its panel').fill(watching.token)
+  await press('Save')
+  await refusal(dialog, 'This token may only look')
+  await field('API token of its panel').fill(node.token)
+  await press('Save')
+  await until(async () => !(await dialog.count()))
+  await row('Frankfurt').getByText('Online').waitFor()
+
+  await page.getByRole('link', { name: 'Inbounds' }).first().click()
+  await press('Add inbound')
+  await field('Name').fill('abroad')
+  await field('Node').selectOption('Frankfurt')
+  await finish()
+  await row('abroad').locator('td').getByText('Frankfurt').last().waitFor()
+  await node.kill()
+  await page.getByRole('link', { name: 'Nodes' }).click()
+  await row('Frankfurt').getByText('Not reachable').waitFor()
+  await choose('Frankfurt', 'Delete')
+  await agree('Nodes that still have inbounds here are not deleted.', 'Delete 1 node')
+  await told('Frankfurt')
+  await page.getByRole('link', { name: 'Clients' }).click()
+  await press('Add client')
+  await field('Name').fill('anna')
+  await press('Save')
+  await told('The node gets the change as soon as it can be reached.')
+})
