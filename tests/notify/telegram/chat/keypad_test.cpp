@@ -52,8 +52,8 @@ TEST(Keypad, APressOpensChangesOrLeavesIt) {
   EXPECT_EQ(press({"0", "-1"}), unchanged);
   EXPECT_EQ(press({"99999", "8"}), "999998");
   EXPECT_EQ(press({"99999", "9"}), refused);
-  for (const std::vector<std::string>& wrong : {{}, {"5x"}, {"", "1"}, {"1", "2", "3"}})
-    EXPECT_EQ(press(wrong), refused);
+  const std::vector<std::vector<std::string>> wrong = {{}, {"5x"}, {"", "1"}, {"1", "2", "3"}};
+  for (const std::vector<std::string>& numbers : wrong) EXPECT_EQ(press(numbers), refused);
 }
 
 TEST_F(KeypadTest, LimitsHaveUsualValues) {
