@@ -135,13 +135,18 @@ bool IsBlockedIP(const Address& address) {
 
 Result<std::vector<Address>> Resolve(const Context& context, const std::string& host) {
   if (const auto address = Address::Parse(host)) return std::vector{*address};
+  if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
   const auto lookup = std::make_shared<Lookup>();
-  std::thread([lookup, host] {
-    auto result = lookUp(host);
-    std::lock_guard lock(lookup->mutex);
-    lookup->result = std::move(result);
-    lookup->done.notify_all();
-  }).detach();
+  try {
+    std::thread([lookup, host] {
+      auto result = lookUp(host);
+      std::lock_guard lock(lookup->mutex);
+      lookup->result = std::move(result);
+      lookup->done.notify_all();
+    }).detach();
+  } catch (const std::system_error& error) {
+    return Fail("lookup {}: {}", host, error.what());
+  }
 
   const auto watch = context.OnCancel([lookup] {
     std::lock_guard lock(lookup->mutex);

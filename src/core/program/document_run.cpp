@@ -45,10 +45,16 @@ Error RefusalIn(const DocumentRun& run) {
   return {reason, {&RefusedByCore}};
 }
 
+bool WasCutShort(const Error& refusal) {
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{
+          "signal: ", "fatal error: runtime: ", "runtime: failed to create new OS thread"},
+      [&](std::string_view words) { return refusal.Text.starts_with(words); });
+}
+
 bool IsLasting(const Error& refusal) {
   const std::string text = LowerAscii(refusal.Text);
-  return !text.starts_with("signal: ") && !text.contains("no such file") &&
-         !text.contains("permission denied");
+  return !WasCutShort(refusal) && !text.contains("no such file") && !text.contains("permission denied");
 }
 
 std::string CoreStamp(const Environment& environment) {

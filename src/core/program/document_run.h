@@ -20,6 +20,9 @@ inline constexpr ErrorKind RefusedByCore;
 // Returns the reason in the core's words, without the path of the temporary file.
 Error RefusalIn(const DocumentRun& run);
 
+// Whether the run was killed or lacked memory, so that it says nothing about the document.
+bool WasCutShort(const Error& refusal);
+
 // Whether the refusal may be cached. A missing file or a killed run may not happen again.
 bool IsLasting(const Error& refusal);
 

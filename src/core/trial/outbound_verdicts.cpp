@@ -1,6 +1,8 @@
 #include "core/trial/outbound_verdicts.h"
 
 #include "base/hash.h"
+#include "base/logger.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "core/program/document_run.h"
 
@@ -29,16 +31,10 @@ std::optional<std::size_t> culpritIn(std::string_view refusal) {
   return number ? std::optional<std::size_t>(*number) : std::nullopt;
 }
 
-void hide(std::string& text, std::string_view secret) {
-  if (secret.empty()) return;
-  for (std::size_t at = 0; (at = text.find(secret, at)) != text.npos; at += 3)
-    text.replace(at, secret.size(), "***");
-}
-
 void hideSecretsOf(const json::value& value, std::string& text) {
   for (const char* key :
        {"id", "password", "pass", "auth", "encryption", "secretKey", "publicKey", "preSharedKey"})
-    hide(text, FindText(value, key));
+    Redact(text, FindText(value, key));
   if (value.is_object())
     for (const auto& member : value.get_object()) hideSecretsOf(member.value(), text);
   if (value.is_array())
@@ -54,6 +50,13 @@ Error readable(Error refusal, const std::string& outbound) {
   return refusal;
 }
 
+tl::unexpected<Error> unjudged(const Error& reason) {
+  Error error = {"xray can't be run: " + reason.Text, reason.Kinds};
+  if (reason.Is(Expired) || reason.Is(Cancelled)) error.Text = "xray did not answer in time";
+  error.Kinds.push_back(&Unjudged);
+  return tl::unexpected(std::move(error));
+}
+
 }  // namespace
 
 struct OutboundVerdicts::Question {
@@ -65,7 +68,11 @@ struct OutboundVerdicts::Question {
 std::vector<Result<void>> OutboundVerdicts::Judge(const Context& context,
                                                   std::span<const json::value> outbounds) {
   std::vector<Result<void>> verdicts(outbounds.size());
-  if (!IsInstalled(environment_)) return verdicts;
+  if (!IsInstalled(environment_)) {
+    if (!outbounds.empty())
+      logger::Warning("{} outbounds pass unchecked: there is no core", outbounds.size());
+    return verdicts;
+  }
   const std::string core = CoreStamp(environment_);
   std::vector<Question> questions;
   for (std::size_t i = 0; i < outbounds.size(); ++i) {
@@ -85,7 +92,10 @@ std::vector<Result<void>> OutboundVerdicts::Judge(const Context& context,
 void OutboundVerdicts::ask(const Context& context, const std::string& core, std::span<Question> questions) {
   while (!questions.empty()) {
     const Result<void> verdict = judge(context, questions);
-    if (!verdict && verdict.error().Is(Unjudged)) {
+    // A smaller batch may be quick enough.
+    const bool isTooLarge =
+        !verdict && verdict.error().Is(Expired) && questions.size() > 1 && !context.Ended();
+    if (!verdict && verdict.error().Is(Unjudged) && !isTooLarge) {
       for (const Question& question : questions) *question.Verdict = verdict;
       return;
     }
@@ -106,7 +116,7 @@ void OutboundVerdicts::ask(const Context& context, const std::string& core, std:
 }
 
 Result<void> OutboundVerdicts::judge(const Context& context, std::span<const Question> questions) {
-  if (context.Ended()) return FailAs(Unjudged, "xray had no time to check it");
+  if (const auto goesOn = context.Check(); !goesOn) return unjudged(goesOn.error());
   std::string list;
   for (std::size_t i = 0; i < questions.size(); ++i) {
     const std::string& outbound = questions[i].Outbound;
@@ -116,10 +126,11 @@ Result<void> OutboundVerdicts::judge(const Context& context, std::span<const Que
   ++runs_;
   const auto run = RunOnDocument(context.WithTimeout(patience), environment_,
                                  fmt::format("{{\"outbounds\":[{}]}}", list), {"run", "-test", "-c"});
-  if (run) return run->Answer.Status == 0 ? Result<void>() : tl::unexpected(RefusalIn(*run));
-  if (context.Ended()) return FailAs(Unjudged, "xray had no time to check it");
-  if (run.error().Is(Expired)) return Fail("xray did not answer");
-  return FailAs(Unjudged, "xray can't be run: {}", run.error().Text);
+  if (!run) return unjudged(run.error());
+  if (run->Answer.Status == 0) return {};
+  Error refusal = RefusalIn(*run);
+  if (WasCutShort(refusal)) return unjudged(refusal);
+  return tl::unexpected(std::move(refusal));
 }
 
 void OutboundVerdicts::answer(const std::string& core, const Question& question,

@@ -1,8 +1,8 @@
 // Asks the core which outbounds it would start with. Meant for those from elsewhere, of which one that the
 // core refuses would keep all inbounds from starting.
 //
-// The core is told nothing of the machine by the outbounds, so they must name no files; and a WireGuard
-// outbound must have "noKernelTun", or the core changes the machine's network to judge it.
+// The core opens the files that an outbound names, already while it judges it: callers remove such members
+// first. They also give a WireGuard outbound "noKernelTun", or the core changes the machine's network.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,7 @@
 
 namespace core {
 
-// The time was up before the core had judged this outbound.
+// The core gave no verdict: the time was up, or it couldn't be run or was killed.
 inline constexpr ErrorKind Unjudged;
 
 // Thread-safe.

@@ -38,15 +38,19 @@ std::string nameOf(const json::value& outbound) {
   return name;
 }
 
+bool isUnjudged(const Result<void>& verdict) { return !verdict && verdict.error().Is(core::Unjudged); }
+
 // Logs the first refusals.
 std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& context,
                                 std::span<const json::value> outbounds, std::int64_t id) {
   std::vector<Result<void>> verdicts = judge.Judge(context, outbounds);
   std::size_t refused = 0;
   for (std::size_t i = 0; i < outbounds.size(); ++i)
-    if (!verdicts[i] && ++refused <= mostWarnings)
+    if (!verdicts[i] && !isUnjudged(verdicts[i]) && ++refused <= mostWarnings)
       logger::Warning("outbound sub {}: dropping outbound {} rejected by xray-core: {}", id,
                       Quoted(nameOf(outbounds[i])), verdicts[i].error().Text);
+  if (const auto one = std::ranges::find_if(verdicts, isUnjudged); one != verdicts.end())
+    logger::Warning("outbound sub {}: some outbounds can't be checked: {}", id, one->error().Text);
   if (refused > mostWarnings)
     logger::Warning("outbound sub {}: dropping {} more outbounds rejected by xray-core", id,
                     refused - mostWarnings);
@@ -109,7 +113,7 @@ Result<json::array> Subscriptions::Refresh(const Context& context, std::int64_t 
   });
   if (!outbounds) return outbounds;
   if (!TRY(stored)) return Fail("the subscription was changed meanwhile; refresh it again\n");
-  hooks_.NeedRestart();
+  hooks_.NeedReconcile();
   return outbounds;
 }
 
@@ -133,6 +137,7 @@ Result<int> Subscriptions::RefreshAllEnabled(const Context& context) {
 
 Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
   const Context context = Context().WithTimeout(judgingTimeOfBuild);
+  bool areJudged = true;
   core::SubscriptionOutbounds active;
   std::size_t count = 0;
   for (const OutboundSubscription& row : TRY(store::GetEnabledOutboundSubscriptions(sources_.Database))) {
@@ -153,11 +158,15 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
     for (json::value& outbound : outbounds) core::KeepOutOfKernel(outbound);
     const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
     auto& list = row.Prepend ? active.First : active.Last;
-    for (std::size_t i = 0; i < outbounds.size(); ++i)
-      if (verdicts[i]) list.push_back(std::move(outbounds[i]));
+    for (std::size_t i = 0; i < outbounds.size(); ++i) {
+      // They were judged when they were fetched, and rules may need them.
+      if (isUnjudged(verdicts[i])) areJudged = false;
+      else if (!verdicts[i]) continue;
+      list.push_back(std::move(outbounds[i]));
+    }
   }
-  // Those that the core had no time to judge come with the next configuration.
-  if (context.Ended()) hooks_.NeedRestart();
+  // The next configuration tries again.
+  if (!areJudged) hooks_.NeedReconcile();
   return active;
 }
 
@@ -211,14 +220,22 @@ Result<json::array> Subscriptions::fetch(const Context& context, OutboundSubscri
   std::vector<ParseResult> links = ParseSubscriptionBody(TRY(download(context, subscription)));
   std::vector<json::value> outbounds;
   for (ParseResult& link : links) core::KeepOutOfKernel(outbounds.emplace_back(std::move(link.Outbound)));
-  const auto verdicts =
-      judge(sources_.Verdicts, context.WithTimeout(judgingTime), outbounds, subscription.Id);
+  const Context judging = context.WithTimeout(judgingTime);
   std::vector<ParseResult> kept;
   std::string firstRefusal;
-  for (std::size_t i = 0; i < links.size(); ++i) {
-    if (verdicts[i]) kept.push_back({std::move(outbounds[i].get_object()), std::move(links[i].Identity)});
-    else if (firstRefusal.empty())
-      firstRefusal = fmt::format("{}: {}", nameOf(outbounds[i]), verdicts[i].error().Text);
+  std::size_t judged = 0;
+  while (judged < links.size() && kept.size() < mostActive) {
+    const std::size_t start = judged;
+    judged = std::min(links.size(), start + mostActive - kept.size());
+    const auto verdicts = judge(sources_.Verdicts, judging,
+                                std::span(outbounds).subspan(start, judged - start), subscription.Id);
+    for (std::size_t i = start; i < judged; ++i) {
+      const Result<void>& verdict = verdicts[i - start];
+      if (isUnjudged(verdict)) return Wrap(verdict.error(), "checking {}", nameOf(outbounds[i]));
+      if (verdict) kept.push_back({std::move(outbounds[i].get_object()), std::move(links[i].Identity)});
+      else if (firstRefusal.empty())
+        firstRefusal = fmt::format("{}: {}", nameOf(outbounds[i]), verdict.error().Text);
+    }
   }
   const std::string prefix =
       subscription.TagPrefix.empty() ? fmt::format("sub{}-", subscription.Id) : subscription.TagPrefix;
@@ -233,10 +250,12 @@ Result<json::array> Subscriptions::fetch(const Context& context, OutboundSubscri
   subscription.LinkIdentities = CompactJson(identities);
   subscription.LastFetchedOutbounds = CompactJson(fetched);
   subscription.LastUpdated = sources_.Now() / 1000;
+  subscription.LastError.clear();
   if (!firstRefusal.empty())
-    subscription.LastError = fmt::format("dropped {} outbound(s) the xray core rejects: {}",
-                                         links.size() - kept.size(), firstRefusal);
-  else subscription.LastError.clear();
+    subscription.LastError =
+        fmt::format("dropped {} outbound(s) the xray core rejects: {}", judged - kept.size(), firstRefusal);
+  else if (judged < links.size())
+    subscription.LastError = fmt::format("kept only the first {} outbounds", kept.size());
   return std::move(fetched.get_array());
 }
 

@@ -26,8 +26,10 @@ class Subscriptions {
     Clock Now;
   };
   struct Hooks {
-    // The core's configuration has changed.
+    // The operator has changed the core's configuration.
     std::function<void()> NeedRestart = [] {};
+    // There may be other outbounds than before. Needs no restart if there are none.
+    std::function<void()> NeedReconcile = [] {};
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 

@@ -6,6 +6,7 @@
 
 #include "base/json_members.h"
 #include "base/logger.h"
+#include "base/redact.h"
 #include "base/time_zone.h"
 #include "base/wireguard_keys.h"
 #include "net/url.h"
@@ -36,12 +37,6 @@ std::string timestamp(UnixMs moment) {
   return fmt::format("{}.{:03}Z", text, moment % 1000);
 }
 
-std::string without(std::string text, std::string_view secret) {
-  if (secret.empty()) return text;
-  for (std::size_t at = 0; (at = text.find(secret, at)) != text.npos;) text.replace(at, secret.size(), "***");
-  return text;
-}
-
 Result<std::string> textIn(const json::value& registration, std::string_view key, std::string_view name) {
   const json::value* member = FindMember(registration, key);
   if (!member || !member->is_string()) return Fail("warp register: missing '{}' in response\n", name);
@@ -58,8 +53,10 @@ struct WarpService::Call {
   std::vector<net::Header> Headers;
 
   // Returns a text from WARP as errors may quote it.
-  std::string Quote(const std::string& answer) const {
-    return without(without(answer, Token), FindText(Body, "license")).substr(0, longestQuote);
+  std::string Quote(std::string answer) const {
+    Redact(answer, Token);
+    Redact(answer, FindText(Body, "license"));
+    return answer.substr(0, longestQuote);
   }
 };
 

@@ -33,7 +33,7 @@ TEST_P(OutboundSubsApiTest, KeepsFetchesAndOrdersSubscriptions) {
   EXPECT_EQ(Form("/2", url + "&remark=new&tagPrefix=t")["obj"], "");
   EXPECT_FALSE(WillRestart());
   EXPECT_EQ(Form("/2/refresh")["obj"].at(0).at("tag"), "t-one");
-  EXPECT_TRUE(WillRestart());
+  EXPECT_FALSE(WillRestart());  // an unchanged core
   EXPECT_EQ(Form("/2x/move", "dir=up")["success"], true);
   EXPECT_TRUE(WillRestart());
   EXPECT_EQ(List().at(0).at("remark"), "new");

@@ -1,10 +1,12 @@
 #include "outbounds/subscriptions/service.h"
 
+#include <filesystem>
 #include <thread>
 
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
+#include "core/program/executable.h"
 #include "support/own_network.h"
 #include "support/small_server.h"
 #include "support/standin_core.h"
@@ -45,7 +47,7 @@ class SubscriptionsTest : public test::StoreTest {
                                            .Http = Http,
                                            .Proxy = [] { return std::string(); },
                                            .Now = TestClock()},
-                    Subscriptions::Hooks{.NeedRestart = [this] { ++Restarts; }});
+                    Subscriptions::Hooks{.NeedReconcile = [this] { ++Changes; }});
   }
 
   std::string Url() const { return fmt::format("http://127.0.0.1:{}/list?key=secret", server_.Port()); }
@@ -72,7 +74,7 @@ class SubscriptionsTest : public test::StoreTest {
   bool IsCut = false;  // the connection closes in the middle of the body
   std::function<void()> WhileFetching = [] {};
   std::string Asked;
-  int Restarts = 0;
+  int Changes = 0;
 
   const test::TemporaryFolder Folder;
   test::StandinCore Core{Folder / "bin"};
@@ -108,7 +110,7 @@ TEST_P(SubscriptionsTest, AListBecomesOutboundsOfTheCore) {
   EXPECT_THAT(Refresh(first.Id), ElementsAre("sub1-one", "sub1-two", "sub1-tunnel"));
   EXPECT_THAT(Asked, HasSubstr("\r\nUser-Agent: korvo-outbound-sub/1.0\r\n"));
   EXPECT_THAT(Asked, HasSubstr("\r\nX-HWID: "));
-  EXPECT_EQ(Restarts, 1);
+  EXPECT_EQ(Changes, 1);
   const OutboundSubscription row = Row(first.Id);
   EXPECT_THAT(row.LastError, StartsWith("dropped 1 outbound(s) the xray core rejects: Bad: "));
   EXPECT_THAT(row.LastError, Not(HasSubstr("secret")));
@@ -133,7 +135,7 @@ TEST_P(SubscriptionsTest, AFailedFetchChangesOnlyTheLastError) {
   Body = vless("one", "One");
   ASSERT_THAT(Refresh(subscription), ElementsAre("sub1-one"));
   OutboundSubscription before = Row(subscription);
-  Restarts = 0;
+  Changes = 0;
 
   const auto expect = [&](const testing::Matcher<std::string>& error) {
     const std::string told = Refresh(subscription).front();
@@ -159,8 +161,39 @@ TEST_P(SubscriptionsTest, AFailedFetchChangesOnlyTheLastError) {
   Status = "302 Found";
   Headers = "Location: " + Url() + "\r\n";
   expect(StartsWith("stopped after 10 redirects"));
-  EXPECT_EQ(Restarts, 0);
+  EXPECT_EQ(Changes, 0);
   EXPECT_THAT(tagsOf(Service->GetActive()->Last), ElementsAre("sub1-one"));
+}
+
+TEST_P(SubscriptionsTest, ACoreThatCantJudgeCostsNoOutbounds) {
+  const std::int64_t subscription = Add().Id;
+  Body = vless("one", "One");
+  ASSERT_THAT(Refresh(subscription), ElementsAre("sub1-one"));
+  const OutboundSubscription before = Row(subscription);
+
+  Core.Give("test", {.Print = "fatal error: runtime: cannot allocate memory", .Status = 2, .Always = true});
+  Body += vless("two", "Two");
+  EXPECT_THAT(Refresh(subscription).front(), HasSubstr("cannot allocate memory"));
+  EXPECT_EQ(Row(subscription).LastFetchedOutbounds, before.LastFetchedOutbounds);
+  EXPECT_EQ(Row(subscription).LinkIdentities, before.LinkIdentities);
+
+  std::filesystem::last_write_time(core::GetBinaryPath(Variables),
+                                   std::filesystem::file_time_type::clock::now());
+  Changes = 0;
+  EXPECT_THAT(tagsOf(Service->GetActive()->Last), ElementsAre("sub1-one"));
+  EXPECT_EQ(Changes, 1);  // to ask again
+  Core.Forget("test");
+  EXPECT_THAT(tagsOf(Service->GetActive()->Last), ElementsAre("sub1-one"));
+  EXPECT_EQ(Changes, 1);
+  EXPECT_THAT(Refresh(subscription), ElementsAre("sub1-one", "sub1-two"));
+}
+
+TEST_P(SubscriptionsTest, OfALongListOnlyWhatTheCoreGetsIsKept) {
+  std::filesystem::remove(core::GetBinaryPath(Variables));  // which would take long to judge them
+  const std::int64_t subscription = Add().Id;
+  for (int i = 0; i < 5001; ++i) Body += vless("a" + std::to_string(i), "A");
+  EXPECT_EQ(Refresh(subscription).size(), 5000);
+  EXPECT_EQ(Row(subscription).LastError, "kept only the first 5000 outbounds");
 }
 
 TEST_P(SubscriptionsTest, ARedirectLeadsToNoPrivateAddress) {

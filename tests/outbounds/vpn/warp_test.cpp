@@ -100,6 +100,9 @@ TEST_P(WarpTest, ANewAddressReachesTheTemplateAndKeepsTheLicense) {
   EXPECT_FALSE(warp().ChangeWarpIP({}));  // without a device
   registerDevice();
   EXPECT_EQ(warp().SetWarpLicense({}, "wrong").error().Text, "Invalid license\n");
+  Provider.Refuse("/account", 503, "a * b");
+  EXPECT_THAT(warp().SetWarpLicense({}, "*").error().Text, HasSubstr(": a *** b"));
+  Provider.Relent();
   ASSERT_TRUE(warp().SetWarpLicense({}, Provider.License));
   EXPECT_EQ(FindText(stored(), "license_key"), Provider.License);
 
