@@ -110,15 +110,13 @@ TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
   addInbound(*master_, "refused", port, id_);
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   addClient("ann", {web});
-  const std::size_t warnings = logger::GetLogs(10'000, "warning").size();
   for (int i = 0; i < 3; ++i) sync(id_);
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"),
               ElementsAre("own", "refused", "web"));
   EXPECT_THAT(column(*master_, "SELECT id FROM nodes WHERE config_dirty"), ElementsAre(std::to_string(id_)));
   const auto logs = logger::GetLogs(10'000, "warning");
-  EXPECT_THAT(logs, Contains(HasSubstr(R"(reconcile inbound "refused": remote: )")));
-  EXPECT_LE(logs.size(), warnings + 3) << "the reason is logged once";
+  EXPECT_THAT(logs, Contains(HasSubstr(R"(reconcile inbound "refused": remote: )")).Times(1));
 
   call(*node_, "/clients/add", {{"client", {{"email", "new"}, {"enable", true}}}, {"inboundIds", {1}}});
   use(*node_, "ann", 7, 0);
