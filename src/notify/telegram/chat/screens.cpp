@@ -64,6 +64,12 @@ std::shared_ptr<ScreenMemory::Chat> ScreenMemory::at(std::int64_t chat) {
   return found;
 }
 
+Screens::Screens(const Context& life, Sources sources) : sources_(std::move(sources)), tasks_(life) {
+  // The operator may have turned the inline mode on or off, or given the panel another bot.
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  sources_.Memory.art_.supportsInline.reset();
+}
+
 void Screens::Show(std::int64_t chat, Screen screen) {
   if (screen.IsHome) dropHomeButtons(screen.Rows);
   else if (!std::ranges::any_of(screen.Rows,

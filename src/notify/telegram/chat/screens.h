@@ -86,7 +86,7 @@ class Screens {
     ScreenMemory& Memory;
     ::Clock Clock;
   };
-  Screens(const Context& life, Sources sources) : sources_(std::move(sources)), tasks_(life) {}
+  Screens(const Context& life, Sources sources);
 
   // Changes the chat's screen, or sends a new one and deletes the old if that can't be changed.
   void Show(std::int64_t chat, Screen screen);
