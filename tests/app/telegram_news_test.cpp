@@ -59,7 +59,9 @@ TEST_P(TelegramNewsTest, ABroadcastReachesEveryoneOnce) {
   EXPECT_THAT(Ben.Read(), HasSubstr("one\n[🙈 Hide]\ntwo\n[🙈 Hide]\nthree\n[🙈 Hide]\n"));
   Ben.Press("🙈 Hide");
   ASSERT_TRUE(nobodyHas({&Ben}, "three"));
-  EXPECT_THAT(Telegram.Refusals(), testing::Each(HasSubstr("bot can't initiate conversation")));
+  // The press on "Cancel" and the next command may both delete the question.
+  EXPECT_THAT(Telegram.Refusals(), testing::Each(testing::AnyOf(HasSubstr("bot can't initiate conversation"),
+                                                                HasSubstr("message to delete not found"))));
 }
 
 TEST_P(TelegramNewsTest, ABroadcastSurvivesOtherSettingsAndIsTakenBackWhenItEnds) {
