@@ -73,6 +73,17 @@ class TunnelsTest : public test::RealCoreTest {
   void addClient(const json::object& inbound, json::object fields) {
     Do("/clients/add", {{"client", std::move(fields)}, {"inboundIds", json::array{inbound.at("id")}}});
   }
+
+  // Adds a client to the inbound and deletes it again, which the download must survive.
+  void comeAndGoBeside(const test::SlowDownload& download, const json::object& inbound) {
+    const auto process = CoreProcess();
+    addClient(inbound, {{"email", "carl"}});
+    Reconcile();
+    Do("/clients/del/carl");
+    Reconcile();
+    EXPECT_TRUE(download.IsAlive());
+    EXPECT_EQ(CoreProcess(), process);
+  }
 };
 
 TEST_P(TunnelsTest, ATuicClientDownloadsUntilItsQuotaWhileOthersGoOn) {
@@ -92,13 +103,7 @@ TEST_P(TunnelsTest, ATuicClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   EXPECT_TRUE(ann.IsLockedOut());
   EXPECT_TRUE(ofBen.IsAlive());
 
-  const auto process = CoreProcess();
-  addClient(inbound, {{"email", "carl"}});
-  Reconcile();
-  Do("/clients/del/carl");
-  Reconcile();
-  EXPECT_TRUE(ofBen.IsAlive());
-  EXPECT_EQ(CoreProcess(), process);
+  comeAndGoBeside(ofBen, inbound);
 }
 
 TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
@@ -116,13 +121,7 @@ TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   EXPECT_FALSE(ofAnn.Fetch(1024, 2s));
   EXPECT_TRUE(ofBen.IsAlive());
 
-  const auto process = CoreProcess();
-  addClient(inbound, {{"email", "carl"}});
-  Reconcile();
-  Do("/clients/del/carl");
-  Reconcile();
-  EXPECT_TRUE(ofBen.IsAlive());
-  EXPECT_EQ(CoreProcess(), process);
+  comeAndGoBeside(ofBen, inbound);
 }
 
 TEST_WITH_REAL_CORE(TunnelsTest);

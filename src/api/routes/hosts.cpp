@@ -1,4 +1,5 @@
 // Host groups: further addresses under which subscriptions offer inbounds.
+#include "api/frame/forms.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/host_groups.h"
 #include "wiring/changes.h"
@@ -11,15 +12,6 @@ constexpr const char* cantList = "pages.hosts.toasts.list";
 constexpr const char* added = "pages.hosts.toasts.add";
 constexpr const char* updated = "pages.hosts.toasts.update";
 constexpr const char* deleted = "pages.hosts.toasts.delete";
-
-struct EnableForm {
-  bool Enable = false;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
-    return fields;
-  }
-};
 
 struct IdsForm {
   std::vector<std::string> Ids;

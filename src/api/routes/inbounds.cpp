@@ -2,6 +2,7 @@
 #include "store/nodes/inbounds.h"
 
 #include "api/frame/callers.h"
+#include "api/frame/forms.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/traffic/masters.h"
@@ -145,15 +146,6 @@ Answer removeMany(const Services& panel, web::Request& request) {
 Answer removeAllClients(const Services& panel, web::Request& request) {
   return TRY(panel.Changes.BulkClients.DelAllClients(TRY(PathId(request))));
 }
-
-struct EnableForm {
-  bool Enable = false;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
-    return fields;
-  }
-};
 
 Answer setEnable(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));

@@ -1,6 +1,7 @@
 // The nodes: the other panels that this one manages, and the certificates with which it calls them.
 #include "wiring/nodes.h"
 
+#include "api/frame/forms.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
 #include "db/record.h"
@@ -57,15 +58,6 @@ Answer remove(const Services& panel, web::Request& request) {
   TRY(panel.Nodes.Registry.Delete(TRY(PathId(request))));
   return Nothing();
 }
-
-struct EnableForm {
-  bool Enable = false;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
-    return fields;
-  }
-};
 
 Answer setEnable(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));

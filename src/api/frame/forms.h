@@ -1,0 +1,18 @@
+// Bodies that several routes take.
+#pragma once
+
+#include "base/fields.h"
+
+namespace api {
+
+// Switches something on or off.
+struct EnableForm {
+  bool Enable = false;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    return fields;
+  }
+};
+
+}  // namespace api
