@@ -46,17 +46,26 @@ Config withRelaysOf(const Config& effective, const Config& running) {
   return merged;
 }
 
-// Selects from `built`, which belongs to `first`, the inbounds that `second` adds. Returns false if one is
+// Selects from `built`, which has the messages of `first`, those of `second`. Returns false if one is
 // missing.
-bool keepInbounds(BuiltPieces& built, const HotDiff& first, const HotDiff& second) {
+bool keepHandlers(std::vector<Built>& built, const std::vector<Handler>& first,
+                  const std::vector<Handler>& second) {
   std::vector<Built> kept;
-  for (const Handler& inbound : second.AddedInbounds) {
-    const auto known = std::ranges::find(first.AddedInbounds, inbound.Tag, &Handler::Tag);
-    if (known == first.AddedInbounds.end()) return false;
-    kept.push_back(built.Inbounds[static_cast<std::size_t>(known - first.AddedInbounds.begin())]);
+  for (const Handler& handler : second) {
+    const auto known = std::ranges::find(first, handler.Tag, &Handler::Tag);
+    if (known == first.end()) return false;
+    kept.push_back(built[static_cast<std::size_t>(known - first.begin())]);
   }
-  built.Inbounds = std::move(kept);
+  built = std::move(kept);
   return true;
+}
+
+// Selects from `built`, which belongs to `first`, what `second` adds. Returns false if something is missing.
+bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second) {
+  if (!second.RoutingConfig) built.Routing.reset();
+  return (built.Routing || !second.RoutingConfig) &&
+         keepHandlers(built.Inbounds, first.AddedInbounds, second.AddedInbounds) &&
+         keepHandlers(built.Outbounds, first.AddedOutbounds, second.AddedOutbounds);
 }
 
 Result<void> join(std::initializer_list<Result<void>> results) {
@@ -116,7 +125,7 @@ Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff pl
   const auto staged = relays_.Stage(*run.Api, update.Drift.Running, update.Next, plan.TuicRelayChanges);
   if (!plan.TuicRelayChanges.empty()) {
     auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Drift.Running), staged->Effective);
-    if (!rest || !rest->TuicRelayChanges.empty() || !keepInbounds(built, plan, *rest)) {
+    if (!rest || !rest->TuicRelayChanges.empty() || !keepPieces(built, plan, *rest)) {
       const Result<void> unplanned =
           Fail("independent Xray changes could not be planned after TUIC reconciliation");
       TRY(join({staged->Failures, staged->Rollback(*run.Api), unplanned}));

@@ -29,6 +29,7 @@ bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
 // Returns nullopt if the accounts of `next` don't fit the running inbound.
 std::optional<InboundConfig> withClientsOf(const InboundConfig& next, InboundConfig running) {
   if (running.Protocol != next.Protocol) return std::nullopt;
+  if (running.TuicRelay && next.TuicRelay) return next;  // it has little more than its accounts
   if (running.Settings == next.Settings) return running;
   json::object settings = ParseJsonObject(running.Settings.Text).value_or(json::object());
   json::object stored = ParseJsonObject(next.Settings.Text).value_or(json::object());
@@ -185,6 +186,10 @@ void XrayService::followClients(Run& run, const LiveChanges& changes, const Conf
   for (const UserOp& user : plan->DroppedClients) run.Notes.Note({user.Tag, user.Email}, {Presence::Removed});
   std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
   if (!built) return;
+  if (const auto prepared = relays_.Prepare(served, plan->TuicRelayChanges); !prepared) {
+    logger::Warning("the running core doesn't follow its clients: {}", prepared.error().Text);
+    return;
+  }
   if (const auto applied = apply(update, *std::move(plan), *std::move(built)); !applied)
     logger::Warning("the running core doesn't follow its clients: {}", applied.error().Text);
 }

@@ -19,8 +19,11 @@ constexpr const char* loopback = R"("127.0.0.1")";
 constexpr const char* sniffing =
     R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
 
+constexpr std::size_t longestUser = 255;  // in SOCKS5
+
+// Returns the emails that can have an account, each once.
 std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
-  std::erase(emails, "");
+  std::erase_if(emails, [](const std::string& email) { return email.empty() || email.size() > longestUser; });
   std::ranges::sort(emails);
   emails.erase(std::ranges::unique(emails).begin(), emails.end());
   return emails;
@@ -87,6 +90,12 @@ std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
   }
   inbound.Emails = sortedOnce(std::move(inbound.Emails));
   return inbound;
+}
+
+// The core blocks private addresses only for its own protocols, not for what comes through a relay.
+json::object withoutPrivateAddresses() {
+  const json::object block{{"action", "block"}, {"ip", json::array{"geoip:private"}}};
+  return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
 }
 
 std::string amneziawgV6EgressTag(std::int64_t inboundId, const std::string& email) {
@@ -179,8 +188,10 @@ void InjectAmneziawgV6Egress(Draft& draft, std::span<const AmneziaWGInbound> inb
                         email);
         continue;
       }
-      outbounds->push_back(
-          {{"tag", tag}, {"protocol", "freedom"}, {"sendThrough", address}, {"settings", json::object()}});
+      outbounds->push_back({{"tag", tag},
+                            {"protocol", "freedom"},
+                            {"sendThrough", address},
+                            {"settings", withoutPrivateAddresses()}});
       rules.push_back({{"type", "field"},
                        {"inboundTag", json::array{inbound.Tag}},
                        {"user", json::array{email}},
@@ -207,17 +218,15 @@ Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds
                              const std::string& password) {
   if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
     return Fail("the api section is not an object");
-  std::optional<std::uint32_t> level;
+  // The core can't add a level while it runs. With one that is always there, the first inbound costs no
+  // restart.
+  Result<std::uint32_t> level = tuicRelayPolicyLevel(draft.Policy);
   for (const TuicInbound& inbound : inbounds) {
     if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
       logger::Warning("tuic: skipping inbound {}: relay tag conflicts with another inbound", inbound.Id);
       continue;
     }
-    if (!level) {
-      auto free = tuicRelayPolicyLevel(draft.Policy);
-      if (!free) return Wrap(std::move(free).error(), "tuic relay: policy");
-      level = *free;
-    }
+    if (!level) return Wrap(std::move(level).error(), "tuic relay: policy");
     json::object settings = relaySettings(sortedOnce(inbound.Emails), password);
     settings["userLevel"] = *level;
     draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, TuicRelayPort(inbound.Id), std::move(settings)));

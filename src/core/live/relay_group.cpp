@@ -16,6 +16,9 @@ std::vector<const InboundConfig*> inboundsOf(const InboundReplacement& change) {
 
 // Removes all relays of the changes from the core, and then adds the new ones.
 Result<void> replace(CoreApi& api, const RelayChanges& changes, const BuiltRelays& built) {
+  for (const InboundReplacement& change : changes)
+    if (change.Next && !built.contains(ToJson(*change.Next).Text))
+      return Fail("the relay {} was not prepared", change.Next->Tag);
   std::set<std::string> removed;
   for (const InboundReplacement& change : changes) {
     const std::string& tag = (change.Previous ? change.Previous : change.Next)->Tag;
@@ -24,9 +27,7 @@ Result<void> replace(CoreApi& api, const RelayChanges& changes, const BuiltRelay
   }
   for (const auto& [previous, next] : changes) {
     if (!next) continue;
-    const auto message = built.find(ToJson(*next).Text);
-    if (message == built.end()) return Fail("the relay {} was not prepared", next->Tag);
-    TRY(api.AddInbound(message->second));
+    TRY(api.AddInbound(built.at(ToJson(*next).Text)));
     TRY(CheckRelay(Context().WithTimeout(patience), *next, previous ? &*previous : nullptr));
   }
   return {};

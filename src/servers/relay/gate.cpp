@@ -5,7 +5,8 @@
 namespace servers {
 namespace {
 
-constexpr std::size_t mostWaiting = 256;
+constexpr std::size_t mostWaiting = 4096;
+constexpr std::ptrdiff_t mostWaitingOfOne = 64;  // a client without an account dials on and on
 
 // See TuicRelayPort and AmneziaWGRelayPort.
 constexpr bool isRelayPort(std::int64_t port) {
@@ -18,11 +19,14 @@ Result<std::unique_ptr<RelayGate::Place>> RelayGate::Enter(net::Loop& loop, std:
                                                            const std::string& email,
                                                            std::function<void()> admitted) {
   const std::lock_guard lock(mutex_);
-  if (waiting_ >= mostWaiting) return Fail("tuic relay: pending connection limit reached");
-  const auto place =
-      dials_.insert(dials_.end(), std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)}));
+  const auto dial = std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)});
+  const auto waitsToo = [&](const auto& other) { return !other->IsAdmitted && other->Email == email; };
+  const bool passes = admits(*dial);
+  if (!passes && (waiting_ >= mostWaiting || std::ranges::count_if(dials_, waitsToo) >= mostWaitingOfOne))
+    return Fail("tuic relay: pending connection limit reached");
+  const auto place = dials_.insert(dials_.end(), dial);
   ++waiting_;
-  if (admits(**place)) admit(*place);
+  if (passes) admit(dial);
   return std::make_unique<Place>(*this, place);
 }
 

@@ -26,12 +26,14 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
   kernel.replace(kernel.find("\"ipv6Enabled\""), 0, "\"kernelMode\": true, ");
   core::Draft draft;
   draft.Inbounds = {{.Tag = "awg-3"}};
-  const Inbound inbounds[] = {tunnel(436),
-                              tunnel(2, kernel),
-                              tunnel(3),
-                              tunnel(4, R"({"server": {}, "clients": []})"),
-                              tunnel(5, R"({"clients": [{"email": "x"}]})"),
-                              {.Id = 6, .Protocol = "vless"}};
+  const Inbound inbounds[] = {
+      tunnel(436),
+      tunnel(2, kernel),
+      tunnel(3),
+      tunnel(4, R"({"server": {}, "clients": []})"),
+      tunnel(5, R"({"clients": [{"email": "x"}]})"),
+      tunnel(7, fmt::format(R"({{"server": {{}}, "clients": [{{"email": "{}"}}]}})", std::string(256, 'x'))),
+      {.Id = 6, .Protocol = "vless"}};
   core::InjectAmneziawgnetSocks(draft, core::ReadAmneziaWGInbounds(inbounds), "secret");
   ASSERT_EQ(draft.Inbounds.size(), 2U);
   const core::InboundConfig& relay = draft.Inbounds[1];
@@ -50,7 +52,8 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
   core::InjectAmneziawgV6Egress(draft, inbounds);
   EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "amneziawg-v6-2-b"},
-      {"tag": "amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2", "settings": {}}])"));
+      {"tag": "amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2", "settings":
+      {"finalRules": [{"action": "block", "ip": ["geoip:private"]}, {"action": "allow"}]}}])"));
   EXPECT_EQ(Written(draft.Routing),
             Written(R"({"rules": [{"type": "field", "inboundTag": ["awg-1"], "user": ["b"],
       "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));
@@ -61,6 +64,7 @@ TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
   draft.Policy = Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
   draft.API = Json(R"({"tag": "grpc"})");
   draft.Inbounds = {{.Tag = "taken"}};
+  core::Draft without = draft;
   const std::vector<core::TuicInbound> inbounds = {{1, "api", {"x"}},
                                                    {2, "grpc", {"x"}},
                                                    {3, "taken", {"x"}},
@@ -79,7 +83,11 @@ TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
       "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
       "statsUserDownlink": false}}})"));
 
+  ASSERT_TRUE(core::InjectTuicRelay(without, {}, ""));
+  EXPECT_EQ(without.Policy, draft.Policy) << "the first inbound takes a restart";
+
   draft.Policy = Json(R"({"levels": {"first": {}}})");
+  EXPECT_TRUE(core::InjectTuicRelay(draft, {}, ""));
   EXPECT_EQ(core::InjectTuicRelay(draft, std::array{core::TuicInbound{9, "t9", {}}}, "").error().Text,
             "tuic relay: policy: levels: \"first\" is no level number");
 }

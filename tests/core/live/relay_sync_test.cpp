@@ -79,6 +79,40 @@ TEST_F(RelaySyncTest, ARelayThatCannotBeReplacedServesOn) {
   EXPECT_TRUE(serves({"anna", "ben"}));
 }
 
+RawJson ruleFor(const std::string& inbound, const std::string& outbound) {
+  return {fmt::format(R"({{"rules":[{{"inboundTag":["api"],"outboundTag":"api"}},)"
+                      R"({{"inboundTag":["{}"],"outboundTag":"{}"}}]}})",
+                      inbound, outbound)};
+}
+
+TEST_F(RelaySyncTest, RoutingAndOutboundsWaitForARelayThatCannotBeRenamed) {
+  Edit([](Config& config) { config.RouterConfig = ruleFor("tuic-7", "direct"); });
+  ASSERT_TRUE(service.RestartXray(core::Force::Yes));
+  standin.Calls();
+  Edit([&](Config& config) {
+    config.InboundConfigs.back() = relay(7, "renamed", port);
+    config.RouterConfig = ruleFor("renamed", "late");
+    json::array outbounds = ParseJson(config.OutboundConfigs.Text).value().as_array();
+    outbounds.push_back({{"tag", "late"}, {"protocol", "freedom"}, {"settings", json::object()}});
+    config.OutboundConfigs = {SortedJson(outbounds)};
+  });
+  standin.Give("AddInbound", {.Error = "no room"});
+  EXPECT_EQ(service.RestartXray(core::Force::No).error().Text, "TUIC relay update: no room");
+  EXPECT_THAT(standin.Calls(), testing::Each(HasSubstr("Inbound ")));
+  EXPECT_EQ(service.CurrentProcess()->GetConfig()->RouterConfig, ruleFor("tuic-7", "direct"));
+  EXPECT_TRUE(service.RestartXray(core::Force::No));
+  EXPECT_TRUE(core::Equals(*service.CurrentProcess()->GetConfig(), Stored()));
+}
+
+TEST_F(RelaySyncTest, NewClientsGetInWhileTheConfigurationIsHeldBack) {
+  changeRelay({"anna", "ben"});
+  Edit([](Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
+  gates.At(port)->Invalidate(7);
+  EXPECT_FALSE(service.RestartXray(core::Force::No));
+  EXPECT_NE(service.GetHeldBackConfig(), "");
+  EXPECT_TRUE(serves({"anna", "ben"}));
+}
+
 TEST_F(RelaySyncTest, ARelayThatDoesNotServeIsRepaired) {
   gates.At(port)->Invalidate(7);
   ASSERT_TRUE(service.RestartXray(core::Force::No));

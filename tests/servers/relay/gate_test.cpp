@@ -105,15 +105,24 @@ TEST_F(RelayGateTest, AnInvalidRelayHoldsDialsBackUntilTheNextUpdate) {
   leave(anna);
 }
 
-TEST_F(RelayGateTest, NoMoreThan256DialsWait) {
+TEST_F(RelayGateTest, AClientWithoutAnAccountShutsOutNobodyElse) {
+  beginUpdate().Finish(7, {"ben"});
   std::vector<Dial> dials;
-  for (int i = 0; i < 256; ++i) dials.push_back(enter(7, "anna"));
+  for (int i = 0; i < 64; ++i) dials.push_back(enter(7, "anna"));
   EXPECT_TRUE(dials.back().Place);
   EXPECT_FALSE(enter(7, "anna").Place);
-  leave(dials.back());
-  Dial next = enter(7, "anna");
-  EXPECT_TRUE(next.Place);
-  leave(next);
+  for (const char* email : {"ben", "carl"}) {
+    Dial other = enter(7, email);
+    EXPECT_TRUE(other.Place) << email;
+    leave(other);
+  }
+  leave(dials.front());
+  dials.push_back(enter(7, "anna"));
+  EXPECT_TRUE(dials.back().Place);
+
+  beginUpdate().Finish(7, {"anna"});
+  dials.push_back(enter(7, "anna"));
+  EXPECT_TRUE(dials.back().IsAdmitted()) << "those that were admitted still count as waiting";
   for (Dial& dial : dials) leave(dial);
 }
 
