@@ -2,13 +2,74 @@
 
 #include "app/commands.h"
 #include "base/child_process.h"
+#include "base/programs.h"
 #include "base/text.h"
+#include "servers/amneziawg/kernel_readiness.h"
 
 namespace app {
 namespace {
 
+using servers::amneziawg::Blocker;
+
+// A package manager, and its names for what kernel mode needs.
+struct PackageManager {
+  const char* Program;
+  std::vector<std::string> Refresh;
+  std::vector<std::string> Install;
+  const char* Module;
+  const char* Iproute;
+};
+
+std::optional<PackageManager> findPackageManager() {
+  const PackageManager managers[] = {
+      {"apt-get", {"update"}, {"install", "-y"}, "amneziawg", "iproute2"},
+      {"dnf", {"makecache"}, {"install", "-y"}, "amneziawg-dkms", "iproute"},
+  };
+  for (const PackageManager& manager : managers)
+    if (HasProgram(manager.Program)) return manager;
+  return std::nullopt;
+}
+
+Result<void> run(const std::string& program, const std::vector<std::string>& arguments) {
+  const Finished done = TRY(RunCommand(
+      {},
+      {.Program = program, .Arguments = arguments, .Environment = {{"DEBIAN_FRONTEND", "noninteractive"}}}));
+  if (done.Status == 0) return {};
+  return Fail("{} {}: {}\n{}", program, Join(arguments, " "), done.Describe(), done.Errors);
+}
+
+std::string packageFor(const Blocker& blocker, const PackageManager& manager) {
+  if (blocker.Code == "module") return manager.Module;
+  if (blocker.Code == "nft") return "nftables";
+  return blocker.Detail == "ip" ? manager.Iproute : "amneziawg-tools";
+}
+
+// Installs one by one, so that a package that the host's sources lack keeps out no other.
+void installWhatIsMissing(const PackageManager& manager) {
+  const auto tell = [](const Result<void>& done) {
+    if (!done) fmt::print(stderr, "{}\n", Trim(done.error().Text));
+  };
+  tell(run(manager.Program, manager.Refresh));
+  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers) {
+    std::vector<std::string> arguments = manager.Install;
+    arguments.push_back(packageFor(blocker, manager));
+    tell(run(manager.Program, arguments));
+  }
+}
+
 Result<void> installAwgKernel(Environment&, const Flags&) {
-  return Fail("the amneziawg kernel module can't be installed: this build lacks the AmneziaWG server");
+  if (geteuid() != 0) return Fail("installing packages needs root");
+  if (!servers::amneziawg::ProbeHost().Ready) {
+    const auto manager = findPackageManager();
+    if (!manager) return Fail("packages can't be installed: there is neither apt-get nor dnf");
+    installWhatIsMissing(*manager);
+  }
+  std::vector<std::string> missing;
+  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers) missing.push_back(blocker.Text());
+  if (!missing.empty()) return Fail("still missing:\n{}", Join(missing, "\n"));
+  TRY(run("modprobe", {"amneziawg"}));
+  fmt::print("The host can serve AmneziaWG inbounds in its kernel.\n");
+  return {};
 }
 
 constexpr Flag pgclientFlags[] = {{"", "NUMBER", "the major version of the PostgreSQL server"}};
@@ -17,14 +78,8 @@ Result<void> pgclient(Environment&, const Flags& flags) {
   const std::int64_t number = ParseInteger(flags.Text("")).value_or(0);
   if (number < 1) return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
   if (geteuid() != 0) return Fail("installing packages needs root");
-  for (const std::vector<std::string>& arguments :
-       {std::vector<std::string>{"update"}, {"install", "-y", fmt::format("postgresql-client-{}", number)}}) {
-    const Finished done = TRY(RunCommand({}, {.Program = "apt-get",
-                                              .Arguments = arguments,
-                                              .Environment = {{"DEBIAN_FRONTEND", "noninteractive"}}}));
-    if (done.Status != 0) return Fail("apt-get {}: {}\n{}", arguments[0], done.Describe(), done.Errors);
-  }
-  return {};
+  TRY(run("apt-get", {"update"}));
+  return run("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
 }
 
 constexpr Command commands[] = {

@@ -13,6 +13,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "base/programs.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
 
@@ -56,15 +57,6 @@ std::map<std::string, std::string> environmentOf(const Command& command) {
   return variables;
 }
 
-Result<std::string> findProgram(const std::string& name, const std::string& path) {
-  if (name.contains('/')) return std::filesystem::absolute(name).string();
-  for (const std::string& folder : Split(path, ':')) {
-    const std::string program = folder + "/" + name;
-    if (!folder.empty() && ::access(program.c_str(), X_OK) == 0) return program;
-  }
-  return Fail("{}: not found in PATH", name);
-}
-
 // Everything the child needs, prepared before the fork: after it only async-signal-safe calls are allowed.
 struct Plan {
   std::string program;
@@ -80,7 +72,7 @@ Result<Plan> planFor(const Command& command) {
   const auto variables = environmentOf(command);
   const auto path = variables.find("PATH");
   Plan plan;
-  plan.program = TRY(findProgram(command.Program, path == variables.end() ? "" : path->second));
+  plan.program = TRY(FindProgram(command.Program, path == variables.end() ? "" : path->second));
   plan.texts.push_back(command.Program);
   plan.texts.insert(plan.texts.end(), command.Arguments.begin(), command.Arguments.end());
   const std::size_t arguments = plan.texts.size();

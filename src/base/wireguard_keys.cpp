@@ -49,3 +49,7 @@ Result<std::string> KeyToHex(std::string_view key) {
   if (key.empty()) return std::string();
   return HexEncode(TRY(keyBytes(key)));
 }
+
+Result<std::string> KeyToBase64(std::string_view key) {
+  return Base64Encode(TRY(HexDecode(TRY(KeyToHex(key)))));
+}

@@ -18,3 +18,7 @@ Result<std::string> PublicKeyFromPrivate(std::string_view key);
 
 // Returns "" for an empty key.
 Result<std::string> KeyToHex(std::string_view key);
+
+// Returns the key in standard base64, the only form that the kernel's tools take. Returns "" for an empty
+// key.
+Result<std::string> KeyToBase64(std::string_view key);

@@ -1,6 +1,7 @@
 // The real program, started as an operator does it.
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <set>
 
@@ -141,6 +142,38 @@ TEST_P(ProgramTest, AnswersCommands) {
   variables["TOLVI_NODE_TOKEN_KEY"] = Base64Encode(RandomBytes(32));
   EXPECT_EQ(Call({"encrypt-tokens"}).Output,
             "node-token migration complete: 0 re-encrypted, 0 already current/skipped\n");
+}
+
+// With a package manager whose packages only make the programs.
+TEST_P(ProgramTest, InstallsWhatTheKernelModeOfAmneziaWGLacks) {
+  if (GetParam() != test::Engine::Sqlite) return;
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const std::string folder = variables["TOLVI_DB_FOLDER"] + "-host";
+  std::filesystem::create_directories(folder);
+  const auto add = [&](const std::string& program, const std::string& script) {
+    std::ofstream(folder + "/" + program) << "#!/bin/sh\ncd " << folder << "\n" << script;
+    std::filesystem::permissions(folder + "/" + program, std::filesystem::perms::owner_all);
+  };
+  add("apt-get", R"([ "$1" = update ] && exit
+case $3 in amneziawg) made=module;; amneziawg-tools) made=awg;; iproute2) made=ip;; nftables) made=nft;; esac
+[ -e no-$made ] && echo "E: Unable to locate package $3" >&2 && exit 100
+/bin/cp apt-get $made
+)");
+  add("modprobe", "[ -e module ]\n");
+  add("no-module", "");
+  variables["PATH"] = folder;
+  const Finished refused = Call({"install-awg-kernel"});
+  EXPECT_EQ(refused.Status, 1);
+  EXPECT_THAT(refused.Errors,
+              testing::AllOf(
+                  HasSubstr("Unable to locate package amneziawg\n"),
+                  testing::EndsWith(
+                      "still missing:\nthe amneziawg kernel module is not installed (run sudo " PANEL_PROGRAM
+                      " install-awg-kernel)\n")));
+  std::filesystem::remove(folder + "/no-module");
+  const Finished done = Call({"install-awg-kernel"});
+  EXPECT_EQ(done.Status, 0) << done.Errors;
+  std::filesystem::remove_all(folder);
 }
 
 TEST_P(ProgramTest, DumpsAndRestoresADatabase) {

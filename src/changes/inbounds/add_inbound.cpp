@@ -42,7 +42,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   std::vector<Client> clients = TRY(PrepareNewClients(draft, clock_()));
   draft.Finish();
 
-  const Surroundings surroundings = TRY(readSurroundings());
+  const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));
   const Result<void> verdict = askCore(draft, nullptr);
   const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
@@ -71,7 +71,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   inbound.Id = TRY(store::InsertInbound(write, inbound));
   TRY(store::CheckRelayConflict(write, inbound, draft.Settings.Root()));
-  TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
+  TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort, surroundings.KernelModeLacks));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));

@@ -30,6 +30,7 @@ Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound,
 
 Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const json::value& stored,
                              SettingsDocument& document) {
+  TRY(MtprotoServerOf(document.Root()));
   json::object settings = document.Root().get_object();
   StripMtprotoInboundSecret(settings);
   StripMtprotoInboundAdTag(settings);

@@ -50,11 +50,17 @@ Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
 
 }  // namespace
 
-Result<Inbounds::Surroundings> Inbounds::readSurroundings() const {
+Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, const Inbound* old) const {
   Surroundings surroundings;
   surroundings.WebPort = TRY(sources_.Settings.GetWebPort());
   surroundings.Ports = TRY(store::GetBuiltInPorts(sources_.Settings));
   surroundings.Tags = TRY(store::GetReservedTags(sources_.Settings));
+  const Inbound& inbound = draft.Inbound;
+  const bool wasInKernel =
+      old && old->Enable && RunsInKernel(old->Protocol, SettingsWithoutClients(old->Settings.Text));
+  if (inbound.Enable && !inbound.NodeID && !wasInKernel &&
+      RunsInKernel(inbound.Protocol, draft.Settings.Root()))
+    surroundings.KernelModeLacks = sources_.KernelModeLacks();
   return surroundings;
 }
 

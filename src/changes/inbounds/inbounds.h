@@ -52,6 +52,9 @@ class Inbounds {
     runtime::Router& Router;
     InboundLocks& Locks;
     changes::ClientLocks& ClientLocks;
+
+    // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
+    std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
   };
   Inbounds(Sources sources, Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
@@ -90,8 +93,10 @@ class Inbounds {
     std::int64_t WebPort = 0;
     store::BuiltInPorts Ports;
     store::ReservedTags Tags;
+    std::vector<std::string> KernelModeLacks;  // only for an inbound that wants to go there
   };
-  Result<Surroundings> readSurroundings() const;
+  // The draft replaces `old` unless that is null.
+  Result<Surroundings> readSurroundings(const Draft& draft, const Inbound* old) const;
 
   // Returns the core's verdict on the draft, which replaces `old` unless that is null.
   Result<void> askCore(Draft& draft, const Inbound* old) const;

@@ -170,10 +170,11 @@ Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
                        earlier.Settings.Clients().value_or(std::vector<Client>()));
 }
 
-Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort) {
+Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort,
+                                   const std::vector<std::string>& kernelModeLacks) {
   if (draft.Inbound.Protocol != "amneziawg") return {};
   const std::vector<Client> clients = TRY(draft.Settings.Clients());
-  TRY(ValidateAmneziaWGClientWrite(draft.Inbound, draft.Settings.Root(), clients));
+  TRY(ValidateAmneziaWGClientWrite(draft.Inbound, draft.Settings.Root(), clients, kernelModeLacks));
   const auto context = TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, webPort));
   for (const Client& client : clients) {
     const std::string conflict =

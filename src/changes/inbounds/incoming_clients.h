@@ -30,7 +30,9 @@ Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft);
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
 
 // Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after
-// the inbound is saved, so that its own ports count too. Does nothing for other protocols.
-Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort);
+// the inbound is saved, so that its own ports count too. Does nothing for other protocols. For
+// `kernelModeLacks`, see ValidateAmneziaWGClientWrite.
+Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort,
+                                   const std::vector<std::string>& kernelModeLacks);
 
 }  // namespace changes

@@ -104,8 +104,8 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   if (old.NodeID && inbound.Protocol != old.Protocol)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *old.NodeID, inbound.Protocol));
 
-  const Surroundings surroundings = TRY(readSurroundings());
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
+  const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = askCore(draft, &old);
   const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
     // Read again: traffic accounting changes the row without the inbound's lock.
@@ -146,7 +146,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   draft.Finish();
 
   TRY(store::SaveInbound(write, inbound));
-  TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort));
+  TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort, surroundings.KernelModeLacks));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,
                                         inbound.StreamSettings.Text));

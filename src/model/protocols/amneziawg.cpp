@@ -49,21 +49,13 @@ Result<void> checkSubnets(const AmneziaWGServer& server) {
   return {};
 }
 
-Result<void> checkInterface(std::string_view key, std::string_view name) {
-  const auto fits = [](unsigned char c) {
-    return c < 128 && (std::isalnum(c) || std::string_view("_.@:-").contains(c));
-  };
-  if (name.size() <= 15 && std::ranges::all_of(name, fits)) return {};
-  return Fail(
-      "{}: invalid interface name {}: must be 1-15 characters of letters, digits, '.', '_', '@', ':' or '-'",
-      key, Quoted(name));
-}
-
 Result<void> check(const AmneziaWGServer& server) {
   TRY(ValidateServerObfuscation(server));
   TRY(checkSubnets(server));
-  TRY(checkInterface("externalInterface", server.ExternalInterface));
-  TRY(checkInterface("ipv6ExternalInterface", server.IPv6ExternalInterface));
+  for (const auto& [key, name] : {std::pair("externalInterface", &server.ExternalInterface),
+                                  std::pair("ipv6ExternalInterface", &server.IPv6ExternalInterface)})
+    if (auto valid = ValidateInterfaceName(*name); !name->empty() && !valid)
+      return Wrap(std::move(valid).error(), "{}", key);
   for (const auto& [name, value] : ToStoredForm(server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   if (server.MTU != 0 && (server.MTU < smallestMTU || server.MTU > largestMTU))
@@ -110,6 +102,16 @@ Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& sett
   return server;
 }
 
+Result<void> ValidateInterfaceName(std::string_view name) {
+  const auto fits = [](unsigned char c) {
+    return c < 128 && (std::isalnum(c) || std::string_view("_.@:-").contains(c));
+  };
+  if (!name.empty() && name.size() <= 15 && std::ranges::all_of(name, fits)) return {};
+  return Fail(
+      "invalid interface name {}: must be 1-15 characters of letters, digits, '.', '_', '@', ':' or '-'",
+      Quoted(name));
+}
+
 AmneziaWGServer DefaultAmneziaWGServer() {
   AmneziaWGServer server{GenerateObfuscation31()};
   const WireguardKeypair keys = GenerateWireguardKeypair();
@@ -138,7 +140,7 @@ json::object ToStoredForm(const AmneziaWGServer& server) {
 }
 
 Result<void> ValidateKernelWishes(const KernelWishes& wishes) {
-  std::vector<std::string> reasons;
+  std::vector<std::string> reasons = wishes.HostLacks;
   if (wishes.IPv6)
     reasons.push_back(
         "per-peer IPv6 egress is not supported in kernel mode yet; disable IPv6 on this inbound first");

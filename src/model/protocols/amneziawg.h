@@ -26,6 +26,9 @@ struct AmneziaWGServer : Obfuscation31 {
 // Returns the configured MTU. Without one, leaves room for the prefix of data packets, but is at least 1280.
 std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4);
 
+// Fails unless the name fits an interface of the host and the commands that get it.
+Result<void> ValidateInterfaceName(std::string_view name);
+
 // Returns nullopt if the settings have no "server". Fails if it is malformed.
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings);
 
@@ -39,13 +42,14 @@ Result<void> NormalizeAmneziaWGServer(const json::value& stored, AmneziaWGServer
 // Returns the object to store.
 json::object ToStoredForm(const AmneziaWGServer& server);
 
-// The features that an inbound asks for and that kernel mode doesn't support.
+// What keeps an inbound from being served by the kernel: features that it asks for and kernel mode lacks.
 struct KernelWishes {
+  std::vector<std::string> HostLacks;  // what the host lacks for it, in words
   bool IPv6 = false;
   bool ForwardedPorts = false;
   bool RouteThroughXray = false;
   std::string Listen;  // only a wildcard is supported
 };
 
-// Fails, listing every reason, if any unsupported feature is requested.
+// Fails, listing every reason, unless the inbound can be served.
 Result<void> ValidateKernelWishes(const KernelWishes& wishes);

@@ -26,7 +26,55 @@ std::string format(const std::string& key, std::string_view domain) { return "ee
 
 std::string newKey() { return HexEncode(RandomBytes(keyDigits / 2)); }
 
+Result<void> check(const MtprotoServer& server) {
+  constexpr std::string_view preferences[] = {"", "prefer-ipv4", "prefer-ipv6", "only-ipv4", "only-ipv6"};
+  constexpr std::int64_t most = 1'000'000'000;
+  const auto checkRange = [](std::string_view name, std::int64_t value, std::int64_t last) -> Result<void> {
+    if (value >= 0 && value <= last) return {};
+    return Fail("invalid {} {}: must be 0..{}", name, value, last);
+  };
+  if (std::ranges::find(preferences, server.PreferIP) == std::end(preferences))
+    return Fail("invalid preferIp {}", Quoted(server.PreferIP));
+  TRY(checkRange("domainFronting port", server.DomainFronting.Port, 65'535));
+  TRY(checkRange("throttleMaxConnections", server.ThrottleMaxConnections, most));
+  return checkRange("pendingHandshakesMaxPerIp", server.PendingHandshakesMaxPerIP, most);
+}
+
 }  // namespace
+
+std::span<const Field> MtprotoServer::Fronting::Fields() {
+  static constexpr Field fields[] = {Key<&Fronting::IP>("ip"), Key<&Fronting::Port>("port"),
+                                     Key<&Fronting::ProxyProtocol>("proxyProtocol")};
+  return fields;
+}
+
+std::span<const Field> MtprotoServer::Fields() {
+  using S = MtprotoServer;
+  static constexpr Field fields[] = {
+      Key<&S::Debug>("debug"),
+      Key<&S::ProxyProtocolListener>("proxyProtocolListener"),
+      Key<&S::PreferIP>("preferIp"),
+      Nested<&S::DomainFronting>("domainFronting"),
+      Key<&S::ThrottleMaxConnections>("throttleMaxConnections"),
+      Key<&S::PendingHandshakesMaxPerIP>("pendingHandshakesMaxPerIp"),
+      Key<&S::PublicIPv4>("publicIpv4"),
+      Key<&S::PublicIPv6>("publicIpv6"),
+      Key<&S::RouteThroughXray>("routeThroughXray"),
+      Key<&S::RouteXrayPort>("routeXrayPort"),
+  };
+  return fields;
+}
+
+Result<MtprotoServer> MtprotoServerOf(const json::value& settings) {
+  MtprotoServer server;
+  Result<void> valid = Fail("the settings are no object");
+  if (settings.is_object()) valid = ReadJson(MtprotoServer::Fields(), settings.get_object(), &server);
+  if (valid) valid = check(server);
+  if (!valid) return Wrap(std::move(valid).error(), "mtproto: invalid settings");
+  server.PublicIPv4 = Trim(server.PublicIPv4);
+  server.PublicIPv6 = Trim(server.PublicIPv6);
+  return server;
+}
 
 std::string GenerateFakeTLSSecret(std::string_view domain) { return format(newKey(), domain); }
 

@@ -1,11 +1,39 @@
-// The secrets of MTProto clients. A secret is "ee", a key of 32 hex digits, and the hex-encoded fake-TLS
-// domain, to which the connection pretends to go.
+// The settings of an MTProto inbound, and the secrets of its clients. A secret is "ee", a key of 32 hex
+// digits, and the hex-encoded fake-TLS domain, to which the connection pretends to go.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "base/fields.h"
+
+// How the inbound's proxy behaves.
+struct MtprotoServer {
+  // Where connections without a valid secret are sent, instead of the domain that they pretend to go to.
+  struct Fronting {
+    std::string IP;
+    std::int64_t Port = 0;  // 0 for the usual one
+    bool ProxyProtocol = false;
+
+    static std::span<const Field> Fields();
+  };
+
+  bool Debug = false;
+  bool ProxyProtocolListener = false;  // connections begin with a PROXY protocol header
+  std::string PreferIP;  // "" or for example "prefer-ipv4"
+  Fronting DomainFronting;
+  std::int64_t ThrottleMaxConnections = 0;  // 0 for no limit, like the next
+  std::int64_t PendingHandshakesMaxPerIP = 0;
+  std::string PublicIPv4;
+  std::string PublicIPv6;
+  bool RouteThroughXray = false;
+  std::int64_t RouteXrayPort = 0;  // of loopback, where outgoing connections then enter the core
+
+  static std::span<const Field> Fields();
+};
+
+// Fails for values that can't be read, and for those with which no proxy would start.
+Result<MtprotoServer> MtprotoServerOf(const json::value& settings);
 
 // Returns a secret with a random key.
 std::string GenerateFakeTLSSecret(std::string_view domain);

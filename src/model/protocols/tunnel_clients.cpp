@@ -89,10 +89,11 @@ Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocum
 }
 
 Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
-                                          const std::vector<Client>& clients) {
+                                          const std::vector<Client>& clients,
+                                          const std::vector<std::string>& hostLacks) {
   if (inbound.Protocol != "amneziawg") return {};
   const auto server = TRY(AmneziaWGServerOf(settings));
-  KernelWishes wishes{.Listen = inbound.Listen};
+  KernelWishes wishes{.HostLacks = hostLacks, .Listen = inbound.Listen};
   const auto check = [&](const Client& client) -> Result<void> {
     TRY(ValidateConfigValue("email", client.Email));
     TRY(ValidateConfigValue("publicKey", client.PublicKey));

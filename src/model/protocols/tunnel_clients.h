@@ -27,6 +27,8 @@ struct AmneziaWGSubnets {
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings);
 
 // Rejects control characters in the clients' values, and features that kernel mode lacks if the inbound uses
-// it. Call it before storing AmneziaWG clients. Inbounds of other protocols pass.
+// it. Call it before storing AmneziaWG clients. Inbounds of other protocols pass. For an inbound that is new
+// to the kernel, `hostLacks` tells what the host lacks for that.
 Result<void> ValidateAmneziaWGClientWrite(const Inbound& inbound, const json::value& settings,
-                                          const std::vector<Client>& clients);
+                                          const std::vector<Client>& clients,
+                                          const std::vector<std::string>& hostLacks = {});

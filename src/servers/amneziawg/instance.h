@@ -13,6 +13,9 @@ struct Peer {
   std::string PresharedKey;  // "" is none
   std::vector<std::string> AllowedIPs;  // its addresses in the tunnel
   std::string ForwardedPorts;  // see model/protocols/forwarded_ports.h
+  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
+
+  bool operator==(const Peer&) const = default;
 };
 
 struct Instance {

@@ -1,97 +1,126 @@
 #include "servers/amneziawg/servers.h"
 
-#include <set>
-
-#include "base/logger.h"
 #include "base/text.h"
 #include "model/ports.h"
 #include "servers/amneziawg/tunnel.h"
 
 namespace servers::amneziawg {
+namespace {
 
-Result<void> Servers::Ensure(const Instance& instance) {
-  const std::lock_guard lock(mutex_);
-  return ensure(instance);
+std::string structureOf(const Instance& instance) {
+  return fmt::format("{}|{}|{}", EffectiveMTU(instance.Server.MTU, instance.Server.S4),
+                     Join(instance.Addresses(), ","),
+                     ListenAddress(instance.Listen).value_or(net::Ip()).Text());
 }
 
-void Servers::Reconcile(std::span<const Instance> instances) {
+}  // namespace
+
+Servers::Servers(Sources sources)
+    : sources_(std::move(sources)),
+      kernel_(sources_.Environment.GetDBFolderPath() + "/amneziawg", sources_.RunOnHost) {}
+
+std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   const std::lock_guard lock(mutex_);
-  std::set<std::int64_t> wanted;
-  for (const Instance& instance : instances) wanted.insert(instance.Id);
-  for (auto server = servers_.begin(); server != servers_.end();) {
-    const auto next = std::next(server);
-    if (!wanted.contains(server->first)) stop(server);
-    server = next;
-  }
-  std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
-  for (const Instance& instance : instances) {
-    const Result<void> ensured = ensure(instance);
-    std::string& logged = failures_[instance.Id];
-    const std::string failure = ensured ? "" : ensured.error().Text;
-    if (!failure.empty() && failure != logged)
-      logger::Warning("amneziawgnet: reconcile failed for inbound {}: {}", instance.Id, failure);
-    logged = failure;
-  }
+  for (const auto& [id, server] : running()) readKernelPeers(*server);
+  return uncollected_.Take();
 }
 
-void Servers::Remove(std::int64_t inboundId) {
+void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas) {
   const std::lock_guard lock(mutex_);
-  if (const auto server = servers_.find(inboundId); server != servers_.end()) stop(server);
-}
-
-void Servers::StopAll() {
-  const std::lock_guard lock(mutex_);
-  for (const auto& [id, running] : servers_) aliases_.Set(id, {});
-  servers_.clear();
-}
-
-bool Servers::HasRunning() const {
-  const std::lock_guard lock(mutex_);
-  return !servers_.empty();
+  uncollected_.Add(deltas);
 }
 
 Diagnostics Servers::Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const {
   const std::lock_guard lock(mutex_);
-  const auto server = servers_.find(inboundId);
-  return server == servers_.end() ? Diagnostics() : server->second.Server->Diagnose(peers);
+  const auto server = running().find(inboundId);
+  const bool isInUserSpace = server != running().end() && server->second->Server;
+  return isInUserSpace ? server->second->Server->Diagnose(peers) : Diagnostics();
 }
 
-Result<void> Servers::ensure(const Instance& instance) {
-  Result<void> applied = apply(instance);
-  if (applied) aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
-  else if (!servers_.contains(instance.Id)) aliases_.Set(instance.Id, {});
-  return applied;
+Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) {
+  if (!instance.Server.KernelMode) return startInUserSpace(instance);
+  auto running = std::make_unique<RunningServer>();
+  running->Interface = TRY(kernel_.Start(instance));
+  running->Served = instance;
+  peers_.Forget(instance.Id);
+  return running;
 }
 
-Result<void> Servers::apply(const Instance& instance) {
+Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance& instance) {
+  TRY(kernel_.RemoveLeftover(instance.Id));  // it would hold the port
   const Result<net::Ip> address = ListenAddress(instance.Listen);
-  const net::Ip listen = address.value_or(net::Ip());
-  const std::string structure = fmt::format("{}|{}|{}", EffectiveMTU(instance.Server.MTU, instance.Server.S4),
-                                            Join(instance.Addresses(), ","), listen.Text());
-  const auto known = servers_.find(instance.Id);
-  if (known != servers_.end() && known->second.Structure == structure)
-    return known->second.Server->Update(instance);
-
-  if (known != servers_.end()) servers_.erase(known);
   if (!address) logger::Warning("amneziawgnet: {}; using dual-stack wildcard", address.error().Text);
   const std::int64_t relayPort = AmneziaWGRelayPort(instance.Id);
   const Server::Options options{
       .Gate = sources_.Gates.At(relayPort),
       .Relay = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(relayPort)},
       .RelayPassword = sources_.RelayPassword,
-      .Listen = listen,
+      .Listen = address.value_or(net::Ip()),
       .LogsHandshakes = !sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()};
-  auto server = TRY(Server::Start(options, instance));
-  servers_[instance.Id] = {std::move(server), structure};
+  auto running = std::make_unique<RunningServer>();
+  running->Server = TRY(Server::Start(options, instance));
+  running->Structure = structureOf(instance);
+  aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
   logger::Info("amneziawgnet: started embedded interface {} for inbound {}", instance.InterfaceName(),
                instance.Id);
+  return running;
+}
+
+Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
+  if (instance.Server.KernelMode != running.Interface.has_value()) return false;
+  if (!running.Interface) {
+    if (running.Structure != structureOf(instance)) return false;
+    TRY(running.Server->Update(instance));
+    aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
+    return true;
+  }
+  if (running.Served.Peers != instance.Peers) readKernelPeers(running);  // some may be about to leave
+  if (!TRY(kernel_.Update(*running.Interface, instance))) return false;
+  running.Served = instance;
+  return true;
+}
+
+Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
+  if (running.Interface) {
+    readKernelPeers(running);
+    TRY(kernel_.Remove(*running.Interface, inboundId));
+    peers_.Forget(inboundId);
+  }
+  aliases_.Set(inboundId, {});
   return {};
 }
 
-void Servers::stop(RunningServers::iterator server) {
-  aliases_.Set(server->first, {});
-  logger::Info("amneziawgnet: stopped embedded interface for removed inbound {}", server->first);
-  servers_.erase(server);
+void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
+  for (const std::int64_t id : kernel_.FindOwn()) {
+    if (wanted.contains(id) || running().contains(id)) continue;
+    if (const auto removed = kernel_.RemoveLeftover(id); !removed)
+      logger::Warning("amneziawgkern: stopping recovered inbound {}: {}", id, removed.error().Text);
+    else logger::Info("amneziawgkern: stopped recovered kernel interface for inbound {}", id);
+  }
+}
+
+std::string Servers::describeFailure(const Instance& instance, const std::string& reason) const {
+  if (instance.Server.KernelMode)
+    return fmt::format("amneziawgkern: ensure inbound {}: {}", instance.Id, reason);
+  return fmt::format("amneziawgnet: reconcile failed for inbound {}: {}", instance.Id, reason);
+}
+
+std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer& running) const {
+  if (running.Interface)
+    return fmt::format("amneziawgkern: stopped kernel interface for removed inbound {}", inboundId);
+  return fmt::format("amneziawgnet: stopped embedded interface for removed inbound {}", inboundId);
+}
+
+void Servers::readKernelPeers(RunningServer& running) {
+  if (!running.Interface) return;
+  const auto dump = kernel_.Dump(*running.Interface);
+  auto reading = dump ? ParseDump(*dump) : tl::unexpected(dump.error());
+  if (!reading)
+    return logger::Warning("amneziawg job: reading counters for {}: {}", running.Interface->Config.Name,
+                           reading.error().Text);
+  const bool isFirst = std::exchange(running.Interface->TakenOver, false);
+  uncollected_.Add(peers_.Read(running.Served, *reading, sources_.Now(),
+                               isFirst ? KernelPeers::Counted::Skip : KernelPeers::Counted::Return));
 }
 
 }  // namespace servers::amneziawg

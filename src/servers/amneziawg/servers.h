@@ -1,64 +1,66 @@
-// The AmneziaWG servers of this panel that run in user space, one for each inbound. Thread-safe; calls wait
-// for each other, and for the threads of the servers.
-//
-//   amneziawg::Servers servers({.Gates = gates, .RelayPassword = password, .Environment = environment});
-//   TRY(servers.Ensure(*amneziawg::InstanceFromInbound(inbound)));  // the inbound was saved
-//   servers.Reconcile(allInstances);  // every 10 s
-//
-// Inbounds in kernel mode are not its concern: leave them out. Without servers it has no thread.
+// The AmneziaWG servers of this panel, one for each inbound, in user space or in the host's kernel. Without
+// servers it has no thread.
 #pragma once
-
-#include <map>
-#include <mutex>
 
 #include "base/environment.h"
 #include "servers/amneziawg/ipv6_aliases.h"
+#include "servers/amneziawg/kernel_interfaces.h"
+#include "servers/amneziawg/kernel_peers.h"
 #include "servers/amneziawg/server.h"
+#include "servers/inbound_servers.h"
 
 namespace servers::amneziawg {
 
-class Servers {
+// Has either a server or an interface.
+struct RunningServer {
+  std::unique_ptr<amneziawg::Server> Server;
+  std::string Structure;  // changes with what takes a new server
+
+  std::optional<KernelInterface> Interface;
+  Instance Served;  // by the interface
+};
+
+class Servers final : public InboundServers<Instance, RunningServer> {
  public:
   // They must outlive it.
   struct Sources {
     RelayGates& Gates;
     std::string RelayPassword;  // see core::ProtocolServers
     const ::Environment& Environment;  // AMNEZIAWGNET_DEBUG=1 writes handshakes to the log
+    KernelInterfaces::Runner RunOnHost = KernelInterfaces::RunOnHost;
+    Clock Now = SystemClock;
   };
-  explicit Servers(Sources sources) : sources_(std::move(sources)) {}
+  explicit Servers(Sources sources);
 
-  // Starts the inbound's server or updates it while it runs. A new MTU, subnet or listen address takes a new
-  // server, which ends all flows.
-  Result<void> Ensure(const Instance& instance);
+  // Returns what the clients in the kernel have transferred since the last call, also at inbounds that were
+  // stopped since. The core counts those in user space.
+  std::vector<ClientTrafficDelta> CollectClientTraffic();
 
-  // Makes these the only inbounds that are served. Failures are logged.
-  void Reconcile(std::span<const Instance> instances);
+  // Takes back what could not be stored. The next CollectClientTraffic returns it again.
+  void RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas);
 
-  void Remove(std::int64_t inboundId);
+  // What the last CollectClientTraffic has learned of the clients in the kernel.
+  const KernelPeers& InKernel() const { return peers_; }
 
-  void StopAll();
-
-  bool HasRunning() const;
-
-  // For `peers`, see Server::Diagnose. Without a server, nothing but `Running` is set.
+  // For `peers`, see Server::Diagnose. Without a server in user space, nothing but `Running` is set.
   Diagnostics Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const;
 
  private:
-  struct Running {
-    std::unique_ptr<amneziawg::Server> Server;
-    std::string Structure;  // changes with what takes a new server
-  };
-  using RunningServers = std::map<std::int64_t, Running>;  // by inbound id
+  Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;
+  Result<bool> update(RunningServer& running, const Instance& instance) override;
+  Result<void> stop(std::int64_t inboundId, RunningServer& running) override;
+  void removeLeftovers(const std::set<std::int64_t>& wanted) override;
+  std::string describeFailure(const Instance& instance, const std::string& reason) const override;
+  std::string describeRemoval(std::int64_t inboundId, const RunningServer& running) const override;
 
-  Result<void> ensure(const Instance& instance);
-  Result<void> apply(const Instance& instance);
-  void stop(RunningServers::iterator server);
+  Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance);
+  void readKernelPeers(RunningServer& running);
 
   const Sources sources_;
-  mutable std::mutex mutex_;
   Ipv6Aliases aliases_;
-  RunningServers servers_;
-  std::map<std::int64_t, std::string> failures_;  // the last that Reconcile has logged, by inbound id
+  KernelInterfaces kernel_;
+  KernelPeers peers_;
+  tuic::UncollectedTraffic uncollected_;
 };
 
 }  // namespace servers::amneziawg

@@ -1,0 +1,20 @@
+// Facts about the host's network interfaces, as the calling thread sees them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace servers::amneziawg {
+
+// Returns the interface through which the host seems to reach the internet: the first that is up, is no
+// tunnel, bridge or container's, and has a routable IPv4 address. Returns "eth0" if there is none.
+std::string DefaultInterface();
+
+// Whether the interface has all of these IPv4 addresses, each with its prefix length.
+bool HasAddresses(const std::string& interface, const std::vector<std::string>& addresses);
+
+// Returns 0 if there is no such interface.
+std::int64_t MtuOf(const std::string& interface);
+
+}  // namespace servers::amneziawg

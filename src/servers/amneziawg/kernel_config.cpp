@@ -1,0 +1,259 @@
+#include "servers/amneziawg/kernel_config.h"
+
+#include "base/text.h"
+#include "base/wireguard_keys.h"
+#include "model/ports.h"
+#include "net/address_guard.h"
+#include "servers/amneziawg/device_text.h"
+
+namespace servers::amneziawg {
+namespace {
+
+constexpr std::string_view namePrefix = "tolvi-awg";
+constexpr std::string_view interfaceKeys[] = {
+    "PrivateKey",
+    "ListenPort",
+    "Jc",
+    "Jmin",
+    "Jmax",
+    "S1",
+    "S2",
+    "S3",
+    "S4",
+    "H1",
+    "H2",
+    "H3",
+    "H4",
+    "I1",
+    "I2",
+    "I3",
+    "I4",
+    "I5",
+    "HeaderProtectionKey",
+    "ContentPaddingAddition",
+    "RekeyAfterTime",
+    "RekeyTimeout",
+    "RejectAfterTime",
+    "KeepaliveTimeout",
+    "MaxHandshakeAttempts",
+    "RandomTrailers",
+    "DisableCookies",
+};
+constexpr std::string_view peerKeys[] = {"PublicKey", "PresharedKey", "AllowedIPs"};
+
+std::string markerOf(std::string_view interface) {
+  return fmt::format("# korvo-owned-amneziawg: {}\n", interface);
+}
+
+void appendLine(std::string& text, std::string_view key, const auto& value) {
+  fmt::format_to(std::back_inserter(text), "{} = {}\n", key, value);
+}
+
+Result<void> checkValues(const Instance& instance) {
+  const AmneziaWGServer& server = instance.Server;
+  const std::pair<std::string_view, const std::string*> values[] = {
+      {"privateKey", &server.PrivateKey},
+      {"headerProtectionKey", &server.HeaderProtectionKey},
+      {"contentPaddingAddition", &server.ContentPaddingAddition},
+      {"rekeyAfterTime", &server.RekeyAfterTime},
+      {"rekeyTimeout", &server.RekeyTimeout},
+      {"rejectAfterTime", &server.RejectAfterTime},
+      {"keepaliveTimeout", &server.KeepaliveTimeout},
+      {"maxHandshakeAttempts", &server.MaxHandshakeAttempts},
+      {"H1", &server.H1},
+      {"H2", &server.H2},
+      {"H3", &server.H3},
+      {"H4", &server.H4},
+      {"I1", &server.I1},
+      {"I2", &server.I2},
+      {"I3", &server.I3},
+      {"I4", &server.I4},
+      {"I5", &server.I5},
+  };
+  for (const auto& [name, value] : values) TRY(ValidateConfigValue(name, *value));
+  for (const Peer& peer : instance.Peers) TRY(ValidateConfigValue("email", peer.Email));
+  return {};
+}
+
+Result<void> appendObfuscation(std::string& text, const Obfuscation31& o) {
+  appendLine(text, "Jc", o.Jc);
+  appendLine(text, "Jmin", o.Jmin);
+  appendLine(text, "Jmax", o.Jmax);
+  appendLine(text, "S1", o.S1);
+  appendLine(text, "S2", o.S2);
+  if (o.S3 > 0) appendLine(text, "S3", o.S3);
+  if (o.S4 > 0) appendLine(text, "S4", o.S4);
+  int number = 0;
+  for (const std::string* header : {&o.H1, &o.H2, &o.H3, &o.H4}) {
+    const std::string value = Trim(*header);
+    ++number;
+    appendLine(text, fmt::format("H{}", number), value.empty() ? std::to_string(number) : value);
+  }
+  number = 0;
+  for (const std::string* chain : {&o.I1, &o.I2, &o.I3, &o.I4, &o.I5})
+    if (++number; !chain->empty()) appendLine(text, fmt::format("I{}", number), *chain);
+  if (const std::string key = Trim(o.HeaderProtectionKey); !key.empty())
+    appendLine(text, "HeaderProtectionKey", TRY(KeyToBase64(key)));
+  const std::pair<std::string_view, const std::string*> ranges[] = {
+      {"ContentPaddingAddition", &o.ContentPaddingAddition},
+      {"RekeyAfterTime", &o.RekeyAfterTime},
+      {"RekeyTimeout", &o.RekeyTimeout},
+      {"RejectAfterTime", &o.RejectAfterTime},
+      {"KeepaliveTimeout", &o.KeepaliveTimeout},
+      {"MaxHandshakeAttempts", &o.MaxHandshakeAttempts},
+  };
+  for (const auto& [key, value] : ranges)
+    if (const std::string range = Trim(*value); !range.empty()) appendLine(text, key, range);
+  if (o.RandomTrailers) appendLine(text, "RandomTrailers", "on");
+  if (o.DisableCookies) appendLine(text, "DisableCookies", "on");
+  return {};
+}
+
+void appendPeers(std::string& text, std::span<const UsablePeer> peers) {
+  for (const UsablePeer& peer : peers) {
+    if (peer.Prefixes.empty()) continue;
+    text += "\n[Peer]\n";
+    text += fmt::format("# {}\n", peer.Email);
+    appendLine(text, "PublicKey", KeyToBase64(peer.PublicKey).value());
+    if (!peer.PresharedKey.empty()) appendLine(text, "PresharedKey", KeyToBase64(peer.PresharedKey).value());
+    std::vector<std::string> prefixes;
+    for (const net::Prefix& prefix : peer.Prefixes)
+      prefixes.push_back(fmt::format("{}/{}", prefix.Network.Text(), prefix.Bits));
+    appendLine(text, "AllowedIPs", Join(prefixes, ", "));
+  }
+}
+
+Result<std::string> renderFile(const Instance& instance, std::vector<std::string>& warnings) {
+  if (instance.Server.PrivateKey.empty()) return Fail("inbound {} has no private key", instance.Id);
+  TRY(checkValues(instance));
+  std::string text = markerOf(KernelInterfaceName(instance.Id)) + "[Interface]\n";
+  appendLine(text, "PrivateKey", TRY(KeyToBase64(instance.Server.PrivateKey)));
+  appendLine(text, "ListenPort", instance.Port);
+  TRY(appendObfuscation(text, instance.Server));
+  appendPeers(text, UsablePeers(instance, warnings));
+  return text;
+}
+
+Result<std::vector<std::string>> ownAddresses(const Instance& instance) {
+  std::vector<std::string> addresses;
+  for (const std::string& entry : instance.Addresses()) {
+    const auto prefix = net::Prefix::Parse(entry);
+    if (!prefix) return Wrap(prefix.error(), "parse interface address {}", Quoted(entry));
+    if (entry.contains(':'))
+      return Fail("inbound {}: kernel mode is IPv4-only, got {}", instance.Id, Quoted(entry));
+    addresses.push_back(fmt::format("{}/{}", prefix->Network.Text(), prefix->Bits));
+  }
+  if (addresses.empty()) return Fail("inbound {} has no interface address", instance.Id);
+  return addresses;
+}
+
+std::string natTable(std::int64_t inboundId) { return fmt::format("tolvi_awg{}", inboundId); }
+
+// nft takes a prefix only with its host bits cleared.
+std::string networkOf(const std::string& address) {
+  const net::Prefix prefix = net::Prefix::Parse(address).value();
+  std::string bytes = prefix.Network.Bytes;
+  for (int bit = prefix.Bits; bit < 32; ++bit)
+    bytes[static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(0x80 >> bit % 8));
+  return fmt::format("{}/{}", net::Address{bytes}.Text(), prefix.Bits);
+}
+
+// The input is one transaction, so the old table's rules hold until the new ones do.
+std::string natInput(std::int64_t inboundId, const KernelConfig& config) {
+  std::string text = NatRemoval(inboundId) + fmt::format("table ip {} {{\n", natTable(inboundId));
+  text += "\tchain postrouting {\n\t\ttype nat hook postrouting priority 100; policy accept;\n";
+  for (const std::string& address : config.Addresses)
+    text += fmt::format("\t\tip saddr {} oifname {} masquerade\n", networkOf(address), Quoted(config.Egress));
+  return text + "\t}\n}\n";
+}
+
+Result<KernelConfig> makeConfig(const Instance& instance, const std::function<std::string()>& defaultEgress) {
+  const AmneziaWGServer& server = instance.Server;
+  if (instance.Id <= 0) return Fail("invalid inbound id {}", instance.Id);
+  KernelConfig config{.Name = KernelInterfaceName(instance.Id)};
+  if (auto valid = ValidateInterfaceName(config.Name); !valid)
+    return Wrap(std::move(valid).error(), "inbound {}", instance.Id);
+  if (!IsAnyListen(Trim(instance.Listen)))
+    return Fail("kernel mode cannot bind to listen address {}; clear it or use a wildcard",
+                Quoted(instance.Listen));
+  config.File = TRY(renderFile(instance, config.Warnings));
+  config.Addresses = TRY(ownAddresses(instance));
+  config.MTU = EffectiveMTU(server.MTU, server.S4);
+  config.Nat = NatRemoval(instance.Id);
+  if (server.RouteThroughXray) return config;
+  config.Egress = server.ExternalInterface.empty() ? defaultEgress() : server.ExternalInterface;
+  TRY(ValidateInterfaceName(config.Egress));
+  config.Nat = natInput(instance.Id, config);
+  return config;
+}
+
+}  // namespace
+
+bool KernelConfig::HasStructureOf(const KernelConfig& other) const {
+  return InterfaceSection(File) == InterfaceSection(other.File) && Addresses == other.Addresses &&
+         MTU == other.MTU;
+}
+
+Result<KernelConfig> MakeKernelConfig(const Instance& instance,
+                                      const std::function<std::string()>& defaultEgress) {
+  auto config = makeConfig(instance, defaultEgress);
+  if (!config) return Wrap(std::move(config).error(), "amneziawgkern");
+  return config;
+}
+
+std::string KernelInterfaceName(std::int64_t inboundId) { return fmt::format("{}{}", namePrefix, inboundId); }
+
+std::optional<std::int64_t> InboundOfKernelInterface(std::string_view name) {
+  if (!name.starts_with(namePrefix)) return std::nullopt;
+  const auto id = ParseInteger(name.substr(namePrefix.size()));
+  if (!id || *id <= 0 || KernelInterfaceName(*id) != name) return std::nullopt;
+  return id;
+}
+
+// Adding the table first keeps the removal from failing where there is none.
+std::string NatRemoval(std::int64_t inboundId) {
+  return fmt::format("add table ip {0}\ndelete table ip {0}\n", natTable(inboundId));
+}
+
+std::string_view InterfaceSection(std::string_view file) { return file.substr(0, file.find("\n[Peer]")); }
+
+bool IsKernelFile(std::string_view file, std::string_view interface) {
+  const std::string marker = markerOf(interface);
+  if (!file.starts_with(marker) || file.find_first_of(std::string_view("\r\0", 2)) != file.npos) return false;
+  enum { Start, Interface, Peer } section = Start;
+  for (const std::string& line : Split(file.substr(marker.size()), '\n')) {
+    if (line.empty()) continue;
+    if (line == "[Interface]") {
+      if (section != Start) return false;
+      section = Interface;
+    } else if (line == "[Peer]") {
+      if (section == Start) return false;
+      section = Peer;
+    } else if (line.starts_with('#')) {
+      if (section != Peer) return false;
+    } else {
+      const std::span<const std::string_view> keys =
+          section == Peer ? std::span<const std::string_view>(peerKeys) : interfaceKeys;
+      const std::size_t equals = line.find(" = ");
+      if (section == Start || equals == line.npos || equals + 3 == line.size() ||
+          std::ranges::find(keys, line.substr(0, equals)) == keys.end())
+        return false;
+    }
+  }
+  return section != Start;
+}
+
+Result<std::string> PublicKeyOfKernelFile(std::string_view file) {
+  constexpr std::string_view start = "PrivateKey = ";
+  std::string key;
+  for (const std::string& line : Split(file, '\n')) {
+    if (!line.starts_with(start)) continue;
+    if (!key.empty()) return Fail("owned config has multiple private keys");
+    key = line.substr(start.size());
+  }
+  auto publicKey = PublicKeyFromPrivate(key);
+  if (!publicKey) return Wrap(std::move(publicKey).error(), "owned config has an invalid private key");
+  return publicKey;
+}
+
+}  // namespace servers::amneziawg

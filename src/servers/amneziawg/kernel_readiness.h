@@ -1,0 +1,47 @@
+// Whether this host can serve AmneziaWG inbounds in its kernel, and what it lacks for that.
+#pragma once
+
+#include <mutex>
+
+#include "base/child_process.h"
+#include "base/fields.h"
+#include "base/time.h"
+
+namespace servers::amneziawg {
+
+struct Blocker {
+  std::string Code;  // "root", "tools", "module" or "nft"
+  std::string Detail;  // for "tools": the one that is missing
+
+  static std::span<const Field> Fields();
+
+  // Explains it to the operator.
+  std::string Text() const;
+};
+
+struct Readiness {
+  bool Ready = false;
+  std::vector<Blocker> Blockers;
+  std::string InstallCommand;  // installs what is missing
+
+  static std::span<const Field> Fields();
+};
+
+// Looks at the host as it is now, which may take 20 s.
+Readiness ProbeHost();
+
+// Remembers the last answer for 10 s. Thread-safe; callers wait for a probe that is under way.
+class HostReadiness {
+ public:
+  Readiness Get();
+
+  // Returns the texts of all blockers.
+  std::vector<std::string> Lacks();
+
+ private:
+  std::mutex mutex_;
+  Readiness last_;
+  std::chrono::steady_clock::time_point validUntil_;
+};
+
+}  // namespace servers::amneziawg

@@ -1,0 +1,134 @@
+// What the managers of the panel's own servers have in common: which inbounds are served, and keeping that as
+// it is wanted. Each protocol derives its own, and says how a server is started, changed and stopped.
+//
+//   TRY(servers.Ensure(instance));  // the inbound was saved
+//   servers.Reconcile(allInstances);  // every 10 s
+//
+// Thread-safe. Calls wait for each other and for the servers, which may take seconds.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <span>
+
+#include "base/logger.h"
+#include "base/result.h"
+
+namespace servers {
+
+// An Instance is what an inbound is to run with. It has an `Id`, the inbound's.
+template <class Instance, class Server>
+class InboundServers {
+ public:
+  // Starts the inbound's server, changes it while it runs, or replaces it if the change requires that. A
+  // failure is also logged, once until it changes.
+  Result<void> Ensure(const Instance& instance) {
+    const std::lock_guard lock(mutex_);
+    return ensure(instance);
+  }
+
+  // Makes these the only inbounds that are served. Failures are logged.
+  void Reconcile(std::span<const Instance> instances) {
+    const std::lock_guard lock(mutex_);
+    std::set<std::int64_t> wanted;
+    for (const Instance& instance : instances) wanted.insert(instance.Id);
+    removeLeftovers(wanted);
+    for (auto server = servers_.begin(); server != servers_.end();) {
+      const auto next = std::next(server);
+      if (!wanted.contains(server->first)) removeServer(server);
+      server = next;
+    }
+    std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
+    for (const Instance& instance : instances) (void)ensure(instance);
+  }
+
+  void Remove(std::int64_t inboundId) {
+    const std::lock_guard lock(mutex_);
+    if (const auto server = servers_.find(inboundId); server != servers_.end()) removeServer(server);
+  }
+
+  void StopAll() {
+    const std::lock_guard lock(mutex_);
+    for (auto server = servers_.begin(); server != servers_.end();) (void)stopServer(server++);
+  }
+
+  // Waits for nothing.
+  bool HasRunning() const { return running_ > 0; }
+
+ protected:
+  InboundServers() = default;
+  ~InboundServers() = default;
+  InboundServers(const InboundServers&) = delete;
+
+  // The lock is held while these run.
+
+  virtual Result<std::unique_ptr<Server>> start(const Instance& instance) = 0;
+
+  // Applies the instance to the running server. Returns false if only a new server can take it. If it fails,
+  // the server runs on as it is.
+  virtual Result<bool> update(Server& server, const Instance& instance) = 0;
+
+  // Comes before the server is destroyed. If it fails, the server is kept.
+  virtual Result<void> stop(std::int64_t /*inboundId*/, Server& /*server*/) { return {}; }
+
+  // Ends what a killed panel has left behind and is not wanted.
+  virtual void removeLeftovers(const std::set<std::int64_t>& /*wanted*/) {}
+
+  // These return a line for the log, or "" for none.
+  virtual std::string describeFailure(const Instance& instance, const std::string& reason) const = 0;
+  virtual std::string describeRemoval(std::int64_t /*inboundId*/, const Server& /*server*/) const {
+    return "";
+  }
+
+  using Running = std::map<std::int64_t, std::unique_ptr<Server>>;  // by inbound id
+  const Running& running() const { return servers_; }
+
+  mutable std::mutex mutex_;
+
+ private:
+  Result<void> ensure(const Instance& instance) {
+    Result<void> applied = apply(instance);
+    std::string& logged = failures_[instance.Id];
+    const std::string reason = applied ? "" : applied.error().Text;
+    if (reason != std::exchange(logged, reason) && !reason.empty())
+      if (const std::string line = describeFailure(instance, reason); !line.empty())
+        logger::Warning("{}", line);
+    return applied;
+  }
+
+  Result<void> apply(const Instance& instance) {
+    if (const auto known = servers_.find(instance.Id); known != servers_.end()) {
+      if (TRY(update(*known->second, instance))) return {};
+      TRY(stopServer(known));
+    }
+    servers_[instance.Id] = TRY(start(instance));
+    running_ = servers_.size();
+    return {};
+  }
+
+  void removeServer(typename Running::iterator server) {
+    const std::string line = describeRemoval(server->first, *server->second);
+    if (stopServer(server) && !line.empty()) logger::Info("{}", line);
+  }
+
+  Result<void> stopServer(typename Running::iterator server) {
+    const std::int64_t id = server->first;
+    if (Result<void> stopped = stop(id, *server->second); !stopped) {
+      logger::Warning("stopping the server of inbound {}: {}", id, stopped.error().Text);
+      return stopped;
+    }
+    servers_.erase(server);
+    failures_.erase(id);
+    running_ = servers_.size();
+    return {};
+  }
+
+  Running servers_;
+  std::map<std::int64_t, std::string> failures_;  // the last that was logged, by inbound id
+  std::atomic<std::size_t> running_ = 0;
+};
+
+}  // namespace servers

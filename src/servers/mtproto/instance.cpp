@@ -1,0 +1,178 @@
+#include "servers/mtproto/instance.h"
+
+#include <ctime>
+
+#include "base/host_port.h"
+#include "base/text.h"
+
+namespace servers::mtproto {
+namespace {
+
+constexpr std::size_t adTagDigits = 32;
+
+struct ClientEntry {
+  std::string Email;
+  std::string Secret;
+  std::string AdTag;
+  bool Enable = false;
+  std::int64_t TotalGB = 0;  // bytes
+  std::int64_t ExpiryTime = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&ClientEntry::Email>("email"),     Key<&ClientEntry::Secret>("secret"),
+        Key<&ClientEntry::AdTag>("adTag"),     Key<&ClientEntry::Enable>("enable"),
+        Key<&ClientEntry::TotalGB>("totalGB"), Key<&ClientEntry::ExpiryTime>("expiryTime"),
+    };
+    return fields;
+  }
+};
+
+std::string usableAdTag(const std::string& text) {
+  std::string tag = Trim(text);
+  const bool isHex = tag.find_first_not_of("0123456789abcdefABCDEF") == tag.npos;
+  return tag.size() == adTagDigits && isHex ? tag : "";
+}
+
+Result<std::vector<Secret>> readSecrets(const json::value& settings) {
+  std::vector<Secret> secrets;
+  for (const json::value& element : Elements(settings, "clients")) {
+    if (!element.is_object()) return Fail("mtproto: invalid settings: a client is not an object");
+    ClientEntry client = TRY(FromJson<ClientEntry>(element.get_object()));
+    if (client.Enable && !client.Secret.empty() && !client.Email.empty())
+      secrets.push_back({.Email = std::move(client.Email),
+                         .Text = std::move(client.Secret),
+                         .AdTag = usableAdTag(client.AdTag),
+                         .Quota = std::max<std::int64_t>(client.TotalGB, 0),
+                         .Expires = std::max<std::int64_t>(client.ExpiryTime, 0) / 1000});
+  }
+  // The file names each email once, or the proxy refuses it as a whole.
+  std::ranges::stable_sort(secrets, {}, &Secret::Email);
+  const auto repeated = std::ranges::unique(secrets, {}, &Secret::Email);
+  secrets.erase(repeated.begin(), repeated.end());
+  return secrets;
+}
+
+// TOML knows fewer escapes than Quoted writes.
+std::string tomlText(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\') quoted += {'\\', c};
+    else if (static_cast<unsigned char>(c) < 0x20 || c == 0x7f) quoted += fmt::format("\\u{:04X}", c);
+    else quoted += c;
+  }
+  return quoted + "\"";
+}
+
+// Leaves out what is empty, 0 or false.
+class Toml {
+ public:
+  void Section(std::string_view name) { text_ += fmt::format("\n[{}]\n", name); }
+
+  void Add(std::string_view key, const std::string& value) {
+    if (!value.empty()) AddRaw(key, tomlText(value));
+  }
+  void Add(std::string_view key, std::int64_t value) {
+    if (value != 0) AddRaw(key, std::to_string(value));
+  }
+  void Add(std::string_view key, bool value) {
+    if (value) AddRaw(key, "true");
+  }
+  void AddRaw(std::string_view key, std::string_view value) { text_ += fmt::format("{} = {}\n", key, value); }
+
+  std::string Take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+};
+
+void renderServer(Toml& toml, const MtprotoServer& server) {
+  const MtprotoServer::Fronting& fronting = server.DomainFronting;
+  if (!fronting.IP.empty() || fronting.Port > 0 || fronting.ProxyProtocol) {
+    toml.Section("domain-fronting");
+    toml.Add("host", fronting.IP);
+    toml.Add("port", fronting.Port);
+    toml.Add("proxy-protocol", fronting.ProxyProtocol);
+  }
+  if (server.RouteThroughXray && server.RouteXrayPort > 0) {
+    toml.Section("network");
+    toml.AddRaw("proxies", fmt::format("[\"socks5://127.0.0.1:{}\"]", server.RouteXrayPort));
+  }
+  if (server.ThrottleMaxConnections > 0) {
+    toml.Section("throttle");
+    toml.Add("max-connections", server.ThrottleMaxConnections);
+  }
+  if (server.PendingHandshakesMaxPerIP > 0) {
+    toml.Section("defense.pending-handshakes");
+    toml.Add("max-per-ip", server.PendingHandshakesMaxPerIP);
+  }
+}
+
+void renderSecrets(Toml& toml, std::span<const Secret> secrets) {
+  if (std::ranges::any_of(secrets, [](const Secret& secret) { return !secret.AdTag.empty(); })) {
+    toml.Section("secret-ad-tags");
+    for (const Secret& secret : secrets) toml.Add(tomlText(secret.Email), secret.AdTag);
+  }
+  for (const Secret& secret : secrets) {
+    if (secret.Quota == 0 && secret.Expires == 0) continue;
+    toml.Section(fmt::format("secret-limits.{}", tomlText(secret.Email)));
+    if (secret.Quota > 0) toml.Add("quota", QuotaText(secret.Quota));
+    if (secret.Expires > 0) toml.Add("expires", ExpiryText(secret.Expires));
+  }
+  toml.Section("secrets");
+  for (const Secret& secret : secrets) toml.Add(tomlText(secret.Email), secret.Text);
+}
+
+}  // namespace
+
+std::string Instance::BindTo() const { return JoinHostPort(Listen.empty() ? "0.0.0.0" : Listen, Port); }
+
+Result<Instance> InstanceFromInbound(const Inbound& inbound) {
+  if (inbound.Protocol != "mtproto") return Fail("mtproto: inbound {} has another protocol", inbound.Id);
+  const json::value settings = TRY(ParseJson(inbound.Settings.Text));
+  auto server = TRY(MtprotoServerOf(settings));
+  auto secrets = TRY(readSecrets(settings));
+  return Instance{.Id = inbound.Id,
+                  .Tag = inbound.Tag,
+                  .Listen = inbound.Listen,
+                  .Port = inbound.Port,
+                  .Server = std::move(server),
+                  .Secrets = std::move(secrets)};
+}
+
+std::string RenderConfig(const Instance& instance, const ApiAccess& api) {
+  const MtprotoServer& server = instance.Server;
+  Toml toml;
+  toml.Add("bind-to", instance.BindTo());
+  toml.Add("debug", server.Debug);
+  toml.Add("proxy-protocol-listener", server.ProxyProtocolListener);
+  toml.Add("prefer-ip", server.PreferIP);
+  toml.Add("api-bind-to", fmt::format("127.0.0.1:{}", api.Port));
+  toml.Add("api-token", api.Token);
+  toml.Add("public-ipv4", server.PublicIPv4);
+  toml.Add("public-ipv6", server.PublicIPv6);
+  renderServer(toml, server);
+  renderSecrets(toml, instance.Secrets);
+  return toml.Take();
+}
+
+bool DifferOnlyInSecrets(const Instance& a, const Instance& b) {
+  const auto withoutSecrets = [](Instance instance) {
+    instance.Secrets.clear();
+    return RenderConfig(instance, {});
+  };
+  return withoutSecrets(a) == withoutSecrets(b);
+}
+
+std::string QuotaText(std::int64_t bytes) { return fmt::format("{}B", bytes); }
+
+std::string ExpiryText(std::int64_t seconds) {
+  const std::time_t moment = seconds;
+  std::tm parts{};
+  char text[32] = "";
+  if (!gmtime_r(&moment, &parts) || !std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts))
+    return "";
+  return text;
+}
+
+}  // namespace servers::mtproto

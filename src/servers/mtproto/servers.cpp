@@ -1,0 +1,150 @@
+#include "servers/mtproto/servers.h"
+
+#include <filesystem>
+
+#include <signal.h>
+
+#include "base/files.h"
+#include "base/parallel.h"
+#include "base/text.h"
+
+namespace servers::mtproto {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int readAtOnce = 16;
+
+std::string programName() {
+#if defined(__aarch64__)
+  return "mtg-linux-arm64";
+#else
+  return "mtg-linux-amd64";
+#endif
+}
+
+std::string absolute(const std::string& path) {
+  std::error_code ignored;
+  return fs::absolute(path, ignored).lexically_normal().string();
+}
+
+bool isConfigIn(const std::string& folder, const fs::path& file) {
+  return file.parent_path() == folder && file.filename().string().starts_with("mtg-") &&
+         file.extension() == ".toml";
+}
+
+bool runsConfigIn(const std::string& folder, const std::string& program,
+                  const std::vector<std::string>& words) {
+  const auto name = std::ranges::find(words, program);
+  return words.end() - name >= 3 && name[1] == "run" && isConfigIn(folder, name[2]);
+}
+
+// A program that was given capabilities outlives a killed panel, as the system then ignores the panel's wish
+// that it shall not.
+void endOrphans(const std::string& program, const std::string& folder) {
+  std::error_code error;
+  for (const auto& process : fs::directory_iterator("/proc", error)) {
+    const auto id = ParseInteger(process.path().filename().string());
+    if (!id) continue;
+    const std::vector<std::string> words = Split(ReadFile(process.path() / "cmdline").value_or(""), '\0');
+    if (!runsConfigIn(folder, program, words)) continue;
+    logger::Warning("mtproto: ending process {}, which a killed panel has left behind", *id);
+    ::kill(static_cast<pid_t>(*id), SIGKILL);
+  }
+}
+
+}  // namespace
+
+Servers::Servers(const Environment& environment)
+    : program_(absolute(environment.GetBinFolderPath() + "/" + programName())),
+      folder_(absolute(environment.GetBinFolderPath() + "/mtproto")) {}
+
+std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
+  const std::lock_guard lock(mutex_);
+  std::vector<Child*> children;
+  for (const auto& [id, child] : running()) children.push_back(child.get());
+  collect(children);
+  return uncollected_.Take();
+}
+
+void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas) {
+  const std::lock_guard lock(mutex_);
+  uncollected_.Add(deltas);
+}
+
+std::vector<std::string> Servers::GetOnlineClients() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> emails;
+  for (const auto& [id, child] : running())
+    emails.insert(emails.end(), child->OnlineClients().begin(), child->OnlineClients().end());
+  return emails;
+}
+
+void Servers::ResetQuotas(const std::vector<std::string>& emails) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, child] : running()) child->ResetQuotas(emails);
+}
+
+void Servers::ResetAllQuotas() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, child] : running()) {
+    std::vector<std::string> emails;
+    for (const Secret& secret : child->Served().Secrets) emails.push_back(secret.Email);
+    child->ResetQuotas(emails);
+  }
+}
+
+Result<std::unique_ptr<Child>> Servers::start(const Instance& instance) {
+  removeLeftovers({});
+  if (std::error_code error; !fs::exists(program_, error)) return Fail("there is no program {}", program_);
+  TRY(MakeFolder(folder_));
+  std::error_code ignored;
+  fs::permissions(folder_, fs::perms(0750), ignored);
+  const Child::Options options{
+      .Program = program_, .ConfigFile = fmt::format("{}/mtg-{}.toml", folder_, instance.Id), .Http = http_};
+  auto child = TRY(Child::Start(options, instance));
+  logger::Info("mtproto: started mtg for inbound {} on {}", instance.Id, instance.BindTo());
+  return child;
+}
+
+Result<bool> Servers::update(Child& child, const Instance& instance) {
+  if (!child.IsRunning() || !DifferOnlyInSecrets(child.Served(), instance)) return false;
+  if (child.Served().Secrets == instance.Secrets) return true;
+  collect({&child});  // the traffic of clients that are about to leave too
+  const bool isTaken = TRY(child.SetSecrets(instance));
+  if (isTaken) logger::Info("mtproto: applied secret update to inbound {} in place", instance.Id);
+  else logger::Warning("mtproto: live secret update unavailable for inbound {}, restarting", instance.Id);
+  return isTaken;
+}
+
+Result<void> Servers::stop(std::int64_t, Child& child) {
+  collect({&child});
+  return {};
+}
+
+// Before the first start, all that is there is from an earlier panel.
+void Servers::removeLeftovers(const std::set<std::int64_t>&) {
+  if (std::exchange(isSwept_, true)) return;
+  endOrphans(program_, folder_);
+  std::error_code error;
+  for (const auto& file : fs::directory_iterator(folder_, error))
+    if (isConfigIn(folder_, file.path())) fs::remove(file.path(), error);
+}
+
+std::string Servers::describeFailure(const Instance& instance, const std::string& reason) const {
+  return fmt::format("mtproto: reconcile failed for inbound {}: {}", instance.Id, reason);
+}
+
+std::string Servers::describeRemoval(std::int64_t inboundId, const Child&) const {
+  return fmt::format("mtproto: stopped mtg for inbound {}", inboundId);
+}
+
+// One that doesn't answer is read later, if it still runs then.
+void Servers::collect(const std::vector<Child*>& children) {
+  const auto readings = Parallel(children.size(), readAtOnce,
+                                 [&](std::size_t i) { return children[i]->CollectClientTraffic(); });
+  for (const auto& reading : readings)
+    if (reading) uncollected_.Add(*reading);
+}
+
+}  // namespace servers::mtproto

@@ -1,0 +1,48 @@
+// The MTProto proxies of this panel, one process for each inbound that has a client. Without inbounds it has
+// no process and no thread.
+#pragma once
+
+#include "base/environment.h"
+#include "servers/inbound_servers.h"
+#include "servers/mtproto/child.h"
+
+namespace servers::mtproto {
+
+class Servers final : public InboundServers<Instance, Child> {
+ public:
+  // The program is expected beside the core's.
+  explicit Servers(const Environment& environment);
+
+  // Returns one delta for each client with traffic since the last call, including that of processes that were
+  // ended since.
+  std::vector<ClientTrafficDelta> CollectClientTraffic();
+
+  // Takes back what could not be stored. The next CollectClientTraffic returns it again.
+  void RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas);
+
+  // Returns the clients that were connected when the traffic was last collected.
+  std::vector<std::string> GetOnlineClients() const;
+
+  // Lets these clients use their quota anew, wherever they are served.
+  void ResetQuotas(const std::vector<std::string>& emails);
+
+  void ResetAllQuotas();
+
+ private:
+  Result<std::unique_ptr<Child>> start(const Instance& instance) override;
+  Result<bool> update(Child& child, const Instance& instance) override;
+  Result<void> stop(std::int64_t inboundId, Child& child) override;
+  void removeLeftovers(const std::set<std::int64_t>& wanted) override;
+  std::string describeFailure(const Instance& instance, const std::string& reason) const override;
+  std::string describeRemoval(std::int64_t inboundId, const Child& child) const override;
+
+  void collect(const std::vector<Child*>& children);
+
+  const std::string program_;
+  const std::string folder_;  // for the configuration files
+  const net::HttpClient http_;
+  tuic::UncollectedTraffic uncollected_;
+  bool isSwept_ = false;
+};
+
+}  // namespace servers::mtproto

@@ -1,0 +1,172 @@
+#include "servers/mtproto/servers.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/text.h"
+#include "net/listen_trial.h"
+#include "support/http_client.h"
+#include "support/small_server.h"
+#include "support/standin_mtg.h"
+#include "support/temporary_folder.h"
+#include "support/warnings.h"
+
+namespace servers::mtproto {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+Secret secretOf(const std::string& email, char digit) {
+  return {.Email = email, .Text = test::MtgSecret(digit), .TrafficID = digit - '0'};
+}
+
+class MtprotoServersTest : public testing::Test {
+ protected:
+  MtprotoServersTest() {
+    test::InstallMtg(bin);
+    test::NewWarnings();
+  }
+
+  using App = std::unique_ptr<test::Line>;
+
+  App connect(char digit) const {
+    auto app = std::make_unique<test::Line>(static_cast<std::uint16_t>(instance.Port));
+    app->Send(test::MtgSecret(digit) + "\n");
+    return app;
+  }
+
+  // Returns what comes back for the text: less than it if the connection has ended.
+  static std::string say(const App& app, const std::string& text) {
+    app->Send(text);
+    return app->Read(text.size());
+  }
+
+  // "ann:5/5" for 5 bytes in each direction.
+  std::vector<std::string> traffic() {
+    std::vector<std::string> sums;
+    for (const ClientTrafficDelta& delta : servers.CollectClientTraffic())
+      sums.push_back(fmt::format("{}:{}/{}", delta.Email, delta.Up, delta.Down));
+    return sums;
+  }
+
+  test::TemporaryFolder folder;
+  const std::string bin = folder / "bin";
+  const Environment environment{{{"TOLVI_BIN_FOLDER", bin}}};
+  Servers servers{environment};
+  Instance instance{.Id = 1,
+                    .Listen = "127.0.0.1",
+                    .Port = net::ReservedPort::Take()->Number(),
+                    .Secrets = {secretOf("ann", '1'), secretOf("ben", '2')}};
+};
+
+TEST_F(MtprotoServersTest, AChangeOfClientsInterruptsNoOther) {
+  ASSERT_TRUE(servers.Ensure(instance));
+  App ann = connect('1');
+  const App ben = connect('2');
+  EXPECT_EQ(say(ann, "hello") + say(ben, "there"), "hellothere");
+  instance.Secrets = {secretOf("ann", '1'), secretOf("carl", '3')};
+  instance.Secrets[0].Quota = 1000;
+  ASSERT_TRUE(servers.Ensure(instance));
+  const App carl = connect('3');
+  EXPECT_EQ(say(ann, "hello") + say(carl, "you"), "helloyou");
+  EXPECT_EQ(say(ben, "there"), "");
+  EXPECT_THAT(traffic(), testing::UnorderedElementsAre("ann:10/10", "ben:5/5", "carl:3/3"));
+  EXPECT_THAT(servers.GetOnlineClients(), ElementsAre("ann", "carl"));
+
+  instance.Server.Debug = true;
+  ASSERT_TRUE(servers.Ensure(instance));
+  EXPECT_EQ(say(ann, "hello"), "") << "this takes a new process";
+}
+
+TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
+  ASSERT_TRUE(servers.Ensure(instance));
+  App ann = connect('1');
+  say(ann, "12345");
+  servers.Remove(1);
+  ASSERT_TRUE(servers.Ensure(instance));
+  ann = connect('1');
+  say(ann, "123");
+  EXPECT_THAT(traffic(), ElementsAre("ann:8/8"));
+  say(ann, "1");
+  const auto lost = servers.CollectClientTraffic();
+  servers.RequeueClientTraffic(lost);
+  instance.Secrets[0].Email = "anna";  // her traffic row stays
+  ASSERT_TRUE(servers.Ensure(instance));
+  ann = connect('1');
+  say(ann, "12");
+  EXPECT_THAT(traffic(), ElementsAre("anna:3/3"));
+  servers.StopAll();
+  EXPECT_THAT(traffic(), IsEmpty());
+}
+
+TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
+  instance.Secrets[0].Quota = 10;
+  ASSERT_TRUE(servers.Ensure(instance));
+  App ann = connect('1');
+  EXPECT_EQ(say(ann, "12345"), "12345");
+  EXPECT_EQ(say(ann, "123456"), "");
+  servers.ResetQuotas({"ben", "nobody", "ann"});
+  ann = connect('1');
+  EXPECT_EQ(say(ann, "12345"), "12345");
+  servers.ResetAllQuotas();
+  EXPECT_EQ(say(ann, "12345"), "12345");
+}
+
+TEST_F(MtprotoServersTest, AProcessThatEndedOrRejectsItsSecretsIsReplaced) {
+  test::InstallMtg(bin, "--rejects-updates");
+  ASSERT_TRUE(servers.Ensure(instance));
+  instance.Secrets.pop_back();
+  ASSERT_TRUE(servers.Ensure(instance));
+  EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("live secret update unavailable for inbound 1")));
+  const std::vector<int> processes = test::MtgProcesses(bin);
+  ASSERT_EQ(processes.size(), 1);
+  ::kill(processes[0], SIGKILL);
+  while (say(connect('1'), "hello") != "hello") servers.Reconcile({&instance, 1});
+  EXPECT_NE(test::MtgProcesses(bin), processes);
+}
+
+TEST_F(MtprotoServersTest, TheLogSaysOnceWhyAnInboundIsNotServed) {
+  const auto reasonFor = [&](const Instance& wanted) {
+    for (int attempt = 0; attempt < 2; ++attempt) servers.Reconcile({&wanted, 1});
+    EXPECT_FALSE(servers.HasRunning());
+    return Join(test::NewWarnings(), "\n");
+  };
+  const test::SmallServer taken([](test::Peer&) {});
+  instance.Port = taken.Port();
+  EXPECT_THAT(reasonFor(instance),
+              testing::ContainsRegex("^[^\n]*inbound 1: mtg has ended: .*in use[^\n]*$"));
+  std::filesystem::remove_all(bin);
+  EXPECT_THAT(reasonFor(instance), testing::ContainsRegex("^[^\n]*inbound 1: there is no program /[^\n]*$"));
+}
+
+TEST_F(MtprotoServersTest, SecretsStandOnlyInTheFileWhileItIsUsed) {
+  ASSERT_TRUE(servers.Ensure(instance));
+  const std::string file = bin + "/mtproto/mtg-1.toml";
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0640));
+  instance.Secrets[0].Text = std::string(40, '7');  // refused, and cited
+  instance.Server.Debug = true;
+  EXPECT_FALSE(servers.Ensure(instance));
+  for (const std::string& line : logger::GetLogs(1000, "debug"))
+    for (const char digit : {'1', '7'}) EXPECT_FALSE(line.contains(std::string(32, digit))) << line;
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST_F(MtprotoServersTest, WhatAKilledPanelHasLeftIsRemoved) {
+  ASSERT_TRUE(servers.Ensure(instance));
+  const std::string stale = bin + "/mtproto/mtg-9.toml";
+  std::ofstream(stale) << "secret";
+  std::ofstream(bin + "/mtproto/notes.toml") << "the operator's";
+  Servers next(environment);
+  next.Reconcile({});
+  EXPECT_FALSE(std::filesystem::exists(stale));
+  EXPECT_TRUE(std::filesystem::exists(bin + "/mtproto/notes.toml"));
+  while (!test::MtgProcesses(bin).empty()) std::this_thread::yield();
+}
+
+}  // namespace
+}  // namespace servers::mtproto
