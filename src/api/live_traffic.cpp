@@ -74,7 +74,7 @@ void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews
   pushOutbounds(wings.Storage.Database, hub);
 }
 
-void PushTuicTraffic(web::Hub& hub, const changes::TuicNews& news) {
+void PushTuicTraffic(web::Hub& hub, const changes::ServerNews& news) {
   if (!hub.HasClients()) return;
   hub.Broadcast(
       "traffic",

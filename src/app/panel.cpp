@@ -20,10 +20,10 @@ void stopCore(core::XrayService& xray) {
     logger::Error("stop xray failed: {}", stopped.error().Text);
 }
 
-void stopTuic(wiring::Wings& wings) {
-  wings.Servers.Tuic.StopAll();
-  if (const auto flushed = wings.Traffic.TuicTraffic.FlushStoppedTraffic(); !flushed)
-    logger::Warning("persist final TUIC traffic on shutdown failed: {}", flushed.error().Text);
+void stopServers(const char* protocol, auto& servers, changes::ServerTraffic& traffic) {
+  servers.StopAll();
+  if (const auto flushed = traffic.FlushStoppedTraffic(); !flushed)
+    logger::Warning("persist final {} traffic on shutdown failed: {}", protocol, flushed.error().Text);
 }
 
 // No later charge makes up for a failure here, so it is worth a few attempts.
@@ -175,9 +175,12 @@ void Panel::stop(Reason reason) {
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
-      {"TUIC servers, with their traffic", Reason::End, [this] { stopTuic(Wings); }},
-      {"MTProto servers", Reason::End, {}},
-      {"AmneziaWG servers, with their traffic", Reason::End, [this] { Wings.Servers.AmneziaWG.StopAll(); }},
+      {"TUIC servers, with their traffic", Reason::End,
+       [this] { stopServers("TUIC", Wings.Servers.Tuic, Wings.Traffic.TuicTraffic); }},
+      {"MTProto servers, with their traffic", Reason::End,
+       [this] { stopServers("MTProto", Wings.Servers.Mtproto, Wings.Traffic.MtprotoTraffic); }},
+      {"AmneziaWG servers, with their traffic", Reason::End,
+       [this] { stopServers("AmneziaWG", Wings.Servers.AmneziaWG, Wings.Traffic.AmneziaWGTraffic); }},
       {"tunnels of AmneziaWG outbounds", Reason::End, [this] { Wings.Servers.AmneziaWGOutbounds.StopAll(); }},
       {"core", Reason::End, [this] { stopCore(Wings.Core.Xray); }},
       {"the core's traffic that is not booked yet", Reason::End,

@@ -1,8 +1,8 @@
 // What the managers of the panel's own servers have in common: which inbounds are served, and keeping that as
 // it is wanted. Each protocol derives its own, and says how a server is started, changed and stopped.
 //
-//   TRY(servers.Ensure(instance));  // the inbound was saved
-//   servers.Reconcile(allInstances);  // every 10 s
+//   TRY(servers.Follow(inbound.Id, readIt));  // after each change of the inbound
+//   TRY(servers.FollowAll(readAll));  // every 10 s
 //
 // Thread-safe. Calls wait for each other and for the servers, which may take seconds.
 #pragma once
@@ -15,6 +15,7 @@
 #include <span>
 
 #include "base/logger.h"
+#include "base/ranked_mutex.h"
 #include "base/result.h"
 
 namespace servers {
@@ -23,31 +24,26 @@ namespace servers {
 template <class Instance, class Server>
 class InboundServers {
  public:
-  // Starts the inbound's server, changes it while it runs, or replaces it if the change requires that. A
-  // failure is also logged, once until it changes.
-  Result<void> Ensure(const Instance& instance) {
+  // Returns the inbounds that are to be served. It runs when no other change is under way, so an older answer
+  // never replaces a newer one.
+  using Read = std::function<Result<std::vector<Instance>>()>;
+
+  // Serves one inbound as `read` returns it: starts its server, changes it while it runs, or replaces it if
+  // the change requires that. Stops it if `read` returns none. A failure is also logged, once until it
+  // changes.
+  Result<void> Follow(std::int64_t inboundId, const Read& read) {
     const std::lock_guard lock(mutex_);
-    return ensure(instance);
+    const std::vector<Instance> instances = TRY(read());
+    if (!instances.empty()) return ensure(instances.front());
+    remove(inboundId);
+    return {};
   }
 
-  // Makes these the only inbounds that are served. Failures are logged.
-  void Reconcile(std::span<const Instance> instances) {
+  // Makes what `read` returns the only inbounds that are served. Failures to serve one are only logged.
+  Result<void> FollowAll(const Read& read) {
     const std::lock_guard lock(mutex_);
-    std::set<std::int64_t> wanted;
-    for (const Instance& instance : instances) wanted.insert(instance.Id);
-    removeLeftovers(wanted);
-    for (auto server = servers_.begin(); server != servers_.end();) {
-      const auto next = std::next(server);
-      if (!wanted.contains(server->first)) removeServer(server);
-      server = next;
-    }
-    std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
-    for (const Instance& instance : instances) (void)ensure(instance);
-  }
-
-  void Remove(std::int64_t inboundId) {
-    const std::lock_guard lock(mutex_);
-    if (const auto server = servers_.find(inboundId); server != servers_.end()) removeServer(server);
+    reconcile(TRY(read()));
+    return {};
   }
 
   void StopAll() {
@@ -86,9 +82,26 @@ class InboundServers {
   using Running = std::map<std::int64_t, std::unique_ptr<Server>>;  // by inbound id
   const Running& running() const { return servers_; }
 
-  mutable std::mutex mutex_;
+  mutable RankedMutex<LockRank::ProtocolServers> mutex_;
 
  private:
+  void reconcile(std::span<const Instance> instances) {
+    std::set<std::int64_t> wanted;
+    for (const Instance& instance : instances) wanted.insert(instance.Id);
+    removeLeftovers(wanted);
+    for (auto server = servers_.begin(); server != servers_.end();) {
+      const auto next = std::next(server);
+      if (!wanted.contains(server->first)) removeServer(server);
+      server = next;
+    }
+    std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
+    for (const Instance& instance : instances) (void)ensure(instance);
+  }
+
+  void remove(std::int64_t inboundId) {
+    if (const auto server = servers_.find(inboundId); server != servers_.end()) removeServer(server);
+  }
+
   Result<void> ensure(const Instance& instance) {
     Result<void> applied = apply(instance);
     std::string& logged = failures_[instance.Id];

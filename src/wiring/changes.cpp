@@ -2,7 +2,8 @@
 
 namespace wiring {
 
-Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks)
+Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router& router,
+                 const changes::Hooks& hooks)
     : Router(router),
       Hooks(hooks),
       Tombstones(storage.Now),
@@ -27,7 +28,8 @@ Changes::Changes(Storage& storage, Core& core, runtime::Router& router, const ch
                 .Trials = core.Trials,
                 .Router = router,
                 .Locks = Locks,
-                .ClientLocks = ClientLocks},
+                .ClientLocks = ClientLocks,
+                .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); }},
                hooks, storage.Now) {}
 
 }  // namespace wiring

@@ -15,7 +15,8 @@
 namespace wiring {
 
 struct Changes {
-  Changes(Storage& storage, Core& core, runtime::Router& router, const changes::Hooks& hooks);
+  Changes(Storage& storage, Servers& servers, Core& core, runtime::Router& router,
+          const changes::Hooks& hooks);
 
   // For the wings above, whose services make changes too.
   runtime::Router& Router;

@@ -6,7 +6,8 @@ namespace wiring {
 namespace {
 
 runtime::ProtocolServers protocolServers(Servers& servers) {
-  return {.AmneziaWG = [&servers](std::int64_t id) { return servers.AmneziaWGSync.Apply(id); },
+  return {.Mtproto = [&servers](std::int64_t id) { return servers.MtprotoSync.Apply(id); },
+          .AmneziaWG = [&servers](std::int64_t id) { return servers.AmneziaWGSync.Apply(id); },
           .Tuic = [&servers](std::int64_t id) { return servers.TuicSync.Apply(id); }};
 }
 

@@ -14,14 +14,18 @@ Servers::Servers(Storage& storage, Hooks hooks)
     : TuicPassword(newPassword()),
       AmneziaWGPassword(newPassword()),
       Tuic(RelayGates, TuicPassword),
-      AmneziaWG(
-          {.Gates = RelayGates, .RelayPassword = AmneziaWGPassword, .Environment = storage.Environment}),
+      AmneziaWG({.Gates = RelayGates,
+                 .RelayPassword = AmneziaWGPassword,
+                 .Environment = storage.Environment,
+                 .Now = storage.Now}),
       AmneziaWGOutbounds({.Password = AmneziaWGPassword, .Environment = storage.Environment}),
-      TuicSync({.Database = storage.Database, .Settings = storage.Settings, .Servers = Tuic}),
+      Mtproto(storage.Environment),
+      TuicSync(storage.Database, storage.Settings, Tuic),
       AmneziaWGSync({.Database = storage.Database,
                      .Settings = storage.Settings,
                      .Servers = AmneziaWG,
                      .Outbounds = AmneziaWGOutbounds},
-                    {.EgressMoved = std::move(hooks.EgressMoved)}) {}
+                    {.EgressMoved = std::move(hooks.EgressMoved)}),
+      MtprotoSync(storage.Database, Mtproto) {}
 
 }  // namespace wiring

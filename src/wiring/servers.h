@@ -3,7 +3,9 @@
 #pragma once
 
 #include "runtime/servers/amneziawg_sync.h"
+#include "runtime/servers/mtproto_sync.h"
 #include "runtime/servers/tuic_sync.h"
+#include "servers/amneziawg/kernel_readiness.h"
 #include "wiring/storage.h"
 
 namespace wiring {
@@ -23,9 +25,12 @@ struct Servers {
   servers::tuic::Servers Tuic;
   servers::amneziawg::Servers AmneziaWG;
   servers::amneziawg::Outbounds AmneziaWGOutbounds;
+  servers::amneziawg::HostReadiness KernelReadiness;
+  servers::mtproto::Servers Mtproto;
 
   runtime::TuicSync TuicSync;
   runtime::AmneziaWGSync AmneziaWGSync;
+  runtime::MtprotoSync MtprotoSync;
 };
 
 }  // namespace wiring

@@ -1,6 +1,53 @@
 #include "wiring/traffic.h"
 
 namespace wiring {
+namespace {
+
+changes::ServerTraffic::Sources sourcesOf(const char* protocol, Storage& storage, Core& core,
+                                          changes::Charge& charge) {
+  return {
+      .Writer = storage.Writer,
+      .Xray = core.Xray,
+      .Charge = charge,
+      .JournalFolder = fmt::format("{}/{}-traffic-journal", storage.Environment.GetDBFolderPath(), protocol)};
+}
+
+changes::ServerTraffic::Servers tuicServers(Servers& servers) {
+  return {.Protocol = "tuic",
+          .ApplyAll = [&servers] { return servers.TuicSync.ApplyAll(); },
+          .Collect = [&servers] { return servers.Tuic.CollectClientTraffic(); },
+          .GetActiveClients = [&servers] { return servers.Tuic.GetActiveClients(std::chrono::seconds(30)); }};
+}
+
+changes::ServerTraffic::Servers mtprotoServers(Servers& servers) {
+  return {.Protocol = "mtproto",
+          .ApplyAll = [&servers] { return servers.MtprotoSync.ApplyAll(); },
+          .Collect = [&servers] { return servers.Mtproto.CollectClientTraffic(); },
+          .GetActiveClients = [&servers] { return servers.Mtproto.GetOnlineClients(); }};
+}
+
+// The core counts the clients in user space, and knows which of those inbounds are active.
+changes::ServerTraffic::Servers amneziawgServers(Servers& servers, const Clock& clock) {
+  const auto applyAll = [&servers]() -> Result<std::vector<std::string>> {
+    TRY(servers.AmneziaWGSync.ApplyAll());
+    servers.AmneziaWGSync.ApplyOutbounds();
+    return std::vector<std::string>();
+  };
+  return {.Protocol = "amneziawg",
+          .ApplyAll = applyAll,
+          .Collect = [&servers] { return servers.AmneziaWG.CollectClientTraffic(); },
+          .GetActiveClients = [&servers,
+                               clock] { return servers.AmneziaWG.InKernel().GetOnlineClients(clock()); }};
+}
+
+store::ClientIpsByEmail kernelClients(const Servers& servers) {
+  store::ClientIpsByEmail clients;
+  for (const auto& [email, sightings] : servers.AmneziaWG.InKernel().GetClientIPs())
+    for (const auto& [address, seen] : sightings) clients[email].push_back({address, seen});
+  return clients;
+}
+
+}  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
     : Charge({.Writer = storage.Writer,
@@ -15,12 +62,10 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                    .Charge = Charge,
                    .Http = outside.Http},
                   storage.Now),
-      TuicTraffic({.Writer = storage.Writer,
-                   .Sync = servers.TuicSync,
-                   .Servers = servers.Tuic,
-                   .Xray = core.Xray,
-                   .Charge = Charge},
-                  storage.Environment.GetDBFolderPath() + "/tuic-traffic-journal", storage.Now),
+      TuicTraffic(sourcesOf("tuic", storage, core, Charge), tuicServers(servers), storage.Now),
+      MtprotoTraffic(sourcesOf("mtproto", storage, core, Charge), mtprotoServers(servers), storage.Now),
+      AmneziaWGTraffic(sourcesOf("amneziawg", storage, core, Charge), amneziawgServers(servers, storage.Now),
+                       storage.Now),
       PeriodicResets({.Database = storage.Database,
                       .Writer = storage.Writer,
                       .Inbounds = changes.Inbounds,
@@ -41,7 +86,8 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                .Database = storage.Database,
                .Settings = storage.Settings,
                .Disconnector = Disconnector,
-               .GetOnlineUsers = [&core] { return core.Xray.GetOnlineUsers(); }},
+               .GetOnlineUsers = [&core] { return core.Xray.GetOnlineUsers(); },
+               .GetKernelClients = [&servers] { return kernelClients(servers); }},
               storage.Now),
       LdapSync(
           {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},

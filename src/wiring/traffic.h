@@ -6,7 +6,7 @@
 #include "changes/traffic/ip_limit.h"
 #include "changes/traffic/ldap_sync.h"
 #include "changes/traffic/periodic_resets.h"
-#include "changes/traffic/tuic_traffic.h"
+#include "changes/traffic/server_traffic.h"
 #include "wiring/changes.h"
 #include "wiring/outside.h"
 
@@ -17,7 +17,9 @@ struct Traffic {
 
   changes::Charge Charge;
   changes::XrayTrafficJob CoreTraffic;
-  changes::TuicTraffic TuicTraffic;
+  changes::ServerTraffic TuicTraffic;
+  changes::ServerTraffic MtprotoTraffic;
+  changes::ServerTraffic AmneziaWGTraffic;  // of the clients in the kernel
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
   changes::Disconnector Disconnector;

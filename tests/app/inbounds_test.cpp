@@ -49,6 +49,22 @@ json::object sound(const std::string& protocol) {
           {"streamSettings", soundStream(protocol)}};
 }
 
+TEST_P(InboundsTest, AreKeptFromAKernelThatCannotServeThem) {
+  test::RunningPanel& panel = StartPanel();
+  const json::object readiness = panel.Get("/inbounds/amneziawgKernelReadiness").at("obj").as_object();
+  if (readiness.at("ready") == true) GTEST_SKIP() << "this host can";
+  EXPECT_TRUE(FindText(readiness, "installCommand").ends_with(" install-awg-kernel"));
+  json::object inbound = sound("amneziawg");
+  inbound["settings"] = {
+      {"server", {{"subnetIp", "10.8.1.0"}, {"kernelMode", true}, {"routeThroughXray", true}}}};
+  const json::object refused = panel.Post("/inbounds/add", inbound);
+  EXPECT_THAT(std::string(FindText(refused, "msg")),
+              testing::ContainsRegex("kernel mode unavailable: .*install.*; routeThroughXray has no"));
+  inbound["enable"] = false;
+  inbound["settings"].as_object()["server"].as_object().erase("routeThroughXray");
+  EXPECT_EQ(panel.Post("/inbounds/add", inbound).at("success"), true);
+}
+
 TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
   const auto variables = FreshVariables();
   test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));

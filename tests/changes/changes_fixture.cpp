@@ -12,7 +12,7 @@ void ChangesTest::SetUp() {
   if (IsSkipped()) return;
   servers_.emplace(Storage(), wiring::Servers::Hooks());
   core_.emplace(Storage(), *servers_, wiring::Core::Hooks());
-  changes_.emplace(Storage(), *core_, Router, Hooks());
+  changes_.emplace(Storage(), *servers_, *core_, Router, Hooks());
 }
 
 void ChangesTest::TearDown() {

@@ -16,7 +16,7 @@ class TunnelsTest : public test::RealCoreTest {
   void runJobs() {
     wings().Traffic.CoreTraffic.Run(Context());
     wings().Traffic.TuicTraffic.Run();
-    wings().Servers.AmneziaWGSync.ApplyAll();
+    wings().Traffic.AmneziaWGTraffic.Run();
   }
 
   ClientTraffic row(const std::string& email) {

@@ -58,7 +58,6 @@ struct Services {
 
   // Optional services; handlers check whether a function is set.
   api::Notifiers Notifiers;
-  std::function<RawJson()> AmneziaWGReadiness;  // whether the host's kernel can serve it
 };
 
 }  // namespace api

@@ -9,6 +9,7 @@
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
 #include "wiring/changes.h"
+#include "wiring/servers.h"
 #include "wiring/storage.h"
 #include "wiring/subscriptions.h"
 
@@ -62,8 +63,7 @@ Answer getFallbacks(const Services& panel, web::Request& request) {
 }
 
 Answer getKernelReadiness(const Services& panel, web::Request&) {
-  if (panel.AmneziaWGReadiness) return panel.AmneziaWGReadiness();
-  return json::value{{"ready", false}, {"blockers", json::array()}, {"installCommand", ""}};
+  return panel.Servers.KernelReadiness.Get();
 }
 
 // Changes -------------------------------------------------------------------------------------------------
@@ -250,7 +250,7 @@ constexpr Route routes[] = {
      .Pattern = "/inbounds/amneziawgKernelReadiness",
      .Handler = getKernelReadiness,
      .Summary = "Whether the host's kernel can serve AmneziaWG",
-     .Reply = {.Example = R"({"ready":true,"blockers":[],"installCommand":""})"}},
+     .Reply = Shape<servers::amneziawg::Readiness>()},
     {.Method = "GET",
      .Pattern = "/inbounds/get/:id",
      .Handler = get,

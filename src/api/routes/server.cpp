@@ -104,7 +104,7 @@ Answer getAmneziaWGLogs(const Services& panel, web::Request& request) {
   const auto peers = runtime::GetPeerActivity(panel.Storage.Database, servers, count, filter, panel.Now());
   return json::object{{"peers", ParseJson(ToJson(peers).Text).value()},
                       {"events", json::value_from(host::GetAmneziaWGEvents(count, filter))},
-                      {"running", servers.HasRunning()}};
+                      {"running", servers.HasRunningInUserSpace()}};
 }
 
 // The panel's update

@@ -69,6 +69,7 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
     const ClientTrafficDelta delta{.TrafficID = client->second->TrafficID,
                                    .Email = client->second->Email,
                                    .InboundID = instance.Id,
+                                   .InboundTag = instance.Tag,
                                    .Up = growth(known.Rx, peer.RxBytes),
                                    .Down = growth(known.Tx, peer.TxBytes)};
     if (counted == Counted::Return && (delta.Up > 0 || delta.Down > 0)) deltas.push_back(delta);

@@ -10,11 +10,9 @@
 
 #include "base/time.h"
 #include "servers/amneziawg/instance.h"
-#include "servers/tuic/traffic.h"
+#include "servers/traffic.h"
 
 namespace servers::amneziawg {
-
-using tuic::ClientTrafficDelta;
 
 // A client's line in the output of `awg show INTERFACE dump`.
 struct KernelPeer {

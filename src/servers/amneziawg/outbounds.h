@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "base/environment.h"
+#include "base/ranked_mutex.h"
 #include "servers/amneziawg/egress.h"
 #include "servers/amneziawg/outbound.h"
 
@@ -49,7 +50,7 @@ class Outbounds {
   std::unique_ptr<TunnelResolver> namesFor(const OutboundInstance& outbound, Tunnel& tunnel);
 
   const Sources sources_;
-  std::mutex mutex_;
+  RankedMutex<LockRank::ProtocolServers> mutex_;
   std::map<std::string, Running> running_;  // by tag, like the next
   std::map<std::string, std::string> failures_;  // the last that was logged
   std::atomic<std::int64_t> port_ = EgressServer::UsualPort;

@@ -30,6 +30,11 @@ void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas
   uncollected_.Add(deltas);
 }
 
+bool Servers::HasRunningInUserSpace() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(running(), [](const auto& server) { return server.second->Server != nullptr; });
+}
+
 Diagnostics Servers::Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const {
   const std::lock_guard lock(mutex_);
   const auto server = running().find(inboundId);

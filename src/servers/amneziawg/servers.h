@@ -42,6 +42,8 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // What the last CollectClientTraffic has learned of the clients in the kernel.
   const KernelPeers& InKernel() const { return peers_; }
 
+  bool HasRunningInUserSpace() const;
+
   // For `peers`, see Server::Diagnose. Without a server in user space, nothing but `Running` is set.
   Diagnostics Diagnose(std::int64_t inboundId, std::span<const Peer> peers) const;
 
@@ -60,7 +62,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   Ipv6Aliases aliases_;
   KernelInterfaces kernel_;
   KernelPeers peers_;
-  tuic::UncollectedTraffic uncollected_;
+  UncollectedTraffic uncollected_;
 };
 
 }  // namespace servers::amneziawg

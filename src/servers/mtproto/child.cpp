@@ -137,6 +137,7 @@ Result<std::vector<ClientTrafficDelta>> Child::CollectClientTraffic() {
     const ClientTrafficDelta delta{.TrafficID = secret.TrafficID,
                                    .Email = secret.Email,
                                    .InboundID = instance_.Id,
+                                   .InboundTag = instance_.Server.RouteThroughXray ? "" : instance_.Tag,
                                    .Up = growth(before.Up, usage.BytesIn),
                                    .Down = growth(before.Down, usage.BytesOut)};
     if (delta.Up > 0 || delta.Down > 0) deltas.push_back(delta);

@@ -9,11 +9,9 @@
 #include "base/child_process.h"
 #include "net/http_client.h"
 #include "servers/mtproto/instance.h"
-#include "servers/tuic/traffic.h"
+#include "servers/traffic.h"
 
 namespace servers::mtproto {
-
-using tuic::ClientTrafficDelta;
 
 class Child {
  public:
@@ -45,6 +43,9 @@ class Child {
   void ResetQuotas(std::span<const std::string> emails) const;
 
   const Instance& Served() const { return instance_; }
+
+  // Takes the inbound's new tag, which the program doesn't know.
+  void SetTag(const std::string& tag) { instance_.Tag = tag; }
 
  private:
   struct Counters {

@@ -109,6 +109,7 @@ Result<std::unique_ptr<Child>> Servers::start(const Instance& instance) {
 
 Result<bool> Servers::update(Child& child, const Instance& instance) {
   if (!child.IsRunning() || !DifferOnlyInSecrets(child.Served(), instance)) return false;
+  child.SetTag(instance.Tag);
   if (child.Served().Secrets == instance.Secrets) return true;
   collect({&child});  // the traffic of clients that are about to leave too
   const bool isTaken = TRY(child.SetSecrets(instance));

@@ -41,7 +41,7 @@ class Servers final : public InboundServers<Instance, Child> {
   const std::string program_;
   const std::string folder_;  // for the configuration files
   const net::HttpClient http_;
-  tuic::UncollectedTraffic uncollected_;
+  UncollectedTraffic uncollected_;
   bool isSwept_ = false;
 };
 

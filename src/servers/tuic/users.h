@@ -6,8 +6,8 @@
 
 #include "net/io/loop.h"
 #include "net/quic/connection.h"
+#include "servers/traffic.h"
 #include "servers/tuic/instance.h"
-#include "servers/tuic/traffic.h"
 
 namespace servers::tuic {
 

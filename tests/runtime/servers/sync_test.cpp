@@ -75,7 +75,7 @@ class TuicSyncTest : public ServerSyncTest {
   void SetUp() override {
     ServerSyncTest::SetUp();
     if (IsSkipped()) return;
-    sync_.emplace(runtime::TuicSync::Sources{Database(), Settings(), servers_});
+    sync_.emplace(Database(), Settings(), servers_);
   }
 
   servers::tuic::Servers servers_{gates_, "password"};
@@ -139,7 +139,7 @@ TEST_P(AmneziaWGSyncTest, ServesWhatIsStoredAndUsable) {
   const std::int64_t usedUp = add("amneziawg", tunnelWith({peer("used up", "10.8.1.3/32")}));
   const std::int64_t inKernel =
       add("amneziawg", tunnelWith({peer("ann", "10.8.1.2/32")}, {{"kernelMode", true}}));
-  sync_->ApplyAll();
+  EXPECT_TRUE(sync_->ApplyAll());
   EXPECT_TRUE(runs(served));
   EXPECT_FALSE(runs(usedUp));
   EXPECT_FALSE(runs(inKernel));
@@ -163,10 +163,10 @@ TEST_P(AmneziaWGSyncTest, TheCoreLearnsThatTheEgressHasMoved) {
                                 {"peers", json::array{peer}}}}};
   ASSERT_TRUE(Settings().SetString("xrayTemplateConfig",
                                    CompactJson(json::object{{"outbounds", json::array{outbound}}})));
-  sync_->ApplyAll();
+  sync_->ApplyOutbounds();
   EXPECT_EQ(moves_, outbounds_.EgressPort() == before ? 0 : 1);
   ASSERT_TRUE(Settings().SetString("xrayTemplateConfig", "{}"));
-  sync_->ApplyAll();
+  sync_->ApplyOutbounds();
   EXPECT_EQ(outbounds_.EgressPort(), before);
 }
 

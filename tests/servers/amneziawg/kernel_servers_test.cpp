@@ -10,6 +10,7 @@
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "servers/amneziawg/kernel_tools_fixture.h"
 #include "servers/amneziawg/servers.h"
+#include "servers/serving.h"
 #include "support/temporary_folder.h"
 #include "support/warnings.h"
 
@@ -86,7 +87,7 @@ TEST(AmneziaWGInKernel, FollowsItsInbound) {
     Instance& instance = host.instance;
     const auto apply = [&] {
       host.tools.TakeChanges();
-      const auto applied = servers.Ensure(instance);
+      const auto applied = Serve(servers, instance);
       EXPECT_TRUE(applied) << applied.error().Text;
       return Join(host.tools.TakeChanges(), ", ");
     };
@@ -125,7 +126,7 @@ TEST(AmneziaWGInKernel, FollowsItsInbound) {
 TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
   onHost([](Host& host) {
     Servers servers = host.NewServers();
-    ASSERT_TRUE(servers.Ensure(host.instance));
+    ASSERT_TRUE(Serve(servers, host.instance));
     const test::WireguardGo client({.PrivateKey = test::TunnelKeys(2).Private,
                                     .Address = "10.8.1.2/32",
                                     .PeerKey = host.instance.Server.PublicKey,
@@ -143,12 +144,12 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     // The next panel takes the interface over, and charges only what comes from then on.
     host.tools.TakeChanges();
     Servers next = host.NewServers();
-    next.Reconcile({&host.instance, 1});
+    ServeOnly(next, std::vector{host.instance});
     EXPECT_THAT(host.tools.TakeChanges(), testing::Not(testing::Contains("ip link")));
     EXPECT_THAT(next.CollectClientTraffic(), IsEmpty());
     while (deltas = next.CollectClientTraffic(), deltas.empty()) continue;
     EXPECT_LT(deltas.at(0).Up, 148) << "a keep-alive";
-    next.Remove(host.instance.Id);
+    Drop(next, host.instance.Id);
     EXPECT_FALSE(host.HasInterface());
   });
 }
@@ -156,9 +157,9 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
 TEST(AmneziaWGInKernel, RemovesWhatAKilledPanelHasLeft) {
   onHost([](Host& host) {
     Servers killed = host.NewServers();
-    ASSERT_TRUE(killed.Ensure(host.instance));
+    ASSERT_TRUE(Serve(killed, host.instance));
     Servers next = host.NewServers();
-    next.Reconcile({});
+    ServeNone(next);
     EXPECT_FALSE(host.HasInterface() || std::filesystem::exists(host.file));
     EXPECT_EQ(host.Rules(), "");
     EXPECT_FALSE(host.HasNat());
@@ -171,8 +172,8 @@ TEST(AmneziaWGInKernel, TouchesNoForeignInterface) {
     host.Ask("ip link add dev " + host.interface + " type amneziawg");
     Servers servers = host.NewServers();
     const auto refusal = [&] {
-      const auto ensured = servers.Ensure(host.instance);
-      servers.Reconcile({});
+      const auto ensured = Serve(servers, host.instance);
+      ServeNone(servers);
       EXPECT_TRUE(host.HasInterface());
       return ensured ? "" : ensured.error().Text;
     };
@@ -203,18 +204,18 @@ TEST(AmneziaWGInKernel, AFailedStepLeavesNoInterfaceAndIsTriedAgain) {
     Servers servers = host.NewServers();
     for (const char* step : {"modprobe", "ip link add", "awg setconf", "ip -4", "ip link set", "nft"}) {
       host.tools.Broken = step;
-      const auto ensured = servers.Ensure(host.instance);
+      const auto ensured = Serve(servers, host.instance);
       ASSERT_FALSE(ensured);
       EXPECT_THAT(ensured.error().Text, HasSubstr("exit status 1 (broken)"));
       EXPECT_FALSE(host.HasInterface()) << step;
     }
     host.tools.Broken = "";
-    EXPECT_TRUE(servers.Ensure(host.instance));
+    EXPECT_TRUE(Serve(servers, host.instance));
     host.tools.Broken = "nft";
-    servers.Remove(host.instance.Id);
+    Drop(servers, host.instance.Id);
     EXPECT_TRUE(std::filesystem::exists(host.file));
     host.tools.Broken = "";
-    servers.Reconcile({});
+    ServeNone(servers);
     EXPECT_FALSE(std::filesystem::exists(host.file));
     EXPECT_EQ(host.Rules(), "");
     EXPECT_FALSE(host.HasNat());

@@ -4,6 +4,7 @@
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
+#include "servers/serving.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -49,7 +50,7 @@ class AmneziaWGServersTest : public testing::Test {
 };
 
 TEST_F(AmneziaWGServersTest, OnlyAStructuralChangeTakesANewServer) {
-  const auto apply = [&] { EXPECT_TRUE(servers.Ensure(instance)); };
+  const auto apply = [&] { EXPECT_TRUE(Serve(servers, instance)); };
   apply();
   EXPECT_TRUE(survives(apply));
   instance.Server.Jc = 1;
@@ -63,8 +64,8 @@ TEST_F(AmneziaWGServersTest, OnlyAStructuralChangeTakesANewServer) {
 TEST_F(AmneziaWGServersTest, StopsWhatIsNotWanted) {
   const std::vector wanted{instance};
   for (const std::function<void()>& stop : std::initializer_list<std::function<void()>>{
-           [&] { servers.Reconcile({}); }, [&] { servers.Remove(1); }, [&] { servers.StopAll(); }}) {
-    servers.Reconcile(wanted);
+           [&] { ServeNone(servers); }, [&] { Drop(servers, 1); }, [&] { servers.StopAll(); }}) {
+    ServeOnly(servers, wanted);
     EXPECT_TRUE(servers.HasRunning());
     stop();
     EXPECT_FALSE(servers.HasRunning());
@@ -78,8 +79,8 @@ TEST_F(AmneziaWGServersTest, OneFailureIsLoggedOnceAndStopsNoOther) {
   other.Id = 2;
   other.Port = freeUdpPort();
   const std::vector wanted{instance, other};
-  servers.Reconcile(wanted);
-  servers.Reconcile(wanted);
+  ServeOnly(servers, wanted);
+  ServeOnly(servers, wanted);
   EXPECT_TRUE(servers.Diagnose(2, {}).Running);
   EXPECT_FALSE(servers.Diagnose(1, {}).Running);
   const auto isFailure = [](const std::string& line) {
@@ -90,7 +91,7 @@ TEST_F(AmneziaWGServersTest, OneFailureIsLoggedOnceAndStopsNoOther) {
 
 TEST_F(AmneziaWGServersTest, AnAddressOfAnotherHostBecomesAllAddresses) {
   instance.Listen = "192.0.2.77";
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   EXPECT_THAT(
       test::NewWarnings(),
       testing::ElementsAre(HasSubstr(
@@ -114,7 +115,7 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
     RelayGates gates;
     openGate(gates);
     Servers servers({gates, "password", environment});
-    ASSERT_TRUE(servers.Ensure(instance));
+    ASSERT_TRUE(Serve(servers, instance));
 
     const test::WireguardGo client({.PrivateKey = test::TunnelKeys(2).Private,
                                     .Address = "10.8.1.2/24",

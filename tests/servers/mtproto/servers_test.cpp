@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "net/listen_trial.h"
+#include "servers/serving.h"
 #include "support/http_client.h"
 #include "support/small_server.h"
 #include "support/standin_mtg.h"
@@ -65,13 +66,13 @@ class MtprotoServersTest : public testing::Test {
 };
 
 TEST_F(MtprotoServersTest, AChangeOfClientsInterruptsNoOther) {
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   App ann = connect('1');
   const App ben = connect('2');
   EXPECT_EQ(say(ann, "hello") + say(ben, "there"), "hellothere");
   instance.Secrets = {secretOf("ann", '1'), secretOf("carl", '3')};
   instance.Secrets[0].Quota = 1000;
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   const App carl = connect('3');
   EXPECT_EQ(say(ann, "hello") + say(carl, "you"), "helloyou");
   EXPECT_EQ(say(ben, "there"), "");
@@ -79,16 +80,16 @@ TEST_F(MtprotoServersTest, AChangeOfClientsInterruptsNoOther) {
   EXPECT_THAT(servers.GetOnlineClients(), ElementsAre("ann", "carl"));
 
   instance.Server.Debug = true;
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   EXPECT_EQ(say(ann, "hello"), "") << "this takes a new process";
 }
 
 TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   App ann = connect('1');
   say(ann, "12345");
-  servers.Remove(1);
-  ASSERT_TRUE(servers.Ensure(instance));
+  Drop(servers, 1);
+  ASSERT_TRUE(Serve(servers, instance));
   ann = connect('1');
   say(ann, "123");
   EXPECT_THAT(traffic(), ElementsAre("ann:8/8"));
@@ -96,7 +97,7 @@ TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
   const auto lost = servers.CollectClientTraffic();
   servers.RequeueClientTraffic(lost);
   instance.Secrets[0].Email = "anna";  // her traffic row stays
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   ann = connect('1');
   say(ann, "12");
   EXPECT_THAT(traffic(), ElementsAre("anna:3/3"));
@@ -106,7 +107,7 @@ TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
 
 TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
   instance.Secrets[0].Quota = 10;
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   App ann = connect('1');
   EXPECT_EQ(say(ann, "12345"), "12345");
   EXPECT_EQ(say(ann, "123456"), "");
@@ -119,20 +120,20 @@ TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
 
 TEST_F(MtprotoServersTest, AProcessThatEndedOrRejectsItsSecretsIsReplaced) {
   test::InstallMtg(bin, "--rejects-updates");
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   instance.Secrets.pop_back();
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("live secret update unavailable for inbound 1")));
   const std::vector<int> processes = test::MtgProcesses(bin);
   ASSERT_EQ(processes.size(), 1);
   ::kill(processes[0], SIGKILL);
-  while (say(connect('1'), "hello") != "hello") servers.Reconcile({&instance, 1});
+  while (say(connect('1'), "hello") != "hello") ServeOnly(servers, std::vector{instance});
   EXPECT_NE(test::MtgProcesses(bin), processes);
 }
 
 TEST_F(MtprotoServersTest, TheLogSaysOnceWhyAnInboundIsNotServed) {
   const auto reasonFor = [&](const Instance& wanted) {
-    for (int attempt = 0; attempt < 2; ++attempt) servers.Reconcile({&wanted, 1});
+    for (int attempt = 0; attempt < 2; ++attempt) ServeOnly(servers, std::vector{wanted});
     EXPECT_FALSE(servers.HasRunning());
     return Join(test::NewWarnings(), "\n");
   };
@@ -145,24 +146,24 @@ TEST_F(MtprotoServersTest, TheLogSaysOnceWhyAnInboundIsNotServed) {
 }
 
 TEST_F(MtprotoServersTest, SecretsStandOnlyInTheFileWhileItIsUsed) {
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   const std::string file = bin + "/mtproto/mtg-1.toml";
   EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0640));
   instance.Secrets[0].Text = std::string(40, '7');  // refused, and cited
   instance.Server.Debug = true;
-  EXPECT_FALSE(servers.Ensure(instance));
+  EXPECT_FALSE(Serve(servers, instance));
   for (const std::string& line : logger::GetLogs(1000, "debug"))
     for (const char digit : {'1', '7'}) EXPECT_FALSE(line.contains(std::string(32, digit))) << line;
   EXPECT_FALSE(std::filesystem::exists(file));
 }
 
 TEST_F(MtprotoServersTest, WhatAKilledPanelHasLeftIsRemoved) {
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   const std::string stale = bin + "/mtproto/mtg-9.toml";
   std::ofstream(stale) << "secret";
   std::ofstream(bin + "/mtproto/notes.toml") << "the operator's";
   Servers next(environment);
-  next.Reconcile({});
+  ServeNone(next);
   EXPECT_FALSE(std::filesystem::exists(stale));
   EXPECT_TRUE(std::filesystem::exists(bin + "/mtproto/notes.toml"));
   while (!test::MtgProcesses(bin).empty()) std::this_thread::yield();

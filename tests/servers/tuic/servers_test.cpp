@@ -1,6 +1,7 @@
 #include "servers/tuic/servers.h"
 
 #include "base/logger.h"
+#include "servers/serving.h"
 #include "servers/tuic/tuic_fixture.h"
 
 namespace servers::tuic {
@@ -32,7 +33,7 @@ class TuicServersTest : public TuicTest {
   }
 
   bool survives(const Instance& next) {
-    return survives([&] { EXPECT_TRUE(servers.Ensure(next)); });
+    return survives([&] { EXPECT_TRUE(Serve(servers, next)); });
   }
 
   RelayGates gates;
@@ -40,7 +41,7 @@ class TuicServersTest : public TuicTest {
 };
 
 TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
-  ASSERT_TRUE(servers.Ensure(instance));
+  ASSERT_TRUE(Serve(servers, instance));
   EXPECT_TRUE(survives(instance));
   instance.Tag = "renamed";
   instance.Server.CongestionControl = "new_reno";
@@ -51,7 +52,7 @@ TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
   instance.Clients = {anna, ben};
   EXPECT_TRUE(survives(instance));
   instance.Clients = {anna, anna};
-  EXPECT_TRUE(survives([&] { EXPECT_FALSE(servers.Ensure(instance)); }));
+  EXPECT_TRUE(survives([&] { EXPECT_FALSE(Serve(servers, instance)); }));
   instance.Clients = {anna};
   instance.Server.MaxIdleTime = 20;
   EXPECT_FALSE(survives(instance));
@@ -63,17 +64,17 @@ TEST_F(TuicServersTest, AnInboundThatIsNotWantedOrHasNoClientsIsStopped) {
   Instance empty = instance;
   empty.Clients.clear();
   for (const std::function<void()>& stop : std::initializer_list<std::function<void()>>{
-           [&] { servers.Reconcile({}); }, [&] { servers.Remove(1); }, [&] { (void)servers.Ensure(empty); },
+           [&] { ServeNone(servers); }, [&] { Drop(servers, 1); }, [&] { (void)Serve(servers, empty); },
            [&] { servers.StopAll(); }}) {
-    servers.Reconcile(wanted);
+    ServeOnly(servers, wanted);
     EXPECT_FALSE(survives(stop));
   }
 }
 
 TEST_F(TuicServersTest, TheSameFailureIsLoggedOnce) {
   const auto taken = net::UdpSocket::Open(*loop, clientOptions.Server, {}).Take();
-  EXPECT_FALSE(servers.Ensure(instance));
-  EXPECT_FALSE(servers.Ensure(instance));
+  EXPECT_FALSE(Serve(servers, instance));
+  EXPECT_FALSE(Serve(servers, instance));
   const auto isFailure = [&](const std::string& line) {
     return line.contains(fmt::format("failed to start server: tuic: start server on {}", instance.BindTo()));
   };

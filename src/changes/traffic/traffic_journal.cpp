@@ -1,4 +1,4 @@
-#include "changes/traffic/tuic_journal.h"
+#include "changes/traffic/traffic_journal.h"
 
 #include <filesystem>
 
@@ -6,17 +6,18 @@
 
 namespace changes {
 
-std::span<const Field> TuicBatch::Fields() {
-  static constexpr Field fields[] = {Key<&TuicBatch::ID>("id"), Nested<&TuicBatch::Deltas>("deltas")};
+std::span<const Field> CountedTraffic::Fields() {
+  static constexpr Field fields[] = {Key<&CountedTraffic::ID>("id"),
+                                     Nested<&CountedTraffic::Deltas>("deltas")};
   return fields;
 }
 
-Result<void> TuicJournal::Store(const TuicBatch& batch) const {
+Result<void> TrafficJournal::Store(const CountedTraffic& batch) const {
   TRY(MakeFolder(folder_));
   return WriteFile(pathOf(batch), ToJson(batch).Text, 0600);
 }
 
-Result<void> TuicJournal::Replay(const std::function<Result<void>(const TuicBatch&)>& charge) const {
+Result<void> TrafficJournal::Replay(const std::function<Result<void>(const CountedTraffic&)>& charge) const {
   namespace fs = std::filesystem;
   std::error_code error;
   std::vector<fs::path> files;
@@ -27,9 +28,9 @@ Result<void> TuicJournal::Replay(const std::function<Result<void>(const TuicBatc
   std::ranges::sort(files);
 
   for (const fs::path& file : files) {
-    const auto batch = FromJson<TuicBatch>(TRY(ReadFile(file)));
-    if (!batch) return Wrap(batch.error(), "TUIC journal {}", file.filename().string());
-    if (file != pathOf(*batch)) return Fail("TUIC journal batch ID mismatch");
+    const auto batch = FromJson<CountedTraffic>(TRY(ReadFile(file)));
+    if (!batch) return Wrap(batch.error(), "traffic journal {}", file.filename().string());
+    if (file != pathOf(*batch)) return Fail("traffic journal batch ID mismatch");
     TRY(charge(*batch));
     if (!fs::remove(file, error) || error) return Fail("remove {}: {}", file.string(), error.message());
   }

@@ -1,18 +1,19 @@
-// What the clients of TUIC servers have transferred and nobody has charged yet.
+// What the clients of the panel's own servers have transferred and nobody has charged yet.
 #pragma once
 
 #include <map>
 
 #include "base/fields.h"
 
-namespace servers::tuic {
+namespace servers {
 
 // A client's traffic since the last collection.
 struct ClientTrafficDelta {
   std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
   std::string Email;
-  std::string UUID;  // in lower case, with hyphens
+  std::string UUID;  // of a TUIC client, in lower case, with hyphens
   std::int64_t InboundID = 0;
+  std::string InboundTag;  // if the traffic also counts for the inbound; "" if the core counts that
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;
 
@@ -29,4 +30,4 @@ class UncollectedTraffic {
   std::map<std::string, ClientTrafficDelta> clients_;
 };
 
-}  // namespace servers::tuic
+}  // namespace servers

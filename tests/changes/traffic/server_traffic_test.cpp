@@ -1,4 +1,4 @@
-#include "changes/traffic/tuic_traffic.h"
+#include "changes/traffic/server_traffic.h"
 
 #include <filesystem>
 
@@ -12,17 +12,17 @@ namespace {
 using testing::IsEmpty;
 using testing::SizeIs;
 
-class TuicTrafficTest : public test::TrafficTest {
+class ServerTrafficTest : public test::TrafficTest {
  protected:
   // As after a start of the panel on the same data.
-  changes::TuicTraffic job() {
-    return {{.Writer = Writer(),
-             .Sync = Servers().TuicSync,
-             .Servers = Servers().Tuic,
-             .Xray = Xray(),
-             .Charge = Traffic().Charge},
-            folder / "journal",
-            [this] { return Now; }};
+  changes::ServerTraffic job() {
+    return {
+        {.Writer = Writer(), .Xray = Xray(), .Charge = Traffic().Charge, .JournalFolder = folder / "journal"},
+        {.Protocol = "tuic",
+         .ApplyAll = [] { return std::vector<std::string>(); },
+         .Collect = [this] { return Servers().Tuic.CollectClientTraffic(); },
+         .GetActiveClients = [] { return std::vector<std::string>(); }},
+        [this] { return Now; }};
   }
 
   // The TUIC servers count this for ann.
@@ -47,7 +47,7 @@ class TuicTrafficTest : public test::TrafficTest {
   const test::TemporaryFolder folder;
 };
 
-TEST_P(TuicTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
+TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   auto tuic = job();
   flow(1);
@@ -68,7 +68,7 @@ TEST_P(TuicTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
   EXPECT_THAT(Database().Query<std::string>("SELECT id FROM tuic_traffic_receipts").value(), SizeIs(1));
 }
 
-TEST_P(TuicTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) {
+TEST_P(ServerTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
   EXPECT_TRUE(job().FlushStoppedTraffic());
@@ -89,7 +89,7 @@ TEST_P(TuicTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce) 
   }
 }
 
-TEST_P(TuicTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
+TEST_P(ServerTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);
   withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
@@ -99,6 +99,6 @@ TEST_P(TuicTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
   EXPECT_THAT(journal(), SizeIs(1));
 }
 
-TEST_ON_BOTH_ENGINES(TuicTrafficTest);
+TEST_ON_BOTH_ENGINES(ServerTrafficTest);
 
 }  // namespace

@@ -1,12 +1,12 @@
-#include "servers/tuic/traffic.h"
+#include "servers/traffic.h"
 
-namespace servers::tuic {
+namespace servers {
 namespace {
 
 // The traffic row identifies a client best, as its email may change.
 std::string keyOf(const ClientTrafficDelta& delta) {
-  if (delta.TrafficID > 0) return fmt::format("traffic:{}", delta.TrafficID);
-  return fmt::format("{}:{}", delta.InboundID, delta.UUID);
+  if (delta.TrafficID > 0) return fmt::format("traffic:{}:{}", delta.TrafficID, delta.InboundTag);
+  return fmt::format("{}:{}", delta.InboundID, delta.UUID.empty() ? delta.Email : delta.UUID);
 }
 
 }  // namespace
@@ -17,6 +17,7 @@ std::span<const Field> ClientTrafficDelta::Fields() {
       Key<&ClientTrafficDelta::Email>("Email"),
       Key<&ClientTrafficDelta::UUID>("UUID"),
       Key<&ClientTrafficDelta::InboundID>("InboundID"),
+      Key<&ClientTrafficDelta::InboundTag>("InboundTag"),
       Key<&ClientTrafficDelta::Up>("Up"),
       Key<&ClientTrafficDelta::Down>("Down"),
   };
@@ -40,4 +41,4 @@ std::vector<ClientTrafficDelta> UncollectedTraffic::Take() {
   return deltas;
 }
 
-}  // namespace servers::tuic
+}  // namespace servers

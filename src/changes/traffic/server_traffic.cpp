@@ -1,19 +1,19 @@
-#include "changes/traffic/tuic_traffic.h"
+#include "changes/traffic/server_traffic.h"
 
 #include "base/logger.h"
 #include "base/random.h"
+#include "store/traffic/charge.h"
 #include "store/traffic/receipts.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
 
-constexpr std::chrono::seconds activeWindow(30);
 constexpr UnixMs onlineWindow = 20'000;
 constexpr UnixMs usualInterval = 10'000;
 constexpr int flushAttempts = 3;
 
-std::vector<ClientTraffic> recordsOf(const TuicBatch& batch) {
+std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   std::vector<ClientTraffic> records;
   for (const auto& delta : batch.Deltas) {
     ClientTraffic& record = records.emplace_back();
@@ -25,6 +25,13 @@ std::vector<ClientTraffic> recordsOf(const TuicBatch& batch) {
   return records;
 }
 
+store::TrafficSums inboundSums(const CountedTraffic& batch) {
+  store::TrafficSums sums;
+  for (const auto& delta : batch.Deltas)
+    if (!delta.InboundTag.empty()) sums.Add(delta.InboundTag, delta.Up, delta.Down);
+  return sums;
+}
+
 void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>& activeEmails) {
   std::unordered_set<std::string> known;
   for (const ClientTraffic& record : records) known.insert(record.Email);
@@ -34,20 +41,21 @@ void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>
 
 }  // namespace
 
-std::optional<TuicNews> TuicTraffic::Run() {
+std::optional<ServerNews> ServerTraffic::Run() {
   const std::lock_guard lock(mutex_);
-  const auto replayed = journal_.Replay(std::bind_front(&TuicTraffic::addTuicTrafficBatch, this));
-  if (!replayed) logger::Warning("tuic job: recover traffic journal failed: {}", replayed.error().Text);
-  const auto served = sources_.Sync.ApplyAll();
+  const auto replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
+  if (!replayed)
+    logger::Warning("{} job: recover traffic journal failed: {}", servers_.Protocol, replayed.error().Text);
+  const auto served = servers_.ApplyAll();
   if (!served) {
-    logger::Warning("tuic job: get desired instances failed: {}", served.error().Text);
+    logger::Warning("{} job: get desired instances failed: {}", servers_.Protocol, served.error().Text);
     return std::nullopt;
   }
 
-  const std::vector<std::string> active = sources_.Servers.GetActiveClients(activeWindow);
-  TuicNews news;
+  const std::vector<std::string> active = servers_.GetActiveClients();
+  ServerNews news;
   const Result<void> charged = chargeCounted(news.Clients);
-  if (!charged) logger::Warning("tuic job: add traffic failed: {}", charged.error().Text);
+  if (!charged) logger::Warning("{} job: add traffic failed: {}", servers_.Protocol, charged.error().Text);
   showOnline(active, *served);
   if (!charged) return std::nullopt;
 
@@ -58,27 +66,27 @@ std::optional<TuicNews> TuicTraffic::Run() {
   return news;
 }
 
-Result<void> TuicTraffic::FlushStoppedTraffic() {
+Result<void> ServerTraffic::FlushStoppedTraffic() {
   const std::lock_guard lock(mutex_);
-  std::vector<TuicBatch> batches;
+  std::vector<CountedTraffic> batches;
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
   collect();
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
-  for (const TuicBatch& batch : batches) {
+  for (const CountedTraffic& batch : batches) {
     const Result<void> stored = journal_.Store(batch);
-    if (!stored && !addTuicTrafficBatch(batch)) return Wrap(stored.error(), "persist TUIC shutdown journal");
+    if (!stored && !charge(batch)) return Wrap(stored.error(), "persist traffic journal");
   }
   Result<void> replayed;
   for (int attempt = 1; attempt <= flushAttempts; ++attempt) {
-    replayed = journal_.Replay(std::bind_front(&TuicTraffic::addTuicTrafficBatch, this));
+    replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
     if (replayed) return {};
     if (attempt < flushAttempts) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
-  return Wrap(std::move(replayed).error(), "TUIC traffic retained in durable journal");
+  return Wrap(std::move(replayed).error(), "traffic retained in durable journal");
 }
 
 // What an earlier run may have failed to charge goes first, under the id that it had then.
-Result<void> TuicTraffic::chargeCounted(std::vector<ClientTraffic>& charged) {
+Result<void> ServerTraffic::chargeCounted(std::vector<ClientTraffic>& charged) {
   TRY(chargeOwed());
   collect();
   if (!owed_) return {};
@@ -88,33 +96,35 @@ Result<void> TuicTraffic::chargeCounted(std::vector<ClientTraffic>& charged) {
   return {};
 }
 
-Result<void> TuicTraffic::chargeOwed() {
+Result<void> ServerTraffic::chargeOwed() {
   if (!owed_) return {};
-  TRY(addTuicTrafficBatch(*owed_));
+  TRY(charge(*owed_));
   settled_ = std::exchange(owed_, std::nullopt)->ID;
   return {};
 }
 
-Result<void> TuicTraffic::addTuicTrafficBatch(const TuicBatch& batch) {
+Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
+    TRY(store::AddInboundTraffic(write, inboundSums(batch)));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
 }
 
-void TuicTraffic::collect() {
-  auto deltas = sources_.Servers.CollectClientTraffic();
-  if (!deltas.empty()) owed_ = TuicBatch{.ID = NewUuid(), .Deltas = std::move(deltas)};
+void ServerTraffic::collect() {
+  auto deltas = servers_.Collect();
+  if (!deltas.empty()) owed_ = CountedTraffic{.ID = NewUuid(), .Deltas = std::move(deltas)};
 }
 
-void TuicTraffic::showOnline(const std::vector<std::string>& emails,
-                             const std::vector<std::string>& inboundTags) {
+void ServerTraffic::showOnline(const std::vector<std::string>& emails,
+                               const std::vector<std::string>& inboundTags) {
   if (!emails.empty()) {
     const auto bumped =
         sources_.Writer.Run([&](store::Write& write) { return store::BumpClientsLastOnline(write, emails); });
     if (!bumped)
-      logger::Warning("tuic job: bump last online for tuic clients failed: {}", bumped.error().Text);
+      logger::Warning("{0} job: bump last online for {0} clients failed: {1}", servers_.Protocol,
+                      bumped.error().Text);
   }
   sources_.Xray.Online().RefreshLocalOnline(emails, inboundTags, clock_(), onlineWindow);
 }

@@ -1,0 +1,101 @@
+// MTProto inbounds on a whole panel, with a stand-in for mtg.
+#include <gmock/gmock.h>
+
+#include "app/panel_fixture.h"
+#include "db/record.h"
+#include "store/inbounds/rows.h"
+#include "support/ports.h"
+#include "support/standin_mtg.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+class MtprotoPanelTest : public test::PanelTest {
+ protected:
+  using App = std::unique_ptr<test::Line>;
+
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    const auto variables = FreshVariables();
+    bin_ = variables.at("TOLVI_BIN_FOLDER");
+    test::InstallMtg(bin_);
+    panel_ = &StartPanel(variables);
+    inboundId_ = succeed("/inbounds/add", {{"enable", true},
+                                           {"listen", "127.0.0.1"},
+                                           {"port", port_},
+                                           {"protocol", "mtproto"},
+                                           {"settings", {{"fakeTlsDomain", "a.example"}}}})
+                     .at("obj")
+                     .at("id")
+                     .to_number<std::int64_t>();
+    for (const char* email : {"ann", "ben"})
+      succeed("/clients/add",
+              {{"client", {{"email", email}, {"totalGB", *email == 'a' ? 100 : 0}, {"enable", true}}},
+               {"inboundIds", json::array{inboundId_}}});
+  }
+
+  json::object succeed(const std::string& path, const json::object& body) const {
+    json::object answer = panel_->Post(path, body);
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    return answer;
+  }
+
+  wiring::Wings& wings() const { return panel_->Panel->Wings; }
+  Inbound inbound() const { return store::GetInbound(wings().Storage.Database, inboundId_).value(); }
+  ClientTraffic row(const std::string& email) const {
+    return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value();
+  }
+
+  // With the secret that the panel has made.
+  App connect(const std::string& email) const {
+    auto app = std::make_unique<test::Line>(static_cast<std::uint16_t>(port_));
+    const json::object settings = ParseJsonObject(inbound().Settings.Text).value();
+    for (const json::value& client : Elements(settings, "clients"))
+      if (FindText(client, "email") == email) app->Send(std::string(FindText(client, "secret")) + "\n");
+    return app;
+  }
+
+  static std::string say(const App& app, const std::string& text) {
+    app->Send(text);
+    return app->Read(text.size());
+  }
+
+  std::string bin_;
+  const std::int64_t port_ = test::FreePort();
+  test::RunningPanel* panel_ = nullptr;
+  std::int64_t inboundId_ = 0;
+};
+
+TEST_P(MtprotoPanelTest, AClientIsCountedAndCutOffAtItsQuotaWhileAnotherGoesOn) {
+  const App ann = connect("ann");
+  const App ben = connect("ben");
+  const std::string text(50, 'x');
+  EXPECT_EQ(say(ann, text) + say(ben, text), text + text);
+  wings().Traffic.MtprotoTraffic.Run();
+  EXPECT_EQ(row("ann").Up + row("ben").Down, 100);
+  EXPECT_FALSE(row("ann").Enable);
+  EXPECT_EQ(inbound().Up + inbound().Down, 200);
+  EXPECT_EQ(say(ann, text), "");
+  EXPECT_EQ(say(connect("ann"), text), "");
+  EXPECT_EQ(say(ben, text), text);
+
+  succeed("/clients/resetTraffic/ann", {});
+  EXPECT_EQ(say(connect("ann"), text), text);
+  EXPECT_EQ(say(ben, text), text);
+}
+
+TEST_P(MtprotoPanelTest, ThePanelsEndEndsTheProcessesAndChargesTheirLastTraffic) {
+  const App ben = connect("ben");
+  EXPECT_EQ(say(ben, "hello"), "hello");
+  EXPECT_FALSE(test::MtgProcesses(bin_).empty());
+  panel_->Panel.reset();
+  EXPECT_THAT(test::MtgProcesses(bin_), IsEmpty());
+  panel_->Panel = app::Panel::Open(panel_->Environment, {}).value();
+  EXPECT_EQ(row("ben").Up, 5);
+}
+
+TEST_ON_BOTH_ENGINES(MtprotoPanelTest);
+
+}  // namespace
