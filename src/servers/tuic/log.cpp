@@ -5,8 +5,6 @@
 namespace servers::tuic {
 namespace {
 
-constexpr std::chrono::seconds pause(30);
-
 logger::Level parseLogLevel(std::string_view name) {
   const std::string folded = LowerAscii(Trim(name));
   if (folded == "debug") return logger::Level::Debug;
@@ -24,14 +22,6 @@ void Log::Configure(std::string tag, std::string_view level) {
 void Log::write(logger::Level level, const std::string& message) const {
   const std::string suffix = tag_.empty() ? "" : fmt::format(" ({})", tag_);
   logger::Write(level, fmt::format("tuic: inbound {}{}: {}", inboundId_, suffix, message));
-}
-
-bool Log::isDue(std::string_view topic) {
-  const net::Moment now = std::chrono::steady_clock::now();
-  const auto written = written_.find(topic);
-  if (written != written_.end() && now < written->second + pause) return false;
-  written_.insert_or_assign(std::string(topic), now);
-  return true;
 }
 
 }  // namespace servers::tuic

@@ -2,10 +2,8 @@
 // the thread of the server's loop.
 #pragma once
 
-#include <map>
-
 #include "base/logger.h"
-#include "net/io/loop.h"
+#include "servers/relay/warnings.h"
 
 namespace servers::tuic {
 
@@ -24,18 +22,17 @@ class Log {
   // For what clients can cause: drops the warning if the last one on this topic is less than 30 s old.
   template <class... Args>
   void Warn(std::string_view topic, fmt::format_string<Args...> format, Args&&... args) {
-    if (logger::Level::Warning >= least_ && isDue(topic))
+    if (logger::Level::Warning >= least_ && pauses_.IsDue(topic))
       write(logger::Level::Warning, fmt::format(format, std::forward<Args>(args)...));
   }
 
  private:
   void write(logger::Level level, const std::string& message) const;
-  bool isDue(std::string_view topic);
 
   const std::int64_t inboundId_;
   std::string tag_;
   logger::Level least_ = logger::Level::Info;
-  std::map<std::string, net::Moment, std::less<>> written_;  // when, by topic
+  WarningPauses pauses_;
 };
 
 }  // namespace servers::tuic

@@ -120,12 +120,18 @@ void Server::Parts::Accept(std::unique_ptr<net::quic::Connection> connection) {
                      .Ended = [this, place] { Open.erase(place); }});
 }
 
-// Makes room for the newest session of a user by closing its oldest.
+// Makes room for the newest session of a user by closing its oldest. Several logins may come before the loop
+// destroys what was closed.
 void Server::Parts::LimitSessions(const Session& newest) {
-  if (newest.User()->Sessions <= mostSessions) return;
-  const auto oldest =
-      std::ranges::find_if(Open, [&](const auto& session) { return session->User() == newest.User(); });
-  (*oldest)->Close(0, "tuic: too many connections");
+  const User& user = *newest.User();
+  if (user.Sessions <= mostSessions) return;
+  const auto counts = [&](const auto& session) { return session->User() == &user && !session->IsClosed(); };
+  auto open = static_cast<std::size_t>(std::ranges::count_if(Open, counts));
+  for (auto oldest = Open.begin(); open > mostSessions; ++oldest) {
+    if (!counts(*oldest)) continue;
+    (*oldest)->Close(0, "tuic: too many connections");
+    --open;
+  }
 }
 
 void Server::Parts::Configure(const std::string& tag, const std::string& congestionControl,

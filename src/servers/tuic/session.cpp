@@ -141,43 +141,27 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
   if (!target) return refuse("invalid target address");
   if (user_->Flows >= mostFlows) return refuse("the client has too many connections");
 
-  const auto flow = flows_.insert(flows_.end(), Flow{.Client = std::move(client)});
-  ++user_->Flows;
-  flow->Client->OnChange([this, flow] {
-    if (flow->Client->Failure()) close(flow);
-  });
-  flow->Dial = std::make_unique<RelayDial>(
-      sources_.Loop, sources_.Relay, SocksRequest::Command::Connect, user_->Client.Email, *target,
-      [this, flow](Result<RelayDial::Opened> opened) { relay(flow, std::move(opened)); });
-}
-
-void Session::relay(Flows::iterator flow, Result<RelayDial::Opened> opened) {
-  const auto dial = std::move(flow->Dial);
-  if (!opened) {
-    sources_.Log.Warn("tcp-relay", "TCP relay failed: {}", opened.error().Text);
-    flow->Client->CloseWrite();
-    return close(flow);
-  }
-  sources_.Log.Write(Level::Info, "TCP relay started");
-  TwoWayCopy::Hooks hooks{
-      .Uploaded =
-          [this](std::size_t count) {
-            user_->BytesUp += static_cast<std::int64_t>(count);
-            user_->LastActive = now();
-          },
-      .Downloaded =
-          [this](std::size_t count) {
-            user_->BytesDown += static_cast<std::int64_t>(count);
-            user_->LastActive = now();
-          },
-      .Ended =
-          [this, flow] {
-            sources_.Log.Write(Level::Debug, "TCP relay closed");
-            close(flow);
-          },
+  const auto count = [this](std::int64_t tuic::User::*bytes) {
+    return [this, bytes](std::size_t moved) {
+      (*user_).*bytes += static_cast<std::int64_t>(moved);
+      user_->LastActive = now();
+    };
   };
-  flow->Copy = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(flow->Client),
-                                            std::move(opened->Connection), std::move(hooks));
+  const auto flow = flows_.emplace(flows_.end());
+  ++user_->Flows;
+  const auto ended = [this, flow](const Result<void>& reason) {
+    if (!reason) sources_.Log.Warn("tcp-relay", "TCP relay failed: {}", reason.error().Text);
+    else sources_.Log.Write(Level::Debug, "TCP relay closed");
+    close(flow);
+  };
+  *flow = std::make_unique<RelayedStream>(
+      sources_.Loop, sources_.Relay, user_->Client.Email, *target, std::move(client),
+      RelayedStream::Hooks{
+          .Opened = [this] { sources_.Log.Write(Level::Info, "TCP relay started"); },
+          .Uploaded = count(&tuic::User::BytesUp),
+          .Downloaded = count(&tuic::User::BytesDown),
+          .Ended = ended,
+      });
 }
 
 void Session::close(Flows::iterator flow) {

@@ -2,7 +2,7 @@
 // to the thread of the server's loop.
 #pragma once
 
-#include "servers/relay/two_way_copy.h"
+#include "servers/relay/relayed_stream.h"
 #include "servers/tuic/udp_relay.h"
 
 namespace servers::tuic {
@@ -12,7 +12,7 @@ class Session {
   struct Sources {
     net::Loop& Loop;
     const servers::Relay& Relay;
-    const UserRegistry& Users;
+    UserRegistry& Users;
     tuic::Log& Log;
     ByteBudget& WaitingDatagrams;
     std::size_t LargestPacket;
@@ -35,6 +35,9 @@ class Session {
   // Ends the connection; the session ends soon after.
   void Close(std::uint64_t code, std::string_view reason);
 
+  // Whether the connection has ended, by either side.
+  bool IsClosed() const { return connection_->Ended().has_value(); }
+
  private:
   // A stream whose command has not arrived whole, or waits for the login.
   struct Request {
@@ -43,13 +46,7 @@ class Session {
   };
   using Requests = std::list<Request>;
 
-  // A TCP connection of the client.
-  struct Flow {
-    std::unique_ptr<net::quic::Stream> Client;  // until the relay has answered
-    std::unique_ptr<RelayDial> Dial;
-    std::unique_ptr<TwoWayCopy> Copy;
-  };
-  using Flows = std::list<Flow>;
+  using Flows = std::list<std::unique_ptr<RelayedStream>>;
 
   void run();
   void receiveDatagrams();
@@ -60,7 +57,6 @@ class Session {
   void report(const Error& error);
   void authenticate(const Authenticate& command);
   void connect(std::unique_ptr<net::quic::Stream> client, const std::optional<Address>& target);
-  void relay(Flows::iterator flow, Result<RelayDial::Opened> opened);
   void close(Flows::iterator flow);
   void tick();
 
@@ -69,7 +65,7 @@ class Session {
   std::shared_ptr<tuic::User> user_;
   std::unique_ptr<net::quic::Connection> connection_;
   Requests requests_;
-  Flows flows_;
+  Flows flows_;  // the client's TCP connections
   std::unique_ptr<UdpRelay> udp_;  // null until the login
   net::Timer timer_;
 };

@@ -58,16 +58,22 @@ void UdpRelay::ReapIdle() {
   }
 }
 
-// Returns null if the client has too many.
+// Returns null if the user has too many flows.
 UdpRelay::Association* UdpRelay::findOrOpen(std::uint16_t assocID, Carrier carrier) {
   const auto known = associations_.find(assocID);
   if (known != associations_.end()) return &known->second;
-  if (associations_.size() >= mostAssociations) ReapIdle();
-  if (associations_.size() >= mostAssociations || sources_.User.Flows >= mostFlows) return nullptr;
+  if (associations_.size() >= mostAssociations) closeLongestIdle();
+  if (sources_.User.Flows >= mostFlows) return nullptr;
   Association& association = associations_[assocID] = {.Carrier = carrier};
   ++sources_.User.Flows;
   open(assocID, association);
   return &association;
+}
+
+// Some clients open an association for each DNS query and never close it.
+void UdpRelay::closeLongestIdle() {
+  close(
+      std::ranges::min_element(associations_, {}, [](const auto& entry) { return entry.second.LastActive; }));
 }
 
 void UdpRelay::open(std::uint16_t assocID, Association& association) {

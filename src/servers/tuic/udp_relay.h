@@ -27,7 +27,8 @@ class UdpRelay {
   explicit UdpRelay(const Sources& sources);
   ~UdpRelay();
 
-  // Replies return on the carrier of the first packet of an association.
+  // Replies return on the carrier of the first packet of an association. A new association beyond 256 takes
+  // the place of the one idle longest.
   void Relay(Carrier carrier, const Packet& packet);
 
   void Dissociate(std::uint16_t assocID);
@@ -49,6 +50,7 @@ class UdpRelay {
   using Associations = std::map<std::uint16_t, Association>;
 
   Association* findOrOpen(std::uint16_t assocID, Carrier carrier);
+  void closeLongestIdle();
   void open(std::uint16_t assocID, Association& association);
   void reply(std::uint16_t assocID, Association& association, const Address& source,
              std::string_view payload);

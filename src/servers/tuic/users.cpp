@@ -1,7 +1,5 @@
 #include "servers/tuic/users.h"
 
-#include <unordered_set>
-
 #include "base/encoding.h"
 #include "base/hash.h"
 #include "base/uuid.h"
@@ -10,6 +8,7 @@ namespace servers::tuic {
 namespace {
 
 constexpr std::size_t tokenSize = 32;
+constexpr std::chrono::minutes longestWindow(10);
 
 // The usual text form of the 16 bytes.
 std::string textOf(std::string_view uuid) {
@@ -56,24 +55,28 @@ UserRegistry::Changes UserRegistry::PlanUsers(std::span<const TuicClientSettings
 }
 
 void UserRegistry::SetUsers(const Changes& changes) {
-  for (const auto& user : changes.Leaving) {
-    users_.erase(user->UUID);
-    retired_.push_back(user);
-  }
+  for (const auto& user : changes.Leaving) users_.erase(user->UUID);
   for (const auto& user : changes.Joining) users_[user->UUID] = user;
 }
 
 std::shared_ptr<User> UserRegistry::Authenticate(const net::quic::Connection& connection,
-                                                 std::string_view uuid, std::string_view token) const {
+                                                 std::string_view uuid, std::string_view token) {
   const auto known = users_.find(std::string(uuid));
   if (known == users_.end()) return nullptr;
   const TuicClientSettings& client = known->second->Client;
   // The label is the UUID's bytes. Some clients take its text.
   for (const std::string_view label : {uuid, std::string_view(client.UUID)}) {
     const auto expected = connection.ExportKey(label, client.Password, tokenSize);
-    if (expected && EqualInConstantTime(*expected, token)) return known->second;
+    if (!expected || !EqualInConstantTime(*expected, token)) continue;
+    recent_.insert(known->second);
+    return known->second;
   }
   return nullptr;
+}
+
+bool UserRegistry::isServed(const std::shared_ptr<User>& user) const {
+  const auto known = users_.find(user->UUID);
+  return known != users_.end() && known->second == user;
 }
 
 std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas() {
@@ -88,9 +91,11 @@ std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas() {
                         .Up = up,
                         .Down = down});
   };
-  for (const auto& [uuid, user] : users_) collect(*user);
-  for (const auto& user : retired_) collect(*user);
-  std::erase_if(retired_, [](const auto& user) { return user->Sessions == 0; });
+  for (const auto& user : recent_) collect(*user);
+  const net::Moment since = std::chrono::steady_clock::now() - longestWindow;
+  std::erase_if(recent_, [&](const auto& user) {
+    return user->Sessions == 0 && (user->LastActive < since || !isServed(user));
+  });
   return deltas;
 }
 
@@ -100,8 +105,7 @@ std::vector<std::string> UserRegistry::GetActiveEmails(std::chrono::seconds wind
   const auto add = [&](const User& user) {
     if (user.LastActive >= since && !user.Client.Email.empty()) emails.push_back(user.Client.Email);
   };
-  for (const auto& [uuid, user] : users_) add(*user);
-  for (const auto& user : retired_) add(*user);
+  for (const auto& user : recent_) add(*user);
   std::ranges::sort(emails);
   emails.erase(std::ranges::unique(emails).begin(), emails.end());
   return emails;

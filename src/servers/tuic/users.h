@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "net/io/loop.h"
 #include "net/quic/connection.h"
@@ -45,17 +46,22 @@ class UserRegistry {
 
   // Returns the user with this UUID of 16 bytes if the token proves its password, or null.
   std::shared_ptr<User> Authenticate(const net::quic::Connection& connection, std::string_view uuid,
-                                     std::string_view token) const;
+                                     std::string_view token);
 
   // Returns the users with traffic, and sets their counters to 0.
   std::vector<ClientTrafficDelta> CollectTrafficDeltas();
 
-  // Returns the emails of those who were active during this time.
+  // Returns the emails of those who were active during this time, of up to 10 minutes.
   std::vector<std::string> GetActiveEmails(std::chrono::seconds window) const;
 
  private:
+  bool isServed(const std::shared_ptr<User>& user) const;
+
   std::unordered_map<std::string, std::shared_ptr<User>> users_;  // by UUID
-  std::vector<std::shared_ptr<User>> retired_;
+
+  // Those who have logged in, until they have been away for a while. Only they can have traffic, and among
+  // tens of thousands they are few.
+  std::unordered_set<std::shared_ptr<User>> recent_;
 };
 
 }  // namespace servers::tuic

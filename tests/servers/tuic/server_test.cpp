@@ -152,6 +152,21 @@ TEST_F(TuicServerTest, AnAssociationAnswersOnItsFirstCarrierUntilItIsDissociated
   EXPECT_EQ(exchange("new"), 1);
 }
 
+TEST_F(TuicServerTest, TheAssociationIdleLongestMakesRoomForANewOne) {
+  const auto target = echoUdp();
+  const auto client = LogIn();
+  const auto exchange = [&](std::uint16_t association) {
+    const Address to = At(target->Local().Port);
+    EXPECT_TRUE(client->SendDatagram(WritePacket({.AssocID = association, .Address = to, .Data = "query"})));
+    return NextPacket(*client).PktID;
+  };
+  for (std::uint16_t association = 0; association < 256; ++association) exchange(association);
+  EXPECT_EQ(exchange(0), 2);
+  EXPECT_EQ(exchange(256), 1);
+  EXPECT_EQ(exchange(0), 3);
+  EXPECT_EQ(exchange(1), 1) << "it was idle longest";
+}
+
 TEST_F(TuicServerTest, RepliesWaitForAClientThatAllowsFewStreams) {
   constexpr int packets = 100;
   clientOptions.Terms.Streams = 3;
