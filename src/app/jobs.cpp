@@ -143,6 +143,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   const auto applyPending = [&panel, &xray = wings.Core.Xray](const Context&) {
     if (panel.HasCore() || xray.IsXrayRunning()) xray.ApplyPendingRestart();
   };
+  const auto followRelays = [&xray = wings.Core.Xray](const Context&) { xray.FollowRelays(); };
   const auto pushStatus = [&wings, &hub](const Context& context) {
     hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
     wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
@@ -165,6 +166,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
       {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
+      {.Name = "relays of the core", .Schedule = "@every 1s", .Run = followRelays},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),

@@ -94,6 +94,15 @@ class XrayService {
   // inbound out. A job runs this every 30 s.
   void ApplyPendingRestart();
 
+  // Schedules FollowRelays. Never blocks.
+  void SetRelaysChanged() { relaysPending_ = true; }
+
+  // If it was scheduled, replaces the relays of the running core whose accounts have changed, so that new
+  // clients of the panel's own protocol servers get in without waiting for ApplyPendingRestart. Leaves
+  // everything else as it is, never restarts the core, and does nothing while it needs another routing. A job
+  // runs this every second.
+  void FollowRelays();
+
   bool IsXrayRunning() const;
 
   // Whether the core is down although StopXray wasn't called.
@@ -194,6 +203,8 @@ class XrayService {
   Result<void> testConfig(const Config& next);
   bool restartToDropClients(bool dropsClients) const;
 
+  Result<void> followRelays();  // under planning_
+
   // Parts of RestartXray for a configuration that is refused, under planning_.
   RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
   RefusedInbounds findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const;
@@ -250,6 +261,8 @@ class XrayService {
   std::atomic<bool> starting_ = false;  // an exit is not reported as a crash while this is set
   std::atomic<bool> restartPending_ = false;
   std::atomic<bool> reconcilePending_ = false;
+  std::atomic<bool> relaysPending_ = false;
+  std::chrono::steady_clock::time_point nextFollowing_;  // of relays; under planning_
   std::atomic<bool> manuallyStopped_ = false;
   BalancerOverrides overrides_;  // under restart_
 

@@ -9,6 +9,10 @@ namespace {
 
 constexpr std::chrono::seconds reconnectTime(2);
 
+// The clients of a relay wait while it is replaced and all its accounts are tried. With tens of thousands
+// that takes seconds, so changes that come one after the other are collected for this many times as long.
+constexpr int pauseOfRelays = 5;
+
 tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray is not running"); }
 
 bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
@@ -146,6 +150,41 @@ Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff pl
   persist(*run.Process, staged->Effective);
   TRY(staged->Failures);
   return Outcome::InStep;
+}
+
+void XrayService::FollowRelays() {
+  if (!relaysPending_) return;
+  const std::lock_guard turn(planning_);
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto start = now();
+  if (start < nextFollowing_) return;
+  relaysPending_ = false;  // first, as more may change while the configuration is built
+  if (const auto followed = followRelays(); !followed)
+    logger::Info("the relays of the running core are not replaced yet: {}", followed.error().Text);
+  nextFollowing_ = now() + pauseOfRelays * (now() - start);
+}
+
+// No live change concerns a relay, so the notes on them stay as they are.
+Result<void> XrayService::followRelays() {
+  const std::shared_ptr<Run> run = running();
+  if (!run || !run->Api || manuallyStopped_) return {};
+  const LiveChanges changes = run->Notes.Read();
+  const Config stored = TRY(hooks_.GetXrayConfig());
+  const Config recorded = *run->Process->GetConfig();
+  // What holds for the clients of a relay must be there before them.
+  if (stored.Policy != recorded.Policy || stored.RouterConfig != recorded.RouterConfig) return {};
+  const Config next = withRelaysOf(stored, recorded);
+  const std::optional<HotDiff> plan = ComputeHotDiff(recorded, next);
+  if (!plan || plan->TuicRelayChanges.empty() || !plan->ChangesUsersOnly()) return {};
+  if (relays_.RequiresOrdinaryRemoval(changes.Compare(recorded, stored).Running, plan->TuicRelayChanges))
+    return {};
+  TRY(relays_.Prepare(next, plan->TuicRelayChanges));
+
+  const std::lock_guard turn(restart_);
+  if (!run->Process->IsRunning() || manuallyStopped_) return {};
+  const auto staged = relays_.Stage(*run->Api, recorded, next, plan->TuicRelayChanges);
+  persist(*run->Process, staged->Effective);
+  return staged->Failures;
 }
 
 Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wanted, const Call& call) {

@@ -28,7 +28,9 @@ const ApplyInbound* Local::serverOf(Server server) const {
 
 // The core has a relay for each AmneziaWG and TUIC inbound, which lists the clients. It can be replaced live.
 void Local::letCoreFollow(Server server) {
-  if (server == Server::AmneziaWG || server == Server::Tuic) core_.SetToNeedReconcile();
+  if (server != Server::AmneziaWG && server != Server::Tuic) return;
+  core_.SetRelaysChanged();
+  core_.SetToNeedReconcile();  // for what a relay can't follow alone, such as the routing
 }
 
 Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {

@@ -113,6 +113,19 @@ TEST_F(RelaySyncTest, NewClientsGetInWhileTheConfigurationIsHeldBack) {
   EXPECT_TRUE(serves({"anna", "ben"}));
 }
 
+TEST_F(RelaySyncTest, NewClientsNeedNotWaitForTheRestOfTheConfiguration) {
+  changeRelay({"anna", "ben"});
+  Edit([](Config& config) { config.InboundConfigs.push_back(test::Vless("late", {})); });
+  service.FollowRelays();
+  EXPECT_THAT(standin.Calls(), IsEmpty()) << "it was not scheduled";
+  service.SetRelaysChanged();
+  service.FollowRelays();
+  EXPECT_TRUE(serves({"anna", "ben"}));
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound tuic-7", "AddInbound tuic-7"));
+  ASSERT_TRUE(service.RestartXray(core::Force::No));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound late"));
+}
+
 TEST_F(RelaySyncTest, ARelayThatDoesNotServeIsRepaired) {
   gates.At(port)->Invalidate(7);
   ASSERT_TRUE(service.RestartXray(core::Force::No));
