@@ -49,6 +49,18 @@ Result<void> normalize(json::object& block) {
   return {};
 }
 
+// The server prefers the "uuid" of a client to its "id", which is the one that the panel checks and edits.
+void unifyIds(json::object& settings) {
+  json::array* clients = FindArray(settings, "clients");
+  if (!clients) return;
+  for (json::value& client : *clients) {
+    const std::string uuid = Trim(FindText(client, "uuid"));
+    if (uuid.empty()) continue;
+    client.get_object()["id"] = uuid;
+    client.get_object().erase("uuid");
+  }
+}
+
 // Takes over the fields that `block` sets. An empty text or list and a number below 1 set nothing.
 Result<void> overlay(const json::object& block, TuicServerSettings& server) {
   const TuicServerSettings before = server;
@@ -107,6 +119,7 @@ Result<std::string> NormalizeCongestionControl(std::string_view name) {
 }
 
 Result<void> NormalizeTuicSettings(json::object& settings) {
+  unifyIds(settings);
   TRY(normalize(settings));
   json::value* server = settings.if_contains("server");
   if (!server || server->is_null()) return {};

@@ -30,5 +30,6 @@ Result<TuicServerSettings> TuicServerOf(const json::value& settings);
 Result<std::string> NormalizeCongestionControl(std::string_view name);
 
 // Normalizes the congestion controller, log level, UDP relay mode and maximum packet size, both at the top
-// level and in "server". Fails for an unsupported value, and may have changed other fields by then.
+// level and in "server", and moves the "uuid" of clients to their "id". Fails for an unsupported value, and
+// may have changed other fields by then.
 Result<void> NormalizeTuicSettings(json::object& settings);

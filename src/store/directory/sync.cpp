@@ -22,7 +22,8 @@ constexpr const char* sharedUuid = "TUIC: duplicate client UUID within inbound";
 Result<void> validateTuicIdentities(const SettingsDocument& settings) {
   std::unordered_map<std::string, std::string_view> emails;  // by UUID
   for (const json::value& client : settings.Entries()) {
-    const std::string_view text = FindText(client, "id");
+    std::string_view text = FindText(client, "uuid");  // the server prefers it
+    if (text.empty()) text = FindText(client, "id");
     if (text.empty()) continue;
     auto uuid = ParseUuid(text);
     if (!uuid) return Fail("TUIC: invalid client UUID");

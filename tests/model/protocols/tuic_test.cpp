@@ -20,4 +20,12 @@ TEST(TuicTest, TheServerBlockOverridesWhatItSets) {
   EXPECT_FALSE(TuicServerOf(test::Json(R"({"server": {"alpn": "h3"}})")));
 }
 
+TEST(TuicTest, AClientHasOneId) {
+  json::value settings = test::Json(R"({"clients": [
+      {"email": "a", "id": "old", "uuid": " new "}, {"email": "b", "id": "b", "uuid": ""}, 5]})");
+  ASSERT_TRUE(NormalizeTuicSettings(settings.get_object()));
+  EXPECT_EQ(test::Written(settings), test::Written(R"({"clients": [
+      {"email": "a", "id": "new"}, {"email": "b", "id": "b", "uuid": ""}, 5]})"));
+}
+
 }  // namespace

@@ -134,6 +134,8 @@ TEST_P(ClientTablesTest, RefusesIdentitiesThatTwoShare) {
   constexpr const char* duplicate = "TUIC: duplicate client UUID within inbound";
   EXPECT_EQ(Put(1, two(first, same)), duplicate);
   EXPECT_EQ(Put(1, two(first, "x")), "TUIC: invalid client UUID");
+  EXPECT_EQ(Put(1, fmt::format(R"([{{"email": "a", "id": "{}", "uuid": "x"}}])", first)),
+            "TUIC: invalid client UUID");
   EXPECT_EQ(Change(1, two(first, same), {.Changed = {"b"}}), duplicate);
 
   // Here the two meet only in the row that all inbounds share.
