@@ -87,12 +87,7 @@ int main() {
   const Codec codec;
   const store::Settings settings(database, writer, codec, Environment());
   AcceptingLoader loader;
-  const core::Builder builder(
-      {.Database = database,
-       .Settings = settings,
-       .CoreLoader = loader,
-       .Servers = {.TuicInbounds = [](auto) { return std::vector<core::ProtocolServers::TuicInbound>(); }}},
-      {});
+  const core::Builder builder({.Database = database, .Settings = settings, .CoreLoader = loader}, {});
   const core::Config config = builder.GetXrayConfig().value();
   std::vector<json::value> written;
   for (const core::InboundConfig& inbound : config.InboundConfigs)

@@ -27,10 +27,16 @@ Error lastError() { return {std::strerror(errno), {}}; }
 
 }  // namespace
 
-Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint& remote) {
+Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint& remote, const Ip& source) {
   const SocketAddress address = SocketAddress::Of(remote);
   Descriptor socket(::socket(address.Any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return tl::unexpected(lastError());
+  if (!source.IsUnspecified()) {
+    // The port is chosen by connect, which can take one that is in use for another target.
+    setOption(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);
+    const SocketAddress own = SocketAddress::Of({source});
+    if (bind(socket.Get(), &own.Any, own.Size()) != 0) return tl::unexpected(lastError());
+  }
   if (connect(socket.Get(), &address.Any, address.Size()) != 0 && errno != EINPROGRESS)
     return tl::unexpected(lastError());
   return Take(loop, std::move(socket));

@@ -13,8 +13,10 @@ namespace net {
 class TcpSocket final : public Stream {
  public:
   // Begins to connect. The stream reports a change when it is connected or has failed; until then Write
-  // returns 0. Destroy it to cancel. The call itself fails if no socket can be opened.
-  static Result<std::unique_ptr<TcpSocket>> Connect(Loop& loop, const Endpoint& remote);
+  // returns 0. Destroy it to cancel. The call itself fails if no socket can be opened. An unspecified
+  // `source` leaves the choice of the own address to the system.
+  static Result<std::unique_ptr<TcpSocket>> Connect(Loop& loop, const Endpoint& remote,
+                                                    const Ip& source = {});
 
   // Takes over a socket that is connected and doesn't block.
   static Result<std::unique_ptr<TcpSocket>> Take(Loop& loop, Descriptor socket);

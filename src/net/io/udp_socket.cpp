@@ -16,6 +16,7 @@ constexpr std::size_t largestMessage = 65536;
 constexpr std::size_t largestPayload = 65507;
 constexpr std::size_t mostSegments = 64;
 constexpr int kernelBufferSize = 4 << 20;
+constexpr int smallBufferSize = 128 << 10;
 
 // Room for a local address and a segment size.
 struct Control {
@@ -131,6 +132,11 @@ UdpSocket::UdpSocket(Loop& loop, Descriptor socket, const Endpoint& local, Hooks
 void UdpSocket::ForbidFragments() {
   setOption(socket_, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_PROBE);
   setOption(socket_, IPPROTO_IPV6, IPV6_MTU_DISCOVER, IPV6_PMTUDISC_PROBE);
+}
+
+void UdpSocket::ShrinkBuffers() {
+  setOption(socket_, SOL_SOCKET, SO_RCVBUF, smallBufferSize);
+  setOption(socket_, SOL_SOCKET, SO_SNDBUF, smallBufferSize);
 }
 
 void UdpSocket::Send(const Path& path, std::string_view datagram) { transmit(path, datagram, 0); }

@@ -28,6 +28,10 @@ class UdpSocket {
   // of a path's MTU requires.
   void ForbidFragments();
 
+  // Gives up the large buffers in the kernel. They suit a socket that many peers share, but thousands of them
+  // could use up the system's memory.
+  void ShrinkBuffers();
+
   // Sends one datagram. It never blocks: what the system doesn't take is dropped, as the network might drop
   // it.
   void Send(const Path& path, std::string_view datagram);

@@ -34,6 +34,7 @@ Result<std::unique_ptr<EgressAssociation>> EgressAssociation::Open(EgressSources
   };
   association->socket_ =
       TRY(net::UdpSocket::Open(sources.Loop, {net::Ip::FromBytes({"\x7f\0\0\1", 4})}, {received}));
+  association->socket_->ShrinkBuffers();
   return association;
 }
 

@@ -18,6 +18,7 @@ RelayAssociation::RelayAssociation(net::Loop& loop, const Relay& relay, const st
                                    ByteBudget& pending, Hooks hooks)
     : loop_(loop),
       relay_(relay),
+      source_(relay.SourceFor(email)),
       pending_(pending),
       hooks_(std::move(hooks)),
       dial_(
@@ -53,14 +54,16 @@ void RelayAssociation::open(Result<RelayDial::Opened> opened) {
   if (!opened) return end(tl::unexpected(std::move(opened).error()));
   if (!opened->Bound.Name.empty()) return end(tl::unexpected(Error{relay_.Texts.BoundToName, {}}));
 
-  // Bound to the relay's own address, which is on loopback, the socket can't be reached from elsewhere.
-  const net::Ip& local = relay_.Address.Ip;
-  remote_ = {opened->Bound.Ip.IsUnspecified() ? local : opened->Bound.Ip, opened->Bound.Port};
+  const net::Ip& host = opened->Bound.Ip.IsUnspecified() ? relay_.Address.Ip : opened->Bound.Ip;
+  remote_ = {host, opened->Bound.Port};
   const auto receive = [this](const net::Path& path, std::span<char> bytes) { this->receive(path, bytes); };
-  auto socket = net::UdpSocket::Open(loop_, {local}, {receive});
+  // The core takes datagrams only from the address of the connection. It is on loopback, out of others'
+  // reach.
+  auto socket = net::UdpSocket::Open(loop_, {source_}, {receive});
   if (!socket)
     return end(Wrap(std::move(socket).error(), fmt::runtime(relay_.Texts.DiallingUdp), remote_.Text()));
   socket_ = *std::move(socket);
+  socket_->ShrinkBuffers();
   control_ = std::move(opened->Connection);
   control_->OnChange([this] { checkControl(); });
 

@@ -54,6 +54,7 @@ class RelayAssociation {
 
   net::Loop& loop_;
   const Relay& relay_;
+  const net::Ip source_;
   ByteBudget& pending_;
   const Hooks hooks_;
   std::deque<Waiting> waiting_;

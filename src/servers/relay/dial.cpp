@@ -9,11 +9,20 @@ constexpr std::chrono::seconds patience(10);
 
 }  // namespace
 
+net::Ip Relay::SourceFor(const std::string& email) const {
+  if (!HasManySources) return Address.Ip;
+  const std::size_t hash = std::hash<std::string>()(email);
+  const auto byte = [&](int shift) { return static_cast<char>(hash >> shift); };
+  const auto second = static_cast<char>(1 + (hash >> 16) % 254);  // neither 127.0.0.1 nor a broadcast
+  return net::Ip::FromBytes(std::string{127, second, byte(8), byte(0)});
+}
+
 RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command,
                      const std::string& email, const Address& target,
                      std::function<void(Result<Opened>)> done)
     : loop_(loop),
       relay_(relay),
+      source_(relay.SourceFor(email)),
       request_(relay.Texts, command, email, relay.Password, target),
       done_(std::move(done)),
       timer_(loop, [this] { expire(); }) {
@@ -29,7 +38,7 @@ void RelayDial::enter(const std::string& email) {
 }
 
 void RelayDial::connect() {
-  auto socket = net::TcpSocket::Connect(loop_, relay_.Address);
+  auto socket = net::TcpSocket::Connect(loop_, relay_.Address, source_);
   if (!socket) return failLater(broken(socket.error().Text));
   connection_ = *std::move(socket);
   connection_->OnChange([this] { proceed(); });

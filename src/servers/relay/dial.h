@@ -15,6 +15,14 @@ struct Relay {
   net::Endpoint Address;  // on loopback
   std::string Password;
   const RelayTexts& Texts;
+
+  // Gives each client an address of its own in 127.0.0.0/8. From a single one, the system can open only some
+  // 28,000 connections. It would show wherever the core lists its users' addresses: it leaves out 127.0.0.1
+  // alone.
+  bool HasManySources = false;
+
+  // Returns the address from which to reach the relay for this client.
+  net::Ip SourceFor(const std::string& email) const;
 };
 
 // It belongs to the thread of its loop. Destroy it to cancel.
@@ -25,9 +33,9 @@ class RelayDial {
     Address Bound;  // see SocksRequest::Granted
   };
 
-  // Waits up to 10 s for the gate, then as long for the connection, and as long for the relay's answer. The
-  // core routes the connection as that of the client `email`, of 1 to 255 bytes. `done` is called once, from
-  // the loop, and may destroy the dial. The relay must outlive it.
+  // Waits up to 10 s for the gate, and then as long for the connection and the relay's answer. The core
+  // routes the connection as that of the client `email`, of 1 to 255 bytes. `done` is called once, from the
+  // loop, and may destroy the dial. The relay must outlive it.
   RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command, const std::string& email,
             const Address& target, std::function<void(Result<Opened>)> done);
   RelayDial(const RelayDial&) = delete;
@@ -44,6 +52,7 @@ class RelayDial {
 
   net::Loop& loop_;
   const Relay& relay_;
+  const net::Ip source_;
   SocksRequest request_;
   std::string unsent_ = SocksRequest::Greeting();
   std::function<void(Result<Opened>)> done_;

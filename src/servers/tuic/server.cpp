@@ -76,7 +76,12 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
 struct Server::Parts {
   Parts(const RelayAccess& access, const Instance& instance)
       : InboundId(instance.Id),
-        Relay{access.Gate, instance.Id, access.Address, access.Password, texts},
+        Relay{.Gate = access.Gate,
+              .InboundId = instance.Id,
+              .Address = access.Address,
+              .Password = access.Password,
+              .Texts = texts,
+              .HasManySources = true},
         LargestPacket(static_cast<std::size_t>(instance.Server.MaxUdpRelayPacketSize)),
         LoginTimeout(timeoutOf(instance.Server.AuthenticationTimeout)),
         Log(instance.Id) {}

@@ -1,5 +1,8 @@
 #include <future>
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 #include "servers/tuic/tuic_fixture.h"
 
 namespace servers::tuic {
@@ -234,6 +237,24 @@ TEST_F(TuicServerTest, AReturningClientMaySendItsCommandsWithTheFirstPacket) {
   Send(*client, LogInWith(BytesOf(anna), TokenOf(*client, anna)));
   Until([&] { return early.Done(); });
   EXPECT_EQ(early.Received, "early\n");
+}
+
+TEST_F(TuicServerTest, EachClientReachesTheRelayFromItsOwnAddress) {
+  std::mutex mutex;
+  std::vector<in_addr_t> sources;
+  const test::SmallServer spy([&](test::Peer& peer) {
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    getpeername(peer.Descriptor(), reinterpret_cast<sockaddr*>(&from), &size);
+    const std::lock_guard lock(mutex);
+    sources.push_back(from.sin_addr.s_addr);
+  });
+  relay.Address.Port = spy.Port();
+  for (const TuicClientSettings& of : {anna, anna, ben}) Exchange(*LogIn(of), At(1), "");
+  const std::lock_guard lock(mutex);
+  ASSERT_EQ(sources.size(), 3U);
+  EXPECT_EQ(sources[0], sources[1]);
+  EXPECT_NE(sources[0], sources[2]);
 }
 
 TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {
