@@ -32,6 +32,7 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   InjectAmneziawgV6Egress(draft, tunnels);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
+  HideCorePorts(draft);
 
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
   DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);

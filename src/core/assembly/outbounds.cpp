@@ -16,6 +16,18 @@ bool isXDrive(const json::value& outbound) {
   return stream && FindText(*stream, "network") == "xdrive";
 }
 
+// Returns the ports of the API and the metrics, in the form of a rule.
+std::string portsOf(const Draft& draft) {
+  const std::string metrics(FindText(ParseJson(draft.Rest.Metrics.Text).value_or(nullptr), "listen"));
+  std::vector<std::int64_t> ports{ParseInteger(metrics.substr(metrics.rfind(':') + 1)).value_or(0)};
+  for (const InboundConfig& inbound : draft.Inbounds)
+    if (inbound.Tag == "api") ports.push_back(inbound.Port);
+  std::erase_if(ports, [](std::int64_t port) { return port < 1 || port > 65535; });
+  std::vector<std::string> texts;
+  for (const std::int64_t port : ports) texts.push_back(std::to_string(port));
+  return Join(texts, ",");
+}
+
 }  // namespace
 
 void HealOutboundStreams(json::value& outbounds) {
@@ -77,6 +89,22 @@ void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbou
   merged.insert(merged.end(), own->begin(), own->end());
   add(subscriptions.Last);
   outbounds = std::move(merged);
+}
+
+void HideCorePorts(Draft& draft) {
+  json::array* outbounds = draft.Outbounds.if_array();
+  const std::string ports = portsOf(draft);
+  if (!outbounds || ports.empty()) return;
+  const json::array rules{json::object{
+      {"action", "block"},
+      {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
+      {"port", ports},
+  }};
+  for (json::value& outbound : *outbounds) {
+    if (!EqualIgnoringCase(FindText(outbound, "protocol"), "freedom")) continue;
+    json::object& settings = EnsureObject(outbound.get_object(), "settings");
+    if (Elements(settings, "finalRules").empty()) settings["finalRules"] = rules;
+  }
 }
 
 }  // namespace core

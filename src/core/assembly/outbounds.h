@@ -2,6 +2,7 @@
 // type unchanged.
 #pragma once
 
+#include "core/assembly/draft.h"
 #include "core/program/loader.h"
 
 namespace core {
@@ -25,5 +26,10 @@ struct SubscriptionOutbounds {
 
 // Skips, with a warning, an outbound whose tag is taken, because the core refuses duplicate tags.
 void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbounds& subscriptions);
+
+// Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
+// outbound that has no "finalRules". A routing rule on addresses doesn't match a name that leads to them, and
+// the core blocks private addresses by itself only for some protocols, not for what comes through a relay.
+void HideCorePorts(Draft& draft);
 
 }  // namespace core

@@ -52,4 +52,22 @@ TEST(OutboundsTest, SubscriptionsNeverTakeATagTwice) {
   }
 }
 
+TEST(OutboundsTest, NoClientReachesTheApiThroughAnOutboundWithoutRules) {
+  core::Draft draft;
+  draft.Inbounds = {{.Port = 443, .Tag = "in-443"}, {.Port = 62789, .Tag = "api"}};
+  draft.Rest.Metrics = {R"({"listen": "127.0.0.1:11111"})"};
+  const auto harden = [&](const char* outbounds) {
+    draft.Outbounds = Json(outbounds);
+    HideCorePorts(draft);
+    return Written(draft.Outbounds);
+  };
+  EXPECT_EQ(harden(R"([{"protocol": "Freedom"}, {"protocol": "vless"}, 5])"),
+            Written(R"([{"protocol": "Freedom", "settings": {"finalRules": [{"action": "block",
+                "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"], "port": "11111,62789"}]}},
+                {"protocol": "vless"}, 5])"));
+  constexpr const char* own =
+      R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "allow"}]}}])";
+  EXPECT_EQ(harden(own), Written(own));
+}
+
 }  // namespace
