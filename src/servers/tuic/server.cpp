@@ -94,6 +94,7 @@ struct Server::Parts {
   void End();
 
   const std::int64_t InboundId;
+  std::string Tag;
   const servers::Relay Relay;
   const std::size_t LargestPacket;
   const std::chrono::seconds LoginTimeout;
@@ -141,6 +142,7 @@ void Server::Parts::LimitSessions(const Session& newest) {
 
 void Server::Parts::Configure(const std::string& tag, const std::string& congestionControl,
                               const std::string& logLevel) {
+  Tag = tag;
   Log.Configure(tag, logLevel);
   const auto controller = NormalizeCongestionControl(congestionControl);
   if (!controller)
@@ -213,7 +215,7 @@ std::vector<std::string> Server::GetActiveEmails(std::chrono::seconds window) {
 
 std::vector<ClientTrafficDelta> Server::CollectClientTraffic() {
   std::vector<ClientTrafficDelta> deltas;
-  onLoop([&] { deltas = parts_->Users.CollectTrafficDeltas(); });
+  onLoop([&] { deltas = parts_->Users.CollectTrafficDeltas(parts_->Tag); });
   for (ClientTrafficDelta& delta : deltas) delta.InboundID = parts_->InboundId;
   return deltas;
 }

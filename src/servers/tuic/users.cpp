@@ -79,19 +79,22 @@ bool UserRegistry::isServed(const std::shared_ptr<User>& user) const {
   return known != users_.end() && known->second == user;
 }
 
-std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas() {
+std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas(const std::string& inboundTag) {
   std::vector<ClientTrafficDelta> deltas;
-  const auto collect = [&](User& user) {
-    const std::int64_t up = std::exchange(user.BytesUp, 0);
-    const std::int64_t down = std::exchange(user.BytesDown, 0);
+  const auto collect = [&](const User& user, std::int64_t& up, std::int64_t& down, const std::string& tag) {
     if (up > 0 || down > 0)
       deltas.push_back({.TrafficID = user.Client.TrafficID,
                         .Email = user.Client.Email,
                         .UUID = user.Client.UUID,
+                        .InboundTag = tag,
                         .Up = up,
                         .Down = down});
+    up = down = 0;
   };
-  for (const auto& user : recent_) collect(*user);
+  for (const auto& user : recent_) {
+    collect(*user, user->BytesUp, user->BytesDown, "");
+    collect(*user, user->DatagramBytesUp, user->DatagramBytesDown, inboundTag);
+  }
   const net::Moment since = std::chrono::steady_clock::now() - longestWindow;
   std::erase_if(recent_, [&](const auto& user) {
     return user->Sessions == 0 && (user->LastActive < since || !isServed(user));

@@ -137,7 +137,10 @@ TEST_F(TuicServerTest, DatagramsTravelOnBothCarriersAndInFragments) {
 
   Send(*client, WritePacket({.AssocID = 2, .Address = to, .Data = large}));
   EXPECT_EQ(NextPacket(*client).Data, large);
-  EXPECT_EQ(Traffic(anna, 4 * 1703), "3406/3406");
+  const auto deltas = tuic->CollectClientTraffic();
+  ASSERT_EQ(deltas.size(), 1U);
+  EXPECT_EQ(std::tie(deltas[0].Up, deltas[0].Down), std::tuple(3406, 3406));
+  EXPECT_EQ(deltas[0].InboundTag, "in-443-udp") << "the core doesn't count datagrams for the inbound";
 }
 
 TEST_F(TuicServerTest, AnAssociationAnswersOnItsFirstCarrierUntilItIsDissociated) {
