@@ -11,7 +11,7 @@ namespace api {
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news);
 
 // Sends a message "traffic" with the figures of TUIC clients alone.
-void PushTuicTraffic(web::Hub& hub, const changes::ServerNews& news);
+void PushTuicTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news);
 
 // Like PushTraffic, for what nodes have reported. Sends the messages "traffic" and "client_stats".
 void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news);

@@ -46,9 +46,9 @@ Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-Scheduler::Job tuicServers(wiring::Traffic& traffic, web::Hub& hub) {
-  return [&traffic, &hub](const Context&) {
-    if (const auto news = traffic.TuicTraffic.Run()) api::PushTuicTraffic(hub, *news);
+Scheduler::Job tuicServers(wiring::Wings& wings, web::Hub& hub) {
+  return [&wings, &hub](const Context&) {
+    if (const auto news = wings.Traffic.TuicTraffic.Run()) api::PushTuicTraffic(wings.Storage, hub, *news);
   };
 }
 
@@ -173,7 +173,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers",
        .Schedule = "@every 10s",
-       .Run = tuicServers(wings.Traffic, hub),
+       .Run = tuicServers(wings, hub),
        .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers",
        .Schedule = "@every 10s",

@@ -72,14 +72,15 @@ Result<void> ServerTraffic::FlushStoppedTraffic() {
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
   collect();
   if (owed_) batches.push_back(*std::exchange(owed_, std::nullopt));
+  Result<void> kept;
   for (const CountedTraffic& batch : batches) {
     const Result<void> stored = journal_.Store(batch);
-    if (!stored && !charge(batch)) return Wrap(stored.error(), "persist traffic journal");
+    if (!stored && !charge(batch)) kept = Wrap(stored.error(), "persist traffic journal");
   }
   Result<void> replayed;
   for (int attempt = 1; attempt <= flushAttempts; ++attempt) {
     replayed = journal_.Replay(std::bind_front(&ServerTraffic::charge, this));
-    if (replayed) return {};
+    if (replayed) return kept;
     if (attempt < flushAttempts) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
   return Wrap(std::move(replayed).error(), "traffic retained in durable journal");
@@ -92,7 +93,8 @@ Result<void> ServerTraffic::chargeCounted(std::vector<ClientTraffic>& charged) {
   if (!owed_) return {};
   charged = recordsOf(*owed_);
   TRY(chargeOwed());
-  TRY(sources_.Charge.AddTraffic({}, {}));  // enforces the limits
+  if (const auto enforced = sources_.Charge.AddTraffic({}, {}); !enforced)
+    logger::Warning("{} job: enforce the limits failed: {}", servers_.Protocol, enforced.error().Text);
   return {};
 }
 
