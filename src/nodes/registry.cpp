@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "nodes/counts.h"
+#include "nodes/selection.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
 
@@ -112,7 +113,10 @@ Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest re
   const Node wanted = TRY(ToNode(request));
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     Node node = TRY(store::GetNode(write, id));
-    if (selectionGrew(node, wanted)) node.InboundsAdoptedAt = 0;
+    // Behind another address there may be another panel, whose own inbounds this one has never seen.
+    const bool isElsewhere = !HaveSameAddress(node, wanted);
+    if (isElsewhere || selectionGrew(node, wanted)) node.InboundsAdoptedAt = 0;
+    if (isElsewhere) node.Status = "unknown";
     takeOver(node, wanted);
     if (request.ClearApiToken) node.ApiToken.clear();
     if (!wanted.ApiToken.empty()) node.ApiToken = TRY(sources_.Codec.Encrypt(id, wanted.ApiToken));

@@ -15,6 +15,15 @@ Selection::Selection(const Node& node) {
   }
 }
 
+bool HaveSameAddress(const Node& a, const Node& b) {
+  return std::tie(a.Scheme, a.Address, a.Port, a.BasePath) ==
+         std::tie(b.Scheme, b.Address, b.Port, b.BasePath);
+}
+
+bool HaveSameSelection(const Node& a, const Node& b) {
+  return a.InboundSyncMode == b.InboundSyncMode && a.InboundTags == b.InboundTags;
+}
+
 void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot) {
   const Selection selection(node);
   const auto isAdopted = [&](const std::string& tag) {

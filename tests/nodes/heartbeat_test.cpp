@@ -125,6 +125,33 @@ TEST_P(HeartbeatTest, ANodesOwnNodesAreInTheTreeWhileItIsThere) {
   EXPECT_THAT(names(), ElementsAre("far"));
 }
 
+TEST_P(HeartbeatTest, AnotherPanelBehindTheSameAddressLosesNothing) {
+  test::SmallNode small;
+  const std::int64_t id = add(small, "n");
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Tag = "web", .NodeID = id, .OriginNodeGuid = "old"}));
+  const auto report = [&](const char* guid) {
+    small.Succeed(
+        statusCall,
+        fmt::format(R"({{"xray":{{"version":"25.1"}},"panelVersion":"3.9","panelGuid":"{}"}})", guid));
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbounds_adopted_at = 5, config_dirty = ?", false));
+    run();
+  };
+  const auto origins = [&] {
+    return Database().Query<std::string>("SELECT origin_node_guid FROM inbounds").value();
+  };
+  for (const char* guid : {"old", "old", ""}) {
+    report(guid);
+    EXPECT_EQ(stored(id).InboundsAdoptedAt, 5) << guid;
+    EXPECT_FALSE(stored(id).ConfigDirty) << guid;
+  }
+  EXPECT_THAT(origins(), ElementsAre("old"));
+  report("new");
+  EXPECT_EQ(stored(id).Guid, "new");
+  EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "or the reconcile would delete that panel's own inbounds";
+  EXPECT_TRUE(stored(id).ConfigDirty);
+  EXPECT_THAT(origins(), ElementsAre(""));
+}
+
 TEST_ON_BOTH_ENGINES(HeartbeatTest);
 
 }  // namespace

@@ -55,11 +55,17 @@ TEST_P(RegistryTest, AnUpdateKeepsWhatTheRequestDoesNotSay) {
   const auto before = wings_->Runtime.Router.RemoteFor(id).value();
   EXPECT_EQ(update([](auto& wanted) { wanted.Port = 1; }), "");
   EXPECT_EQ(stored(id).ApiToken, "secret");
-  EXPECT_EQ(stored(id).Guid + stored(id).Status, "gonline");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 5);
+  EXPECT_EQ(stored(id).Guid + stored(id).Status, "gunknown");
+  EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "behind the new address there may be another panel";
   EXPECT_TRUE(stored(id).ConfigDirty);
   EXPECT_EQ(before->Node().Port, 2053);
   EXPECT_EQ(wings_->Runtime.Router.RemoteFor(id).value()->Node().Port, 1);
+
+  EXPECT_EQ(update([](auto&) {}), "");
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET status = 'online', inbounds_adopted_at = 5"));
+  EXPECT_EQ(update([](auto& wanted) { wanted.Remark = "moved"; }), "");
+  EXPECT_EQ(stored(id).Status, "online");
+  EXPECT_EQ(stored(id).InboundsAdoptedAt, 5);
 
   const auto select = [](std::vector<std::string> tags) {
     return [=](nodes::NodeMutationRequest& wanted) {

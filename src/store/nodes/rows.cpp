@@ -1,6 +1,7 @@
 #include "store/nodes/rows.h"
 
 #include "db/record.h"
+#include "store/nodes/marks.h"
 
 namespace store {
 
@@ -25,9 +26,26 @@ Result<void> SaveNode(Write& write, const Node& node) {
   return {};
 }
 
+namespace {
+
+// What was pushed to the old panel or taken over from it says nothing about the new one.
+Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
+  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0 WHERE id = ?", nodeId));
+  TRY(write.Execute(
+      "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,
+      guid, NodeKey(nodeId)));
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  return MarkNodeDirty(write, nodeId);
+}
+
+}  // namespace
+
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
   TRY(db::Save(write, heartbeat));
   if (heartbeat.Guid.empty()) return {};
+  for (const std::string& known :
+       TRY(write.Query<std::string>("SELECT guid FROM nodes WHERE id = ?", heartbeat.Id)))
+    if (!known.empty() && known != heartbeat.Guid) TRY(forgetPanel(write, heartbeat.Id, known));
   TRY(write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id));
   return {};
 }

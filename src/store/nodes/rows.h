@@ -22,7 +22,9 @@ Result<std::int64_t> InsertNode(Write& write, const Codec& codec, Node node);
 // Overwrites every column of the row with the node's id.
 Result<void> SaveNode(Write& write, const Node& node);
 
-// Records the result of a probe. A node that reported no GUID keeps the one that it has.
+// Records the result of a probe. A node that reported no GUID keeps the one that it has. One that reports
+// another GUID than before is another panel: its own inbounds have yet to be taken over, and it must get all
+// of this panel's.
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
 
 // Deletes the node with its queued resets, its counters and its clients' addresses. Fails while inbounds are
