@@ -3,7 +3,9 @@
 #include "base/logger.h"
 #include "db/record.h"
 #include "nodes/selection.h"
+#include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/reports.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/masters.h"
 
@@ -15,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr auto reconcilePatience = 30s;
 constexpr auto ipsPatience = 6s;
 constexpr auto patience = 4s;
+constexpr UnixMs longestPause = 30'000;  // between two merges of a node that is online
 
 constexpr const char* incomplete = ", continuing with traffic pull";
 
@@ -34,6 +37,32 @@ bool lacksRoute(const Node& node, const char* route, const Result<T>& done) {
   return true;
 }
 
+// Drops the clients that aren't on the node's inbounds: it may have others with the same emails.
+template <class Record>
+Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, std::string Record::*email,
+                                       Result<std::vector<Record>> records) {
+  TRY(records);
+  std::unordered_set<std::string> hosted;
+  for (auto& [inboundId, emails] : TRY(store::AttachmentsAround(handle, nodeId, {})).Here)
+    hosted.merge(emails);
+  std::erase_if(*records, [&](const Record& record) { return !hosted.contains(record.*email); });
+  return records;
+}
+
+// An inbound that the node's operator has renamed stays selected, also after a restart of this panel.
+Result<void> selectRenamed(store::Writer& writer, const Node& node,
+                           const std::map<std::string, std::string>& aliases) {
+  const Selection selection(node);
+  std::vector<std::string> missing;
+  for (const auto& [tag, tagThere] : aliases)
+    if (selection.Manages(tag) && !selection.Manages(tagThere)) missing.push_back(tagThere);
+  if (missing.empty()) return {};
+  return writer.Run([&](store::Write& write) -> Result<void> {
+    for (const std::string& tag : missing) TRY(store::EnsureInboundTagAllowed(write, node.Id, tag));
+    return {};
+  });
+}
+
 }  // namespace
 
 NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due due) {
@@ -46,16 +75,28 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
     logger::Warning("node traffic sync: remote lookup failed for {}: {}", node->Name, remote.error().Text);
     return outcome;
   }
+  if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
+  if (node->ConfigDirty && wasAway(nodeId)) merge(context, *node, **remote, {}, outcome);
   const PushState pushed = reconcile(context, *node, **remote, outcome);
   deliverResets(context, **remote);
   if (!merge(context, *node, **remote, pushed, outcome)) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
+  {
+    const std::lock_guard lock(mutex_);
+    mergedAt_[nodeId] = clock_();
+  }
   if (due.ClientIps) exchangeClientIps(context.WithTimeout(ipsPatience), *node, **remote);
   if (due.GlobalTraffic) pushGlobalTraffic(context.WithTimeout(patience), *node, **remote);
   return outcome;
+}
+
+bool NodeSync::wasAway(std::int64_t nodeId) {
+  const std::lock_guard lock(mutex_);
+  const auto merged = mergedAt_.find(nodeId);
+  return merged == mergedAt_.end() || clock_() - merged->second > longestPause;
 }
 
 // What this panel has changed
@@ -65,8 +106,18 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
                               Outcome& outcome) {
   PushState pushed{.DirtyAt = node.ConfigDirtyAt};
   if (!node.ConfigDirty) return pushed;
-  auto reconciled = ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, remote, node);
+  const Attempt last = [&] {
+    const std::lock_guard lock(mutex_);
+    return attempts_[node.Id];
+  }();
+  auto reconciled =
+      ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, remote, node, last);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
+  {
+    const std::lock_guard lock(mutex_);
+    attempts_[node.Id] = {
+        .DirtyAt = node.ConfigDirtyAt, .Pending = reconciled->Pending, .Theirs = reconciled->Theirs};
+  }
   outcome.IsVisible = reconciled->HasPushed;
   logRefusals(node, reconciled->Refusals);
   if (reconciled->Refusals.empty()) {
@@ -123,6 +174,7 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
                                                  runtime::Remote& remote) {
   auto snapshot = TRY(remote.FetchTrafficSnapshot(context.WithTimeout(patience)));
   snapshot.ManagedAliases = remote.AdoptedInboundAliases();
+  logged("select renamed inbounds of", node, selectRenamed(sources_.Writer, node, snapshot.ManagedAliases));
   FilterNodeSnapshot(node, snapshot);
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);
@@ -135,7 +187,10 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
 }
 
 void NodeSync::markAdopted(const Node& node) {
-  logged("mark inbounds adopted for", node, sources_.Writer.Run([&](store::Write& write) {
+  logged("mark inbounds adopted for", node, sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    // Inbounds that were selected meanwhile are yet to be looked at.
+    const Node now = TRY(store::GetNode(write, node.Id));
+    if (!HaveSameAddress(now, node) || !HaveSameSelection(now, node)) return {};
     return store::MarkNodeInboundsAdopted(write, node.Id);
   }));
 }
@@ -144,11 +199,14 @@ void NodeSync::markAdopted(const Node& node) {
 // --------------------------------------------------------------------
 
 void NodeSync::exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote) {
-  auto there = remote.FetchAllClientIps(context);
+  const auto ofHosted = [&](auto ips) {
+    return keepHosted(sources_.Database, node.Id, &InboundClientIps::ClientEmail, std::move(ips));
+  };
+  auto there = ofHosted(remote.FetchAllClientIps(context));
   if (logged("fetch client ips from", node, there) && !there->empty())
     logged("merge client ips from", node,
            store::MergeInboundClientIps(sources_.Database, *std::move(there), clock_()));
-  const auto here = store::GetNodeInboundClientIps(sources_.Database, node.Id);
+  const auto here = ofHosted(store::GetNodeInboundClientIps(sources_.Database, node.Id));
   if (!logged("load client ips for push to", node, here)) return;
   if (!here->empty()) logged("push client ips to", node, remote.PushAllClientIps(context, *here));
   fetchClientIpsByGuid(context, node, remote);
@@ -176,7 +234,8 @@ Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::Clien
 void NodeSync::pushGlobalTraffic(const Context& context, const Node& node, runtime::Remote& remote) {
   const std::string guid = sources_.Settings.GetPanelGuid().value_or("");
   if (guid.empty()) return;
-  const auto traffics = store::GetNodeClientTraffics(sources_.Database, node.Id, clock_());
+  const auto traffics = keepHosted(sources_.Database, node.Id, &ClientTraffic::Email,
+                                   store::GetNodeClientTraffics(sources_.Database, node.Id, clock_()));
   if (!logged("load globals for", node, traffics) || traffics->empty()) return;
   const auto pushed = remote.PushGlobalClientTraffics(context, guid, *traffics);
   if (!lacksRoute(node, "global-traffic", pushed)) logged("push globals to", node, pushed);

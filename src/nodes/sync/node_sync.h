@@ -3,6 +3,8 @@
 //   reconcile, if the node is dirty -> traffic resets -> the node's report -> merge
 //   now and then:  addresses of clients, and their traffic on all panels, by which the node enforces quotas
 //
+// What a node has counted while it was away is merged before the reconcile, which may delete counters there.
+//
 // Every step logs its own failure, and the next run makes up for it. Thread-safe: runs of one node take
 // turns.
 #pragma once
@@ -41,6 +43,7 @@ class NodeSync {
   Outcome Run(const Context& context, std::int64_t nodeId, Due due);
 
  private:
+  bool wasAway(std::int64_t nodeId);
   PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
   void logRefusals(const Node& node, const std::vector<Error>& refusals);
   void deliverResets(const Context& context, runtime::Remote& remote);
@@ -59,6 +62,8 @@ class NodeSync {
 
   std::mutex mutex_;
   std::map<std::int64_t, std::string> refusals_;  // what each node refuses and why, by node id
+  std::map<std::int64_t, Attempt> attempts_;  // the latest reconcile of each node, by its id
+  std::map<std::int64_t, UnixMs> mergedAt_;  // by node id
 };
 
 }  // namespace nodes

@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
+#include "model/inbounds/document.h"
 #include "model/inbounds/tags.h"
 #include "nodes/selection.h"
 #include "runtime/forms.h"
@@ -18,24 +19,30 @@ using store::NodeInbound;
 
 class Reconcile {
  public:
-  Reconcile(db::Handle& handle, runtime::Remote& remote, const Node& node)
-      : handle_(handle), remote_(remote), node_(node) {}
+  Reconcile(db::Handle& handle, runtime::Remote& remote, const Node& node, const Attempt& last)
+      : handle_(handle), remote_(remote), node_(node), last_(last) {}
 
   Result<Reconciled> Run(const Context& context) {
     // The node is asked first, so that whatever it has from this panel is among the inbounds read after that.
     there_ = TRY(remote_.ListInboundOptions(context));
-    const auto inbounds = TRY(store::GetInboundsOfNode(handle_, node_.Id));
+    inbounds_ = TRY(store::GetInboundsOfNode(handle_, node_.Id));
     const auto adopted = remote_.AdoptedInboundAliases();
-    for (const NodeInbound& inbound : inbounds) {
+    // When ours is deleted, theirs stays until the merge has taken it over.
+    done_.Theirs = last_.Theirs;
+    for (const NodeInbound& inbound : inbounds_) {
+      if (!inbound.OriginNodeGuid.empty())
+        for (const std::string& tag : {inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)})
+          done_.Theirs.erase(tag);
       keep_.insert({inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)});
       if (const auto alias = adopted.find(inbound.Tag); alias != adopted.end()) keep_.insert(alias->second);
     }
 
-    for (const NodeInbound& inbound : inbounds)
+    for (const NodeInbound& inbound : inbounds_)
       if (!isThere(inbound)) note(findMoved(inbound), "reconcile inbound", inbound.Tag);
+    findRetagged();
     // Deletions come before pushes, as a new inbound may take the port of a deleted one.
     if (node_.InboundsAdoptedAt) deleteOthers(context);
-    for (const NodeInbound& inbound : inbounds)
+    for (const NodeInbound& inbound : inbounds_)
       if (!unclear_.contains(inbound.Id)) note(push(context, inbound), "reconcile inbound", inbound.Tag);
     forgetOvertaken();
     done_.HasPushed = !pushed_.empty();
@@ -57,6 +64,11 @@ class Reconcile {
     for (const std::string& tag : pushed_) remote_.ForgetPushedInbound(tag);
   }
 
+  // Whether the difference comes from this panel.
+  bool isOurChange(const std::string& tag) const {
+    return last_.DirtyAt != node_.ConfigDirtyAt || last_.Pending.contains(tag);
+  }
+
   bool isThere(const NodeInbound& inbound) const {
     const auto adopted = remote_.AdoptedInboundAliases();
     return adopted.contains(inbound.Tag) ||
@@ -65,10 +77,15 @@ class Reconcile {
            });
   }
 
-  // An inbound that came from the node may have got another tag there since. Then it is the one that listens
+  bool wasThere(const NodeInbound& inbound) const {
+    const std::string& origin = inbound.OriginNodeGuid;
+    return !origin.empty() && (origin == node_.Guid || origin == NodeKey(node_.Id));
+  }
+
+  // An inbound that the node has had may have got another tag there since. Then it is the one that listens
   // in the same place and belongs to no other inbound of this panel.
   Result<void> findMoved(const NodeInbound& inbound) {
-    if (node_.Guid.empty() || inbound.OriginNodeGuid != node_.Guid) return {};
+    if (!wasThere(inbound)) return {};
     std::vector<const RemoteInboundOption*> found;
     for (const RemoteInboundOption& other : there_)
       if (!keep_.contains(other.Tag) && other.Port == inbound.Port && other.Protocol == inbound.Protocol &&
@@ -86,11 +103,37 @@ class Reconcile {
     return {};
   }
 
+  // A new port gives an inbound a new tag here. If it is the only one that the node lacks, it takes the place
+  // of the only one that would be deleted: should the node refuse the new port, its clients are still served.
+  void findRetagged() {
+    const auto isMissing = [&](const NodeInbound& inbound) { return !isThere(inbound); };
+    const auto inbound = std::ranges::find_if(inbounds_, isMissing);
+    const auto isObsolete = [&](const RemoteInboundOption& other) { return isToBeDeleted(other); };
+    const auto other = std::ranges::find_if(there_, isObsolete);
+    if (!node_.InboundsAdoptedAt || std::ranges::count_if(inbounds_, isMissing) != 1 ||
+        std::ranges::count_if(there_, isObsolete) != 1 || !wasThere(*inbound) ||
+        other->Protocol != inbound->Protocol)
+      return;
+    retagged_ = inbound->Id;
+    oldTag_ = other->Tag;
+    keep_.insert(oldTag_);
+  }
+
+  Result<void> pushRetagged(const Context& context, const Inbound& inbound) {
+    const auto done = remote_.UpdateInbound(context, {.Tag = oldTag_}, inbound);
+    if (!done) done_.Pending.insert(oldTag_);
+    else pushed_.push_back(inbound.Tag);
+    return done;
+  }
+
+  bool isToBeDeleted(const RemoteInboundOption& other) const {
+    return !other.Tag.empty() && !keep_.contains(other.Tag) && selection_.Manages(other.Tag) &&
+           !done_.Theirs.contains(other.Tag) && isOurChange(other.Tag);
+  }
+
   void deleteOthers(const Context& context) {
-    const Selection selection(node_);
     for (const RemoteInboundOption& other : there_)
-      if (!other.Tag.empty() && !keep_.contains(other.Tag) && selection.Manages(other.Tag))
-        note(remove(context, other.Tag), "reconcile delete", other.Tag);
+      if (isToBeDeleted(other)) note(remove(context, other.Tag), "reconcile delete", other.Tag);
   }
 
   Result<void> remove(const Context& context, const std::string& tag) {
@@ -104,18 +147,48 @@ class Reconcile {
     if (!inbound && inbound.error().Is(db::NotFound)) return {};  // deleted meanwhile
     if (!inbound) return tl::unexpected(inbound.error());
     const auto form = runtime::BuildInboundForNodePush(handle_, *inbound);
+    if (place.Id == retagged_) return pushRetagged(context, form.value_or(*inbound));
+    if (!isThere(place) && !isOurChange(place.Tag)) return {};
+    if (isThere(place) && place.OriginNodeGuid.empty() && !remote_.HasAddedInbound(place.Tag))
+      TRY(checkOwner(context, *inbound));
     if (TRY(remote_.ReconcileInbound(context, form.value_or(*inbound), isThere(place))))
       pushed_.push_back(place.Tag);
+    return {};
+  }
+
+  // An inbound that was created here may have the tag of one that the node had already. An update would
+  // delete that one's clients.
+  Result<void> checkOwner(const Context& context, const Inbound& inbound) {
+    if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
+    const auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+    for (const Inbound& other : *inboundsThere_) {
+      if (other.Tag != inbound.Tag && other.Tag != OtherTagForm(inbound.Tag, node_.Id)) continue;
+      const bool isAlike = other.Remark == inbound.Remark && other.Port == inbound.Port &&
+                           other.Protocol == inbound.Protocol && Trim(other.Listen) == Trim(inbound.Listen) &&
+                           EqualJson(ParseJson(other.StreamSettings.Text).value_or(nullptr),
+                                     ParseJson(inbound.StreamSettings.Text).value_or(nullptr));
+      const auto clients = SettingsDocument::Parse(other.Settings.Text);
+      const auto isOurs = [&](const json::value& entry) { return settings.FindClient(EmailOf(entry)); };
+      if (isAlike || !clients || std::ranges::all_of(clients->Entries(), isOurs)) continue;
+      done_.Theirs.insert(other.Tag);
+      return Fail("the node has an inbound of its own with this tag");
+    }
     return {};
   }
 
   db::Handle& handle_;
   runtime::Remote& remote_;
   const Node& node_;
+  const Attempt& last_;
+  const Selection selection_{node_};
 
+  std::vector<NodeInbound> inbounds_;
   std::vector<RemoteInboundOption> there_;
+  std::optional<std::vector<Inbound>> inboundsThere_;  // the same with their settings, if needed
   std::unordered_set<std::string> keep_;  // tags on the node that are not to be deleted
   std::unordered_set<std::int64_t> unclear_;
+  std::int64_t retagged_ = 0;  // the inbound that the node has under oldTag_
+  std::string oldTag_;
   std::vector<std::string> pushed_;  // tags of what was changed on the node
   Reconciled done_;
 };
@@ -123,8 +196,8 @@ class Reconcile {
 }  // namespace
 
 Result<Reconciled> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
-                                 const Node& node) {
-  return Reconcile(handle, remote, node).Run(context);
+                                 const Node& node, const Attempt& last) {
+  return Reconcile(handle, remote, node, last).Run(context);
 }
 
 }  // namespace nodes

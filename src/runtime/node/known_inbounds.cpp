@@ -30,6 +30,13 @@ void KnownInbounds::SetId(const std::string& tag, std::int64_t id) {
 
 void KnownInbounds::setAll(std::map<std::string, std::int64_t> ids) {
   const std::lock_guard lock(mutex_);
+  // An inbound that was renamed on the node keeps its id.
+  std::map<std::int64_t, std::string> renamed;
+  for (const auto& [tag, id] : ids)
+    if (!ids_.contains(tag) && !ids_.contains(OtherTagForm(tag, nodeId_))) renamed[id] = tag;
+  for (const auto& [tag, id] : ids_)
+    if (const auto found = renamed.find(id); found != renamed.end() && !ids.contains(tag))
+      adopted_[tag] = adopted_[OtherTagForm(tag, nodeId_)] = found->second;
   std::erase_if(adopted_, [&](const auto& alias) { return !ids.contains(alias.second); });
   for (const auto& [tag, tagThere] : adopted_) ids.emplace(tag, ids.at(tagThere));
   ids_ = std::move(ids);
@@ -64,12 +71,23 @@ void KnownInbounds::ForgetPushes() {
   pushed_.clear();
 }
 
+void KnownInbounds::NoteAdded(const std::string& tag) {
+  const std::lock_guard lock(mutex_);
+  added_.insert(tag);
+}
+
+bool KnownInbounds::IsAdded(const std::string& tag) const {
+  const std::lock_guard lock(mutex_);
+  return added_.contains(tag);
+}
+
 void KnownInbounds::Forget(const std::string& tag) {
   const std::lock_guard lock(mutex_);
   adopted_.erase(tag);
   for (const std::string& form : {tag, OtherTagForm(tag, nodeId_)}) {
     ids_.erase(form);
     pushed_.erase(form);
+    added_.erase(form);
   }
 }
 

@@ -31,8 +31,11 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   if (!inbound.NodeID) return PushPlan{.Target = local_};
   const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
-  const auto node = RuntimeFor(inbound.NodeID);
-  return node ? PushPlan{.Target = *node} : PushPlan{.MarkDirty = true};
+  const auto node = RemoteFor(*inbound.NodeID);
+  if (!node) return PushPlan{.MarkDirty = true};
+  // Before the node has got the inbound from here, it may have one of its own with the same tag.
+  const bool isNew = inbound.Id && inbound.OriginNodeGuid.empty() && !(*node)->HasAddedInbound(inbound.Tag);
+  return isNew ? PushPlan{.MarkDirty = true} : PushPlan{.Target = *node};
 }
 
 void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {

@@ -27,13 +27,6 @@ ListsByGuid listsOf(const RawJson& answer) {
   return lists;
 }
 
-std::map<std::string, UnixMs> timesOf(const RawJson& answer) {
-  std::map<std::string, UnixMs> times;
-  for (const auto& [email, value] : ParseJsonObject(answer.Text).value_or(json::object()))
-    if (const auto time = json::try_value_to<UnixMs>(value)) times[email] = *time;
-  return times;
-}
-
 Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
   store::ClientIpsByGuid ips;
   for (const RawMember& panel : TRY(SplitJsonObject(text)))
@@ -60,10 +53,15 @@ Result<std::vector<RemoteInboundOption>> Remote::ListInboundOptions(const Contex
   return inbounds;
 }
 
+Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
+  auto inbounds = TRY(listOf<Inbound>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
+  known_.SetAll(inbounds);
+  return inbounds;
+}
+
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
   TrafficSnapshot snapshot;
-  snapshot.Inbounds = TRY(listOf<Inbound>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
-  known_.SetAll(snapshot.Inbounds);
+  snapshot.Inbounds = TRY(ListInbounds(context));
 
   if (const auto tree = api_.Post(context, "panel/api/clients/onlinesByGuid"))
     snapshot.OnlineTree = listsOf(*tree);
@@ -72,10 +70,6 @@ Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
     if (online) snapshot.OnlineEmails = textsOf(ParseJson(online->Text).value_or(nullptr));
     else logger::Warning("remote {} onlines fetch failed: {}", Node().Name, online.error().Text);
   }
-
-  const auto lastOnline = api_.Post(context, "panel/api/clients/lastOnline");
-  if (lastOnline) snapshot.LastOnlineMap = timesOf(*lastOnline);
-  else logger::Warning("remote {} lastOnline fetch failed: {}", Node().Name, lastOnline.error().Text);
 
   const auto active = api_.Post(context, "panel/api/clients/activeInbounds");
   if (active) snapshot.ActiveInboundTree = listsOf(*active);

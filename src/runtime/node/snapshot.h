@@ -18,7 +18,6 @@ struct TrafficSnapshot {
   ListsByGuid OnlineTree;  // emails
   std::vector<std::string> OnlineEmails;  // only from a node that reports no tree
   ListsByGuid ActiveInboundTree;  // tags
-  std::map<std::string, UnixMs> LastOnlineMap;  // by email
 
   // For the synchronization to fill in.
   std::map<std::string, std::string> ManagedAliases;  // Remote::AdoptedInboundAliases

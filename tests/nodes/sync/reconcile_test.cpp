@@ -33,8 +33,9 @@ class ReconcileTest : public test::StoreTest {
   }
 
   // Returns the calls that change the node.
-  std::vector<std::string> reconcile(const std::string& error = "") {
-    const auto done = Combine(nodes::ReconcileNode(Context(), Database(), *remote_, record_)->Refusals);
+  std::vector<std::string> reconcile(const std::string& error = "", const nodes::Attempt& last = {}) {
+    done_ = nodes::ReconcileNode(Context(), Database(), *remote_, record_, last).value();
+    const auto done = Combine(done_.Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
     std::erase(calls, listCall);
@@ -48,6 +49,7 @@ class ReconcileTest : public test::StoreTest {
   const runtime::NodeTransport transport_{{.Http = http_, .Codec = codec_}};
   Node record_;
   std::optional<runtime::Remote> remote_;
+  nodes::Reconciled done_;
 };
 
 TEST_P(ReconcileTest, ComesToRest) {
@@ -81,7 +83,7 @@ TEST_P(ReconcileTest, OneRefusalHoldsUpNoOther) {
 
 TEST_P(ReconcileTest, FollowsAnInboundWhoseTagTheNodeChanged) {
   const std::int64_t moved = add("was", 443, "far-guid");
-  add("other", 443);  // the same port over UDP
+  add("other", 443, "far-guid");  // the same port over UDP
   small_.Succeed(listCall, R"([{"id":3,"tag":"is","port":443,"protocol":"vless","listen":" "},
                                {"id":4,"tag":"other","port":443,"protocol":"vless"}])");
   EXPECT_THAT(reconcile(), ElementsAre("update/3", "update/4"));
@@ -100,6 +102,73 @@ TEST_P(ReconcileTest, DeletesNoneOfTwoInboundsThatMayBeTheOne) {
   small_.Succeed(listCall, R"([{"id":3,"tag":"a","port":443,"protocol":"vless"},
                                {"id":4,"tag":"b","port":443,"protocol":"vless"}])");
   EXPECT_THAT(reconcile(R"(reconcile inbound "was": ambiguous compatible remote inbounds)"), ElementsAre());
+}
+
+TEST_P(ReconcileTest, OverwritesNoInboundOfTheNodesOwnThatHasTheTagOfANewOne) {
+  const std::string tag = "n7-in-443-tcp";
+  const std::int64_t id = add(tag, 443);
+  const auto list = [&](const char* remark, const char* clients) {
+    small_.Succeed(listCall, fmt::format(R"([{{"id":3,"tag":"in-443-tcp","port":443,"protocol":"vless",)"
+                                         R"("remark":"{}","settings":"{{\"clients\":[{}]}}"}}])",
+                                         remark, clients));
+  };
+  const std::string error =
+      R"(reconcile inbound "n7-in-443-tcp": the node has an inbound of its own with this tag)";
+  list("theirs", R"({\"email\":\"ann\"})");
+  EXPECT_THAT(reconcile(error), ElementsAre());
+  EXPECT_TRUE(done_.Pending.contains("in-443-tcp"));
+
+  // It came from here if the answer to its push got lost, or if it was in step before.
+  list("", R"({\"email\":\"ann\"})");
+  EXPECT_THAT(reconcile(), ElementsAre("update/3"));
+  list("theirs", R"({\"email\":\"ann\"})");
+  ASSERT_TRUE(
+      Database().Execute("UPDATE inbounds SET port = 444, origin_node_guid = 'far' WHERE id = ?", id));
+  EXPECT_THAT(reconcile(), ElementsAre("update/3"));
+}
+
+TEST_P(ReconcileTest, AnInboundThatCouldNotBePushedTakesNoOtherWithItWhenItIsDeleted) {
+  add("web", 1);
+  small_.Succeed(listCall, R"([{"id":3,"tag":"web","port":2,"protocol":"vless",
+                                "settings":"{\"clients\":[{\"email\":\"x\"}]}"}])");
+  const std::string error = R"(reconcile inbound "web": the node has an inbound of its own with this tag)";
+  EXPECT_THAT(reconcile(error), ElementsAre());
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
+  record_.ConfigDirtyAt = 1;
+  const auto next = [&] { return reconcile("", {.DirtyAt = 0, .Pending = {}, .Theirs = done_.Theirs}); };
+  EXPECT_THAT(next(), ElementsAre());
+
+  add("web", 2, "far-guid");  // the merge has taken it over
+  EXPECT_THAT(next(), ElementsAre("update/3"));
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
+  EXPECT_THAT(next(), ElementsAre("del/3"));
+}
+
+TEST_P(ReconcileTest, ARetryLeavesAloneWhatTheNodeHasChangedMeanwhile) {
+  add("bad", 1);
+  add("good", 2);
+  small_.Succeed(listCall, R"([{"id":4,"tag":"good"},{"id":5,"tag":"stuck"},{"id":6,"tag":"gone"}])");
+  small_.Refuse("POST /panel/api/inbounds/add", "port in use");
+  small_.Refuse("POST /panel/api/inbounds/del/5", "busy");
+  const std::string error =
+      "reconcile delete \"stuck\": remote: busy\nreconcile inbound \"bad\": remote: port in use";
+  EXPECT_THAT(reconcile(error), ElementsAre("del/5", "del/6", "add", "update/4"));
+
+  const nodes::Attempt last{.DirtyAt = record_.ConfigDirtyAt, .Pending = done_.Pending, .Theirs = {}};
+  small_.Succeed(listCall, R"([{"id":5,"tag":"stuck"},{"id":7,"tag":"new"}])");
+  EXPECT_THAT(reconcile(error, last), ElementsAre("del/5", "add")) << "the node's operator has deleted one";
+  record_.ConfigDirtyAt = 1;
+  EXPECT_THAT(reconcile(error + "\nreconcile inbound \"good\": remote: port in use", last),
+              testing::Contains("del/7"))
+      << "something was changed here";
+}
+
+TEST_P(ReconcileTest, AnInboundWhoseNewPortIsRefusedStaysOnTheOldOne) {
+  add("n7-in-444-tcp", 444, "far-guid");
+  small_.Succeed(listCall, R"([{"id":3,"tag":"in-443-tcp","port":443,"protocol":"vless"}])");
+  small_.Refuse("POST /panel/api/inbounds/update/3", "port in use");
+  EXPECT_THAT(reconcile(R"(reconcile inbound "n7-in-444-tcp": remote: port in use)"),
+              ElementsAre("update/3"));
 }
 
 TEST_ON_BOTH_ENGINES(ReconcileTest);

@@ -260,15 +260,13 @@ TEST_F(RemoteTest, ASnapshotNeedsNothingButTheInbounds) {
   node.Succeed(listCall, R"([{"id":3,"tag":"web","settings":{"clients":[]},"up":5,
                               "clientStats":[{"email":"ann","down":8}]}])");
   node.Succeed("POST /panel/api/clients/onlinesByGuid", R"({"far-guid":["ann"],"odd":5})");
-  node.Succeed("POST /panel/api/clients/lastOnline", R"({"ann":17,"bob":"x"})");
   node.Refuse("POST /panel/api/clients/activeInbounds", "no");
   node.Calls();
   const auto snapshot = RemoteOf(node.Record()).FetchTrafficSnapshot(Context()).value();
   EXPECT_EQ(snapshot.Inbounds.at(0).ClientStats.at(0).Down, 8);
   EXPECT_THAT(snapshot.OnlineTree.at("far-guid"), ElementsAre("ann"));
-  EXPECT_THAT(snapshot.LastOnlineMap, ElementsAre(std::pair("ann", 17)));
   EXPECT_THAT(snapshot.ActiveInboundTree, IsEmpty());
-  EXPECT_EQ(node.Calls().size(), 4);
+  EXPECT_EQ(node.Calls().size(), 3);
 
   node.Succeed("POST /panel/api/clients/onlinesByGuid", "{}");
   node.Succeed("POST /panel/api/clients/onlines", R"(["bob"])");
