@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/traffic/renewal.h"
+#include "store/nodes/marks.h"
 
 namespace changes {
 namespace {
@@ -147,6 +148,9 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   }
   TRY(store::SaveRenewals(write, advanced));
   TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));
+  // A node that gets the new expiry before its own charge has run renews nothing, and would keep its
+  // counters.
+  TRY(store::QueueNodeResets(write, batch.RenewedEmails));
   if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
   return renewEntries(write, advanced, People(enabled.begin(), enabled.end()), batch);
 }

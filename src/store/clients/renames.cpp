@@ -12,6 +12,18 @@ Result<bool> hasRow(Write& write, const char* table, const std::string& email) {
   return !rows.empty();
 }
 
+// What nodes have counted for the client, and the resets that they have yet to get.
+Result<void> renameNodeRows(Write& write, const std::string& old, const std::string& email) {
+  for (const char* table : {"node_client_traffics", "node_pending_resets"}) {
+    TRY(write.Execute(fmt::format("DELETE FROM {0} WHERE email = ? AND node_id IN "
+                                  "(SELECT node_id FROM {0} WHERE email = ?)",
+                                  table),
+                      email, old));
+    TRY(write.Execute(fmt::format("UPDATE {} SET email = ? WHERE email = ?", table), email, old));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::string& old,
@@ -22,6 +34,7 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
   } else {
     TRY(UpdateClientStat(write, old, client));
     TRY(UpdateClientIPs(write, old, client.Email));
+    if (old != client.Email) TRY(renameNodeRows(write, old, client.Email));
   }
   if (old != client.Email && !TRY(hasRow(write, "clients", client.Email)))
     TRY(write.Execute("UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
