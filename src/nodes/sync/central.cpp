@@ -31,6 +31,10 @@ Result<Central> Central::Read(db::Handle& handle, std::int64_t nodeId, const std
   TRY(addRows(db::InNumbers(handle, "inbound_id"), db::List(ids)));
   std::erase_if(emails, [&](const std::string& email) { return central.Rows.contains(email); });
   if (!emails.empty()) TRY(addRows(db::In(handle, "email"), db::List(emails)));
+  // A reset of all traffic enables every row. Clients that are disabled for another reason stay so.
+  for (const std::string& email :
+       TRY(handle.Query<std::string>("SELECT email FROM clients WHERE NOT enable")))
+    if (const auto row = central.Rows.find(email); row != central.Rows.end()) row->second.Enable = false;
   return central;
 }
 

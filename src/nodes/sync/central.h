@@ -30,7 +30,7 @@ struct Central {
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<NodePendingReset> Resets;
   std::vector<Inbound> Inbounds;  // ordered by id
-  std::unordered_map<std::string, ClientTraffic> Rows;  // by email
+  std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
   std::unordered_map<std::string, NodeClientTraffic> Baselines;  // by email
   store::NodeAttachments Attachments;
 };

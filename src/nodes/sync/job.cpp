@@ -12,15 +12,17 @@ using namespace std::chrono_literals;
 constexpr int mostWorkers = 32;
 constexpr auto patience = 4s;
 constexpr UnixMs onlineWindow = 20'000;
-constexpr UnixMs ipsPeriod = 10'000;
-constexpr UnixMs globalsPeriod = 30'000;
+// Every second and every sixth run. Runs come a little early or late.
+constexpr UnixMs ipsPeriod = 9'000;
+constexpr UnixMs globalsPeriod = 29'000;
 
 bool isServed(const Node& node) { return node.Enable && node.Status == "online"; }
 
 // Returns whether the period is over, and begins the next one.
-bool isDue(std::optional<UnixMs>& last, UnixMs now, UnixMs period) {
-  if (last && now - *last < period) return false;
-  last = now;
+bool isDue(std::map<std::int64_t, UnixMs>& times, std::int64_t nodeId, UnixMs now, UnixMs period) {
+  const auto [last, isFirst] = times.try_emplace(nodeId, now);
+  if (!isFirst && now - last->second < period) return false;
+  last->second = now;
   return true;
 }
 
@@ -59,13 +61,13 @@ std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
 // Returns the nodes whose synchronization has begun.
 std::vector<std::int64_t> NodeTrafficSyncJob::begin(const std::vector<Node>& nodes) {
   const UnixMs now = clock_();
-  const NodeSync::Due due{.ClientIps = isDue(ipsExchangedAt_, now, ipsPeriod),
-                          .GlobalTraffic = isDue(globalsPushedAt_, now, globalsPeriod)};
   std::vector<std::int64_t> begun;
   const std::lock_guard lock(mutex_);
   for (const Node& node : nodes) {
     if (!isServed(node) || !busy_.insert(node.Id).second) continue;
-    waiting_.push_back({node.Id, due});
+    waiting_.push_back({node.Id,
+                        {.ClientIps = isDue(ipsExchangedAt_, node.Id, now, ipsPeriod),
+                         .GlobalTraffic = isDue(globalsPushedAt_, node.Id, now, globalsPeriod)}});
     begun.push_back(node.Id);
   }
   const std::size_t wanted = std::min<std::size_t>(waiting_.size(), std::max(mostWorkers - workers_, 0));

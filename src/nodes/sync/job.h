@@ -47,7 +47,6 @@ class NodeTrafficSyncJob {
     NodeSync::Due Due;
   };
 
-  NodeSync::Due takeDue();
   std::vector<std::int64_t> begin(const std::vector<Node>& nodes);
   void work(const Context& context);
   void enforceLimits();
@@ -59,8 +58,8 @@ class NodeTrafficSyncJob {
   const Clock clock_;
 
   // Used by Run alone.
-  std::optional<UnixMs> ipsExchangedAt_;
-  std::optional<UnixMs> globalsPushedAt_;
+  std::map<std::int64_t, UnixMs> ipsExchangedAt_;  // by node id
+  std::map<std::int64_t, UnixMs> globalsPushedAt_;
   InboundSpeeds speeds_;
 
   std::mutex mutex_;

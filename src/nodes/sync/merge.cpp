@@ -6,8 +6,8 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/tags.h"
-#include "runtime/forms.h"
 #include "store/clients/deletion.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/host_groups.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
@@ -154,8 +154,11 @@ Result<void> Application::removeVanished() {
                                                             : adopted->second;
       if (home) homes.emplace(client.Row.Email, home);
     }
-  for (const Inbound& inbound : plan_.VanishedInbounds)
+  for (const Inbound& inbound : plan_.VanishedInbounds) {
+    for (std::string& email : TRY(store::AttachedEmails(write_, inbound.Id)))
+      left_.push_back(std::move(email));
     TRY(store::DeleteVanishedInbound(write_, inbound.Id, homes));
+  }
   return {};
 }
 
@@ -227,7 +230,10 @@ Result<Merger::Merged> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::
   MergePlan plan = TRY(PlanMerge(sources_.Database, context, report, central));
   if (!plan.IsEmpty())
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-      if (!TRY(IsCurrent(write, plan))) plan = TRY(PlanMerge(write, context, report, central));
+      if (!TRY(IsCurrent(write, plan))) {
+        RestoreSettings(write, sources_.Tombstones, report);
+        plan = TRY(PlanMerge(write, context, report, central));
+      }
       return Application(write, sources_.Tables, context, report, plan).Run();
     }));
   log(nodeId, std::move(warnings));
@@ -241,7 +247,7 @@ Result<Merger::Merged> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::
 void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {
   for (const std::string& tag : plan.Unpushed) node.ForgetPushedInbound(tag);
   for (const Inbound& inbound : plan.Pushed)
-    node.RecordAdoptedInbound(runtime::BuildInboundForNodePush(sources_.Database, inbound).value_or(inbound));
+    node.RecordAdoptedInbound(inbound);  // without fallbacks that the node lacks
 }
 
 void Merger::showOnline(const MergePlan& plan, NodeReport& report) {

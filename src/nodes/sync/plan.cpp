@@ -71,10 +71,11 @@ class Planner {
   Result<bool> planEntries(const Inbound& stored, ReportedInbound& reported);
   bool noteBehind(const Inbound& stored, bool isBehind);
   Result<void> planAdoption(AdoptionPlan& plan);
-  Emails findJoining(const Emails& attached, const SettingsDocument& settings) const;
+  Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining,
                              SettingsDocument& settings);
   void planVanished();
+  void planRecovery(const Selection& selection);
 
   db::Handle& handle_;
   const MergeContext& context_;
@@ -161,7 +162,10 @@ Result<void> Planner::match() {
 Result<const Inbound*> Planner::findByPlace(const Inbound& reported) const {
   const Inbound* found = nullptr;
   for (const auto& [tag, stored] : free_) {
-    if (stored->OriginNodeGuid != originOf(reported) || stored->Port != reported.Port ||
+    // The node may have given a new inbound another tag than it was created with.
+    const bool isNew = stored->OriginNodeGuid.empty() && !isPending(stored->Tag);
+    const std::string& origin = isNew ? central_.NodeKey : stored->OriginNodeGuid;
+    if (origin != originOf(reported) || stored->Port != reported.Port ||
         stored->Protocol != reported.Protocol || Trim(stored->Listen) != Trim(reported.Listen))
       continue;
     if (found)
@@ -182,6 +186,8 @@ bool Planner::isEmptied(const Inbound& stored, const ReportedInbound& reported) 
 Result<void> Planner::planInbound(std::size_t index) {
   const Inbound& stored = *plan_.Matches[index];
   ReportedInbound& reported = report_.Inbounds[index];
+  // The node may have an inbound of its own under the tag of one that it has yet to get from here.
+  if (stored.OriginNodeGuid.empty() && !view_.IsOpen[index]) return {};
   Inbound next = stored;
   takeCounters(reported.Inbound, next);
   next.OriginNodeGuid = originOf(reported.Inbound);
@@ -192,10 +198,10 @@ Result<void> Planner::planInbound(std::size_t index) {
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next)))
       plan_.Pushed.emplace_back(next).Settings = reported.Inbound.Settings;
   } else if (!view_.IsHeld && reported.Settings && isEmptied(stored, reported)) {
-    logger::Warning(
+    context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
-        context_.NodeId, Quoted(reported.Inbound.Tag), central_.Attachments.Here.at(stored.Id).size());
+        context_.NodeId, Quoted(reported.Inbound.Tag), central_.Attachments.Here.at(stored.Id).size()));
     plan_.Unpushed.push_back(stored.Tag);
   }
   if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
@@ -224,15 +230,27 @@ void Planner::takeFields(const Inbound& there, Inbound& next) {
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
 }
 
+// A node that has nothing at all has lost it, and gets it back.
+void Planner::planRecovery(const Selection& selection) {
+  for (const auto& [tag, stored] : free_)
+    if (stored->Enable && selection.Manages(stored->Tag)) plan_.Unpushed.push_back(stored->Tag);
+  if (!plan_.Unpushed.empty())
+    context_.WarnOnce(
+        fmt::format("setRemoteTraffic: node {} reported no inbounds while the hub has {} — "
+                    "keeping them and re-pushing",
+                    context_.NodeId, plan_.Unpushed.size()));
+}
+
 // Stored inbounds that the node has no more. One that is disabled here may be missing there.
 void Planner::planVanished() {
-  if (view_.IsHeld || report_.Inbounds.empty()) return;
+  if (view_.IsHeld) return;
   const Selection selection(central_.Node);
+  if (report_.Inbounds.empty()) return planRecovery(selection);
   for (const auto& [tag, stored] : free_) {
     if (!stored->Enable || isPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
-    logger::Warning(
+    context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} no longer reports inbound {} (id {}, port {}) — removing it centrally",
-        context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port);
+        context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port));
     plan_.VanishedInbounds.push_back(*stored);
   }
 }
@@ -291,13 +309,14 @@ Result<void> Planner::planAdoption(AdoptionPlan& plan) {
 
 // Returns the clients that are to be attached. One that other panels serve, but no other inbound of this
 // node, only happens to have the same email.
-Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) const {
+Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) {
   Emails joining;
   for (const json::value& entry : settings.Entries()) {
     const std::string email = Trim(EmailOf(entry));
     if (email.empty() || attached.contains(email)) continue;
     if (!central_.IsForeign(email)) joining.insert(email);
-    else
+    if (!central_.IsShared(email)) plan_.Joining.push_back(email);
+    if (central_.IsForeign(email))
       context_.WarnOnce(
           fmt::format("setRemoteTraffic: node {} reported client {}, which is attached only to inbounds of "
                       "another node — "
@@ -323,6 +342,9 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
     if (central_.IsShared(email))
       for (const char* key : sharedKeys) isChanged |= takeMember(*old, key, entry);
     isBehind |= isChanged;
+    // The node has disabled the client by counters of its own.
+    if (central_.IsShared(email) && !central_.Rows.contains(email))
+      isChanged |= takeMember(*old, "enable", entry);
     return takeMember(*old, "comment", entry) || isChanged;
   });
   return isBehind;
@@ -353,7 +375,8 @@ Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
     return false;
   for (const EntriesPlan& entries : plan.Entries)
     if (!TRY(store::HasSettings(write, entries.InboundId, entries.Before))) return false;
-  return true;
+  if (plan.Joining.empty()) return true;
+  return TRY(store::AttachmentsAround(write, node.Id, plan.Joining)).Elsewhere.empty();
 }
 
 }  // namespace nodes

@@ -44,6 +44,7 @@ struct MergePlan {
   // What the plan depends on; see IsCurrent.
   ::Node Node;
   std::vector<NodePendingReset> Resets;
+  std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
   std::vector<AdoptionPlan> NewInbounds;

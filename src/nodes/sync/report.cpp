@@ -29,6 +29,12 @@ Result<SettingsDocument> readSettings(const db::Handle& handle, store::ClientTom
   return settings;
 }
 
+void readInto(const db::Handle& handle, store::ClientTombstones& tombstones, ReportedInbound& reported) {
+  auto settings = readSettings(handle, tombstones, reported.Inbound);
+  if (settings) reported.Settings = *std::move(settings);
+  else reported.Problem = settings.error().Text;
+}
+
 // The traffic rows of a node may name clients that its settings no longer list.
 std::unordered_set<std::string> peopleIn(const SettingsDocument& settings) {
   std::unordered_set<std::string> people;
@@ -76,16 +82,19 @@ Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones&
     inbound.Up = store::ClampCounter(inbound.Up);
     inbound.Down = store::ClampCounter(inbound.Down);
     ReportedInbound& reported = report.Inbounds.emplace_back();
-    auto settings = readSettings(handle, tombstones, inbound);
-    if (settings) reported.Settings = *std::move(settings);
-    else reported.Problem = settings.error().Text;
     reported.Inbound = std::move(inbound);
+    readInto(handle, tombstones, reported);
     clients.Add(report.Inbounds.size() - 1, reported);
   }
   report.Clients = clients.Take();
   snapshot.Inbounds.clear();
   report.Rest = std::move(snapshot);
   return report;
+}
+
+void RestoreSettings(const db::Handle& handle, store::ClientTombstones& tombstones, NodeReport& report) {
+  for (ReportedInbound& reported : report.Inbounds)
+    if (reported.Settings) readInto(handle, tombstones, reported);
 }
 
 }  // namespace nodes

@@ -32,4 +32,7 @@ struct NodeReport {
 Result<NodeReport> ReadReport(const db::Handle& handle, store::ClientTombstones& tombstones,
                               runtime::TrafficSnapshot snapshot);
 
+// Reads the settings once more, as a plan has changed them.
+void RestoreSettings(const db::Handle& handle, store::ClientTombstones& tombstones, NodeReport& report);
+
 }  // namespace nodes

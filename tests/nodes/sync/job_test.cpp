@@ -64,6 +64,80 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
+TEST_P(NodeJobTest, InboundsThatAreSelectedWhileTheNodeIsAskedAreYetToBeTakenOver) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode small;
+  Node record = small.Record();
+  record.InboundSyncMode = "selected";
+  record.InboundTags = {"web"};
+  record.Id = db::Insert(Database(), record).value();
+  std::string selection = R"(["web","more"])";
+  small.Do(listCall, [&](const auto&) {
+    EXPECT_TRUE(Database().Execute("UPDATE nodes SET inbound_tags = ?", selection));
+    return test::HttpAnswer(
+        R"({"success":true,"obj":[{"id":1,"tag":"web","port":1,"protocol":"vless","settings":"{}"}]})");
+  });
+  const auto adoptedAt = [&] {
+    return Database().Query<std::int64_t>("SELECT inbounds_adopted_at FROM nodes").value().front();
+  };
+  wings.Nodes.Sync.Run(Context(), record.Id, {});
+  EXPECT_EQ(adoptedAt(), 0) << "or the next reconcile would delete the other one";
+  wings.Nodes.Sync.Run(Context(), record.Id, {});
+  EXPECT_GT(adoptedAt(), 0);
+}
+
+TEST_P(NodeJobTest, ASelectedInboundStaysSelectedWhenItIsRenamedOnTheNode) {
+  test::SmallNode small;
+  Node record = small.Record();
+  record.InboundSyncMode = "selected";
+  record.InboundTags = {"in-443-tcp", "other"};
+  record.Id = db::Insert(Database(), record).value();
+  const auto sync = [&](wiring::Wings& wings, const char* tag, int port) {
+    small.Succeed(listCall,
+                  fmt::format(R"([{{"id":1,"tag":"{}","port":{},"protocol":"vless","settings":"{{}}"}},
+                                            {{"id":2,"tag":"other","port":1,"protocol":"vless","settings":"{{}}"}}])",
+                              tag, port));
+    wings.Nodes.Sync.Run(Context(), record.Id, {});
+  };
+  {
+    wiring::Wings wings(Storage(), {});
+    sync(wings, "in-443-tcp", 443);
+    sync(wings, "in-444-tcp", 444);
+  }
+  EXPECT_THAT(tags(), ElementsAre("in-443-tcp", "other"));
+  wiring::Wings wings(Storage(), {});
+  sync(wings, "in-444-tcp", 444);
+  EXPECT_THAT(tags(), ElementsAre("in-443-tcp", "other")) << "after a restart";
+  EXPECT_EQ(Database().Query<std::int64_t>("SELECT port FROM inbounds WHERE tag <> 'other'"),
+            std::vector<std::int64_t>{444});
+}
+
+TEST_P(NodeJobTest, WhatClientsUseWhileTheirNodeIsAwayIsChargedBeforeTheNodeIsChanged) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode small;
+  const std::int64_t id = db::Insert(Database(), small.Record()).value();
+  std::atomic<int> up = 100;
+  small.Do(listCall, [&](const auto&) {
+    return test::HttpAnswer(fmt::format(
+        R"({{"success":true,"obj":[{{"id":1,"tag":"web","port":1,"protocol":"vless","enable":true,)"
+        R"("settings":"{{\"clients\":[{{\"email\":\"ann\",\"enable\":true}}]}}",)"
+        R"("clientStats":[{{"email":"ann","enable":true,"up":{}}}]}}]}})",
+        up.load()));
+  });
+  small.Do("POST /panel/api/inbounds/update/1", [&](const auto&) {
+    up = 0;
+    return test::HttpAnswer(R"({"success":true})");
+  });
+  wings.Nodes.Sync.Run(Context(), id, {});
+  up = 500;
+  Now += 3'600'000;
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'changed'"));
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?, config_dirty_at = 1", true));
+  wings.Nodes.Sync.Run(Context(), id, {});
+  EXPECT_EQ(up, 0);
+  EXPECT_EQ(Database().Query<std::int64_t>("SELECT up FROM client_traffics"), std::vector<std::int64_t>{500});
+}
+
 TEST_ON_BOTH_ENGINES(NodeJobTest);
 
 }  // namespace

@@ -5,9 +5,12 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "changes/traffic/lifecycle.h"
 #include "db/record.h"
 #include "store/clients/deletion.h"
+#include "store/clients/renames.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 #include "support/agreement.h"
 #include "support/small_node.h"
@@ -296,7 +299,6 @@ TEST_P(MergeTest, ReportsThatMakeNoSenseDeleteNothing) {
   Inbound broken = reported("web", 443, {});
   broken.Settings.Text = "[";
   Inbound wrong = reported("second", 99'999, {});
-  EXPECT_EQ(merge({}), "");
   EXPECT_EQ(merge({reported("", 443, {})}), "the node reports an inbound without a tag");
   EXPECT_EQ(merge({broken, wrong}), "");
   EXPECT_EQ(test::Dump(Database()), stored);
@@ -393,6 +395,97 @@ TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {
   ASSERT_TRUE(db::Insert(Database(), Node{.Name = "clone", .Guid = "far-guid"}));
   ASSERT_TRUE(merger_->SetRemoteTraffic(*node_, snapshot, {}));
   EXPECT_EQ(online_.GetOnlineClientsByGuid("own").count(NodeKey(node_->Node().Id)), 1);
+}
+
+TEST_P(MergeTest, ClientsThatWereSwitchedOffStaySoAfterAResetOfAllTraffic) {
+  agrees_ = false;  // the reset enables every traffic row
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}, {"bob"}})}), "");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 1, false}, {"bob"}})}), "");
+  clean();
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET enable = ? WHERE email = 'ann'", false));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ?",
+                                 reported("", 0, {{"ann", 0, 0, false}, {"bob"}}).Settings.Text));
+  ASSERT_TRUE(Writer().Run([](store::Write& write) { return store::ResetAllClientTraffics(write); }));
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 0, 0, false}, {"bob"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE enable"), "bob");
+  EXPECT_FALSE(isDirty()) << "or the node would serve ann again";
+}
+
+TEST_P(MergeTest, ARenamedClientIsChargedForAllThatItUses) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 100, 0}, {"old", 7, 0}})}), "");
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  for (int i = 0; i < 2; ++i)  // once for each inbound of the client
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      TRY(store::RenameClientRows(write, id, "ann", Client{.Email = "anna", .Enable = true}));
+      return {};
+    }));
+  EXPECT_EQ(column("SELECT email || up FROM node_client_traffics ORDER BY email"), "anna100 old7");
+}
+
+TEST_P(MergeTest, TwoNodesThatAreTakenOverAtOnceMixUpNoClients) {
+  const auto second = addNode("second");
+  const nodes::MergeContext context{.NodeId = second->Node().Id,
+                                    .Now = Now,
+                                    .Tombstones = *tombstones_,
+                                    .WarnOnce = [](const std::string&) {}};
+  auto report =
+      nodes::ReadReport(Database(), *tombstones_, {.Inbounds = {reported("far", 444, {{"ann"}})}}).value();
+  nodes::Central central;
+  const auto plan = nodes::PlanMerge(Database(), context, report, central).value();
+  const auto isCurrent = [&] {
+    bool isCurrent = false;
+    EXPECT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      isCurrent = TRY(nodes::IsCurrent(write, plan));
+      return {};
+    }));
+    return isCurrent;
+  };
+  EXPECT_TRUE(isCurrent());
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}})}), "");
+  EXPECT_FALSE(isCurrent()) << "each node has an ann of its own";
+}
+
+TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}, {"bob"}}), reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(merge({reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann")
+      << "or nothing would ever delete them";
+}
+
+TEST_P(MergeTest, ANodeThatHasLostEverythingGetsItBack) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}})}), "");
+  EXPECT_EQ(merge({}), "");
+  EXPECT_TRUE(isDirty());
+  EXPECT_EQ(column("SELECT tag FROM inbounds"), "web");
+}
+
+TEST_P(MergeTest, ANewInboundIsItselfUnderTheTagThatTheNodeGaveIt) {
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true,
+                                             .Port = 443,
+                                             .Protocol = "vless",
+                                             .Settings = {"{}"},
+                                             .Tag = "web",
+                                             .NodeID = node_->Node().Id}));
+  EXPECT_EQ(merge({reported("web-2", 443, {{"ann"}})}), "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds"), "web");
+}
+
+TEST_P(MergeTest, ARenewalReachesTheCountersOfTheClientsNodes) {
+  addLocal("here", "ann", 1000);
+  EXPECT_EQ(merge({reported("web", 443, {})}), "");
+  ASSERT_TRUE(Database().Execute(
+      "INSERT INTO client_inbounds(client_id, inbound_id) SELECT clients.id, inbounds.id FROM clients, "
+      "inbounds WHERE node_id IS NOT NULL"));
+  ASSERT_TRUE(
+      Database().Execute("UPDATE client_traffics SET up = 1000, reset = 30, expiry_time = ?", Now - 60'000));
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    changes::TrafficBatch batch;
+    TRY(changes::AutoRenewClients(write, *settings_, batch));
+    return batch.Store(write);
+  }));
+  EXPECT_EQ(row("ann"), "0/0");
+  EXPECT_EQ(column("SELECT email FROM node_pending_resets"), "ann")
+      << "or the node would disable her by her old traffic";
 }
 
 TEST_ON_BOTH_ENGINES(MergeTest);
