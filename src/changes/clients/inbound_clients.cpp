@@ -8,6 +8,7 @@
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
 #include "store/traffic/limits.h"
 
 namespace changes {
@@ -65,13 +66,20 @@ Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const Cl
   return node.AddClient(patience, inbound, *swap.After);
 }
 
+// If not, the node may have the client on inbounds of its own too.
+bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
+  const auto node = store::GetNode(handle, nodeId);
+  return node && node->InboundSyncMode != "selected";
+}
+
 // What is not pushed here is synchronized later, because the write marked the node dirty.
-void tellNode(runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
+void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
   if (edit.Applied == Applied::ByRestart || edit.Clients.size() > mostPushes) return;
+  const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
     if (joinsDisabled) return;
-    if (const auto pushed = pushToNode(node, inbound, swap, edit.DeletesClients); !pushed)
+    if (const auto pushed = pushToNode(node, inbound, swap, deletes); !pushed)
       return logger::Warning("Error in {} client on {}: {}", actionOf(swap), node.Name(),
                              pushed.error().Text);
   }
@@ -190,7 +198,7 @@ Result<void> InboundClients::syncRows(store::Write& write, const ClientsEdit& ch
 void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound,
                            const ClientsEdit& change) try {
   if (inbound.NodeID) {
-    if (plan.Target) tellNode(*plan.Target, inbound, change);
+    if (plan.Target) tellNode(database_, *plan.Target, inbound, change);
     return;
   }
   // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.

@@ -21,6 +21,14 @@ bool deleteOn(runtime::Runtime& target, const Inbound& inbound) {
   return true;
 }
 
+// An inbound that was created meanwhile with the same tag may have been deleted on the node in its place.
+Result<void> pushSuccessor(db::Handle& handle, store::Writer& writer, const Inbound& inbound) {
+  const auto successors = TRY(handle.Query<std::int64_t>(
+      "SELECT id FROM inbounds WHERE node_id = ? AND tag = ?", *inbound.NodeID, inbound.Tag));
+  if (successors.empty()) return {};
+  return writer.Run([&](store::Write& write) { return store::MarkNodeDirty(write, inbound.NodeID); });
+}
+
 }  // namespace
 
 std::span<const Field> BulkDelInboundReport::Fields() {
@@ -86,7 +94,11 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id) {
   if (!inbound.NodeID) stop(inbound, target.get());
   forgetTag(inbound.Tag);
   if (!inbound.NodeID || !target) return NodeAction();
-  return NodeAction([target, inbound = std::move(inbound)] { deleteOn(*target, inbound); });
+  return NodeAction([this, target, inbound = std::move(inbound)] {
+    deleteOn(*target, inbound);
+    const auto pushed = pushSuccessor(sources_.Database, sources_.Writer, inbound);
+    if (!pushed) logger::Warning("DelInbound: mark node dirty failed: {}", pushed.error().Text);
+  });
 }
 
 void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {
