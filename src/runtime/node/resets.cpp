@@ -1,6 +1,7 @@
 #include "runtime/node/resets.h"
 
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "store/nodes/marks.h"
 
 namespace runtime {
@@ -9,6 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto patience = 4s;
+constexpr int nodesAtOnce = 32;
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
 
@@ -81,8 +83,10 @@ Result<void> NodeResets::remove(const Resets& delivered) {
 }
 
 void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) {
-  for (const std::int64_t id : nodeIds)
-    deliveries_.Start("node resets", [this, id](const Context& context) { deliverNow(context, id); });
+  if (nodeIds.empty()) return;
+  deliveries_.Start("node resets", [this, nodeIds](const Context& context) {
+    Parallel(nodeIds.size(), nodesAtOnce, [&](std::size_t i) { deliverNow(context, nodeIds[i]); });
+  });
 }
 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
