@@ -1,6 +1,8 @@
 #include "wiring/wings.h"
 
+#include "base/logger.h"
 #include "core/template/dns.h"
+#include "store/nodes/import.h"
 
 namespace wiring {
 namespace {
@@ -51,6 +53,8 @@ void Wings::forgetRows() {
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Subscriptions.Inbounds.PurgeAll();
+  if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
+    logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }
 
 }  // namespace wiring

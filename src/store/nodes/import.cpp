@@ -1,0 +1,10 @@
+#include "store/nodes/import.h"
+
+namespace store {
+
+Result<void> AdoptNodesAnew(Write& write) {
+  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0, config_dirty = ?", false));
+  return {};
+}
+
+}  // namespace store
