@@ -54,6 +54,9 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   await entry(page, 'sub1-alive').waitFor()
 
   await page.getByLabel('What a test measures').selectOption('Only connecting to the server')
+  const busy = { success: false, error: 'Another outbound test is already running, please wait' }
+  const refusal = { json: { success: true, obj: [busy, busy] } }
+  await page.route('**/xray/testOutbounds', (route) => route.fulfill(refusal), { times: 1 })
   await button(page, 'Test all').last().click()
   await entry(page, 'sub1-dead').getByText('refused').waitFor()
   await entry(page, 'sub1-alive').getByText(/\d ms/).waitFor()
@@ -128,5 +131,51 @@ test('WARP and NordVPN give outbounds, and WARP another address', async () => {
   await button(dialog, 'New exit address').click()
   await button(dialog, 'New exit address').last().click()
   await until(async () => (await outboundOf('warp')).settings.address[0] === '172.16.0.2/32')
+  assert.deepEqual(page.faults, [])
+})
+
+test('a provider that fails leaves a way on', async () => {
+  const provider = await startProviders()
+  const panel = await startPanel({ variables: provider.variables })
+  const page = await visit('panel/outbound', { panel })
+  const dialog = page.getByRole('dialog')
+  const refusal = (msg) => (route) => route.fulfill({ json: { success: false, msg, obj: null } })
+  async function open(name) {
+    await button(page, 'Add outbound').click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+
+  for (const [name, path] of Object.entries({ WARP: 'warp', NordVPN: 'nord' })) {
+    await page.route(`**/xray/${path}/data`, refusal('The account is sealed'), { times: 1 })
+    await open(name)
+    await dialog.getByText('The account is sealed').waitFor()
+    if (name === 'NordVPN') break
+    await button(dialog, 'Sign out').click()
+    await button(dialog, 'Sign out').last().click()
+    await dialog.getByText('The account is sealed').waitFor({ state: 'detached' })
+    await button(dialog, 'Cancel').click()
+  }
+  await dialog.getByLabel('Access token').fill(provider.nordToken)
+  await button(dialog, 'Sign in').click()
+
+  await page.route('**/xray/nord/servers', refusal('No servers today'), { times: 1 })
+  await dialog.getByLabel('Country').selectOption('Japan')
+  await dialog.getByText('No servers today').waitFor()
+  await button(dialog, 'Add outbound').click()
+  await dialog.getByText('Please fill in').waitFor()
+
+  let answerLate
+  const late = new Promise((resolve) => (answerLate = resolve))
+  const servers = [{ name: 'Late', technologies: [{ metadata: [{ name: 'public_key', value: 'key' }] }] }]
+  const lateList = { json: { success: true, obj: JSON.stringify({ servers }) } }
+  await page.route('**/xray/nord/servers', async (route) => (await late, route.fulfill(lateList)), { times: 1 })
+  await dialog.getByLabel('Country').selectOption('Germany')
+  await dialog.getByLabel('Country').selectOption('Japan')
+  await dialog.getByText('Germany #2').waitFor({ state: 'attached' })
+  const answered = page.waitForResponse('**/xray/nord/servers')
+  answerLate()
+  await (await answered).finished()
+  await button(dialog, 'Add outbound').click()
+  await entry(page, 'nord-germany2').waitFor()
   assert.deepEqual(page.faults, [])
 })

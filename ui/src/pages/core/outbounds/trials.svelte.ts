@@ -16,6 +16,10 @@ export interface Outcome {
 /** The panel tests so many at the same time. More in one call would only show their results later. */
 const atOnce = 16
 
+/** Told to each outbound while somebody else tests. */
+const busy = 'Another outbound test is already running, please wait'
+const pause = 2000
+
 const withoutServer = ['freedom', 'blackhole', 'dns', 'loopback']
 export const isTestable = ({ tag, protocol }: Item) =>
   Boolean(tag) && tag !== 'blocked' && !withoutServer.includes(String(protocol).toLowerCase())
@@ -64,6 +68,10 @@ class Trials {
         allOutbounds: JSON.stringify(neededBy(tested, all)),
         mode: this.mode,
       })
+      if (outcomes.some(({ error }) => error === busy)) {
+        await new Promise((resolve) => setTimeout(resolve, pause))
+        continue
+      }
       tested.forEach((one, index) => this.#outcomes.set(one.tag, { tested: one, outcome: outcomes[index]! }))
       this.#queue = this.#queue.filter((one) => !tested.includes(one))
     }
