@@ -4,7 +4,7 @@
 
 namespace wiring {
 
-Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside)
+Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks)
     : Verdicts(storage.Environment),
       Subscriptions({.Database = storage.Database,
                      .Writer = storage.Writer,
@@ -14,7 +14,8 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside)
                      .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
                      .Now = storage.Now},
                     {.NeedRestart = [&core] { core.Xray.SetToNeedRestart(); },
-                     .NeedReconcile = [&core] { core.Xray.SetToNeedReconcile(); }}),
+                     .NeedReconcile = [&core] { core.Xray.SetToNeedReconcile(); },
+                     .DoLongWork = std::move(hooks.DoLongWork)}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
             AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl)),
       Warp({.Settings = storage.Settings,

@@ -11,7 +11,10 @@
 namespace wiring {
 
 struct Outbounds {
-  Outbounds(Storage& storage, Core& core, Outside& outside);
+  struct Hooks {
+    std::function<void(const std::function<void()>& work)> DoLongWork;  // see outbounds::Subscriptions::Hooks
+  };
+  Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks);
 
   core::OutboundVerdicts Verdicts;
   outbounds::Subscriptions Subscriptions;

@@ -2,15 +2,15 @@
 
 namespace host {
 
-Gate::Pass::Pass(Gate& gate) : gate_(gate) {
-  std::unique_lock lock(gate_.mutex_);
-  gate_.changed_.wait(lock, [this] { return !gate_.isShut_; });
-  ++gate_.passes_;
+void Gate::enter() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return !isShut_; });
+  ++passes_;
 }
 
-Gate::Pass::~Pass() {
-  const std::lock_guard lock(gate_.mutex_);
-  if (--gate_.passes_ == 0 && gate_.isShut_) gate_.changed_.notify_all();
+void Gate::leave() {
+  const std::lock_guard lock(mutex_);
+  if (--passes_ == 0 && isShut_) changed_.notify_all();
 }
 
 Result<void> Gate::WhileShut(const std::function<Result<void>()>& work) {

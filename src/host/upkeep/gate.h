@@ -17,11 +17,22 @@ class Gate {
   // Any number of threads may hold one, each at most one. The constructor waits while the gate is shut.
   class Pass {
    public:
-    explicit Pass(Gate& gate);
-    ~Pass();
+    explicit Pass(Gate& gate) : gate_(gate) { gate_.enter(); }
+    ~Pass() { gate_.leave(); }
 
    private:
     const RankGuard rank_{LockRank::Upkeep};  // an import waits for this thread, which must not wait for it
+    Gate& gate_;
+  };
+
+  // Gives back the calling thread's pass for a long wait, in which it must touch no table. The destructor
+  // takes the pass again, for which it waits while the gate is shut: then there may be another database.
+  class Leave {
+   public:
+    explicit Leave(Gate& gate) : gate_(gate) { gate_.leave(); }
+    ~Leave() { gate_.enter(); }
+
+   private:
     Gate& gate_;
   };
 
@@ -32,6 +43,8 @@ class Gate {
   Result<void> WhileShut(const std::function<Result<void>()>& work);
 
  private:
+  void enter();
+  void leave();
   void open();
 
   const std::chrono::milliseconds patience_;

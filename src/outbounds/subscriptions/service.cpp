@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/unicode.h"
+#include "db/record.h"
 #include "model/links/reader.h"
 #include "net/http_url.h"
 #include "net/url.h"
@@ -57,12 +58,46 @@ std::vector<Result<void>> judge(core::OutboundVerdicts& judge, const Context& co
   return verdicts;
 }
 
+Result<std::string> download(const net::HttpClient& http, const Context& context, net::Request request) {
+  auto answer = http.Send(context, std::move(request));
+  if (!answer && answer.error().Is(net::TooLarge))
+    return Fail("outbound subscription response body exceeds size limit (limit: {} bytes)", largestBody);
+  if (!answer) return tl::unexpected(std::move(answer).error());
+  if (answer->Status != 200) return Fail("http {}", answer->Status);
+  return std::move(answer->Body);
+}
+
 std::int64_t countOutbounds(const std::string& list) {
   const auto elements = SplitJsonArray(list);
   return elements ? std::ssize(*elements) : 0;
 }
 
 }  // namespace
+
+// What a list serves and the core accepts.
+struct Subscriptions::Fetched {
+  std::string Url;  // as it was asked for
+  std::vector<ParseResult> Links;
+  std::string Fault;  // what was left out
+
+  // Stores them in the row, with the tags that it knows for them, and returns the outbounds.
+  json::array PutInto(OutboundSubscription& row) const {
+    std::vector<ParseResult> links = Links;
+    const std::string prefix = row.TagPrefix.empty() ? fmt::format("sub{}-", row.Id) : row.TagPrefix;
+    AssignStableTags(links, KnownTags(row), prefix);
+    json::object identities;
+    json::array outbounds;
+    for (ParseResult& link : links) {
+      identities[link.Identity] = link.Outbound.at("tag");
+      outbounds.push_back(std::move(link.Outbound));
+    }
+    row.Url = Url;
+    row.LinkIdentities = CompactJson(std::move(identities));
+    row.LastFetchedOutbounds = CompactJson(outbounds);
+    row.LastError = Fault;
+    return outbounds;
+  }
+};
 
 Result<std::vector<OutboundSubscription>> Subscriptions::List() const {
   auto rows = TRY(store::ListOutboundSubscriptions(sources_.Database));
@@ -102,16 +137,21 @@ Result<void> Subscriptions::Move(std::int64_t id, store::Toward end) {
 }
 
 Result<json::array> Subscriptions::Refresh(const Context& context, std::int64_t id) {
-  OutboundSubscription row = TRY(store::GetOutboundSubscription(sources_.Database, id));
-  const std::string url = row.Url;
-  if (Trim(url).empty()) return Fail("subscription has no valid URL\n");
-  auto outbounds = fetch(context, row);
-  if (!outbounds && context.Ended()) return outbounds;  // that was not the list's fault
-  const auto stored = sources_.Writer.Run([&](store::Write& write) {
-    return outbounds ? store::StoreFetchedOutbounds(write, row, url)
-                     : store::StoreFetchError(write, id, url, outbounds.error().Text);
+  const OutboundSubscription asked = TRY(store::GetOutboundSubscription(sources_.Database, id));
+  if (Trim(asked.Url).empty()) return Fail("subscription has no valid URL\n");
+  const auto fetched = fetch(context, asked);
+  if (!fetched && context.Ended()) return tl::unexpected(fetched.error());  // that was not the list's fault
+  json::array outbounds;
+  const auto stored = sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
+    if (!fetched) return store::StoreFetchError(write, id, asked.Url, fetched.error().Text);
+    auto row = store::GetOutboundSubscription(write, id);
+    if (!row && row.error().Is(db::NotFound)) return false;
+    if (!row) return tl::unexpected(row.error());
+    outbounds = fetched->PutInto(*row);
+    row->LastUpdated = sources_.Now() / 1000;
+    return store::StoreFetchedOutbounds(write, *row, asked.Url);
   });
-  if (!outbounds) return outbounds;
+  if (!fetched) return tl::unexpected(fetched.error());
   if (!TRY(stored)) return Fail("the subscription was changed meanwhile; refresh it again\n");
   hooks_.NeedReconcile();
   return outbounds;
@@ -121,7 +161,7 @@ Result<json::array> Subscriptions::Preview(const Context& context, const Outboun
   OutboundSubscription subscription = TRY(checked(context, wanted));
   if (subscription.TagPrefix.empty())
     subscription.TagPrefix = TRY(store::NextDefaultSubPrefix(sources_.Database));
-  return fetch(context, subscription);
+  return TRY(fetch(context, subscription)).PutInto(subscription);
 }
 
 Result<int> Subscriptions::RefreshAllEnabled(const Context& context) {
@@ -188,8 +228,8 @@ Result<OutboundSubscription> Subscriptions::checked(const Context& context,
       .Prepend = wanted.Prepend};
 }
 
-Result<std::string> Subscriptions::download(const Context& context,
-                                            const OutboundSubscription& subscription) const {
+net::Request Subscriptions::requestFor(const Context& context,
+                                       const OutboundSubscription& subscription) const {
   const std::string agent = Trim(subscription.UserAgent);
   net::Request request{
       .Url = subscription.Url,
@@ -206,29 +246,42 @@ Result<std::string> Subscriptions::download(const Context& context,
     request.CheckRedirect = [&context](const std::string& url) -> Result<void> {
       return net::RejectPrivateHost(context.WithTimeout(5s), TRY(net::HttpUrl::Parse(url)).Host);
     };
-  auto answer = sources_.Http.Send(context, std::move(request));
-  if (!answer && answer.error().Is(net::TooLarge))
-    return Fail("outbound subscription response body exceeds size limit (limit: {} bytes)", largestBody);
-  if (!answer) return tl::unexpected(std::move(answer).error());
-  if (answer->Status != 200) return Fail("http {}", answer->Status);
-  return std::move(answer->Body);
+  return request;
 }
 
-// Fills in what the fetch yields.
-Result<json::array> Subscriptions::fetch(const Context& context, OutboundSubscription& subscription) const {
-  subscription.Url = TRY(net::SanitizePublicHTTPURL(context, subscription.Url, subscription.AllowPrivate));
-  std::vector<ParseResult> links = ParseSubscriptionBody(TRY(download(context, subscription)));
+Result<Subscriptions::Fetched> Subscriptions::fetch(const Context& context,
+                                                    const OutboundSubscription& subscription) const {
+  net::Request request = requestFor(context, subscription);
+  Result<Fetched> fetched;
+  hooks_.DoLongWork([&] {
+    const auto work = [&]() -> Result<Fetched> {
+      request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
+      const std::string url = request.Url;
+      const std::string body = TRY(download(sources_.Http, context, std::move(request)));
+      Fetched links = TRY(judgeLinks(context, ParseSubscriptionBody(body), subscription.Id));
+      links.Url = url;
+      return links;
+    };
+    fetched = work();
+  });
+  return fetched;
+}
+
+Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,
+                                                         std::vector<ParseResult> links,
+                                                         std::int64_t id) const {
   std::vector<json::value> outbounds;
   for (ParseResult& link : links) core::KeepOutOfKernel(outbounds.emplace_back(std::move(link.Outbound)));
   const Context judging = context.WithTimeout(judgingTime);
-  std::vector<ParseResult> kept;
+  Fetched fetched;
+  std::vector<ParseResult>& kept = fetched.Links;
   std::string firstRefusal;
   std::size_t judged = 0;
   while (judged < links.size() && kept.size() < mostActive) {
     const std::size_t start = judged;
     judged = std::min(links.size(), start + mostActive - kept.size());
-    const auto verdicts = judge(sources_.Verdicts, judging,
-                                std::span(outbounds).subspan(start, judged - start), subscription.Id);
+    const auto verdicts =
+        judge(sources_.Verdicts, judging, std::span(outbounds).subspan(start, judged - start), id);
     for (std::size_t i = start; i < judged; ++i) {
       const Result<void>& verdict = verdicts[i - start];
       if (isUnjudged(verdict)) return Wrap(verdict.error(), "checking {}", nameOf(outbounds[i]));
@@ -237,26 +290,12 @@ Result<json::array> Subscriptions::fetch(const Context& context, OutboundSubscri
         firstRefusal = fmt::format("{}: {}", nameOf(outbounds[i]), verdict.error().Text);
     }
   }
-  const std::string prefix =
-      subscription.TagPrefix.empty() ? fmt::format("sub{}-", subscription.Id) : subscription.TagPrefix;
-  AssignStableTags(kept, KnownTags(subscription), prefix);
-
-  json::value identities = json::object();
-  json::value fetched = json::array();
-  for (ParseResult& link : kept) {
-    identities.get_object()[link.Identity] = link.Outbound.at("tag");
-    fetched.get_array().push_back(std::move(link.Outbound));
-  }
-  subscription.LinkIdentities = CompactJson(identities);
-  subscription.LastFetchedOutbounds = CompactJson(fetched);
-  subscription.LastUpdated = sources_.Now() / 1000;
-  subscription.LastError.clear();
   if (!firstRefusal.empty())
-    subscription.LastError =
+    fetched.Fault =
         fmt::format("dropped {} outbound(s) the xray core rejects: {}", judged - kept.size(), firstRefusal);
   else if (judged < links.size())
-    subscription.LastError = fmt::format("kept only the first {} outbounds", kept.size());
-  return std::move(fetched.get_array());
+    fetched.Fault = fmt::format("kept only the first {} outbounds", kept.size());
+  return fetched;
 }
 
 }  // namespace outbounds

@@ -6,6 +6,7 @@
 
 #include "core/assembly/outbounds.h"
 #include "core/trial/outbound_verdicts.h"
+#include "model/links/result.h"
 #include "net/http_client.h"
 #include "store/outbounds/subscriptions.h"
 #include "store/panel/settings.h"
@@ -30,6 +31,8 @@ class Subscriptions {
     std::function<void()> NeedRestart = [] {};
     // There may be other outbounds than before. Needs no restart if there are none.
     std::function<void()> NeedReconcile = [] {};
+    // Calls `work`, which takes up to a minute and touches no table. The database may be replaced meanwhile.
+    std::function<void(const std::function<void()>& work)> DoLongWork = [](auto& work) { work(); };
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 
@@ -61,9 +64,12 @@ class Subscriptions {
   Result<core::SubscriptionOutbounds> GetActive() const;
 
  private:
+  struct Fetched;
+
   Result<OutboundSubscription> checked(const Context& context, OutboundSubscription wanted) const;
-  Result<std::string> download(const Context& context, const OutboundSubscription& subscription) const;
-  Result<json::array> fetch(const Context& context, OutboundSubscription& subscription) const;
+  net::Request requestFor(const Context& context, const OutboundSubscription& subscription) const;
+  Result<Fetched> fetch(const Context& context, const OutboundSubscription& subscription) const;
+  Result<Fetched> judgeLinks(const Context& context, std::vector<ParseResult> links, std::int64_t id) const;
 
   const Sources sources_;
   const Hooks hooks_;

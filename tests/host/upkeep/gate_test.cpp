@@ -20,6 +20,13 @@ TEST(GateTest, GivesUpOnAPassThatDoesNotEndAndOpensAgain) {
   }
   EXPECT_TRUE(shut());
   EXPECT_EQ(calls, 1);
+
+  const host::Gate::Pass pass(gate);
+  {
+    const host::Gate::Leave leave(gate);
+    EXPECT_TRUE(std::async(std::launch::async, shut).get());
+  }
+  EXPECT_FALSE(std::async(std::launch::async, shut).get());
 }
 
 }  // namespace
