@@ -86,13 +86,14 @@ void LogWriter::log(const std::string& line) {
   const auto parts = split(line);
   remember(parts ? "" : line);
   const Entry entry = entryFor(line, parts);
+  if (reports_.empty()) return logger::Debug("XRAY on trial: {}", entry.Text);
   logger::Write(entry.Level, fmt::format("XRAY: {}", entry.Text));
 }
 
 void LogWriter::Flush() {
   if (crash_.empty()) return;
   logger::Debug("Core crash detected:\n{}", crash_);
-  if (const auto written = report(); !written)
+  if (const auto written = reports_.empty() ? Result<void>() : report(); !written)
     logger::Error("Unable to write crash report: {}", written.error().Text);
   crash_.clear();
 }

@@ -14,7 +14,8 @@ namespace core {
 
 class LogWriter {
  public:
-  // Crash reports are written to the folder `reports`, where the newest ten are kept.
+  // Crash reports are written to the folder `reports`, where the newest ten are kept. "" is for a core on
+  // trial: there are no reports, and its output is logged at the level Debug.
   explicit LogWriter(std::string reports) : reports_(std::move(reports)) {}
 
   void Write(std::string_view line);

@@ -33,7 +33,7 @@ Process::Process(const Environment& environment, Config config, Crashed crashed,
     : environment_(environment),
       crashed_(std::move(crashed)),
       ownConfigPath_(std::move(configPath)),
-      output_(environment.GetLogFolder()),
+      output_(ownConfigPath_.empty() ? environment.GetLogFolder() : ""),
       config_(std::make_shared<const Config>(std::move(config))) {}
 
 Process::~Process() {
@@ -92,7 +92,9 @@ void Process::ended(const Finished& finished) {
   }
   // Exit status 1 means that the core refused its configuration, which is not a crash.
   if (unasked && finished.Status != 1) {
-    logger::Error("Failure in running xray-core: {}", error.Text);
+    const bool isTrial = !ownConfigPath_.empty();
+    logger::Write(isTrial ? logger::Level::Debug : logger::Level::Error,
+                  fmt::format("Failure in running xray-core: {}", error.Text));
     if (crashed_) crashed_(error);
   }
   std::lock_guard lock(mutex_);

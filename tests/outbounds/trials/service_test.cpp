@@ -1,5 +1,6 @@
 #include "outbounds/trials/service.h"
 
+#include <filesystem>
 #include <future>
 
 #include <gmock/gmock.h>
@@ -176,6 +177,8 @@ TEST_F(WaitingTestTest, TellsThatTheCoreCrashed) {
   ASSERT_NO_FATAL_FAILURE(start());
   core.Crash();
   EXPECT_EQ(waiting.get().Error, "Xray process exited: panic: told to crash");
+  // A report would push out one of the real core.
+  EXPECT_TRUE(std::filesystem::is_empty(folder / "log"));
 }
 
 TEST(EgressTraceTest, JoinsTheAnswersOfBothFamilies) {
