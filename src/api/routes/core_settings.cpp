@@ -1,5 +1,6 @@
 // The core's page: its template, outbound counters, balancers, routing and data files.
 #include "api/routes/tables.h"
+#include "base/json_members.h"
 #include "base/text.h"
 #include "core/geodata/reference.h"
 #include "model/panel/xray_template.h"
@@ -49,6 +50,8 @@ RawJson asJson(const std::vector<std::string>& texts) { return {CompactJson(json
 void addSubscriptions(const Services& panel, XraySettingView& view) {
   auto active = panel.Outbounds.Subscriptions.GetActive();
   if (!active) return;
+  const auto setting = ParseJson(view.XraySetting.Text);
+  if (setting) core::RemoveTakenTags(*active, At(*setting, "outbounds"));
   json::array outbounds;
   std::vector<std::string> tags;
   for (auto* list : {&active->First, &active->Last})

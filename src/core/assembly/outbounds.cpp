@@ -69,26 +69,28 @@ void KeepOutOfKernel(json::value& outbound) {
     EnsureObject(outbound.get_object(), "settings")["noKernelTun"] = true;
 }
 
-void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbounds& subscriptions) {
-  const json::array none;
-  const json::array* own = outbounds.is_null() ? &none : outbounds.if_array();
-  if (!own || (subscriptions.First.empty() && subscriptions.Last.empty())) return;
-
+int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own) {
   std::set<std::string, std::less<>> taken;
-  for (const json::value& outbound : *own) taken.emplace(FindText(outbound, "tag"));
-  json::array merged;
-  const auto add = [&](const std::vector<json::value>& added) {
-    for (const json::value& outbound : added) {
-      const std::string_view tag = FindText(outbound, "tag");
-      if (!tag.empty() && !taken.emplace(tag).second)
-        logger::Warning("Outbound {} of a subscription: not used, its tag is taken", Quoted(tag));
-      else merged.push_back(outbound);
-    }
+  if (const json::array* list = own.if_array())
+    for (const json::value& outbound : *list) taken.emplace(FindText(outbound, "tag"));
+  const auto isTaken = [&](const json::value& outbound) {
+    const std::string_view tag = FindText(outbound, "tag");
+    return !tag.empty() && !taken.emplace(tag).second;
   };
-  add(subscriptions.First);
-  merged.insert(merged.end(), own->begin(), own->end());
-  add(subscriptions.Last);
-  outbounds = std::move(merged);
+  std::size_t count = 0;
+  for (auto* list : {&subscriptions.First, &subscriptions.Last}) count += std::erase_if(*list, isTaken);
+  return static_cast<int>(count);
+}
+
+void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions) {
+  if (subscriptions.First.empty() && subscriptions.Last.empty()) return;
+  if (outbounds.is_null()) outbounds = json::array();
+  if (!outbounds.is_array()) return;
+  if (const int count = RemoveTakenTags(subscriptions, outbounds))
+    logger::Warning("{} outbounds of subscriptions are not used, as their tags are taken", count);
+  json::array& list = outbounds.get_array();
+  list.insert(list.begin(), subscriptions.First.begin(), subscriptions.First.end());
+  list.insert(list.end(), subscriptions.Last.begin(), subscriptions.Last.end());
 }
 
 void HideCorePorts(Draft& draft) {

@@ -24,8 +24,12 @@ struct SubscriptionOutbounds {
   std::vector<json::value> Last;  // placed after the template's
 };
 
-// Skips, with a warning, an outbound whose tag is taken, because the core refuses duplicate tags.
-void MergeSubscriptionOutbounds(json::value& outbounds, const SubscriptionOutbounds& subscriptions);
+// Removes those whose tag is taken by one of `own` or an earlier one, because the core refuses duplicate
+// tags. Returns how many.
+int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own);
+
+// Logs how many were left out by RemoveTakenTags.
+void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
 // Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
 // outbound that has no "finalRules". A routing rule on addresses doesn't match a name that leads to them, and
