@@ -171,6 +171,13 @@ Result<std::string> VerifyPiaList(const std::string& signedList, const std::stri
   return document;
 }
 
+std::string CountryCode(std::string_view text) {
+  std::string code = Trim(text);
+  for (char& letter : code)
+    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+  return code;
+}
+
 Result<std::vector<PiaRegion>> ReadPiaRegions(const std::string& document, int hint) {
   const auto list = FromJson<Listed>(document);
   if (!list) return unsupported("PIA returned an invalid region list.");
@@ -183,10 +190,9 @@ Result<std::vector<PiaRegion>> ReadPiaRegions(const std::string& document, int h
   std::set<std::string> seen;
   for (const ListedRegion& region : list->Regions) {
     if (!isNamed(region) || !seen.insert(LowerAscii(region.Id)).second || !isUsable(region)) continue;
-    std::string country = region.Country;
-    for (char& letter : country) letter = static_cast<char>(std::toupper(letter));
     auto servers = usableServers(region, version);
-    if (!servers.empty()) regions.push_back({region.Id, region.Name, country, std::move(servers)});
+    if (servers.empty()) continue;
+    regions.push_back({region.Id, region.Name, CountryCode(region.Country), std::move(servers)});
   }
   if (regions.empty()) return unsupported("The PIA region list contains no available WireGuard regions.");
   std::ranges::sort(regions, {},

@@ -5,6 +5,9 @@
 
 namespace outbounds {
 
+// Returns a country's code as PiaRegion has it.
+std::string CountryCode(std::string_view text);
+
 struct PiaServer {
   std::string Host;
   std::string Address;  // IPv4

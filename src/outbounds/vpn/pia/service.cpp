@@ -20,12 +20,6 @@ std::string hintOf(const std::string& username) {
   return username.substr(0, 2) + std::string(username.size() - 4, '*') + username.substr(username.size() - 2);
 }
 
-std::string upperCase(const std::string& text) {
-  std::string upper = Trim(text);
-  for (char& letter : upper) letter = static_cast<char>(std::toupper(letter));
-  return upper;
-}
-
 bool isCountry(std::string_view code) {
   return code.size() == 2 && std::ranges::all_of(code, [](char c) { return c >= 'A' && c <= 'Z'; });
 }
@@ -142,7 +136,7 @@ Result<std::vector<PiaCountryView>> PiaService::GetCountries(const Context& cont
 }
 
 Result<PiaServersView> PiaService::GetServers(const Context& context, const std::string& country) {
-  const std::string code = upperCase(country);
+  const std::string code = CountryCode(country);
   if (!isCountry(code)) return FailAs(PiaInvalidInput, "Select a country.");
   const PiaCatalog::Regions regions = TRY(catalog_.ListRegions(context));
   PiaServersView view;
