@@ -3,6 +3,7 @@
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "net/address_guard.h"
 #include "net/http_url.h"
 #include "net/url.h"
 
@@ -46,11 +47,20 @@ std::string usableProxy(const std::string& proxy) {
 }
 
 std::string usableServer(const Context& context, const std::string& server, const std::string& standard) {
-  auto url = net::SanitizePublicHTTPURL(context, server, false);
+  auto url = net::SanitizeHTTPURL(server);
+  // A name that can't be looked up now may be found later, and its address is then checked.
+  if (const auto checked = net::SanitizePublicHTTPURL(context, server, false);
+      !checked && checked.error().Is(net::PrivateAddress))
+    url = checked;
   if (!url) logger::Warning("Invalid or blocked API server URL, using default: {}", url.error().Text);
   std::string chosen = url && !url->empty() ? std::move(*url) : standard;
   while (chosen.ends_with('/')) chosen.pop_back();
   return chosen;
+}
+
+// A proxy looks names up itself, so the guard of direct connections doesn't see the address.
+Result<void> checkServer(const Context& context, const std::string& server) {
+  return net::RejectPrivateHost(context, TRY(net::HttpUrl::Parse(server)).Host);
 }
 
 void addText(json::object& parameters, std::string_view name, const Html& text) {
@@ -102,8 +112,11 @@ bool BotApi::Pause(const Context& context, std::chrono::milliseconds time) const
 
 Result<Updates> BotApi::GetUpdates(const Context& context, std::int64_t offset,
                                    std::chrono::seconds patience) const {
-  const json::value found = TRY(
-      call(context, "getUpdates", {{"offset", offset}, {"timeout", patience.count()}}, patience + travel));
+  // Without a list Telegram keeps the last one, which other software may have set for this bot.
+  const json::array kinds{"message", "callback_query", "inline_query"};
+  const json::value found = TRY(call(
+      context, "getUpdates", {{"offset", offset}, {"timeout", patience.count()}, {"allowed_updates", kinds}},
+      patience + travel));
   if (!found.is_array()) return FailAs(NoAnswer, "unexpected answer to getUpdates");
   Updates updates{.Next = offset};
   for (const json::value& element : found.get_array()) {
@@ -363,6 +376,9 @@ Result<net::Response> BotApi::exchange(const Context& context, const net::Reques
   for (int number = 1;; ++number) {
     net::Request copy = request;
     copy.Proxy = options_.Proxy.empty() ? sources_.Egress() : options_.Proxy;
+    if (!copy.Proxy.empty() && options_.Server != sources_.Telegram)
+      if (const auto allowed = checkServer(life, options_.Server); !allowed)
+        return FailAs(NoAnswer, "{}", allowed.error().Text);
     auto response = sources_.Send(life, std::move(copy));
     if (response) return response;
     TRY(context.Check());

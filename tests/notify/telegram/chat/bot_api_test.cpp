@@ -130,6 +130,24 @@ TEST_F(BotApiTest, NoErrorAndNoWarningHoldsTheToken) {
   EXPECT_THAT(NewWarnings(), Each(Not(HasSubstr("AAtest"))));
 }
 
+TEST_F(BotApiTest, PressesArriveWhateverOtherSoftwareAskedTelegramFor) {
+  ASSERT_TRUE(Api->GetUpdates({}, 0, 0s));
+  EXPECT_THAT(Requests.back().Body,
+              HasSubstr(R"("allowed_updates":["message","callback_query","inline_query"])"));
+}
+
+TEST_F(BotApiTest, KeepsTheOperatorsServerWhenItsNameIsNotFound) {
+  Requests.clear();
+  EXPECT_FALSE(Connect({.Server = "http://bot-api.invalid:8081/"})->GetMe({}));
+  EXPECT_THAT(Requests.back().Url, testing::StartsWith("http://bot-api.invalid:8081/bot"));
+
+  // A proxy may find the name in a private network, so nothing is sent there.
+  Requests.clear();
+  const auto proxied = Connect({.Proxy = "socks5://127.0.0.1:1", .Server = "http://bot-api.invalid:8081/"});
+  EXPECT_FALSE(proxied->GetMe({}));
+  EXPECT_THAT(Requests, IsEmpty());
+}
+
 TEST_F(BotApiTest, UsesOnlyProxiesAndServersThatItMay) {
   Requests.clear();
   (void)Connect({.Proxy = "socks5://127.0.0.1:1", .Server = ""})->GetMe({});
