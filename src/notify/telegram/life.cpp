@@ -1,6 +1,7 @@
 #include "notify/telegram/life.h"
 
 #include "base/logger.h"
+#include "notify/telegram/chat/trial.h"
 
 namespace notify::telegram {
 namespace {
@@ -75,10 +76,12 @@ void BotLife::Start(std::string name, std::function<void(const Tools&)> work) co
 Result<void> BotLife::Test(const Context& context) const {
   const auto running = Running();
   if (!running) return Fail("telegram bot is not running (check token and chat ID)");
-  if (const auto me = running->Api.GetMe(context.WithTimeout(patience)); !me)
+  const Context trial = context.WithTimeout(patience);
+  if (const auto me = running->Api.GetMe(trial); !me)
     return Fail("telegram API test failed: API unreachable: {}", me.error().Text);
-  for (const std::int64_t chat : running->Admins.Ids)
-    running->Messenger.Send(chat, running->Texts("pages.settings.tgTestSuccess"));
+  const auto sent =
+      TryAdminChats(trial, running->Api, running->Admins, running->Texts("pages.settings.tgTestSuccess"));
+  if (!sent) return Wrap(sent.error(), "telegram API test failed");
   return {};
 }
 

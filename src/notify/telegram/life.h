@@ -40,7 +40,7 @@ class BotLife {
   // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
   void Start(std::string name, std::function<void(const Tools&)> work) const;
 
-  // Sends a line to the admins, if Telegram can be reached.
+  // Sends a line to the admins. Fails unless each of them gets it, or if there is none.
   Result<void> Test(const Context& context) const;
 
   Result<BotCapabilities> AskCapabilities(const Context& context) const;
