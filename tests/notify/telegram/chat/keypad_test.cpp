@@ -48,6 +48,7 @@ TEST(Keypad, APressOpensChangesOrLeavesIt) {
   };
   const std::string unchanged = "tgbot.answers.successfulOperation", refused = "tgbot.answers.errorOperation";
   EXPECT_EQ(press({"0"}), "0");
+  EXPECT_EQ(press({"0", "-3"}), "0");
   EXPECT_EQ(press({"12", "5"}), "125");
   EXPECT_EQ(press({"0", "-1"}), unchanged);
   EXPECT_EQ(press({"99999", "8"}), "999998");
@@ -70,7 +71,7 @@ TEST_F(KeypadTest, LimitsHaveUsualValues) {
 
   const ButtonRows rows = LimitPicker(Texts, keypad, Limit::Days);
   EXPECT_EQ(rows[1][0].Data, "reset_exp_c anna 0");
-  EXPECT_EQ(rows[1][1].Data, "reset_exp_in anna 0");
+  EXPECT_EQ(rows[1][1].Data, "reset_exp_in anna 0 -3");  // always two numbers, as an email may end in one
   EXPECT_EQ(rows[4][0].Data, "reset_exp_c anna 30");
   EXPECT_EQ(rows[4][0].Label, "1 Month");
 }
