@@ -9,6 +9,8 @@ namespace {
 
 constexpr std::size_t handlersAtOnce = 10;
 constexpr std::size_t textsAtOnce = 2;
+constexpr std::size_t othersAtOnce = 6;
+constexpr int mostPending = 5;
 
 bool isPrivate(std::string_view chatType) { return chatType.empty() || chatType == "private"; }
 
@@ -22,10 +24,15 @@ Router::Router(Context life, Sources sources, Hooks hooks, std::vector<Command> 
       commands_(std::move(commands)),
       actions_(std::move(actions)),
       texts_(textsAtOnce),
-      handlers_(handlersAtOnce) {}
+      handlers_(handlersAtOnce),
+      forOthers_(othersAtOnce) {}
+
+bool Router::isAdmin(std::int64_t user) const {
+  return std::ranges::find(sources_.Admins.Ids, user) != sources_.Admins.Ids.end();
+}
 
 Level Router::LevelOf(std::int64_t user) const {
-  if (std::ranges::find(sources_.Admins.Ids, user) != sources_.Admins.Ids.end()) return Level::Admin;
+  if (isAdmin(user)) return Level::Admin;
   return user > 0 && hooks_.IsClient(user) ? Level::Client : Level::Guest;
 }
 
@@ -33,17 +40,38 @@ void Router::Take(Update update) {
   std::visit([this](auto& each) { take(std::move(each)); }, update);
 }
 
-void Router::post(WorkerPool& pool, std::function<void()> work) {
-  pool.Post([this, work = std::move(work)] {
+void Router::post(WorkerPool& pool, const User& from, std::int64_t chat, std::function<void()> work) {
+  const auto run = [this, work = std::move(work)] {
     if (!life_.Ended()) RunGuarded("Telegram bot handler", work);
+  };
+  if (isAdmin(from.Id)) return pool.Post(run);
+  if (!admit(chat)) return logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
+  forOthers_.Post([this, chat, run] {
+    run();
+    leave(chat);
   });
+}
+
+bool Router::admit(std::int64_t chat) {
+  const std::lock_guard lock(mutex_);
+  int& pending = pending_[chat];
+  if (pending == mostPending) return false;
+  ++pending;
+  return true;
+}
+
+void Router::leave(std::int64_t chat) {
+  const std::lock_guard lock(mutex_);
+  if (--pending_[chat] == 0) pending_.erase(chat);
 }
 
 // ---- messages
 
 void Router::take(Message message) {
   const bool isCommand = isPrivate(message.ChatType) && message.Text.starts_with('/');
-  post(isCommand ? handlers_ : texts_, [this, message = std::move(message), isCommand] {
+  const User from = message.From;
+  const std::int64_t chat = message.Chat;
+  post(isCommand ? handlers_ : texts_, from, chat, [this, message = std::move(message), isCommand] {
     if (!isPrivate(message.ChatType))
       sources_.Messenger.ClosePicker(message.Chat, sources_.Texts("tgbot.messages.privateOnly"));
     else if (isCommand) runCommand(message);
@@ -94,7 +122,8 @@ void Router::takeText(const Message& message) {
 // ---- searches
 
 void Router::take(InlineQuery query) {
-  post(handlers_, [this, query = std::move(query)] {
+  const User from = query.From;
+  post(handlers_, from, from.Id, [this, query = std::move(query)] {
     if (isPrivate(query.ChatType) || query.ChatType == "sender") hooks_.Search(query, LevelOf(query.From.Id));
     else if (const auto answered = sources_.Api.AnswerInline(life_, query.Id, {}, ""); !answered)
       logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
@@ -104,7 +133,9 @@ void Router::take(InlineQuery query) {
 // ---- buttons
 
 void Router::take(CallbackQuery query) {
-  post(handlers_, [this, query = std::move(query)] {
+  const User from = query.From;
+  const std::int64_t chat = query.Source.Chat;
+  post(handlers_, from, chat, [this, query = std::move(query)] {
     if (isPrivate(query.Source.ChatType)) return runPress(query);
     sources_.Messenger.Answer(query);
     sources_.Messenger.ClosePicker(query.Source.Chat, sources_.Texts("tgbot.messages.privateOnly"));
@@ -115,16 +146,15 @@ void Router::runPress(const CallbackQuery& query) {
   sources_.Inputs.Clear(ActorOf(query));
   const Level level = LevelOf(query.From.Id);
   if (level == Level::Guest) return sources_.Messenger.Answer(query);
-  const bool isAdmin = level == Level::Admin;
   if (!query.Data) {
-    if (!isAdmin) return;
+    if (level != Level::Admin) return;
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
     return sources_.Messenger.Notice(query.Source.Chat, sources_.Texts("tgbot.noQuery"));
   }
 
   const auto owns = [&](const std::string& email) { return hooks_.OwnsClient(query.From.Id, email); };
   const ActionChoice choice = ChooseAction(actions_, *query.Data, level, owns);
-  if (choice.Verdict == ActionChoice::Run) run(choice, query, isAdmin);
+  if (choice.Verdict == ActionChoice::Run) run(choice, query, level == Level::Admin);
   if (choice.Verdict == ActionChoice::Refuse)
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.answers.errorOperation"));
 }

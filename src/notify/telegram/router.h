@@ -3,7 +3,8 @@
 //   Router router(life, {...}, {...}, commands, actions);
 //   Poller poller(api, [&](Update update) { router.Take(std::move(update)); });
 //
-// Handlers run on threads of the router, several at a time. What comes from groups is refused.
+// Handlers run on threads of the router, several at a time. What comes from groups is refused. Admins never
+// wait for others, and of whoever else sends too much at once, the rest is dropped.
 #pragma once
 
 #include "base/worker_pool.h"
@@ -50,7 +51,10 @@ class Router {
   Level LevelOf(std::int64_t user) const;
 
  private:
-  void post(WorkerPool& pool, std::function<void()> work);
+  bool isAdmin(std::int64_t user) const;
+  void post(WorkerPool& pool, const User& from, std::int64_t chat, std::function<void()> work);
+  bool admit(std::int64_t chat);
+  void leave(std::int64_t chat);
   void take(Message message);
   void take(CallbackQuery query);
   void take(InlineQuery query);
@@ -66,9 +70,13 @@ class Router {
   const std::vector<Command> commands_;
   const std::vector<Action> actions_;
 
-  // Slow commands never keep typed text waiting.
+  std::mutex mutex_;
+  std::map<std::int64_t, int> pending_;  // by chat; of others than admins
+
+  // Slow commands never keep the typed text of admins waiting.
   WorkerPool texts_;
   WorkerPool handlers_;
+  WorkerPool forOthers_;  // clients, guests and groups
 };
 
 }  // namespace notify::telegram

@@ -18,6 +18,12 @@ class RouterTest : public test::TelegramTest {
  protected:
   void answer(const Press& press, const std::string& text) { messenger_.Answer(press.Query, text); }
 
+  void linger() {
+    ++waiting_;
+    waiting_.notify_all();
+    go_.wait(false);
+  }
+
   Router::Hooks hooks() {
     return {.IsClient = [](std::int64_t user) { return user == 43; },
             .OwnsClient = [](std::int64_t user,
@@ -41,11 +47,8 @@ class RouterTest : public test::TelegramTest {
          .Least = Level::Guest,
          .Run = [this](const CommandCall& call) { messenger_.Notice(call.Source.Chat, Html("Welcome")); }},
         {.Name = "restart", .Run = [](const CommandCall&) { throw std::runtime_error("no core"); }},
-        {.Name = "wait", .Run = [this](const CommandCall&) {
-           ++waiting_;
-           waiting_.notify_all();
-           go_.wait(false);
-         }}};
+        {.Name = "linger", .Least = Level::Guest, .Run = [this](const CommandCall&) { linger(); }},
+        {.Name = "wait", .Run = [this](const CommandCall&) { linger(); }}};
   }
 
   std::vector<Action> actions() {
@@ -163,6 +166,26 @@ TEST_F(RouterTest, SlowCommandsLeaveRoomForText) {
   go_.notify_all();
   ASSERT_TRUE(Telegram.Until([&] { return !Anna.Read().contains("/wait"); }));
   EXPECT_EQ(waiting_, 12);
+}
+
+TEST_F(RouterTest, AdminsDontWaitForOthers) {
+  std::vector<test::Person*> crowd;
+  for (int i = 0; i < 5; ++i) crowd.push_back(&Telegram.Meet(100 + i, "Stranger"));
+  for (int i = 0; i < 20; ++i)
+    for (test::Person* person : crowd) person->Say("/linger");
+  for (int seen; (seen = waiting_) < 6;) waiting_.wait(seen);
+  Anna.Say("/start");
+  Anna.WaitFor("Welcome");
+  go_ = true;
+  go_.notify_all();
+  // Five commands of each were waiting or running, and the rest is dropped.
+  const auto handled = [&] {
+    std::ptrdiff_t handled = 0;
+    for (test::Person* person : crowd) handled += 20 - std::ssize(person->Posts());
+    return handled;
+  };
+  ASSERT_TRUE(Telegram.Until([&] { return handled() >= 25; }));
+  EXPECT_EQ(waiting_, 25);
 }
 
 TEST_F(RouterTest, GroupsAndGuestsLearnNothing) {
