@@ -4,6 +4,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/time_zone.h"
+#include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/client_card.h"
 #include "notify/telegram/server_figures.h"
 #include "store/directory/rows.h"
@@ -13,7 +14,6 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::size_t mostButtons = 96;  // Telegram takes 100, and a screen adds some of its own
 constexpr std::string_view botAddress = "https://t.me/";
 
 // Returns nullopt if there is no such client.
@@ -172,13 +172,10 @@ void TakePickedUsers(const Tools& tools, const Message& message, Level level) {
 
 ButtonRows ClientButtons(std::string_view code, const std::vector<ClientTraffic>& clients,
                          std::size_t columns) {
-  ButtonRows rows;
-  for (std::size_t i = 0; i < std::min(clients.size(), mostButtons); ++i) {
-    if (i % columns == 0) rows.emplace_back();
-    const std::string& email = clients[i].Email;
-    rows.back().push_back({.Label = email, .Data = fmt::format("{} {}", code, email)});
-  }
-  return rows;
+  ButtonList list(columns);
+  for (const ClientTraffic& client : clients)
+    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Email)})) break;
+  return list.Rows();
 }
 
 Button ClientCardButton(const Texts& texts, const std::string& email) {

@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/client_screens.h"
 #include "notify/telegram/home.h"
@@ -14,7 +15,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::int64_t day = 24 * 3'600'000;
-constexpr std::size_t mostInboundButtons = 80;  // Telegram takes 100 buttons, and 10 kB
+constexpr std::size_t mostInboundButtons = 80;
 constexpr std::size_t longestRemark = 30;
 constexpr std::size_t mostInOneColumn = 5;
 
@@ -155,13 +156,13 @@ Answer pickInbounds(const Tools& tools, const Press& press) {
     inbounds->resize(mostInboundButtons);
   }
   const std::size_t columns = inbounds->size() > mostInOneColumn ? 2 : 1;
-  ButtonRows rows;
-  for (const store::InboundOverview& inbound : *inbounds) {
-    if (rows.empty() || rows.back().size() == columns) rows.emplace_back();
-    rows.back().push_back({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
-                                                CutText(inbound.Remark, longestRemark), inbound.Protocol),
-                           .Data = fmt::format("add_client_toggle_attach {}", inbound.Id)});
-  }
+  ButtonList list(columns);
+  for (const store::InboundOverview& inbound : *inbounds)
+    if (!list.Add({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
+                                        CutText(inbound.Remark, longestRemark), inbound.Protocol),
+                   .Data = fmt::format("add_client_toggle_attach {}", inbound.Id)}))
+      break;
+  ButtonRows rows = list.Rows();
   rows.push_back({tools.Texts.MakeButton("tgbot.buttons.attachDone", "add_client_attach_done")});
   ShowDraft(tools, press.By.Chat, *press.Draft, std::move(rows));
   return "";

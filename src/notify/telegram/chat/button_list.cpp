@@ -1,0 +1,33 @@
+#include "notify/telegram/chat/button_list.h"
+
+#include "base/json.h"
+#include "notify/telegram/chat/html.h"
+
+namespace notify::telegram {
+namespace {
+
+// Telegram takes 100 buttons and 10 kB.
+constexpr std::size_t mostButtons = 96;
+constexpr std::size_t mostBytes = 9'000;
+constexpr std::size_t longestLabel = 60;
+constexpr std::size_t longestData = 64;  // Telegram gets a key in place of longer data
+constexpr std::size_t frame = sizeof(R"({"text":,"callback_data":},[])") - 1;
+
+std::size_t sizeOf(const Button& button) {
+  const auto quoted = [](const std::string& text) { return CompactJson(json::value(text)).size(); };
+  return frame + quoted(button.Label) + std::min(quoted(button.Data), longestData + 2);
+}
+
+}  // namespace
+
+bool ButtonList::Add(Button button) {
+  button.Label = CutText(button.Label, longestLabel);
+  const std::size_t size = size_ + sizeOf(button);
+  if (count_ == mostButtons || size > mostBytes) return false;
+  if (count_++ % columns_ == 0) rows_.emplace_back();
+  rows_.back().push_back(std::move(button));
+  size_ = size;
+  return true;
+}
+
+}  // namespace notify::telegram
