@@ -9,6 +9,7 @@
 #include "notify/telegram/home.h"
 #include "notify/telegram/inbounds.h"
 #include "notify/telegram/wizard_screen.h"
+#include "store/directory/rows.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
@@ -214,16 +215,25 @@ Result<void> add(const Tools& tools, const ClientDraft& draft) {
                                        .InboundIds = std::move(inbounds)});
 }
 
+bool exists(const PanelServices& panel, const ClientDraft& draft) {
+  const host::Gate::Pass pass(panel.Gate);
+  return store::GetRecordByEmail(panel.Database, draft.Email).has_value();
+}
+
 Answer submit(const Tools& tools, const Press& press, bool enable) {
   press.Draft->Enable = enable;
-  if (const auto added = add(tools, *press.Draft); !added) {
-    const std::string error = Trim(added.error().Text);
+  const auto added = add(tools, *press.Draft);
+  const std::string error = added ? "" : Trim(added.error().Text);
+  const bool isOnSome = !added && added.error().Is(changes::PartlyDone) && exists(tools.Panel, *press.Draft);
+  if (!added && !isOnSome) {
     tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.messages.error_add_client", {{"error", error}}));
     return "";
   }
   const std::string email = std::exchange(*press.Draft, {}).Email;
   ShowClient(tools, press.By.Chat, email);
-  return "tgbot.answers.successfulOperation";
+  if (added) return "tgbot.answers.successfulOperation";
+  tools.Messenger.Notice(press.By.Chat, Bold(email) + Html("\r\n" + error));
+  return "";
 }
 
 Answer submitEnabled(const Tools& tools, const Press& press) { return submit(tools, press, true); }
