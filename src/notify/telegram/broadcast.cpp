@@ -46,6 +46,11 @@ void ask(const Tools& tools, Actor actor) {
 // Shows the draft to its author, who has it right above the card.
 void offer(const Tools& tools, Actor actor, const Messages& messages) {
   const auto trial = tools.Api.Copy(tools.Life, tools.Life, actor.Chat, actor.Chat, messages);
+  if (!trial && trial.error().Is(NoAnswer)) {  // the admin may send the same once more
+    logger::Warning("broadcast: chat {}: {}", actor.Chat, trial.error().Text);
+    tools.Messenger.Send(actor.Chat, tools.Texts("tgbot.wentWrong"));
+    return;
+  }
   tools.Inputs.Clear(actor);
   if (!trial) {
     logger::Warning("broadcast: chat {} message {} cannot be copied: {}", actor.Chat, messages.front(),
