@@ -13,6 +13,7 @@ namespace app {
 namespace {
 
 constexpr std::size_t workers = 64;  // many requests do nothing but wait for another machine
+constexpr std::chrono::seconds broadcastPatience(20);
 
 void stopCore(core::XrayService& xray) {
   const auto stopped = xray.StopXray();
@@ -172,6 +173,7 @@ void Panel::stop(Reason reason) {
     Reason Least;
     std::function<void()> Stop;
   } steps[] = {
+      {"Telegram bot, which could still change things", Reason::End, ofServer(&PanelServer::StopTelegram)},
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},
@@ -190,6 +192,8 @@ void Panel::stop(Reason reason) {
       {"history of the machine's figures", Reason::Restart,
        [this] { Wings.Host.Monitor.PersistSystemMetrics(); }},
       {"Telegram bot", Reason::Restart, ofServer(&PanelServer::StopTelegram)},
+      {"broadcast, with what it has delivered", Reason::End,
+       [this] { TelegramMemory.Broadcast.End(broadcastPatience); }},
       {"live data", Reason::Restart, ofServer(&PanelServer::StopLiveData)},
       {"external subscriptions", Reason::End, [this] { Wings.Subscriptions.External.Stop(); }},
       {"subscription server", Reason::Restart, [this] { subscriptions_.Stop(); }},

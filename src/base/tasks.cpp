@@ -44,20 +44,23 @@ Tasks::Tasks(const Context& parent) : state_(std::make_unique<State>()) {
 
 Tasks::~Tasks() { Stop(); }
 
-void Tasks::Start(std::string name, Task task) {
+bool Tasks::Start(std::string name, Task task) {
   std::unique_lock lock(state_->mutex);
-  if (state_->stopped) return;
+  if (state_->stopped) return false;
   const auto self = state_->running.emplace(state_->running.end());
+  bool runs = true;
   try {
     *self = std::thread(
         [state = state_.get(), name, task = std::move(task), self] { state->run(name, task, self); });
   } catch (const std::system_error& error) {
+    runs = false;
     state_->running.erase(self);
     logger::Error("{}: can't start a thread: {}", name, error.what());
   }
   auto ended = std::exchange(state_->ended, {});
   lock.unlock();
   join(std::move(ended));
+  return runs;
 }
 
 void Tasks::Stop() {

@@ -20,8 +20,9 @@ class Tasks {
   explicit Tasks(const Context& parent = {});
   ~Tasks();  // calls Stop
 
-  // Runs the task on a new thread, under RunGuarded. Does nothing after Stop.
-  void Start(std::string name, Task task);
+  // Runs the task on a new thread, under RunGuarded. Returns false after Stop, and if there is no thread to
+  // be had, which is logged.
+  bool Start(std::string name, Task task);
 
   // Cancels the tasks' context and waits for them.
   void Stop();

@@ -86,7 +86,8 @@ std::string_view confirm(const Tools& tools, const Press& press) {
     tools.Messenger.Delete(press.By.Chat, press.Query.Source.Id);
     return "tgbot.messages.broadcastNoRecipients";
   }
-  if (!tools.Memory.Broadcast.Start(std::move(broadcast))) return "tgbot.messages.broadcastAlreadyRunning";
+  if (!tools.Memory.Broadcast.Start(std::move(broadcast)))
+    return tools.Memory.Broadcast.IsRunning() ? "tgbot.messages.broadcastAlreadyRunning" : "tgbot.wentWrong";
   tools.Broadcasts.Drop(press.By);
   return "tgbot.answers.broadcastStarted";
 }
@@ -94,9 +95,14 @@ std::string_view confirm(const Tools& tools, const Press& press) {
 std::string_view cancel(const Tools& tools, const Press& press) {
   if (tools.Memory.Broadcast.Cancel(press.By.Chat)) return "tgbot.answers.broadcastCanceling";
   const std::int64_t chat = press.By.Chat, card = press.Query.Source.Id;
-  if (const std::int64_t prompt = tools.Broadcasts.TakePrompt(press.By); prompt != card)
-    tools.Messenger.Delete(chat, prompt);
-  removeAll(tools, chat, tools.Broadcasts.Drop(press.By));
+  const std::int64_t prompt = tools.Broadcasts.TakePrompt(press.By);
+  const Messages draft = tools.Broadcasts.Drop(press.By);
+  if (prompt == 0 && draft.empty()) {  // the card is of a broadcast that is over, or of an earlier process
+    (void)tools.Api.EditButtons(tools.Life, chat, card, tools.Messenger.HideButton());
+    return "tgbot.wentWrong";
+  }
+  if (prompt != card) tools.Messenger.Delete(chat, prompt);
+  removeAll(tools, chat, draft);
   tools.Messenger.Delete(chat, card);
   return "tgbot.answers.broadcastCanceled";
 }

@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::chrono::milliseconds pausePerMessage(60);
 constexpr std::chrono::seconds progressPatience(3);
+constexpr std::chrono::seconds lastWord(3);  // when the process ends
 constexpr UnixMs progressTime = 3'000;
 constexpr int progressStep = 25;
 
@@ -15,16 +16,16 @@ std::int64_t sizeOf(const std::vector<std::int64_t>& list) { return std::ssize(l
 
 class Delivery {
  public:
-  // `life` ends with the process, and `wish` when the broadcast is cancelled.
-  Delivery(const Context& life, const Context& wish, const Broadcast& broadcast)
-      : life_(life), wish_(wish), broadcast_(broadcast), api_(*broadcast.Api) {}
+  // `life` ends with the process, and `wish` when the broadcast is cancelled. `settle` ends the time for that
+  // and returns whether it was.
+  Delivery(const Context& life, const Context& wish, std::function<bool()> settle, const Broadcast& broadcast)
+      : life_(life), wish_(wish), settle_(std::move(settle)), broadcast_(broadcast), api_(*broadcast.Api) {}
 
   // Does all but the last step.
   void Run() {
     const UnixMs begin = broadcast_.Clock();
     deliverToAll();
-    if (life_.Ended()) return;
-    const bool isCancelled = wish_.Ended();
+    const bool isCancelled = settle_();
     const std::chrono::seconds time((broadcast_.Clock() - begin + 500) / 1000);
     summary_ = summarize(isCancelled, time);
     if (isCancelled) takeBack();
@@ -35,11 +36,12 @@ class Delivery {
 
   void ShowSummary() const {
     if (summary_.IsEmpty()) return;
+    const Context context = life_.Ended() ? Context().WithTimeout(lastWord) : life_;
     const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
-    const auto edited = api_.EditText(life_, broadcast_.Chat, broadcast_.Card, summary_, hide);
-    if (edited || edited.error().Is(NothingModified) || life_.Ended()) return;
+    const auto edited = api_.EditText(context, broadcast_.Chat, broadcast_.Card, summary_, hide);
+    if (edited || edited.error().Is(NothingModified) || context.Ended()) return;
     logger::Warning("broadcast: progress card edit failed: {}", edited.error().Text);
-    const auto sent = api_.SendMessage(life_, broadcast_.Chat, summary_, hide);
+    const auto sent = api_.SendMessage(context, broadcast_.Chat, summary_, hide);
     if (!sent) logger::Warning("Error sending telegram message: {}", sent.error().Text);
   }
 
@@ -76,8 +78,14 @@ class Delivery {
   }
 
   void takeBack() {
-    for (std::size_t i = 0; i < copies_.size(); ++i)
-      for (const std::int64_t copy : copies_[i]) remove(delivered_[i], copy);
+    std::int64_t left = 0;
+    for (std::size_t i = 0; i < copies_.size(); ++i) {
+      if (life_.Ended()) left += sizeOf(copies_[i]);
+      else
+        for (const std::int64_t copy : copies_[i]) remove(delivered_[i], copy);
+    }
+    if (left > 0)
+      summary_ += broadcast_.Texts("tgbot.messages.broadcastNotTakenBack", {{"Count", std::to_string(left)}});
   }
 
   void remove(std::int64_t chat, std::int64_t message) {
@@ -114,6 +122,7 @@ class Delivery {
 
   const Context& life_;
   const Context& wish_;
+  const std::function<bool()> settle_;
   const Broadcast& broadcast_;
   const BotApi& api_;
   std::vector<std::int64_t> delivered_;
@@ -128,19 +137,29 @@ class Delivery {
 bool BroadcastRunner::Start(Broadcast broadcast) {
   const std::lock_guard lock(mutex_);
   if (chat_ != 0) return false;
-  chat_ = broadcast.Chat;
+  const std::int64_t chat = broadcast.Chat;
   delivery_ = tasks_.Life().WithCancel();
-  tasks_.Start("tgbot-broadcast",
-               [this, wish = delivery_, broadcast = std::move(broadcast)](const Context& life) {
-                 Delivery delivery(life, wish, broadcast);
-                 RunGuarded("tgbot-broadcast", [&] { delivery.Run(); });
-                 {
-                   const std::lock_guard done(mutex_);
-                   chat_ = 0;  // whoever reads the summary may start the next one
-                 }
-                 delivery.ShowSummary();
-               });
-  return true;
+  isSettled_ = false;
+  const bool runs = tasks_.Start(
+      "tgbot-broadcast", [this, wish = delivery_, broadcast = std::move(broadcast)](const Context& life) {
+        Delivery delivery(
+            life, wish, [this] { return settle(); }, broadcast);
+        RunGuarded("tgbot-broadcast", [&] { delivery.Run(); });
+        {
+          const std::lock_guard done(mutex_);
+          chat_ = 0;  // whoever reads the summary may start the next one
+        }
+        idle_.notify_all();
+        delivery.ShowSummary();
+      });
+  if (runs) chat_ = chat;
+  return runs;
+}
+
+bool BroadcastRunner::settle() {
+  const std::lock_guard lock(mutex_);
+  isSettled_ = true;
+  return delivery_.Ended();
 }
 
 bool BroadcastRunner::IsRunning() const {
@@ -150,7 +169,7 @@ bool BroadcastRunner::IsRunning() const {
 
 bool BroadcastRunner::Cancel(std::int64_t chat) {
   const std::lock_guard lock(mutex_);
-  if (chat_ == 0 || chat_ != chat) return false;
+  if (chat_ == 0 || chat_ != chat || isSettled_) return false;
   delivery_.Cancel();
   return true;
 }
@@ -158,6 +177,15 @@ bool BroadcastRunner::Cancel(std::int64_t chat) {
 void BroadcastRunner::CancelAny() {
   const std::lock_guard lock(mutex_);
   if (chat_ != 0) delivery_.Cancel();
+}
+
+void BroadcastRunner::End(std::chrono::milliseconds patience) {
+  {
+    std::unique_lock lock(mutex_);
+    if (chat_ != 0) delivery_.Cancel();
+    idle_.wait_for(lock, patience, [&] { return chat_ == 0; });
+  }
+  tasks_.Stop();
 }
 
 ButtonRows CancelBroadcastButton(const Texts& texts) {

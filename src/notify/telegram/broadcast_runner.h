@@ -22,21 +22,29 @@ struct Broadcast {
 
 class BroadcastRunner {
  public:
-  // Returns false if another broadcast is under way.
+  // Returns false if another broadcast is under way, or if no thread can be started.
   bool Start(Broadcast broadcast);
 
   bool IsRunning() const;
 
   // Ends the broadcast that was started in this chat, and deletes what it has delivered. Returns false if
-  // there is none. Returns at once.
+  // there is none, or if it has delivered everything. Returns at once.
   bool Cancel(std::int64_t chat);
 
   // Like Cancel, whatever the chat.
   void CancelAny();
 
+  // Like CancelAny, and waits until the copies are deleted. Those that are left after `patience` stay, and
+  // the progress card tells how many. Starts none afterwards.
+  void End(std::chrono::milliseconds patience);
+
  private:
+  bool settle();
+
   mutable std::mutex mutex_;
+  std::condition_variable idle_;
   std::int64_t chat_ = 0;  // 0 while none runs
+  bool isSettled_ = false;  // too late to cancel it
   Context delivery_;
   Tasks tasks_;
 };

@@ -50,4 +50,24 @@ TEST_F(BroadcastRunnerTest, ACancelledBroadcastEndsAWaitAndTakesItsCopiesBack) {
   EXPECT_FALSE(runner_.IsRunning());
 }
 
+TEST_F(BroadcastRunnerTest, TheEndOfTheProcessTakesABroadcastBackOrTellsWhatIsLeft) {
+  for (test::Person* person : {&Anna, &Ben}) person->Say("hello");
+  Broadcast broadcast = make("sale");
+  broadcast.Recipients = std::vector<std::int64_t>(1000, Ben.Id);
+  ASSERT_TRUE(runner_.Start(broadcast));
+  Ben.WaitFor("sale");
+  runner_.End(std::chrono::minutes(1));
+  EXPECT_EQ(Ben.Read(), "> hello\n");
+  EXPECT_FALSE(runner_.Start(make("late")));
+  EXPECT_FALSE(runner_.IsRunning());
+
+  BroadcastRunner hurried;
+  broadcast.Card = Api->SendMessage({}, Me, Html("card")).value();
+  broadcast.Messages = {Anna.Say("another")};
+  ASSERT_TRUE(hurried.Start(broadcast));
+  ASSERT_TRUE(Telegram.Until([&] { return Ben.Posts().size() > 3; }));
+  hurried.End(std::chrono::milliseconds(0));
+  Anna.WaitFor("Not taken back, as the panel stopped: ");
+}
+
 }  // namespace
