@@ -14,6 +14,7 @@ namespace {
 constexpr std::int64_t gigabyte = 1LL << 30;
 constexpr std::int64_t day = 86'400'000;
 
+bool isLoopback(const net::Ip& ip) { return ip.IsV4() ? ip.Text().starts_with("127.") : ip.Text() == "::1"; }
 bool isLinkLocal(const net::Ip& ip) { return ip.Bytes[0] == 0xFE && (ip.Bytes[1] & 0xC0) == 0x80; }
 
 }  // namespace
@@ -23,7 +24,7 @@ std::string HostName(const std::string& ifUnknown) {
   return gethostname(name, sizeof name) == 0 && *name ? name : ifUnknown;
 }
 
-InterfaceAddresses GetInterfaceAddresses() {
+InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback) {
   ifaddrs* list = nullptr;
   if (getifaddrs(&list) != 0) return {};
   const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
@@ -31,8 +32,10 @@ InterfaceAddresses GetInterfaceAddresses() {
   for (const ifaddrs* next = list; next; next = next->ifa_next) {
     const int family = next->ifa_addr ? next->ifa_addr->sa_family : AF_UNSPEC;
     const bool isIp = family == AF_INET || family == AF_INET6;
-    if (!isIp || !(next->ifa_flags & IFF_UP) || next->ifa_flags & IFF_LOOPBACK) continue;
+    if (!isIp || !(next->ifa_flags & IFF_UP)) continue;
+    if (next->ifa_flags & IFF_LOOPBACK && loopback == LoopbackInterface::Skip) continue;
     const net::Ip ip = net::EndpointOf(*next->ifa_addr).Ip;
+    if (isLoopback(ip)) continue;
     if (ip.IsV4()) addresses.V4.push_back(ip.Text());
     else if (!isLinkLocal(ip)) addresses.V6.push_back(ip.Text());
   }

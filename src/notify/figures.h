@@ -7,12 +7,14 @@ namespace notify {
 
 std::string HostName(const std::string& ifUnknown = "");
 
-// The addresses of all interfaces that are up, but for those of loopback and the link-local ones of IPv6.
+// The addresses of all interfaces that are up, but for 127.0.0.1 and its like and the link-local ones of
+// IPv6.
 struct InterfaceAddresses {
   std::vector<std::string> V4;
   std::vector<std::string> V6;
 };
-InterfaceAddresses GetInterfaceAddresses();
+enum class LoopbackInterface { Skip, Include };  // some servers have their public address there
+InterfaceAddresses GetInterfaceAddresses(LoopbackInterface loopback);
 
 // When an inbound or a client counts as running out.
 struct Margin {

@@ -58,7 +58,7 @@ Embed buildReport(const DiscordSources& panel) {
   const auto counts = count(panel);
   if (!counts) logger::Warning("Discord report: unable to load inbounds: {}", counts.error().Text);
   const auto& [inbounds, clients] = counts.value_or(Counts());
-  const InterfaceAddresses addresses = GetInterfaceAddresses();
+  const InterfaceAddresses addresses = GetInterfaceAddresses(LoopbackInterface::Skip);
   const std::string host = HostName("korvo");
   const std::string schedule = panel.Settings.GetString("discordRunTime").value_or("");
 

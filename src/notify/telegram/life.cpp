@@ -16,6 +16,15 @@ BotSettings settingsOf(const AllSetting& stored) {
           .Language = stored.TgLang};
 }
 
+// Private chats number their messages for each bot, so another bot's ids would name strange messages.
+void forgetOthers(BotMemory& memory, const std::string& token) {
+  const std::string bot = token.substr(0, token.find(':'));
+  if (std::exchange(memory.Owner, bot) == bot) return;
+  memory.Screens.Clear();
+  memory.Notices.Clear();
+  memory.Reports.Clear();
+}
+
 }  // namespace
 
 std::span<const Field> BotCapabilities::Fields() {
@@ -39,6 +48,7 @@ void BotLife::Reload() {
   replace(nullptr);
   if (!stored->TgBotEnable) return;
   if (wanted.Token.empty()) return logger::Warning("Failed to get Telegram bot token: none is set");
+  forgetOthers(sources_.Memory, wanted.Token);
   auto started = Bot::Start(life_, wanted, sources_);
   if (started) replace(*std::move(started));
   else logger::Warning("reload Telegram bot failed: {}", started.error().Text);
@@ -89,6 +99,7 @@ Result<BotCapabilities> BotLife::AskCapabilities(const Context& context) const {
   const auto running = Running();
   if (!running) return Fail("bot is not initialised");
   const BotIdentity me = TRY(running->Api.GetMe(context.WithTimeout(patience)));
+  running->Screens.Learn(me);
   return BotCapabilities{.InlineEnabled = me.SupportsInline,
                          .GroupPrivacy = !me.ReadsGroups,
                          .Username = me.UserName,

@@ -24,7 +24,7 @@ Html writeReport(const Tools& tools) {
 
 void replaceReport(const Tools& tools, std::int64_t chat, const Html& text) {
   tools.Messenger.Delete(chat, tools.Memory.Reports.Exchange(chat, 0));
-  tools.Memory.Reports.Exchange(chat, tools.Messenger.Send(chat, text, tools.Messenger.HideButton()));
+  tools.Memory.Reports.Exchange(chat, tools.Messenger.Notice(chat, text));
 }
 
 // ---- warnings to clients
@@ -98,6 +98,11 @@ void sendAll(const Tools& tools) {
 std::int64_t ReportMemory::Exchange(std::int64_t chat, std::int64_t message) {
   const std::lock_guard lock(mutex_);
   return std::exchange(messages_[chat], message);
+}
+
+void ReportMemory::Clear() {
+  const std::lock_guard lock(mutex_);
+  messages_.clear();
 }
 
 void SendScheduledReport(const Tools& tools) {

@@ -19,6 +19,7 @@ class ReportMemory {
 
   // Returns the id of the old one's last message, or 0.
   std::int64_t Exchange(std::int64_t chat, std::int64_t message);
+  void Clear();
 
  private:
   std::mutex mutex_;

@@ -149,7 +149,8 @@ void Router::runPress(const CallbackQuery& query) {
   if (!query.Data) {
     if (level != Level::Admin) return;
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
-    return sources_.Messenger.Notice(query.Source.Chat, sources_.Texts("tgbot.noQuery"));
+    sources_.Messenger.Notice(query.Source.Chat, sources_.Texts("tgbot.noQuery"));
+    return;
   }
 
   const auto owns = [&](const std::string& email) { return hooks_.OwnsClient(query.From.Id, email); };

@@ -9,7 +9,7 @@ namespace notify::telegram {
 namespace {
 
 Html addresses(const Texts& texts) {
-  const InterfaceAddresses addresses = GetInterfaceAddresses();
+  const InterfaceAddresses addresses = GetInterfaceAddresses(LoopbackInterface::Include);
   if (addresses.V4.empty() && addresses.V6.empty())
     return texts("tgbot.messages.ip", {{"IP", texts.Plain("tgbot.unknown")}});
   return texts("tgbot.messages.ipv4", {{"IPv4", Join(addresses.V4, " ")}}) +

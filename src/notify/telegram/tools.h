@@ -46,6 +46,7 @@ struct PanelServices {
 
 // What outlives the bot's restarts.
 struct BotMemory {
+  std::string Owner;  // the id of the bot whose messages are remembered
   ScreenMemory Screens;
   LiveNotices Notices;
   BroadcastRunner Broadcast;

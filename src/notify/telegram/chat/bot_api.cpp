@@ -75,6 +75,7 @@ std::string addUpload(std::vector<net::FormField>& files, const Upload& upload) 
   return "attach://upload";
 }
 
+// Texts go through JSON, which replaces invalid UTF-8; Telegram would refuse it.
 std::vector<net::FormField> makeForm(const json::object& parameters) {
   std::vector<net::FormField> form;
   for (const auto& [name, value] : parameters) {
@@ -320,6 +321,25 @@ json::object BotApi::button(const Button& button) const {
 Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
                                  std::chrono::seconds time, const Files& files,
                                  const Context* patience) const {
+  const Context& waiting = patience ? *patience : context;
+  for (int number = 1;; ++number) {
+    Demand demand;
+    auto answer = attempt(context, makeRequest(method, parameters, time, files), demand);
+    const bool mayRepeat = demand.Wait.count() > 0 || demand.Chat != 0;
+    if (answer || !mayRepeat || number == mostFloodAttempts) return answer;
+    if (demand.Chat != 0) {
+      logger::Warning("telegram: group {} has become {}; enter that in the bot's settings",
+                      IntegerOf(At(parameters, "chat_id")), demand.Chat);
+      parameters["chat_id"] = demand.Chat;
+      continue;
+    }
+    logger::Warning("telegram: {} has to wait {} s", method, demand.Wait.count());
+    if (!Pause(waiting, demand.Wait)) return tl::unexpected(waiting.Check().error());
+  }
+}
+
+net::Request BotApi::makeRequest(std::string_view method, const json::object& parameters,
+                                 std::chrono::seconds time, const Files& files) const {
   net::Request request{.Method = "POST",
                        .Url = fmt::format("{}/bot{}/{}", options_.Server, options_.Token, method),
                        .Redirects = 0,
@@ -327,24 +347,16 @@ Result<json::value> BotApi::call(const Context& context, std::string_view method
   if (files.empty()) {
     request.Headers = {{"Content-Type", "application/json"}};
     request.Body = CompactJson(parameters);
-  } else {
-    request.Form = makeForm(parameters);
-    request.Form.insert(request.Form.end(), files.begin(), files.end());
+    return request;
   }
-
-  const Context& waiting = patience ? *patience : context;
-  for (int number = 1;; ++number) {
-    std::chrono::seconds floodWait(0);
-    auto answer = attempt(context, request, floodWait);
-    if (answer || floodWait.count() == 0 || number == mostFloodAttempts) return answer;
-    logger::Warning("telegram: {} has to wait {} s", method, floodWait.count());
-    if (!Pause(waiting, floodWait)) return tl::unexpected(waiting.Check().error());
-  }
+  request.Form = makeForm(parameters);
+  request.Form.insert(request.Form.end(), files.begin(), files.end());
+  return request;
 }
 
-// Sets `floodWait` if Telegram demands a pause before the next attempt.
+// Sets `demand` if the same call may succeed afterwards.
 Result<json::value> BotApi::attempt(const Context& context, const net::Request& request,
-                                    std::chrono::seconds& floodWait) const {
+                                    Demand& demand) const {
   const net::Response response = TRY(exchange(context, request));
   auto parsed = ParseJson(response.Body);
   const json::value answer = parsed ? std::move(*parsed) : json::value();
@@ -359,7 +371,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
     case 409: return FailAs(AnotherPoller, "{}", text);
     case 429: {
       const std::int64_t wait = IntegerOf(At(At(answer, "parameters"), "retry_after"));
-      floodWait = std::chrono::seconds(std::clamp<std::int64_t>(wait, 1, longestFloodWait));
+      demand.Wait = std::chrono::seconds(std::clamp<std::int64_t>(wait, 1, longestFloodWait));
       return Fail("{}", text);
     }
     default:
@@ -367,6 +379,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
       if (text.contains("not modified") || text.contains("No fields to modify"))
         return FailAs(NothingModified, "{}", text);
       if (text.contains("file identifier")) return FailAs(FileForgotten, "{}", text);
+      demand.Chat = IntegerOf(At(At(answer, "parameters"), "migrate_to_chat_id"));
       return Fail("{}", text);
   }
 }

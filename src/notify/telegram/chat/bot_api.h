@@ -137,13 +137,20 @@ class BotApi {
  private:
   using Files = std::vector<net::FormField>;
 
+  // What Telegram asks for before it takes a call.
+  struct Demand {
+    std::chrono::seconds Wait{0};
+    std::int64_t Chat = 0;  // the new id of a group that has become a supergroup
+  };
+
   BotApi(Options options, Sources sources);
 
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
                            std::chrono::seconds time, const Files& files = {},
                            const Context* patience = nullptr) const;
-  Result<json::value> attempt(const Context& context, const net::Request& request,
-                              std::chrono::seconds& floodWait) const;
+  net::Request makeRequest(std::string_view method, const json::object& parameters, std::chrono::seconds time,
+                           const Files& files) const;
+  Result<json::value> attempt(const Context& context, const net::Request& request, Demand& demand) const;
   Result<net::Response> exchange(const Context& context, const net::Request& request) const;
   json::object post(std::int64_t chat, const Keyboard& keyboard) const;
   json::object edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const;

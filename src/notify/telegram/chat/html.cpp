@@ -22,9 +22,13 @@ struct Unit {
   std::size_t length() const { return isTag ? 0 : source.size() == 4 && source[0] != '&' ? 2 : 1; }
 };
 
+constexpr std::pair<std::string_view, char> escapes[] = {{"&amp;", '&'},  {"&lt;", '<'},  {"&gt;", '>'},
+                                                         {"&quot;", '"'}, {"&#34;", '"'}, {"&#39;", '\''}};
+
 Unit firstUnit(std::string_view markup) {
   if (markup[0] == '<') return {markup.substr(0, markup.find('>') + 1), true};
-  if (markup[0] == '&') return {markup.substr(0, markup.find(';') + 1)};
+  for (const auto& [escape, character] : escapes)  // a bare "&", as translations may have, is a character
+    if (markup.starts_with(escape)) return {markup.substr(0, escape.size())};
   return {markup.substr(0, std::max<std::size_t>(CharacterSize(markup), 1))};
 }
 
@@ -144,8 +148,6 @@ Html Bold(std::string_view plain) { return Html::FromMarkup("<b>" + EscapeHtml(p
 Html Code(std::string_view plain) { return Html::FromMarkup("<code>" + EscapeHtml(plain) + "</code>"); }
 
 std::string PlainText(const Html& text) {
-  constexpr std::pair<std::string_view, char> escapes[] = {{"&amp;", '&'},  {"&lt;", '<'},  {"&gt;", '>'},
-                                                           {"&quot;", '"'}, {"&#34;", '"'}, {"&#39;", '\''}};
   std::string plain;
   walk(text.Markup(), [&](const Unit& unit) {
     const auto* escape = std::ranges::find(escapes, unit.source, &std::pair<std::string_view, char>::first);

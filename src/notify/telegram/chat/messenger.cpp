@@ -37,13 +37,18 @@ void LiveNotices::Forget(std::int64_t chat, std::int64_t message) {
   });
 }
 
+void LiveNotices::Clear() {
+  const std::lock_guard lock(mutex_);
+  notices_.clear();
+}
+
 std::int64_t Messenger::Send(std::int64_t chat, const Html& text, const Keyboard& keyboard) const {
   return sendPages(chat, text, {}, keyboard);
 }
 
-void Messenger::Notice(std::int64_t chat, const Html& text) const {
+std::int64_t Messenger::Notice(std::int64_t chat, const Html& text) const {
   const ButtonRows hide = HideButton();
-  sendPages(chat, text, hide, hide);
+  return sendPages(chat, text, hide, hide);
 }
 
 void Messenger::ClosePicker(std::int64_t chat, const Html& text) const {

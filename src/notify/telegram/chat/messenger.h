@@ -23,6 +23,7 @@ class LiveNotices {
 
   // The next notice of that kind is a new message.
   void Forget(std::int64_t chat, std::int64_t message);
+  void Clear();
 
  private:
   mutable std::mutex mutex_;
@@ -44,7 +45,7 @@ class Messenger {
   std::int64_t Send(std::int64_t chat, const Html& text, const Keyboard& keyboard = {}) const;
 
   // Like Send, with a "hide" button below each page.
-  void Notice(std::int64_t chat, const Html& text) const;
+  std::int64_t Notice(std::int64_t chat, const Html& text) const;
 
   // A notice that takes a UserPicker away and has no button.
   void ClosePicker(std::int64_t chat, const Html& text) const;

@@ -70,6 +70,11 @@ Screens::Screens(const Context& life, Sources sources) : sources_(std::move(sour
   sources_.Memory.art_.supportsInline.reset();
 }
 
+void ScreenMemory::Clear() {
+  const std::lock_guard lock(mutex_);
+  chats_.clear();
+}
+
 void Screens::Show(std::int64_t chat, Screen screen) {
   if (screen.IsHome) dropHomeButtons(screen.Rows);
   else if (!std::ranges::any_of(screen.Rows,
@@ -223,10 +228,7 @@ void Screens::ResolveArt(const Context& context) {
       logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
     return;
   }
-  {
-    const std::lock_guard lock(sources_.Memory.mutex_);
-    sources_.Memory.art_.supportsInline = bot->SupportsInline;
-  }
+  Learn(*bot);
   const auto avatar = sources_.Api.GetAvatar(limited, bot->Id);
   if (!avatar) {
     logger::Debug("Failed to read the bot's profile photos for screen art: {}", avatar.error().Text);
@@ -243,6 +245,11 @@ void Screens::ResolveArt(const Context& context) {
          .isAvatar = isAvatar,
          .supportsInline = bot->SupportsInline,
          .resolved = sources_.Clock()};
+}
+
+void Screens::Learn(const BotIdentity& bot) {
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  sources_.Memory.art_.supportsInline = bot.SupportsInline;
 }
 
 bool Screens::SupportsInline() {

@@ -47,6 +47,10 @@ inline constexpr std::string_view NoData = "pg:none";  // a label without effect
 
 // The screens and their shared picture, which outlive the bot's restarts.
 class ScreenMemory {
+ public:
+  // Forgets the screens, but not the picture.
+  void Clear();
+
  private:
   friend class Screens;
 
@@ -106,6 +110,9 @@ class Screens {
   // Looks up the bot's avatar, which becomes the picture of all screens. Show does the same in the background
   // from time to time.
   void ResolveArt(const Context& context);
+
+  // Takes over what a call of BotApi::GetMe has told.
+  void Learn(const BotIdentity& bot);
 
   // Whether the bot takes searches, as ResolveArt has found. Waits for that only if it never has.
   bool SupportsInline();

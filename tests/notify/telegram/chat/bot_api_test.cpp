@@ -113,6 +113,17 @@ TEST_F(BotApiTest, MessagesGoIntoTheTopicOfTheirGroup) {
   EXPECT_EQ(Telegram.PostsIn(-7).at(0).Topic, 5);
 }
 
+TEST_F(BotApiTest, MessagesFollowAGroupThatBecomesASupergroup) {
+  Telegram.MakeGroup(-1007);
+  Telegram.Garble(
+      test::HttpAnswer(R"({"ok":false,"error_code":400,"description":"Bad Request: group chat was )"
+                       R"(upgraded to a supergroup chat","parameters":{"migrate_to_chat_id":-1007}})"),
+      1);
+  EXPECT_TRUE(Api->SendMessage({}, -7, Html("alarm")));
+  EXPECT_EQ(Telegram.PostsIn(-1007).size(), 1u);
+  EXPECT_THAT(NewWarnings(), Contains(HasSubstr("group -7 has become -1007")));
+}
+
 TEST_F(BotApiTest, NoErrorAndNoWarningHoldsTheToken) {
   Requests.clear();
   for (const std::string& answer :

@@ -23,6 +23,13 @@ TEST(Html, DataCantBecomeTags) {
   EXPECT_EQ(VisibleLength(Html("é😀")), 3u);
 }
 
+TEST(Html, ABareAmpersandIsACharacter) {
+  const Html text = Html::FromMarkup("Date&Time: <b>5</b>; Q&A");
+  EXPECT_EQ(PlainText(text), "Date&Time: 5; Q&A");
+  EXPECT_EQ(VisibleLength(text), 17u);
+  EXPECT_EQ(TrimCaption(text, 12).Markup(), "Date&Time: <b>5</b>");
+}
+
 TEST(Html, PagesEndBetweenParagraphsOrLinesWhilePossible) {
   EXPECT_THAT(pagesOf("", 5), ElementsAre(""));
   EXPECT_THAT(pagesOf("12345", 5), ElementsAre("12345"));
