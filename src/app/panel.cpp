@@ -73,7 +73,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
           {.Publish = [this](Event event) { publish(std::move(event)); },
            .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
            .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
-           .ReloadTelegram = [this] { reload(&wiring::Notify::ReloadTelegram); },
+           .ReloadTelegram = [this] { reloadTelegram(); },
            .ReloadDiscord = [this] { reload(&wiring::Notify::ReloadDiscord); },
            .HoldsPort = [this](std::int64_t port) { return port == port_ || subscriptions_.HoldsPort(port); },
            .Restart = std::move(hooks.Restart),
@@ -146,6 +146,14 @@ void Panel::notifyCoreState(std::string_view state, std::string_view error) {
 void Panel::reload(void (wiring::Notify::*bot)()) {
   const std::lock_guard lock(frontMutex_);
   if (front_) Workers.Post([front = front_, bot] { (front->Notify.get()->*bot)(); });
+}
+
+void Panel::reloadTelegram() {
+  {
+    const std::lock_guard lock(frontMutex_);
+    if (front_) front_->Notify->Telegram.AnnounceReload();
+  }
+  reload(&wiring::Notify::ReloadTelegram);
 }
 
 Result<void> Panel::Restart() {

@@ -96,6 +96,7 @@ class Panel {
   void notifyPages(changes::Stale stale);
   void notifyCoreState(std::string_view state, std::string_view error);
   void reload(void (wiring::Notify::*bot)());
+  void reloadTelegram();
   void setFront(std::shared_ptr<Front> front);
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart

@@ -7,6 +7,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::chrono::seconds patience(15);
+constexpr std::chrono::milliseconds lookAgain(100);  // whether the request has ended
 
 BotSettings settingsOf(const AllSetting& stored) {
   return {.Token = stored.TgBotToken,
@@ -37,8 +38,32 @@ std::span<const Field> BotCapabilities::Fields() {
   return fields;
 }
 
+void BotLife::AnnounceReload() {
+  const std::lock_guard lock(mutex_);
+  ++announced_;
+}
+
 void BotLife::Reload() {
   const std::lock_guard turn(reloading_);
+  const std::int64_t known = [&] {
+    const std::lock_guard lock(mutex_);
+    return announced_;
+  }();
+  apply();
+  {
+    const std::lock_guard lock(mutex_);
+    applied_ = known;
+  }
+  reloaded_.notify_all();
+}
+
+void BotLife::awaitReload(const Context& context) const {
+  std::unique_lock lock(mutex_);
+  const std::int64_t wanted = announced_;
+  while (applied_ < wanted && !context.Ended() && !life_.Ended()) reloaded_.wait_for(lock, lookAgain);
+}
+
+void BotLife::apply() {
   if (life_.Ended()) return;
   const auto stored = settings_.GetAllSetting();
   if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
@@ -84,9 +109,10 @@ void BotLife::Start(std::string name, std::function<void(const Tools&)> work) co
 }
 
 Result<void> BotLife::Test(const Context& context) const {
+  const Context trial = context.WithTimeout(patience);
+  awaitReload(trial);
   const auto running = Running();
   if (!running) return Fail("telegram bot is not running (check token and chat ID)");
-  const Context trial = context.WithTimeout(patience);
   if (const auto me = running->Api.GetMe(trial); !me)
     return Fail("telegram API test failed: API unreachable: {}", me.error().Text);
   const auto sent =
@@ -96,9 +122,11 @@ Result<void> BotLife::Test(const Context& context) const {
 }
 
 Result<BotCapabilities> BotLife::AskCapabilities(const Context& context) const {
+  const Context limited = context.WithTimeout(patience);
+  awaitReload(limited);
   const auto running = Running();
   if (!running) return Fail("bot is not initialised");
-  const BotIdentity me = TRY(running->Api.GetMe(context.WithTimeout(patience)));
+  const BotIdentity me = TRY(running->Api.GetMe(limited));
   running->Screens.Learn(me);
   return BotCapabilities{.InlineEnabled = me.SupportsInline,
                          .GroupPrivacy = !me.ReadsGroups,

@@ -3,7 +3,7 @@
 //   life.Reload();
 //   if (const auto bot = life.Running()) bot->Messenger.Notice(chat, text);
 //
-// Thread-safe. Nothing here waits for Telegram but Test and AskCapabilities.
+// Thread-safe. Test and AskCapabilities wait for Telegram, and a bot's end does for a second at most.
 #pragma once
 
 #include "notify/telegram/bot.h"
@@ -25,8 +25,13 @@ class BotLife {
       : settings_(settings), sources_(std::move(sources)) {}
   ~BotLife() { Stop(); }
 
-  // Applies the stored settings. A bot whose settings are the same runs on. Waits for the old bot's handlers.
+  // Applies the stored settings. A bot whose settings are the same runs on. Waits for the old bot's handlers
+  // and may take seconds to look up the name of the operator's own API server.
   void Reload();
+
+  // Tells that the settings have changed and Reload will follow on another thread. Test and AskCapabilities
+  // wait for that.
+  void AnnounceReload();
 
   // Cancels what the bot is doing. Reload starts none any more.
   void Cancel() { life_.Cancel(); }
@@ -48,6 +53,8 @@ class BotLife {
  private:
   std::shared_ptr<Bot> bot() const;
   void replace(std::shared_ptr<Bot> bot);
+  void apply();
+  void awaitReload(const Context& context) const;
 
   const store::Settings& settings_;
   const Bot::Sources sources_;
@@ -55,6 +62,9 @@ class BotLife {
   RankedMutex<LockRank::BotReload> reloading_;
   mutable std::mutex mutex_;
   std::shared_ptr<Bot> bot_;
+  mutable std::condition_variable reloaded_;
+  std::int64_t announced_ = 0;  // changes of the settings
+  std::int64_t applied_ = 0;  // how many of them the running bot follows
 };
 
 }  // namespace notify::telegram

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/logger.h"
+#include "base/tasks.h"
 #include "base/text.h"
 #include "notify/figures.h"
 #include "notify/telegram/home.h"
@@ -23,34 +24,50 @@ void sendBanLog(const Tools& tools, std::int64_t chat) {
   else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 
-Html resetTraffic(const Tools& tools, const std::string& email) {
+Html resetTraffic(const PanelServices& panel, const Texts& texts, const std::string& email) {
   const auto reset = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return tools.Panel.ClientResets.ResetClientTrafficByEmail(email);
+    const host::Gate::Pass pass(panel.Gate);
+    return panel.ClientResets.ResetClientTrafficByEmail(email);
   }();
-  if (reset) return tools.Texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
-  return tools.Texts("tgbot.messages.FailedResetTraffic",
-                     {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
+  if (reset) return texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
+  return texts("tgbot.messages.FailedResetTraffic",
+               {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
 }
 
-void resetAllTraffic(const Tools& tools, const Press& press) {
-  tools.Messenger.Answer(press.Query);
+// Returns the report.
+Html resetAll(const Context& life, const PanelServices& panel, const Texts& texts) {
   const auto emails = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::GetAllEmails(tools.Panel.Database);
+    const host::Gate::Pass pass(panel.Gate);
+    return store::GetAllEmails(panel.Database);
   }();
   if (!emails) {
     logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
-    tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.answers.errorOperation"));
-    return;
+    return texts("tgbot.answers.errorOperation");
   }
   Html report;
   for (const std::string& email : *emails) {
-    if (tools.Life.Ended()) return;
-    report += resetTraffic(tools, email) + Html("\r\n\r\n");
+    if (life.Ended()) return report;
+    report += resetTraffic(panel, texts, email) + Html("\r\n\r\n");
   }
-  tools.Messenger.Notice(press.By.Chat, report + tools.Texts("tgbot.messages.FinishProcess"));
+  return report + texts("tgbot.messages.FinishProcess");
+}
+
+// In the background, as it may take minutes. A reload of the bot doesn't end it halfway.
+void resetAllTraffic(const Tools& tools, const Press& press) {
+  tools.Messenger.Answer(press.Query);
   ShowHome(tools, press.By);
+  BotMemory& memory = tools.Memory;
+  if (memory.IsResettingTraffic.exchange(true)) return;
+  const auto run = [&memory, panel = tools.Panel, texts = tools.Texts, api = tools.SharedApi,
+                    chat = press.By.Chat](const Context& life) {
+    Html report;
+    RunGuarded("traffic reset", [&] { report = resetAll(life, panel, texts); });
+    memory.IsResettingTraffic = false;
+    const Messenger messenger(life,
+                              {.Api = *api, .Texts = texts, .Notices = memory.Notices, .Clock = panel.Now});
+    messenger.Notice(chat, report);
+  };
+  if (!memory.Background.Start("traffic reset", run)) memory.IsResettingTraffic = false;
 }
 
 }  // namespace

@@ -52,6 +52,8 @@ struct BotMemory {
   BroadcastRunner Broadcast;
   InviteAttempts Invites;
   ReportMemory Reports;
+  std::atomic<bool> IsResettingTraffic = false;
+  Tasks Background;  // for what goes on after the bot's end
 };
 
 struct Tools {
