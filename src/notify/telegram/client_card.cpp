@@ -13,18 +13,10 @@ constexpr std::int64_t minute = 60, hour = 60 * minute, day = 24 * hour;  // in 
 
 using Remarks = std::unordered_map<std::int64_t, std::string>;
 
-Result<Remarks> readRemarks(db::Handle& handle) {
-  Remarks remarks;
-  for (store::InboundOverview& inbound : TRY(store::GetInboundOverviews(handle)))
-    remarks[inbound.Id] = std::move(inbound.Remark);
-  return remarks;
-}
-
 Result<void> describeClients(db::Handle& handle, const std::vector<std::string>& emails, CardFacts& facts) {
-  const Remarks remarks = TRY(readRemarks(handle));
   for (const auto& [email, state] : TRY(store::GetClientStates(handle, emails)))
     facts.Clients[email] = {.IsEnabled = state.Enable,
-                            .Inbounds = DescribeInbounds(remarks, state.InboundIds)};
+                            .Inbounds = DescribeInbounds(facts.Remarks, state.InboundIds)};
   return {};
 }
 
@@ -84,12 +76,18 @@ std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int6
   return Join(names, ", ");
 }
 
-CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients) {
-  CardFacts facts{.Now = panel.Now()};
+void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
   std::vector<std::string> emails;
   for (const ClientTraffic& client : clients) emails.push_back(client.Email);
   if (const auto done = describeClients(panel.Database, emails, facts); !done)
     logger::Warning("Cannot read the clients for their cards: {}", done.error().Text);
+}
+
+CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients) {
+  CardFacts facts{.Now = panel.Now()};
+  if (auto remarks = store::GetInboundRemarks(panel.Database)) facts.Remarks = *std::move(remarks);
+  else logger::Warning("Cannot read the inbounds for the cards: {}", remarks.error().Text);
+  if (!clients.empty()) AddCardFacts(panel, clients, facts);
   if (panel.Xray.IsXrayRunning())
     for (std::string& email : panel.Xray.Online().GetOnlineClients()) facts.Online.insert(std::move(email));
   return facts;

@@ -18,11 +18,14 @@ struct CardFacts {
     std::string Inbounds;  // their names
   };
   std::unordered_map<std::string, Client> Clients;  // by email
+  std::unordered_map<std::int64_t, std::string> Remarks;  // by inbound id
   std::unordered_set<std::string> Online;  // emails
   UnixMs Now = 0;
 };
 
-// Hold a pass of the gate. What can't be read is missing on the cards.
+// Hold a pass of the gate. What can't be read is missing on the cards. Where clients come group by group,
+// begin with the facts of none and add each group.
+void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts);
 CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients);
 
 // The lines below the client's email and inbounds.

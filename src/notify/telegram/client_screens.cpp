@@ -59,10 +59,6 @@ Html addressLog(const Tools& tools, const std::string& email) {
   return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(*stored)}});
 }
 
-Html refreshedOn(const Tools& tools) {
-  return tools.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
-}
-
 Result<std::string> makeInvite(const Tools& tools, const std::string& email) {
   const auto client = [&] {
     const host::Gate::Pass pass(tools.Panel.Gate);
@@ -114,7 +110,7 @@ void ShowQuestion(const Tools& tools, std::int64_t chat, const std::string& emai
 void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& email) {
   const Texts& texts = tools.Texts;
   tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
-                            .Text = ClientHeading(email) + addressLog(tools, email) + refreshedOn(tools),
+                            .Text = ClientHeading(email) + addressLog(tools, email) + RefreshedOn(tools),
                             .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + email)},
                                      {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + email)},
                                      {ClientCardButton(texts, email)}}});
@@ -131,7 +127,7 @@ void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& 
   tools.Screens.Show(chat,
                      {.Kind = ScreenKind::Client,
                       .Text = ClientHeading(email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
-                              refreshedOn(tools),
+                              RefreshedOn(tools),
                       .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + email)},
                                {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + email)},
                                {ClientCardButton(texts, email)}}});

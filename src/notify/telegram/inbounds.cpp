@@ -16,6 +16,8 @@ namespace {
 
 using store::InboundOverview;
 
+constexpr std::int64_t mostCards = 50;  // Telegram takes about a message in a second
+
 Result<std::vector<InboundOverview>> load(const PanelServices& panel) {
   const host::Gate::Pass pass(panel.Gate);
   auto inbounds = store::GetInboundOverviews(panel.Database);
@@ -23,24 +25,12 @@ Result<std::vector<InboundOverview>> load(const PanelServices& panel) {
   return inbounds;
 }
 
-// `middle` stands between the traffic and the expiry.
-Html describe(const Texts& texts, const InboundOverview& inbound, const Html& middle = {}) {
-  const std::string expiry =
-      inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : FormatTime(inbound.ExpiryTime, TimeZone());
-  return texts("tgbot.messages.inbound", {{"Remark", inbound.Remark}}) +
-         texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
-         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
-                                          {"Upload", FormatTraffic(inbound.Up)},
-                                          {"Download", FormatTraffic(inbound.Down)}}) +
-         middle + texts("tgbot.messages.expire", {{"Time", expiry}});
-}
-
 Html describeAll(const Tools& tools) {
   const auto inbounds = load(tools.Panel);
   if (!inbounds) return tools.Texts("tgbot.answers.getInboundsFailed");
   Html text;
   for (const InboundOverview& inbound : *inbounds)
-    text += describe(tools.Texts, inbound, Html(fmt::format("👥 Clients: {}\r\n", inbound.Clients))) +
+    text += DescribeInbound(tools.Texts, inbound, Html(fmt::format("👥 Clients: {}\r\n", inbound.Clients))) +
             Html("\r\n");
   return text;
 }
@@ -53,45 +43,58 @@ void show(const Tools& tools, std::int64_t chat, const Html& text) {
 
 // ---- the clients of one inbound
 
-struct Clients {
-  InboundOverview Inbound;
-  std::vector<ClientTraffic> Traffics;
-  CardFacts Facts;
-};
-
-Result<Clients> loadClients(const PanelServices& panel, const InboundOverview& inbound) {
+Result<std::vector<ClientTraffic>> loadClients(const PanelServices& panel, std::int64_t inbound) {
   const host::Gate::Pass pass(panel.Gate);
-  const std::vector<std::string> emails = TRY(store::AttachedEmails(panel.Database, inbound.Id));
-  Clients clients{.Inbound = inbound,
-                  .Traffics = TRY(store::GetActiveClientTraffics(panel.Database, emails, panel.Now()))};
-  std::ranges::sort(clients.Traffics, {}, &ClientTraffic::Id);
-  clients.Facts = LoadCardFacts(panel, clients.Traffics);
+  const std::vector<std::string> emails = TRY(store::AttachedEmails(panel.Database, inbound));
+  auto clients = TRY(store::GetActiveClientTraffics(panel.Database, emails, panel.Now()));
+  std::ranges::sort(clients, {}, &ClientTraffic::Id);
   return clients;
+}
+
+Html cards(const Tools& tools, const std::vector<ClientTraffic>& clients) {
+  const CardFacts facts = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return LoadCardFacts(tools.Panel, clients);
+  }();
+  Html text;
+  for (const ClientTraffic& client : clients)
+    text += ClientCard(tools.Texts, facts, client, {.Refreshed = true});
+  return text;
 }
 
 // For the code that a choice among the clients of an inbound sends.
 void chooseClient(const Tools& tools, const Press& press, std::string_view code) {
   const auto id = ParseInteger(press.Email);
   if (!id) return tools.Messenger.Answer(press.Query, Quoted(press.Email) + " is no number");
-  const auto inbounds = load(tools.Panel).value_or(std::vector<InboundOverview>());
-  const auto inbound = std::ranges::find(inbounds, *id, &InboundOverview::Id);
+  const auto inbound = FindInbound(tools, *id);
   const auto refuse = [&](const char* text) { tools.Messenger.Answer(press.Query, tools.Texts.Plain(text)); };
-  if (inbound == inbounds.end()) return refuse("tgbot.answers.getInboundsFailed");
-  const auto clients = loadClients(tools.Panel, *inbound);
-  if (!clients || clients->Traffics.empty()) return refuse("tgbot.answers.getClientsFailed");
+  if (!inbound) return refuse("tgbot.answers.getInboundsFailed");
+  const auto clients = loadClients(tools.Panel, *id);
+  if (!clients || clients->empty()) return refuse("tgbot.answers.getClientsFailed");
 
   tools.Messenger.Answer(press.Query);
-  ButtonRows rows = ClientButtons(code, clients->Traffics, 1);
-  if (rows.size() < clients->Traffics.size())
+  ButtonRows rows = ClientButtons(code, *clients, 1);
+  if (rows.size() < clients->size())
     rows.push_back(SearchRow(tools, fmt::format("cl {}", *id), "tgbot.buttons.searchClients"));
   tools.Screens.Show(press.By.Chat,
                      {.Kind = ScreenKind::Clients,
-                      .Text = describe(tools.Texts, *inbound) + Html("\r\n") +
+                      .Text = DescribeInbound(tools.Texts, *inbound) + Html("\r\n") +
                               tools.Texts("tgbot.answers.chooseClient", {{"Inbound", inbound->Remark}}),
                       .Rows = std::move(rows)});
 }
 
 }  // namespace
+
+Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const Html& middle) {
+  const std::string expiry =
+      inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : FormatTime(inbound.ExpiryTime, TimeZone());
+  return texts("tgbot.messages.inbound", {{"Remark", inbound.Remark}}) +
+         texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
+         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
+                                          {"Upload", FormatTraffic(inbound.Up)},
+                                          {"Download", FormatTraffic(inbound.Down)}}) +
+         middle + texts("tgbot.messages.expire", {{"Time", expiry}});
+}
 
 void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text) {
   const auto inbounds = load(tools.Panel);
@@ -101,13 +104,16 @@ void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text
   for (const InboundOverview& inbound : *inbounds) {
     if (!LowerUnicode(inbound.Remark).contains(wanted)) continue;
     isFound = true;
-    tools.Messenger.Send(chat, describe(tools.Texts, inbound));
-    const auto clients = loadClients(tools.Panel, inbound);
-    Html cards;
-    if (clients)
-      for (const ClientTraffic& client : clients->Traffics)
-        cards += ClientCard(tools.Texts, clients->Facts, client, {.Refreshed = true});
-    if (!cards.IsEmpty()) tools.Messenger.Send(chat, cards);
+    const Html text = DescribeInbound(tools.Texts, inbound);
+    if (inbound.Clients > mostCards) {
+      tools.Messenger.Send(
+          chat, text,
+          ButtonRows{SearchRow(tools, fmt::format("cl {}", inbound.Id), "tgbot.buttons.searchClients")});
+      continue;
+    }
+    tools.Messenger.Send(chat, text);
+    const auto clients = loadClients(tools.Panel, inbound.Id);
+    if (clients && !clients->empty()) tools.Messenger.Send(chat, cards(tools, *clients));
   }
   if (!isFound) tools.Messenger.Send(chat, tools.Texts("tgbot.noInbounds"));
 }

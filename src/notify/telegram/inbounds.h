@@ -14,6 +14,9 @@ void ShowInbounds(const Tools& tools, std::int64_t chat);
 // Returns nullopt if there is no such inbound.
 std::optional<store::InboundOverview> FindInbound(const Tools& tools, std::int64_t id);
 
+// The inbound's lines in a message. `middle` stands between the traffic and the expiry.
+Html DescribeInbound(const Texts& texts, const store::InboundOverview& inbound, const Html& middle = {});
+
 std::vector<Action> InboundActions(const Tools& tools);
 
 }  // namespace notify::telegram

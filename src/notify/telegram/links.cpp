@@ -68,7 +68,7 @@ void showSubscription(const Tools& tools, Actor actor, const std::string& email)
   const Texts& texts = tools.Texts;
   Html text = ClientHeading(email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
   if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
-  text += texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
+  text += RefreshedOn(tools);
   ButtonRows rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)},
                      {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + email)}};
   if (IsAdmin(tools, actor.User)) rows.push_back({ClientCardButton(texts, email)});

@@ -79,9 +79,8 @@ void ShowUsage(const Tools& tools, Actor actor) {
     return;
   }
   if (own->Traffics.empty()) return AskToAddUser(tools, actor);
-  const Html now = tools.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
   tools.Screens.Show(actor.Chat, {.Kind = ScreenKind::Client,
-                                  .Text = cards(tools.Texts, *own, {}) + now,
+                                  .Text = cards(tools.Texts, *own, {}) + RefreshedOn(tools),
                                   .Rows = ClientRows(tools.Texts, own->Traffics[0].Email)});
 }
 

@@ -33,12 +33,12 @@ struct Depletion {
   std::vector<ClientTraffic> RunningOut;
   std::string Disabled;  // the emails, each behind a blank
   std::int64_t DisabledCount = 0;
-  CardFacts Facts;
 };
 
-Result<Depletion> findDepletion(const PanelServices& panel, std::int64_t user) {
+// Adds to `facts` what the cards of those who are running out tell.
+Result<Depletion> findDepletion(const PanelServices& panel, std::int64_t user, const Margin& margin,
+                                CardFacts& facts) {
   const host::Gate::Pass pass(panel.Gate);
-  const Margin margin = ReadMargin(panel.Settings);
   const UnixMs now = panel.Now() / 1000 * 1000;
   Depletion depletion;
   for (ClientTraffic& client : TRY(store::GetClientTrafficTgBot(panel.Database, user))) {
@@ -49,11 +49,11 @@ Result<Depletion> findDepletion(const PanelServices& panel, std::int64_t user) {
       depletion.RunningOut.push_back(std::move(client));
     }
   }
-  if (!depletion.RunningOut.empty()) depletion.Facts = LoadCardFacts(panel, depletion.RunningOut);
+  if (!depletion.RunningOut.empty()) AddCardFacts(panel, depletion.RunningOut, facts);
   return depletion;
 }
 
-Html writeWarning(const Texts& texts, const Depletion& depletion) {
+Html writeWarning(const Texts& texts, const Depletion& depletion, const CardFacts& facts) {
   constexpr CardLines lines{.Online = false, .Active = false};
   Html text = texts("tgbot.messages.exhaustedCount", {{"Type", texts.Plain("tgbot.clients")}}) +
               texts("tgbot.messages.disabled", {{"Disabled", std::to_string(depletion.DisabledCount)}});
@@ -62,16 +62,16 @@ Html writeWarning(const Texts& texts, const Depletion& depletion) {
   text += Html("\r\n") +
           texts("tgbot.messages.depleteSoon", {{"Deplete", std::to_string(depletion.RunningOut.size())}});
   for (const ClientTraffic& client : depletion.RunningOut)
-    text += ClientCard(texts, depletion.Facts, client, lines) + Html("\r\n");
+    text += ClientCard(texts, facts, client, lines) + Html("\r\n");
   return text;
 }
 
-void warn(const Tools& tools, std::int64_t user) {
-  const auto depletion = findDepletion(tools.Panel, user);
+void warn(const Tools& tools, std::int64_t user, const Margin& margin, CardFacts& facts) {
+  const auto depletion = findDepletion(tools.Panel, user, margin, facts);
   if (!depletion)
     logger::Warning("Unable to load Telegram client traffic for {}: {}", user, depletion.error().Text);
   else if (!depletion->RunningOut.empty())
-    tools.Messenger.Notice(user, writeWarning(tools.Texts, *depletion));
+    tools.Messenger.Notice(user, writeWarning(tools.Texts, *depletion, facts));
 }
 
 void warnClients(const Tools& tools) {
@@ -80,9 +80,14 @@ void warnClients(const Tools& tools) {
     return store::GetTelegramUsersOfEnabledInbounds(tools.Panel.Database);
   }();
   if (!users) return logger::Warning("Unable to load the Telegram users: {}", users.error().Text);
+  const Margin margin = ReadMargin(tools.Panel.Settings);
+  CardFacts facts = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return LoadCardFacts(tools.Panel, {});
+  }();
   for (const std::int64_t user : *users) {
     if (tools.Life.Ended()) return;
-    if (!IsAdmin(tools, user)) warn(tools, user);
+    if (!IsAdmin(tools, user)) warn(tools, user, margin, facts);
   }
 }
 

@@ -13,10 +13,6 @@ namespace {
 constexpr CardLines onlyTraffic{
     .Enabled = false, .Online = false, .Active = false, .Expiry = false, .Traffic = true};
 
-Html refreshedOn(const Tools& tools) {
-  return tools.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
-}
-
 void show(const Tools& tools, std::int64_t chat, ScreenKind kind, Html text, const char* refresh) {
   tools.Screens.Show(chat, {.Kind = kind,
                             .Text = std::move(text),
@@ -29,9 +25,7 @@ using Remarks = std::unordered_map<std::string, std::string>;  // by email
 
 Result<Remarks> findRemarks(const PanelServices& panel, const std::vector<std::string>& emails) {
   const host::Gate::Pass pass(panel.Gate);
-  std::unordered_map<std::int64_t, std::string> inbounds;
-  for (store::InboundOverview& inbound : TRY(store::GetInboundOverviews(panel.Database)))
-    inbounds[inbound.Id] = std::move(inbound.Remark);
+  auto inbounds = TRY(store::GetInboundRemarks(panel.Database));
   Remarks remarks;
   for (const auto& client : TRY(store::GetActiveClientTraffics(panel.Database, emails, panel.Now())))
     remarks[client.Email] = inbounds[client.InboundId];
@@ -48,7 +42,7 @@ Html onlineClients(const Tools& tools) {
     text +=
         Html(remark.empty() ? fmt::format("• {}\r\n", email) : fmt::format("• {} · {}\r\n", email, remark));
   }
-  return text + refreshedOn(tools);
+  return text + RefreshedOn(tools);
 }
 
 // ---- who is running out
@@ -160,7 +154,7 @@ Html DepleteReport(const Tools& tools) {
   for (const ClientTraffic& client : depletion.RunningOut)
     text +=
         Html("\r\n") + ClientCard(tools.Texts, depletion.Facts, client, {.Online = false, .Active = false});
-  return text + refreshedOn(tools);
+  return text + RefreshedOn(tools);
 }
 
 std::vector<Action> ReportActions(const Tools& tools) {

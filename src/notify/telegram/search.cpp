@@ -4,7 +4,6 @@
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "base/unicode.h"
 #include "notify/telegram/client_screens.h"
 #include "notify/telegram/inbounds.h"
@@ -138,28 +137,18 @@ Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset
 
 // ---- screens
 
-Html summarize(const Texts& texts, const store::InboundOverview& inbound) {
-  const std::string expiry =
-      inbound.ExpiryTime ? FormatTime(inbound.ExpiryTime, TimeZone()) : texts.Plain("tgbot.unlimited");
-  return texts("tgbot.messages.inbound", {{"Remark", inbound.Remark}}) +
-         texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
-         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
-                                          {"Upload", FormatTraffic(inbound.Up)},
-                                          {"Download", FormatTraffic(inbound.Down)}}) +
-         texts("tgbot.messages.expire", {{"Time", expiry}}) +
-         texts("tgbot.messages.clientsCount", {{"Count", std::to_string(inbound.Clients)}});
-}
-
 void showInboundClients(const Tools& tools, std::int64_t chat, std::int64_t id) {
   const auto inbound = FindInbound(tools, id);
   if (!inbound) {
     tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.getInboundsFailed"));
     return;
   }
-  tools.Screens.Show(chat,
-                     {.Kind = ScreenKind::Clients,
-                      .Text = summarize(tools.Texts, *inbound),
-                      .Rows = {SearchRow(tools, fmt::format("cl {}", id), "tgbot.buttons.searchClients")}});
+  tools.Screens.Show(
+      chat,
+      {.Kind = ScreenKind::Clients,
+       .Text = DescribeInbound(tools.Texts, *inbound) +
+               tools.Texts("tgbot.messages.clientsCount", {{"Count", std::to_string(inbound->Clients)}}),
+       .Rows = {SearchRow(tools, fmt::format("cl {}", id), "tgbot.buttons.searchClients")}});
 }
 
 void showAllClients(const Tools& tools, std::int64_t chat) {

@@ -59,4 +59,8 @@ std::int64_t CountOnlineClients(const Tools& tools) {
 
 std::string CurrentTime(const Tools& tools) { return FormatTime(tools.Panel.Now(), TimeZone()); }
 
+Html RefreshedOn(const Tools& tools) {
+  return tools.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
+}
+
 }  // namespace notify::telegram

@@ -12,5 +12,6 @@ std::int64_t CountOnlineClients(const Tools& tools);
 
 // The local time, as the bot's texts show it.
 std::string CurrentTime(const Tools& tools);
+Html RefreshedOn(const Tools& tools);
 
 }  // namespace notify::telegram

@@ -20,12 +20,9 @@ std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
 }
 
 std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
-  std::unordered_map<std::int64_t, std::string> remarks;
   const host::Gate::Pass pass(tools.Panel.Gate);
-  for (store::InboundOverview& inbound :
-       store::GetInboundOverviews(tools.Panel.Database).value_or(std::vector<store::InboundOverview>()))
-    remarks[inbound.Id] = std::move(inbound.Remark);
-  return DescribeInbounds(remarks, ids);
+  const auto remarks = store::GetInboundRemarks(tools.Panel.Database);
+  return DescribeInbounds(remarks ? *remarks : std::unordered_map<std::int64_t, std::string>(), ids);
 }
 
 Html describe(const Tools& tools, const ClientDraft& draft) {

@@ -29,6 +29,14 @@ Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle) {
   return inbounds;
 }
 
+Result<std::unordered_map<std::int64_t, std::string>> GetInboundRemarks(db::Handle& handle) {
+  std::unordered_map<std::int64_t, std::string> remarks;
+  for (auto& [id, remark] :
+       TRY((handle.Query<std::int64_t, std::string>("SELECT id, COALESCE(remark, '') FROM inbounds"))))
+    remarks[id] = std::move(remark);
+  return remarks;
+}
+
 Result<std::optional<InboundOverview>> FindInboundOverview(db::Handle& handle, std::int64_t id) {
   auto inbounds = TRY(db::Find<InboundOverview>(handle, "WHERE id = ?", id));
   if (inbounds.empty()) return std::nullopt;

@@ -2,6 +2,8 @@
 // with the clients.
 #pragma once
 
+#include <unordered_map>
+
 #include "base/fields.h"
 #include "base/time.h"
 #include "db/handle.h"
@@ -26,6 +28,9 @@ struct InboundOverview {
 
 // Returns all inbounds, ordered by id.
 Result<std::vector<InboundOverview>> GetInboundOverviews(db::Handle& handle);
+
+// Returns the remarks of all inbounds by their ids.
+Result<std::unordered_map<std::int64_t, std::string>> GetInboundRemarks(db::Handle& handle);
 
 // Returns nullopt if there is no such inbound.
 Result<std::optional<InboundOverview>> FindInboundOverview(db::Handle& handle, std::int64_t id);
