@@ -7,6 +7,7 @@
 #include "base/logger.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
+#include "notify/telegram/reports/nightly.h"
 #include "store/clients/deletion.h"
 #include "web/hub.h"
 #include "wiring/notify.h"

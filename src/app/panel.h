@@ -9,7 +9,7 @@
 
 #include "api/login_limiter.h"
 #include "base/worker_pool.h"
-#include "notify/telegram/tools.h"
+#include "notify/telegram/frame/tools.h"
 #include "store/panel/users.h"
 #include "subscription/server.h"
 #include "web/files.h"

@@ -3,7 +3,7 @@
 #include "app/jobs.h"
 #include "base/logger.h"
 #include "net/url.h"
-#include "notify/telegram/backup.h"
+#include "notify/telegram/reports/backup.h"
 #include "web/base_path.h"
 
 namespace app {

@@ -1,6 +1,6 @@
 #include "wiring/notify.h"
 
-#include "notify/telegram/alerts.h"
+#include "notify/telegram/reports/alerts.h"
 #include "wiring/environment.h"
 
 namespace wiring {

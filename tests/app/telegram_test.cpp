@@ -8,7 +8,7 @@
 #include "app/panel_fixture.h"
 #include "base/json_members.h"
 #include "db/record.h"
-#include "notify/telegram/client_screens.h"
+#include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"
 #include "support/ports.h"
 #include "support/small_server.h"

@@ -1,12 +1,14 @@
 #include "notify/telegram/commands.h"
 
-#include "notify/telegram/client_screens.h"
-#include "notify/telegram/home.h"
-#include "notify/telegram/inbounds.h"
-#include "notify/telegram/maintenance.h"
-#include "notify/telegram/own_clients.h"
-#include "notify/telegram/reports.h"
-#include "notify/telegram/users.h"
+#include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/clients/invites.h"
+#include "notify/telegram/clients/own_clients.h"
+#include "notify/telegram/frame/users.h"
+#include "notify/telegram/inbounds/inbounds.h"
+#include "notify/telegram/menus/broadcast.h"
+#include "notify/telegram/menus/home.h"
+#include "notify/telegram/menus/maintenance.h"
+#include "notify/telegram/reports/reports.h"
 
 namespace notify::telegram {
 namespace {

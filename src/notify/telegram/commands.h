@@ -1,7 +1,7 @@
 // What users type: "/start", "/usage anna" ...
 #pragma once
 
-#include "notify/telegram/tools.h"
+#include "notify/telegram/frame/tools.h"
 
 namespace notify::telegram {
 

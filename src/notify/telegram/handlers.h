@@ -1,8 +1,8 @@
 // All that the bot reacts to. A file of handlers offers its rows as a function, and gets a line here.
 #pragma once
 
-#include "notify/telegram/router.h"
-#include "notify/telegram/tools.h"
+#include "notify/telegram/frame/router.h"
+#include "notify/telegram/frame/tools.h"
 
 namespace notify::telegram {
 

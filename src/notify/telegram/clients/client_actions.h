@@ -1,0 +1,14 @@
+// The buttons with which admins change one client.
+#pragma once
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+std::vector<Action> ClientActions(const Tools& tools);
+
+// Returns the expiry of a client that gets this many more days; none for 0 days. They begin with its next use
+// if it has no date yet, or one that has passed.
+UnixMs ExtendExpiry(UnixMs current, std::int64_t days, UnixMs now);
+
+}  // namespace notify::telegram

@@ -1,0 +1,115 @@
+#include "notify/telegram/clients/client_card.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+#include "store/views/client_states.h"
+#include "store/views/overview.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::int64_t minute = 60, hour = 60 * minute, day = 24 * hour;  // in seconds
+
+using Remarks = std::unordered_map<std::int64_t, std::string>;
+
+Result<void> describeClients(db::Handle& handle, const std::vector<std::string>& emails, CardFacts& facts) {
+  for (const auto& [email, state] : TRY(store::GetClientStates(handle, emails)))
+    facts.Clients[email] = {.IsEnabled = state.Enable,
+                            .Inbounds = DescribeInbounds(facts.Remarks, state.InboundIds)};
+  return {};
+}
+
+std::string yesOrNo(const Texts& texts, bool is) {
+  return texts.Plain(is ? "tgbot.messages.yes" : "tgbot.messages.no");
+}
+
+std::string counted(const Texts& texts, std::int64_t count, std::string_view unit) {
+  return fmt::format("{} {}", count, texts.Plain(unit));
+}
+
+std::string remaining(const Texts& texts, std::int64_t seconds) {
+  std::string text;
+  if (seconds >= day) text += counted(texts, seconds / day, "tgbot.days") + " ";
+  if (seconds % day >= hour) text += counted(texts, seconds % day / hour, "tgbot.hours") + " ";
+  if (seconds % hour >= minute) text += counted(texts, seconds % hour / minute, "tgbot.minutes");
+  return text;
+}
+
+Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
+  const auto on = [&](const std::string& time) { return texts("tgbot.messages.expire", {{"Time", time}}); };
+  const auto in = [&](const std::string& time) { return texts("tgbot.messages.expireIn", {{"Time", time}}); };
+  if (client.ExpiryTime == 0) return on(texts.Plain("tgbot.unlimited"));
+  if (client.ExpiryTime < 0) return in(counted(texts, client.ExpiryTime / (-1000 * day), "tgbot.days"));
+  const std::int64_t left = client.ExpiryTime / 1000 - now / 1000;
+  if (left <= 2 * day && client.Enable) return in(counted(texts, left / hour, "tgbot.hours"));
+  const std::string date = FormatTime(client.ExpiryTime, TimeZone());
+  return on(left > 0 ? fmt::format("{} ({})", date, remaining(texts, left)) : date);
+}
+
+Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic& client) {
+  const bool isOnline = facts.Online.contains(client.Email);
+  Html lines =
+      texts("tgbot.messages.online", {{"Status", texts.Plain(isOnline ? "tgbot.online" : "tgbot.offline")}});
+  if (!isOnline && client.LastOnline > 0)
+    lines += texts("tgbot.messages.lastOnline", {{"Time", FormatTime(client.LastOnline, TimeZone())}});
+  return lines;
+}
+
+Html trafficLines(const Texts& texts, const ClientTraffic& client) {
+  const std::string quota = client.Total == 0 ? texts.Plain("tgbot.unlimited") : FormatTraffic(client.Total);
+  return texts("tgbot.messages.upload", {{"Upload", FormatTraffic(client.Up)}}) +
+         texts("tgbot.messages.download", {{"Download", FormatTraffic(client.Down)}}) +
+         texts("tgbot.messages.total",
+               {{"UpDown", FormatTraffic(client.Up + client.Down)}, {"Total", quota}});
+}
+
+}  // namespace
+
+std::string DescribeInbounds(const Remarks& remarks, const std::vector<std::int64_t>& ids) {
+  std::vector<std::string> names;
+  for (const std::int64_t id : ids) {
+    const auto found = remarks.find(id);
+    const bool hasRemark = found != remarks.end() && !found->second.empty();
+    names.push_back(hasRemark ? found->second : fmt::format("#{}", id));
+  }
+  return Join(names, ", ");
+}
+
+void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts) {
+  std::vector<std::string> emails;
+  for (const ClientTraffic& client : clients) emails.push_back(client.Email);
+  if (const auto done = describeClients(panel.Database, emails, facts); !done)
+    logger::Warning("Cannot read the clients for their cards: {}", done.error().Text);
+}
+
+CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients) {
+  CardFacts facts{.Now = panel.Now()};
+  if (auto remarks = store::GetInboundRemarks(panel.Database)) facts.Remarks = *std::move(remarks);
+  else logger::Warning("Cannot read the inbounds for the cards: {}", remarks.error().Text);
+  if (!clients.empty()) AddCardFacts(panel, clients, facts);
+  if (panel.Xray.IsXrayRunning())
+    for (std::string& email : panel.Xray.Online().GetOnlineClients()) facts.Online.insert(std::move(email));
+  return facts;
+}
+
+Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic& client,
+                const CardLines& lines) {
+  const auto known = facts.Clients.find(client.Email);
+  const bool isKnown = known != facts.Clients.end();
+  Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
+  if (isKnown && !known->second.Inbounds.empty())
+    card += Html("🔗 Inbounds: " + known->second.Inbounds + "\r\n");
+  if (lines.Enabled)
+    card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
+                                                                : texts.Plain("tgbot.wentWrong")}});
+  if (lines.Online) card += onlineLines(texts, facts, client);
+  if (lines.Active) card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
+  if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
+  if (lines.Traffic) card += trafficLines(texts, client);
+  if (lines.Refreshed)
+    card += texts("tgbot.messages.refreshedOn", {{"Time", FormatTime(facts.Now, TimeZone())}});
+  return card;
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,49 @@
+// A client as lines of text.
+//
+//   const CardFacts facts = LoadCardFacts(tools.Panel, clients);
+//   for (const ClientTraffic& client : clients) text += ClientCard(tools.Texts, facts, client);
+#pragma once
+
+#include <unordered_set>
+
+#include "model/traffic/client.h"
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+// What cards tell beside the traffic rows, for any number of clients.
+struct CardFacts {
+  struct Client {
+    bool IsEnabled = false;
+    std::string Inbounds;  // their names
+  };
+  std::unordered_map<std::string, Client> Clients;  // by email
+  std::unordered_map<std::int64_t, std::string> Remarks;  // by inbound id
+  std::unordered_set<std::string> Online;  // emails
+  UnixMs Now = 0;
+};
+
+// Hold a pass of the gate. What can't be read is missing on the cards. Where clients come group by group,
+// begin with the facts of none and add each group.
+void AddCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients, CardFacts& facts);
+CardFacts LoadCardFacts(const PanelServices& panel, const std::vector<ClientTraffic>& clients);
+
+// The lines below the client's email and inbounds.
+struct CardLines {
+  bool Enabled = true;  // by the operator
+  bool Online = true;
+  bool Active = true;  // enabled, and within quota and expiry
+  bool Expiry = true;
+  bool Traffic = true;
+  bool Refreshed = false;  // the current time
+};
+
+// Ends with a line break.
+Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic& client,
+                const CardLines& lines = {});
+
+// Returns the remarks of the inbounds, and "#7" for one without.
+std::string DescribeInbounds(const std::unordered_map<std::int64_t, std::string>& remarks,
+                             const std::vector<std::int64_t>& ids);
+
+}  // namespace notify::telegram

@@ -1,0 +1,187 @@
+#include "notify/telegram/clients/client_screens.h"
+
+#include "base/json_members.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/time_zone.h"
+#include "notify/telegram/chat/button_list.h"
+#include "notify/telegram/clients/client_card.h"
+#include "notify/telegram/clients/invites.h"
+#include "notify/telegram/frame/server_figures.h"
+#include "store/directory/rows.h"
+#include "store/traffic/ips.h"
+#include "store/traffic/rows.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::string_view botAddress = "https://t.me/";
+
+// Returns nullopt if there is no such client.
+std::optional<ClientTraffic> findTraffic(const PanelServices& panel, const std::string& email) {
+  const host::Gate::Pass pass(panel.Gate);
+  return store::GetClientTrafficByEmail(panel.Database, email, panel.Now()).value_or(std::nullopt);
+}
+
+// Returns an empty text if there is no such client.
+Html card(const Tools& tools, const std::string& email, const CardLines& lines) {
+  const auto client = findTraffic(tools.Panel, email);
+  if (!client) return {};
+  const host::Gate::Pass pass(tools.Panel.Gate);
+  return ClientCard(tools.Texts, LoadCardFacts(tools.Panel, {*client}), *client, lines);
+}
+
+void tellMissing(const Tools& tools, std::int64_t chat) {
+  tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+}
+
+// Lists stored by other versions may have another form, which is shown as it is.
+std::string formatAddresses(const std::string& stored) {
+  std::vector<std::string> lines;
+  const auto parsed = ParseJson(stored);
+  const json::array* const list = parsed ? parsed->if_array() : nullptr;
+  for (const json::value& entry : list ? *list : json::array()) {
+    const std::string address(entry.is_string() ? std::string_view(entry.get_string())
+                                                : FindText(entry, "ip"));
+    const std::int64_t seconds = IntegerOf(At(entry, "timestamp"));
+    if (address.empty()) continue;
+    lines.push_back(seconds > 0 ? fmt::format("{} ({})", address, FormatTime(seconds * 1000, TimeZone()))
+                                : address);
+  }
+  return lines.empty() ? stored : Join(lines, "\n");
+}
+
+Html addressLog(const Tools& tools, const std::string& email) {
+  const auto stored = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::GetInboundClientIps(tools.Panel.Database, email, tools.Panel.Now());
+  }();
+  if (!stored || stored->empty()) return tools.Texts("tgbot.noIpRecord");
+  return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(*stored)}});
+}
+
+Result<std::string> makeInvite(const Tools& tools, const std::string& email) {
+  const auto client = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::GetRecordByEmail(tools.Panel.Database, email);
+  }();
+  if (!client) return tl::unexpected(client.error());
+  if (client->SubID.empty()) return Fail("the client has no subscription id");
+  const std::string invite = EncodeInvite(client->SubID);
+  if (invite.empty()) return Fail("its subId is too long for a Telegram invite link");
+  const BotIdentity bot = TRY(tools.Api.GetMe(tools.Life));
+  return fmt::format("{}{}?start={}", botAddress, bot.UserName, invite);
+}
+
+Result<void> bindUser(const PanelServices& panel, std::int64_t trafficId, std::int64_t user) {
+  const host::Gate::Pass pass(panel.Gate);
+  return panel.Directory.SetClientTelegramUserID(trafficId, user);
+}
+
+}  // namespace
+
+void ShowClient(const Tools& tools, std::int64_t chat, const std::string& email) {
+  Html text = card(tools, email, {.Refreshed = true});
+  if (text.IsEmpty()) return tellMissing(tools, chat);
+  tools.Screens.Show(
+      chat, {.Kind = ScreenKind::Client, .Text = std::move(text), .Rows = ClientRows(tools.Texts, email)});
+}
+
+ButtonRows ClientRows(const Texts& texts, const std::string& email) {
+  const auto button = [&](const char* label, const char* code) {
+    return texts.MakeButton(label, fmt::format("{} {}", code, email));
+  };
+  return {{button("tgbot.buttons.refresh", "client_refresh")},
+          {button("tgbot.buttons.resetTraffic", "reset_traffic"),
+           button("tgbot.buttons.limitTraffic", "limit_traffic")},
+          {button("tgbot.buttons.resetExpire", "reset_exp")},
+          {button("tgbot.buttons.ipLog", "ip_log"), button("tgbot.buttons.ipLimit", "ip_limit")},
+          {button("tgbot.buttons.setTGUser", "tg_user"),
+           button("tgbot.buttons.inviteLink", "client_invite_link")},
+          {button("tgbot.buttons.toggle", "toggle_enable")}};
+}
+
+void ShowQuestion(const Tools& tools, std::int64_t chat, const std::string& email, ButtonRows rows) {
+  const Html text = card(tools, email, {});
+  if (text.IsEmpty()) return tellMissing(tools, chat);
+  tools.Screens.Show(
+      chat, {.Kind = ScreenKind::Client, .Text = ClientHeading(email) + text, .Rows = std::move(rows)});
+}
+
+void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& email) {
+  const Texts& texts = tools.Texts;
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
+                            .Text = ClientHeading(email) + addressLog(tools, email) + RefreshedOn(tools),
+                            .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "ips_refresh " + email)},
+                                     {texts.MakeButton("tgbot.buttons.clearIPs", "clear_ips " + email)},
+                                     {ClientCardButton(texts, email)}}});
+}
+
+void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email) {
+  const auto client = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::GetRecordByEmail(tools.Panel.Database, email);
+  }();
+  if (!client) return tellMissing(tools, chat);
+  const Texts& texts = tools.Texts;
+  const std::string user = client->TgID ? std::to_string(client->TgID) : texts.Plain("tgbot.noValue");
+  tools.Screens.Show(chat,
+                     {.Kind = ScreenKind::Client,
+                      .Text = ClientHeading(email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
+                              RefreshedOn(tools),
+                      .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + email)},
+                               {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + email)},
+                               {ClientCardButton(texts, email)}}});
+}
+
+void ShowInvite(const Tools& tools, std::int64_t chat, const std::string& email) {
+  const auto link = makeInvite(tools, email);
+  if (!link) {
+    logger::Warning("tgbot: invite link unavailable for {}: {}", email, link.error().Text);
+    tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.errorOperation"));
+    return;
+  }
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
+                            .Text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.inviteLink")) +
+                                    Code(*link) + Html("\r\n\r\n") + tools.Texts("tgbot.messages.inviteHint"),
+                            .Rows = {{ClientCardButton(tools.Texts, email)}}});
+}
+
+void AskForTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email) {
+  const auto client = findTraffic(tools.Panel, email);
+  const Html question = tools.Texts("tgbot.buttons.selectOneTGUser");
+  tools.Messenger.Notice(chat, question);
+  tools.Messenger.Send(chat, question,
+                       UserPicker{.RequestId = client ? client->Id : 0,
+                                  .PickLabel = tools.Texts.Plain("tgbot.buttons.selectTGUser"),
+                                  .CloseLabel = tools.Texts.Plain("tgbot.buttons.closeKeyboard")});
+}
+
+void TakePickedUsers(const Tools& tools, const Message& message, Level level) {
+  const auto tell = [&](const char* text) { tools.Messenger.ClosePicker(message.Chat, tools.Texts(text)); };
+  if (level != Level::Admin) return tell("tgbot.noResult");
+  for (const std::int64_t user : message.Picked->Ids) {
+    const auto bound = bindUser(tools.Panel, message.Picked->RequestId, user);
+    if (!bound) logger::Warning("Cannot set a client's Telegram user: {}", bound.error().Text);
+    tell(bound ? "tgbot.messages.userSaved" : "tgbot.messages.selectUserFailed");
+  }
+}
+
+ButtonRows ClientButtons(std::string_view code, const std::vector<ClientTraffic>& clients,
+                         std::size_t columns) {
+  ButtonList list(columns);
+  for (const ClientTraffic& client : clients)
+    if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Email)})) break;
+  return list.Rows();
+}
+
+Button ClientCardButton(const Texts& texts, const std::string& email) {
+  return texts.MakeButton("tgbot.buttons.clientCard", "client_get_usage " + email);
+}
+
+Html ClientHeading(const std::string& email, const std::string& title) {
+  const Html heading = Bold(email) + Html("\r\n");
+  return title.empty() ? heading : heading + Html(title + "\r\n\r\n");
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,34 @@
+// What admins see of one client. A client that is gone gets a notice in place of its screen.
+#pragma once
+
+#include "model/traffic/client.h"
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+// The client's card with the buttons that change it.
+void ShowClient(const Tools& tools, std::int64_t chat, const std::string& email);
+ButtonRows ClientRows(const Texts& texts, const std::string& email);
+
+// The client's card above the buttons of one question.
+void ShowQuestion(const Tools& tools, std::int64_t chat, const std::string& email, ButtonRows rows);
+
+void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& email);  // from which it came
+void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email);
+void ShowInvite(const Tools& tools, std::int64_t chat, const std::string& email);
+
+// Lets the admin pick a user for the client in place of his keyboard. The answer goes to TakePickedUsers.
+void AskForTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email);
+void TakePickedUsers(const Tools& tools, const Message& message, Level level);
+
+// Buttons for choosing one of the clients. They send the code and the client's email. Leaves out clients for
+// which Telegram has no room.
+ButtonRows ClientButtons(std::string_view code, const std::vector<ClientTraffic>& clients,
+                         std::size_t columns);
+
+Button ClientCardButton(const Texts& texts, const std::string& email);
+
+// The email, and a title below it.
+Html ClientHeading(const std::string& email, const std::string& title = "");
+
+}  // namespace notify::telegram

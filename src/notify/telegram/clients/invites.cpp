@@ -1,0 +1,99 @@
+#include "notify/telegram/clients/invites.h"
+
+#include "base/encoding.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "store/directory/rows.h"
+#include "store/traffic/rows.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::size_t longestParameter = 64;
+
+// A link to the user's profile.
+Html mention(const User& user) {
+  const std::string name = Trim(user.FirstName + " " + user.LastName);
+  const Html link = Html::FromMarkup(fmt::format("<a href=\"tg://user?id={}\">{}</a>", user.Id,
+                                                 EscapeHtml(name.empty() ? std::to_string(user.Id) : name)));
+  return user.UserName.empty() ? link : link + Html(" @" + user.UserName);
+}
+
+void warnAdmins(const Tools& tools, const User& user) {
+  const std::string place = "\x1f";  // texts take plain values only
+  std::string warning =
+      tools
+          .Texts("tgbot.messages.inviteRateLimitedAdmin", {{"User", place},
+                                                           {"ID", std::to_string(user.Id)},
+                                                           {"Limit", std::to_string(InviteAttempts::Most)}})
+          .Markup();
+  if (const auto at = warning.find(place); at != warning.npos)
+    warning.replace(at, place.size(), mention(user).Markup());
+  for (const std::int64_t chat : tools.Admins.Ids) tools.Messenger.Send(chat, Html::FromMarkup(warning));
+}
+
+bool mayTry(const Tools& tools, const User& user) {
+  const int attempts = tools.Memory.Invites.Add(user.Id, tools.Panel.Now());
+  if (attempts == InviteAttempts::Most + 1) warnAdmins(tools, user);
+  return attempts <= InviteAttempts::Most;
+}
+
+Result<void> give(const PanelServices& panel, const std::string& email, std::int64_t user) {
+  const auto traffic = TRY(store::GetClientTrafficByEmail(panel.Database, email, panel.Now()));
+  if (!traffic) return Fail("no traffic record for client: {}", email);
+  return panel.Directory.SetClientTelegramUserID(traffic->Id, user);
+}
+
+// Binds all clients or none.
+Result<void> bindAll(const PanelServices& panel, const std::vector<std::string>& emails, std::int64_t user) {
+  for (auto email = emails.begin(); email != emails.end(); ++email) {
+    const auto bound = give(panel, *email, user);
+    if (bound) continue;
+    for (auto done = emails.begin(); done != email; ++done)
+      if (const auto undone = give(panel, *done, 0); !undone)
+        logger::Warning("tgbot: undoing partial invite bind failed: {}", undone.error().Text);
+    return bound;
+  }
+  return {};
+}
+
+Html claim(const Tools& tools, const std::string& invite, std::int64_t user) {
+  const std::lock_guard turn(tools.Memory.Invites.Claiming);
+  const host::Gate::Pass pass(tools.Panel.Gate);
+  const Html refusal = tools.Texts("tgbot.messages.inviteInvalid");
+  const std::string subId = Trim(Base64Decode(Trim(invite), Base64::UrlUnpadded).value_or(""));
+  if (subId.empty()) return refusal;
+  const auto clients = store::GetRecordsBySubID(tools.Panel.Database, subId);
+  if (!clients || clients->empty()) return refusal;
+
+  std::vector<std::string> all, unbound;
+  for (const ClientRecord& client : *clients) {
+    if (client.TgID != 0 && client.TgID != user) return refusal;
+    all.push_back(client.Email);
+    if (client.TgID == 0) unbound.push_back(client.Email);
+  }
+  if (const auto bound = bindAll(tools.Panel, unbound, user); !bound) {
+    logger::Warning("tgbot: invite bind failed: {}", bound.error().Text);
+    return tools.Texts("tgbot.answers.errorOperation");
+  }
+  return tools.Texts("tgbot.messages.inviteBound", {{"Email", Join(all, ", ")}});
+}
+
+}  // namespace
+
+std::string EncodeInvite(const std::string& subId) {
+  std::string parameter = Base64Encode(subId, Base64::UrlUnpadded);
+  return parameter.size() <= longestParameter ? parameter : "";
+}
+
+bool AcceptInvite(const Tools& tools, const CommandCall& call) {
+  const Message& message = call.Source;
+  if (call.By != Level::Admin && !mayTry(tools, message.From)) {
+    tools.Messenger.Notice(message.Chat, tools.Texts("tgbot.messages.inviteRateLimited"));
+    return false;
+  }
+  tools.Messenger.Send(message.Chat, claim(tools, call.Arguments.at(0), message.From.Id));
+  return true;
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,127 @@
+#include "notify/telegram/clients/links.h"
+
+#include "net/http_url.h"
+#include "notify/figures.h"
+#include "notify/telegram/chat/pictures.h"
+#include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/frame/server_figures.h"
+#include "notify/telegram/frame/users.h"
+#include "store/directory/rows.h"
+
+namespace notify::telegram {
+namespace {
+
+// Where a client's apps fetch its subscription.
+struct Addresses {
+  std::string SubId;
+  std::string Subscription;
+  std::string Json;  // "" if these subscriptions are off
+};
+
+std::string withSlashes(std::string path) {
+  if (!path.starts_with('/')) path.insert(0, "/");
+  if (!path.ends_with('/')) path += '/';
+  return path;
+}
+
+std::string originOf(const AllSetting& settings) {
+  std::string host = settings.SubDomain.empty() ? settings.WebDomain : settings.SubDomain;
+  if (host.empty()) host = HostName("localhost");
+  const bool isTls = !settings.SubKeyFile.empty() && !settings.SubCertFile.empty();
+  const std::string scheme = isTls ? "https" : "http";
+  if (settings.SubPort == (isTls ? 443 : 80)) return fmt::format("{}://{}", scheme, host);
+  return fmt::format("{}://{}:{}", scheme, host, settings.SubPort);
+}
+
+// `given` is the operator's own address, which may be "".
+std::string addressOf(const AllSetting& settings, const std::string& given, const std::string& path) {
+  if (given.empty()) return originOf(settings) + withSlashes(path);
+  return given.ends_with('/') ? given : given + "/";
+}
+
+Result<Addresses> findAddresses(const PanelServices& panel, const std::string& email) {
+  const host::Gate::Pass pass(panel.Gate);
+  const ClientRecord client = TRY(store::GetRecordByEmail(panel.Database, email));
+  const AllSetting settings = TRY(panel.Settings.GetAllSetting());
+  Addresses found{.SubId = client.SubID,
+                  .Subscription = addressOf(settings, settings.SubURI, settings.SubPath) + client.SubID};
+  if (settings.SubJsonEnable)
+    found.Json = addressOf(settings, settings.SubJsonURI, settings.SubJsonPath) + client.SubID;
+  return found;
+}
+
+// Returns none if they can't be made.
+std::vector<std::string> findLinks(const PanelServices& panel, const Addresses& addresses) {
+  const auto url = net::HttpUrl::Parse(addresses.Subscription);
+  if (!url) return {};
+  const host::Gate::Pass pass(panel.Gate);
+  return panel.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
+}
+
+void refuse(const Tools& tools, std::int64_t chat, std::string_view text) {
+  tools.Messenger.Notice(chat, tools.Texts(text));
+}
+
+void showSubscription(const Tools& tools, Actor actor, const std::string& email) {
+  const auto addresses = findAddresses(tools.Panel, email);
+  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  const Texts& texts = tools.Texts;
+  Html text = ClientHeading(email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
+  if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
+  text += RefreshedOn(tools);
+  ButtonRows rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)},
+                     {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + email)}};
+  if (IsAdmin(tools, actor.User)) rows.push_back({ClientCardButton(texts, email)});
+  tools.Screens.Show(actor.Chat,
+                     {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
+}
+
+void showLinks(const Tools& tools, Actor actor, const std::string& email) {
+  const auto addresses = findAddresses(tools.Panel, email);
+  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  const std::vector<std::string> links = findLinks(tools.Panel, *addresses);
+  if (links.empty()) return refuse(tools, actor.Chat, "tgbot.noResult");
+  Html text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
+  for (const std::string& link : links) text += Code(link) + Html("\r\n");
+  tools.Screens.Show(actor.Chat, {.Kind = ScreenKind::Links, .Text = std::move(text)});
+}
+
+void showCodes(const Tools& tools, Actor actor, const std::string& email) {
+  const auto addresses = findAddresses(tools.Panel, email);
+  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  const Texts& texts = tools.Texts;
+  const auto sheet = DrawQrSheet(
+      texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools.Panel, *addresses)));
+  if (!sheet) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", email}});
+  tools.Screens.Show(
+      actor.Chat,
+      {.Kind = ScreenKind::Qr,
+       .Text = ClientHeading(email, title) +
+               texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,
+       .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)}},
+       .Picture = sheet->Picture});
+}
+
+constexpr LinkScreen screens[] = {{"client_sub_links", showSubscription},
+                                  {"client_individual_links", showLinks},
+                                  {"client_qr_links", showCodes}};
+
+}  // namespace
+
+std::span<const LinkScreen> LinkScreens() { return screens; }
+
+std::vector<Action> LinkActions(const Tools& tools) {
+  std::vector<Action> actions;
+  for (const LinkScreen& screen : screens)
+    actions.push_back({.Code = screen.Code,
+                       .HasArguments = true,
+                       .For = Audience::Owner,
+                       .Run = [&tools, &screen](const Press& press) {
+                         tools.Messenger.Answer(press.Query);
+                         screen.Show(tools, press.By, press.Email);
+                       }});
+  return actions;
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,20 @@
+// The screens with a client's subscription, share links and QR codes, which its owner may open too.
+#pragma once
+
+#include <span>
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+struct LinkScreen {
+  std::string_view Code;  // of its button, which may name a client's email
+
+  // Shows a notice in place of the screen if that client has no such links.
+  void (*Show)(const Tools& tools, Actor actor, const std::string& email);
+};
+std::span<const LinkScreen> LinkScreens();
+
+std::vector<Action> LinkActions(const Tools& tools);
+
+}  // namespace notify::telegram

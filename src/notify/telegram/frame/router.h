@@ -1,0 +1,82 @@
+// Brings each update to its handler, if the sender may use that.
+//
+//   Router router(life, {...}, {...}, commands, actions);
+//   Poller poller(api, [&](Update update) { router.Take(std::move(update)); });
+//
+// Handlers run on threads of the router, several at a time. What comes from groups is refused. Admins never
+// wait for others, and of whoever else sends too much at once, the rest is dropped.
+#pragma once
+
+#include "base/worker_pool.h"
+#include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/screens.h"
+#include "notify/telegram/frame/actions.h"
+
+namespace notify::telegram {
+
+class Router {
+ public:
+  struct Sources {
+    const BotApi& Api;
+    const telegram::Texts& Texts;
+    const telegram::Messenger& Messenger;
+    telegram::Screens& Screens;
+    AwaitedInputs& Inputs;
+    ClientDrafts& Drafts;
+    const AdminChats& Admins;
+  };
+  struct Hooks {
+    // Whether a client of the panel has this Telegram id.
+    std::function<bool(std::int64_t user)> IsClient;
+
+    // Whether the client with exactly this email has this Telegram id.
+    std::function<bool(std::int64_t user, const std::string& email)> OwnsClient;
+
+    // Handles a text such as "cl:anna", which the user sends by choosing the result of a search. Returns
+    // false for any other text.
+    std::function<bool(const Message& message, Level level)> TakeMarker;
+
+    std::function<void(const InlineQuery& query, Level level)> Search;
+
+    // Handles a message that the bot has asked for, or with picked users.
+    std::function<void(const Message& message, Awaited input, Level level)> TakeInput;
+  };
+
+  Router(Context life, Sources sources, Hooks hooks, std::vector<Command> commands,
+         std::vector<Action> actions);
+
+  // Returns at once. Once `life` has ended, updates are dropped.
+  void Take(Update update);
+
+  Level LevelOf(std::int64_t user) const;
+
+ private:
+  bool isAdmin(std::int64_t user) const;
+  void post(WorkerPool& pool, const User& from, std::int64_t chat, std::function<void()> work);
+  bool admit(std::int64_t chat);
+  void leave(std::int64_t chat);
+  void take(Message message);
+  void take(CallbackQuery query);
+  void take(InlineQuery query);
+  void runCommand(const Message& message);
+  bool isForThisBot(std::string_view name) const;
+  void takeText(const Message& message);
+  void runPress(const CallbackQuery& query);
+  void run(const ActionChoice& choice, const CallbackQuery& query, bool isAdmin);
+
+  const Context life_;
+  const Sources sources_;
+  const Hooks hooks_;
+  const std::vector<Command> commands_;
+  const std::vector<Action> actions_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, int> pending_;  // by chat; of others than admins
+
+  // Slow commands never keep the typed text of admins waiting.
+  WorkerPool texts_;
+  WorkerPool handlers_;
+  WorkerPool forOthers_;  // clients, guests and groups
+};
+
+}  // namespace notify::telegram

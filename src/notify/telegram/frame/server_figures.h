@@ -1,0 +1,17 @@
+// What the bot tells about the machine and the core, in its reports and on its server screen.
+#pragma once
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+Html ServerFigures(const Tools& tools);
+
+// Returns 0 while the core is stopped.
+std::int64_t CountOnlineClients(const Tools& tools);
+
+// The local time, as the bot's texts show it.
+std::string CurrentTime(const Tools& tools);
+Html RefreshedOn(const Tools& tools);
+
+}  // namespace notify::telegram

@@ -1,0 +1,74 @@
+// What every handler of the running bot works with. All of it outlives the handlers.
+//
+//   std::vector<Action> ReportActions(const Tools& tools);  // a file of handlers offers its rows
+#pragma once
+
+#include "changes/clients/bulk.h"
+#include "changes/clients/directory.h"
+#include "changes/clients/resets.h"
+#include "core/service.h"
+#include "host/monitor.h"
+#include "host/upkeep/backups.h"
+#include "host/upkeep/gate.h"
+#include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/screens.h"
+#include "notify/telegram/frame/actions.h"
+#include "notify/telegram/memory/broadcast_drafts.h"
+#include "notify/telegram/memory/broadcast_runner.h"
+#include "notify/telegram/memory/invite_attempts.h"
+#include "notify/telegram/memory/report_memory.h"
+#include "subscription/link_provider.h"
+
+namespace notify::telegram {
+
+// The panel's services that the bot uses. Hold a pass of the gate while you read or change the panel's data,
+// but none while you talk to Telegram, which may take long:
+//
+//   const auto facts = [&] {
+//     const host::Gate::Pass pass(tools.Panel.Gate);
+//     return store::GetInboundOverviews(tools.Panel.Database);
+//   }();
+//   tools.Screens.Show(chat, ...);
+struct PanelServices {
+  host::Gate& Gate;
+  const ::Environment& Environment;
+  db::Database& Database;
+  const store::Settings& Settings;
+  core::XrayService& Xray;
+  host::Monitor& Monitor;
+  const host::Backups& Backups;
+  const subscription::LinkProvider& Links;
+  changes::Directory& Directory;
+  changes::BulkClients& BulkClients;
+  changes::ClientResets& ClientResets;
+  const Clock Now;
+};
+
+// What outlives the bot's restarts.
+struct BotMemory {
+  std::string Owner;  // the id of the bot whose messages are remembered
+  ScreenMemory Screens;
+  LiveNotices Notices;
+  BroadcastRunner Broadcast;
+  InviteAttempts Invites;
+  ReportMemory Reports;
+  std::atomic<bool> IsResettingTraffic = false;
+  Tasks Background;  // for what goes on after the bot's end
+};
+
+struct Tools {
+  const Context Life;  // ends when the bot stops
+  const BotApi& Api;
+  const std::shared_ptr<const BotApi> SharedApi;  // for work that goes on after the bot's end
+  const telegram::Texts& Texts;
+  const telegram::Messenger& Messenger;
+  telegram::Screens& Screens;
+  AwaitedInputs& Inputs;
+  ClientDrafts& Drafts;
+  BroadcastDrafts& Broadcasts;
+  const AdminChats& Admins;
+  const PanelServices& Panel;
+  BotMemory& Memory;
+};
+
+}  // namespace notify::telegram

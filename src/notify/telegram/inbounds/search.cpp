@@ -1,0 +1,256 @@
+#include "notify/telegram/inbounds/search.h"
+
+#include "base/encoding.h"
+#include "base/hash.h"
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/unicode.h"
+#include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/frame/users.h"
+#include "notify/telegram/inbounds/inbounds.h"
+#include "notify/telegram/inbounds/wizard.h"
+#include "store/views/client_search.h"
+#include "store/views/overview.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::int64_t pageSize = 50;
+constexpr std::size_t roomForId = 64;
+
+constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
+
+// ---- queries
+
+struct Search {
+  enum { Inbounds, InboundsForNewClient, Clients } For = Inbounds;
+  std::string Inbound;  // a number, or "" for all
+  std::string Text;
+};
+
+bool startsWith(std::string_view text, std::string_view word) {
+  return EqualIgnoringCase(text.substr(0, word.size()), word);
+}
+
+Search parse(const std::string& query) {
+  const std::string text = Trim(query);
+  if (startsWith(text, "add")) return {.For = Search::InboundsForNewClient, .Text = Trim(text.substr(3))};
+  if (!startsWith(text, "cl")) return {.Text = text};
+  Search search{.For = Search::Clients, .Text = Trim(text.substr(2))};
+  const std::string first = search.Text.substr(0, search.Text.find(' '));
+  if (!ParseInteger(first)) return search;
+  search.Text = Trim(search.Text.substr(first.size()));
+  search.Inbound = first;
+  return search;
+}
+
+// ---- results
+
+// One page of a list.
+struct Found {
+  std::vector<InlineResult> Results;
+  std::int64_t Next = 0;  // where the next page begins; 0 if there is none
+};
+
+InlineResult makeResult(const std::string& marker, std::string title, std::string description) {
+  return {.Id = marker.size() < roomForId ? marker : "h:" + HexEncode(Sha256(marker).substr(0, 16)),
+          .Title = std::move(title),
+          .Description = std::move(description),
+          .Text = marker};
+}
+
+Result<Found> findInbounds(const Tools& tools, const std::string& text, const char* kind,
+                           std::int64_t offset) {
+  const auto inbounds = TRY(store::GetInboundOverviews(tools.Panel.Database));
+  const std::string wanted = LowerUnicode(text);
+  Found found;
+  std::int64_t matches = 0;
+  for (const store::InboundOverview& inbound : inbounds) {
+    const std::string title = inbound.Remark.empty() ? fmt::format("#{}", inbound.Id) : inbound.Remark;
+    const std::string all = LowerUnicode(fmt::format("{} {} {}", title, inbound.Protocol, inbound.Port));
+    if (!all.contains(wanted) || matches++ < offset) continue;
+    if (std::ssize(found.Results) == pageSize) {
+      found.Next = offset + pageSize;
+      break;
+    }
+    found.Results.push_back(makeResult(
+        fmt::format("{}:{}", kind, inbound.Id), title,
+        fmt::format("#{} · {} · {} · 🚦 {}\n👥 {}", inbound.Id, inbound.Protocol, inbound.Enable ? "✅" : "❌",
+                    FormatTraffic(inbound.Up + inbound.Down), inbound.Clients)));
+  }
+  return found;
+}
+
+std::string timeLeft(const Texts& texts, UnixMs expiry, UnixMs now) {
+  const auto count = [&](UnixMs time, UnixMs unit, const char* name) {
+    return fmt::format("{} {}", time / unit, texts.Plain(name));
+  };
+  if (expiry == 0) return texts.Plain("tgbot.unlimited");
+  if (expiry < 0)
+    return fmt::format("{} ({})", count(-expiry, day, "tgbot.days"),
+                       texts.Plain("tgbot.inline.fromFirstUse"));
+  const UnixMs left = expiry - now;
+  if (left <= 0) return texts.Plain("tgbot.inline.expired");
+  if (left >= month) return count(left, month, "tgbot.months");
+  if (left >= day) return count(left, day, "tgbot.days");
+  return left < hour ? count(left, minute, "tgbot.minutes") : count(left, hour, "tgbot.hours");
+}
+
+std::string describe(const Texts& texts, const store::FoundClient& client, UnixMs now) {
+  std::string text = client.Enable ? "✅" : "❌";
+  if (!client.Remark.empty()) text += " · " + client.Remark;
+  text += fmt::format("\n🚦 {} / ", FormatTraffic(client.Used));
+  if (client.Total < 1) text += texts.Plain("tgbot.unlimited");
+  else
+    text += fmt::format("{} · {}%", FormatTraffic(client.Total),
+                        static_cast<std::int64_t>(100.0 * double(client.Used) / double(client.Total)));
+  return text + "\n📅 " + timeLeft(texts, client.ExpiryTime, now);
+}
+
+Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t offset) {
+  const UnixMs now = tools.Panel.Now();
+  const auto inbound = ParseInteger(search.Inbound);
+  if (inbound && std::to_string(*inbound) != search.Inbound) return Found();
+  auto clients = TRY(store::SearchClients(
+      tools.Panel.Database,
+      {.Text = search.Text, .InboundId = inbound, .Offset = offset, .Most = pageSize + 1}, now));
+  Found found;
+  if (std::ssize(clients) > pageSize) {
+    clients.pop_back();
+    found.Next = offset + pageSize;
+  }
+  for (const store::FoundClient& client : clients)
+    found.Results.push_back(
+        makeResult("cl:" + client.Email, client.Email, describe(tools.Texts, client, now)));
+  return found;
+}
+
+Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset) {
+  const host::Gate::Pass pass(tools.Panel.Gate);
+  switch (search.For) {
+    case Search::Clients: return findClients(tools, search, offset);
+    case Search::InboundsForNewClient: return findInbounds(tools, search.Text, "add", offset);
+    case Search::Inbounds: return findInbounds(tools, search.Text, "inb", offset);
+  }
+  std::unreachable();
+}
+
+// ---- screens
+
+void showInboundClients(const Tools& tools, std::int64_t chat, std::int64_t id) {
+  const auto inbound = FindInbound(tools, id);
+  if (!inbound) {
+    tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.getInboundsFailed"));
+    return;
+  }
+  tools.Screens.Show(
+      chat,
+      {.Kind = ScreenKind::Clients,
+       .Text = DescribeInbound(tools.Texts, *inbound) +
+               tools.Texts("tgbot.messages.clientsCount", {{"Count", std::to_string(inbound->Clients)}}),
+       .Rows = {SearchRow(tools, fmt::format("cl {}", id), "tgbot.buttons.searchClients")}});
+}
+
+void showAllClients(const Tools& tools, std::int64_t chat) {
+  const auto count = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::CountAttachedClients(tools.Panel.Database);
+  }();
+  if (!count) logger::Warning("Cannot count clients for the browser: {}", count.error().Text);
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
+                            .Text = tools.Texts("tgbot.messages.clientsCount",
+                                                {{"Count", std::to_string(count.value_or(0))}}) +
+                                    tools.Texts("tgbot.messages.inlineHint"),
+                            .Rows = {SearchRow(tools, "cl", "tgbot.buttons.searchClients")}});
+}
+
+void showHelp(const Tools& tools, std::int64_t chat) {
+  tools.Screens.Show(chat, {.Kind = ScreenKind::Commands,
+                            .Text = tools.Texts("tgbot.inline.offTitle") + Html("\r\n\r\n") +
+                                    tools.Texts("tgbot.inline.offBody"),
+                            .Rows = {{tools.Texts.MakeButton("tgbot.inline.recheck", "inline_recheck")}}});
+}
+
+// ---- markers
+
+struct Marker {
+  std::string_view Kind;  // "" if the text is none
+  std::string Value;
+};
+
+Marker split(const std::string& text) {
+  for (const std::string_view kind : {"inb", "add", "cl"})
+    if (text.size() > kind.size() + 1 && text.starts_with(kind) && text[kind.size()] == ':')
+      return {kind, text.substr(kind.size() + 1)};
+  return {};
+}
+
+}  // namespace
+
+ButtonRow SearchRow(const Tools& tools, const std::string& search, std::string_view label) {
+  if (!tools.Screens.SupportsInline())
+    return {tools.Texts.MakeButton("tgbot.buttons.inlineDisabled", "inline_help")};
+  return {{.Label = tools.Texts.Plain(label), .Search = search}};
+}
+
+void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
+  const std::int64_t offset = std::max<std::int64_t>(ParseInteger(query.Offset).value_or(0), 0);
+  auto found = level == Level::Admin ? find(tools, parse(query.Text), offset) : Found();
+  if (!found) {
+    logger::Warning("Cannot list results for inline mode: {}", found.error().Text);
+    found = Found();
+  }
+  if (found->Results.empty() && offset == 0) {
+    const std::string title = tools.Texts.Plain("tgbot.inline.noneTitle");
+    found->Results.push_back({.Id = "none",
+                              .Title = title,
+                              .Description = tools.Texts.Plain("tgbot.inline.noneDesc"),
+                              .Text = "none:" + title});
+  }
+  const auto answered = tools.Api.AnswerInline(tools.Life, query.Id, found->Results,
+                                               found->Next ? std::to_string(found->Next) : "");
+  if (!answered) logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
+}
+
+bool TakeMarker(const Tools& tools, const Message& message, Level level) {
+  const auto [kind, value] = split(message.Text);
+  if (kind.empty()) return false;
+  const bool isAllowed = level == Level::Admin || (level == Level::Client && kind == "cl" &&
+                                                   OwnsClient(tools, message.From.Id, value));
+  if (!isAllowed) return true;
+
+  tools.Messenger.Delete(message.Chat, message.Id);
+  const auto id = ParseInteger(value);
+  if (kind == "cl") ShowClient(tools, message.Chat, value);
+  else if (id && kind == "add") StartWizard(tools, ActorOf(message), *id);
+  else if (id) showInboundClients(tools, message.Chat, *id);
+  return true;
+}
+
+std::vector<Action> SearchActions(const Tools& tools) {
+  const auto showing = [&tools](void (*show)(const Tools&, std::int64_t)) {
+    return [&tools, show](const Press& press) {
+      tools.Messenger.Answer(press.Query);
+      show(tools, press.By.Chat);
+    };
+  };
+  return {{.Code = "cli", .Run = showing(showAllClients)},
+          {.Code = "get_clients",
+           .HasArguments = true,
+           .Run =
+               [&tools](const Press& press) {
+                 const auto id = ParseInteger(press.Email);
+                 tools.Messenger.Answer(press.Query,
+                                        id ? "" : tools.Texts.Plain("tgbot.answers.errorOperation"));
+                 if (id) showInboundClients(tools, press.By.Chat, *id);
+               }},
+          {.Code = "inline_help", .Run = showing(showHelp)},
+          {.Code = "inline_recheck", .Run = [&tools](const Press& press) {
+             tools.Messenger.Answer(press.Query);
+             tools.Screens.ResolveArt(tools.Life);
+             if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By.Chat);
+             else showHelp(tools, press.By.Chat);
+           }}};
+}
+
+}  // namespace notify::telegram

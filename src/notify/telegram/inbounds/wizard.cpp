@@ -1,0 +1,328 @@
+#include "notify/telegram/inbounds/wizard.h"
+
+#include "base/logger.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "notify/telegram/chat/button_list.h"
+#include "notify/telegram/chat/keypad.h"
+#include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/inbounds/inbounds.h"
+#include "notify/telegram/inbounds/wizard_screen.h"
+#include "notify/telegram/menus/home.h"
+#include "store/directory/rows.h"
+#include "store/views/overview.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::int64_t day = 24 * 3'600'000;
+constexpr std::size_t mostInboundButtons = 80;
+constexpr std::size_t longestRemark = 30;
+constexpr std::size_t mostInOneColumn = 5;
+
+// A step returns the id of the text that answers the press, or "".
+using Answer = std::string_view;
+
+ClientDraft newDraft(std::int64_t inbound = 0) {
+  ClientDraft draft{.FirstInbound = inbound, .Email = RandomLowerText(8), .SubId = RandomLowerText(16)};
+  if (inbound) draft.InboundIds = {inbound};
+  return draft;
+}
+
+Answer showDraft(const Tools& tools, const Press& press) {
+  ShowDraft(tools, press.By.Chat, *press.Draft);
+  return "";
+}
+
+// ---- typed values
+
+struct TypedField {
+  std::string_view OpenCode;
+  Awaited Input;
+  std::string_view Question;
+  std::string_view Parameter;
+  std::string ClientDraft::*Value;
+  std::string_view IfEmpty = "";
+};
+
+constexpr TypedField typedFields[] = {
+    {"add_client_ch_default_email", Awaited::Email, "tgbot.messages.email_prompt", "ClientEmail",
+     &ClientDraft::Email},
+    {"add_client_ch_default_tg_id", Awaited::TelegramId, "tgbot.messages.tgid_prompt", "ClientTGID",
+     &ClientDraft::TelegramId, "—"},
+    {"add_client_ch_default_comment", Awaited::Comment, "tgbot.messages.comment_prompt", "ClientComment",
+     &ClientDraft::Comment},
+};
+
+Answer ask(const Tools& tools, const Press& press, const TypedField& field) {
+  const std::string& value = press.Draft->*field.Value;
+  const std::string_view shown = value.empty() ? field.IfEmpty : value;
+  tools.Inputs.Set(press.By, field.Input);
+  ShowWizardText(tools, press.By.Chat, *press.Draft, tools.Texts(field.Question, {{field.Parameter, shown}}));
+  return "";
+}
+
+bool isOneWord(std::string_view text) { return text.find_first_of(" \t\r\n\v\f") == text.npos; }
+
+// Returns whether the text will do. An email that won't is shown all the same, to be corrected.
+bool takeText(ClientDraft& draft, Awaited input, std::string text) {
+  if (input == Awaited::Comment) {
+    draft.Comment = std::move(text);
+    return true;
+  }
+  if (input == Awaited::Email) {
+    if (text.empty()) return false;  // a picture, perhaps
+    draft.Email = std::move(text);
+    return isOneWord(draft.Email);
+  }
+  if (text.empty() || text == "-" || EqualIgnoringCase(text, "none")) {
+    draft.TelegramId.clear();
+    return true;
+  }
+  const auto id = ParseInteger(text.starts_with('+') ? text.substr(1) : text);
+  if (id) draft.TelegramId = std::to_string(*id);
+  return id.has_value();
+}
+
+// ---- limits
+
+struct LimitField {
+  std::string_view OpenCode;
+  std::string_view KeyCode;
+  std::string_view SetCode;
+  std::string_view CancelCode;
+  std::string_view ConfirmText;
+  telegram::Limit Limit;
+  std::int64_t ClientDraft::*Value;
+  std::int64_t Unit;  // of the draft's value
+};
+
+constexpr LimitField limitFields[] = {
+    {"add_client_ch_default_traffic", "add_client_limit_traffic_in", "add_client_limit_traffic_c",
+     "add_client_default_traffic_exp", "tgbot.buttons.confirmNumberAdd", Limit::Gigabytes,
+     &ClientDraft::TotalBytes, std::int64_t{1} << 30},
+    {"add_client_ch_default_exp", "add_client_reset_exp_in", "add_client_reset_exp_c",
+     "add_client_default_traffic_exp", "tgbot.buttons.confirmNumberAdd", Limit::Days,
+     &ClientDraft::ExpiryTime, -day},
+    {"add_client_ch_default_ip_limit", "add_client_ip_limit_in", "add_client_ip_limit_c",
+     "add_client_default_ip_limit", "tgbot.buttons.confirmNumber", Limit::Addresses, &ClientDraft::LimitIp,
+     1},
+};
+
+Keypad keypadOf(const LimitField& field) {
+  return {.Code = std::string(field.SetCode.substr(0, field.SetCode.rfind('_'))),
+          .CancelData = std::string(field.CancelCode),
+          .ConfirmText = field.ConfirmText};
+}
+
+Answer pickLimit(const Tools& tools, const Press& press, const LimitField& field) {
+  ShowDraft(tools, press.By.Chat, *press.Draft, LimitPicker(tools.Texts, keypadOf(field), field.Limit));
+  return "";
+}
+
+Answer pressKey(const Tools& tools, const Press& press, const LimitField& field) {
+  const KeypadStep step = PressKey(press.Arguments);
+  if (step.Value)
+    ShowDraft(tools, press.By.Chat, *press.Draft, NumericKeypad(tools.Texts, keypadOf(field), *step.Value));
+  return step.Answer;
+}
+
+Answer setLimit(const Tools& tools, const Press& press, const LimitField& field) {
+  const std::int64_t number = ParseInteger(press.Email).value_or(0);
+  press.Draft->*field.Value = std::clamp<std::int64_t>(number, 0, KeypadLimit) * field.Unit;
+  showDraft(tools, press);
+  return "tgbot.answers.successfulOperation";
+}
+
+// ---- inbounds
+
+bool takesClients(const store::InboundOverview& inbound) {
+  return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
+}
+
+Answer pickInbounds(const Tools& tools, const Press& press) {
+  auto inbounds = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return store::GetInboundOverviews(tools.Panel.Database);
+  }();
+  if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
+  if (!inbounds || inbounds->empty()) return "tgbot.answers.getInboundsFailed";
+
+  const auto isAttached = [&](const store::InboundOverview& inbound) {
+    return std::ranges::count(press.Draft->InboundIds, inbound.Id) > 0;
+  };
+  std::erase_if(*inbounds, [](const auto& inbound) { return !takesClients(inbound); });
+  if (inbounds->size() > mostInboundButtons) {
+    std::ranges::stable_partition(*inbounds, isAttached);
+    inbounds->resize(mostInboundButtons);
+  }
+  const std::size_t columns = inbounds->size() > mostInOneColumn ? 2 : 1;
+  ButtonList list(columns);
+  for (const store::InboundOverview& inbound : *inbounds)
+    if (!list.Add({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
+                                        CutText(inbound.Remark, longestRemark), inbound.Protocol),
+                   .Data = fmt::format("add_client_toggle_attach {}", inbound.Id)}))
+      break;
+  ButtonRows rows = list.Rows();
+  rows.push_back({tools.Texts.MakeButton("tgbot.buttons.attachDone", "add_client_attach_done")});
+  ShowDraft(tools, press.By.Chat, *press.Draft, std::move(rows));
+  return "";
+}
+
+Answer toggleInbound(const Tools& tools, const Press& press) {
+  const auto id = ParseInteger(press.Email);
+  if (!id) return "tgbot.answers.errorOperation";
+  std::vector<std::int64_t>& chosen = press.Draft->InboundIds;
+  if (const auto found = std::ranges::find(chosen, *id); found != chosen.end()) chosen.erase(found);
+  else chosen.push_back(*id);
+  return pickInbounds(tools, press);
+}
+
+Answer finishInbounds(const Tools& tools, const Press& press) {
+  ClientDraft& draft = *press.Draft;
+  if (draft.FirstInbound == 0 && !draft.InboundIds.empty()) draft.FirstInbound = draft.InboundIds.front();
+  if (draft.FirstInbound == 0) return "tgbot.answers.getInboundsFailed";
+  return showDraft(tools, press);
+}
+
+// ---- beginning and end
+
+Answer start(const Tools& tools, const Press& press) {
+  *press.Draft = newDraft();
+  return showDraft(tools, press);
+}
+
+Answer startForInbound(const Tools& tools, const Press& press) {
+  const auto id = ParseInteger(press.Email);
+  if (!id) return "tgbot.answers.errorOperation";
+  *press.Draft = newDraft(*id);
+  return showDraft(tools, press);
+}
+
+Result<void> add(const Tools& tools, const ClientDraft& draft) {
+  std::vector<std::int64_t> inbounds = draft.InboundIds;
+  if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
+  if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
+  const host::Gate::Pass pass(tools.Panel.Gate);
+  return tools.Panel.Directory.Create({.Client = {.Email = draft.Email,
+                                                  .LimitIP = draft.LimitIp,
+                                                  .TotalGB = draft.TotalBytes,
+                                                  .ExpiryTime = draft.ExpiryTime,
+                                                  .Enable = draft.Enable,
+                                                  .TgID = ParseInteger(draft.TelegramId).value_or(0),
+                                                  .SubID = draft.SubId,
+                                                  .Comment = draft.Comment},
+                                       .InboundIds = std::move(inbounds)});
+}
+
+bool exists(const PanelServices& panel, const ClientDraft& draft) {
+  const host::Gate::Pass pass(panel.Gate);
+  return store::GetRecordByEmail(panel.Database, draft.Email).has_value();
+}
+
+Answer submit(const Tools& tools, const Press& press, bool enable) {
+  press.Draft->Enable = enable;
+  const auto added = add(tools, *press.Draft);
+  const std::string error = added ? "" : Trim(added.error().Text);
+  const bool isOnSome = !added && added.error().Is(changes::PartlyDone) && exists(tools.Panel, *press.Draft);
+  if (!added && !isOnSome) {
+    tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.messages.error_add_client", {{"error", error}}));
+    return "";
+  }
+  const std::string email = std::exchange(*press.Draft, {}).Email;
+  ShowClient(tools, press.By.Chat, email);
+  if (added) return "tgbot.answers.successfulOperation";
+  tools.Messenger.Notice(press.By.Chat, Bold(email) + Html("\r\n" + error));
+  return "";
+}
+
+Answer submitEnabled(const Tools& tools, const Press& press) { return submit(tools, press, true); }
+Answer submitDisabled(const Tools& tools, const Press& press) { return submit(tools, press, false); }
+
+Answer cancel(const Tools& tools, const Press& press) {
+  *press.Draft = {};
+  tools.Screens.Show(press.By.Chat,
+                     {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
+  return "";
+}
+
+// ---- the table of steps
+
+// A draft without a subscription id is lost: it was submitted, or the panel has restarted. Its buttons go on
+// with a new one, except for those that would submit that.
+Action makeStep(const Tools& tools, std::string_view code, bool hasArguments,
+                std::function<Answer(const Press&)> step) {
+  const auto run = [&tools, code, step = std::move(step)](const Press& press) {
+    tools.Screens.Adopt(press.By.Chat, press.Query.Source.Id);
+    const bool isLost = press.Draft->SubId.empty();
+    const bool isOutdated = isLost && code.starts_with("add_client_submit");
+    if (isLost) *press.Draft = newDraft();
+    const Answer answer = isOutdated ? "tgbot.noQuery" : step(press);
+    tools.Messenger.Answer(press.Query, answer.empty() ? "" : tools.Texts.Plain(answer));
+  };
+  return {.Code = code, .HasArguments = hasArguments, .UsesDraft = true, .Run = run};
+}
+
+}  // namespace
+
+void StartWizard(const Tools& tools, Actor actor, std::int64_t inboundId) {
+  if (!FindInbound(tools, inboundId)) {
+    tools.Messenger.Notice(actor.Chat, tools.Texts("tgbot.answers.getInboundsFailed"));
+    return;
+  }
+  const auto draft = tools.Drafts.Take(actor);
+  *draft = newDraft(inboundId);
+  ShowDraft(tools, actor.Chat, *draft);
+}
+
+std::vector<Action> WizardActions(const Tools& tools) {
+  struct Step {
+    std::string_view Code;
+    bool HasArguments;
+    Answer (*Take)(const Tools&, const Press&);
+  };
+  std::vector<Action> actions;
+  for (const Step& step : {Step{"addc", false, start},
+                           {"add_client", false, start},
+                           {"add_client_to", true, startForInbound},
+                           {"add_client_attach_more", false, pickInbounds},
+                           {"add_client_toggle_attach", true, toggleInbound},
+                           {"add_client_attach_done", false, finishInbounds},
+                           {"add_client_default_info", false, showDraft},
+                           {"add_client_default_traffic_exp", false, showDraft},
+                           {"add_client_default_ip_limit", false, showDraft},
+                           {"add_client_submit_enable", false, submitEnabled},
+                           {"add_client_submit_disable", false, submitDisabled},
+                           {"add_client_cancel", false, cancel}})
+    actions.push_back(
+        makeStep(tools, step.Code, step.HasArguments,
+                 [&tools, take = step.Take](const Press& press) { return take(tools, press); }));
+  for (const TypedField& field : typedFields)
+    actions.push_back(
+        makeStep(tools, field.OpenCode, false, [&](const Press& press) { return ask(tools, press, field); }));
+  for (const LimitField& field : limitFields) {
+    const auto with = [&](Answer (*take)(const Tools&, const Press&, const LimitField&)) {
+      return [&tools, &field, take](const Press& press) { return take(tools, press, field); };
+    };
+    actions.push_back(makeStep(tools, field.OpenCode, false, with(pickLimit)));
+    actions.push_back(makeStep(tools, field.KeyCode, true, with(pressKey)));
+    actions.push_back(makeStep(tools, field.SetCode, true, with(setLimit)));
+  }
+  return actions;
+}
+
+void TakeWizardInput(const Tools& tools, const Message& message, Awaited input) {
+  const Actor actor = ActorOf(message);
+  const auto draft = tools.Drafts.Take(actor);
+  const std::string text = Trim(message.Text);
+  const bool isSame = (input == Awaited::Email && text == draft->Email && isOneWord(text)) ||
+                      (input == Awaited::Comment && text == draft->Comment);
+  const bool isUsable = isSame || takeText(*draft, input, text);
+  if (isUsable) tools.Inputs.Clear(actor);
+  else tools.Inputs.Set(actor, input);
+  tools.Messenger.Delete(message.Chat, message.Id);
+  if (!isUsable) ShowInvalidInput(tools, message.Chat, *draft);
+  else if (!isSame) ShowDraft(tools, message.Chat, *draft);
+}
+
+}  // namespace notify::telegram

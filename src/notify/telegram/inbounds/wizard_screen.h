@@ -1,0 +1,17 @@
+// The screen of the wizard that adds a client: what the draft holds, and buttons for each of its values.
+#pragma once
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+// `more` are the buttons of the current step, which stand below the wizard's own.
+void ShowDraft(const Tools& tools, std::int64_t chat, const ClientDraft& draft, ButtonRows more = {});
+
+// Shows a question in place of the draft.
+void ShowWizardText(const Tools& tools, std::int64_t chat, const ClientDraft& draft, const Html& text);
+
+// Shows the draft and that what was typed can't be used.
+void ShowInvalidInput(const Tools& tools, std::int64_t chat, const ClientDraft& draft);
+
+}  // namespace notify::telegram

@@ -1,0 +1,195 @@
+#include "notify/telegram/memory/broadcast_runner.h"
+
+#include "base/duration.h"
+#include "base/logger.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::chrono::milliseconds pausePerMessage(60);
+constexpr std::chrono::seconds progressPatience(3);
+constexpr std::chrono::seconds lastWord(3);  // when the process ends
+constexpr UnixMs progressTime = 3'000;
+constexpr int progressStep = 25;
+
+std::int64_t sizeOf(const std::vector<std::int64_t>& list) { return std::ssize(list); }
+
+class Delivery {
+ public:
+  // `life` ends with the process, and `wish` when the broadcast is cancelled. `settle` ends the time for that
+  // and returns whether it was.
+  Delivery(const Context& life, const Context& wish, std::function<bool()> settle, const Broadcast& broadcast)
+      : life_(life), wish_(wish), settle_(std::move(settle)), broadcast_(broadcast), api_(*broadcast.Api) {}
+
+  // Does all but the last step.
+  void Run() {
+    const UnixMs begin = broadcast_.Clock();
+    deliverToAll();
+    const bool isCancelled = settle_();
+    const std::chrono::seconds time((broadcast_.Clock() - begin + 500) / 1000);
+    summary_ = summarize(isCancelled, time);
+    if (isCancelled) takeBack();
+    for (const std::int64_t message : broadcast_.Messages) remove(broadcast_.Chat, message);
+    logger::Info("broadcast finished: delivered {} failed {} skipped {} elapsed {}", sizeOf(delivered_),
+                 failed_, skipped(), FormatDuration(time));
+  }
+
+  void ShowSummary() const {
+    if (summary_.IsEmpty()) return;
+    const Context context = life_.Ended() ? Context().WithTimeout(lastWord) : life_;
+    const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
+    const auto edited = api_.EditText(context, broadcast_.Chat, broadcast_.Card, summary_, hide);
+    if (edited || edited.error().Is(NothingModified) || context.Ended()) return;
+    logger::Warning("broadcast: progress card edit failed: {}", edited.error().Text);
+    const auto sent = api_.SendMessage(context, broadcast_.Chat, summary_, hide);
+    if (!sent) logger::Warning("Error sending telegram message: {}", sent.error().Text);
+  }
+
+ private:
+  void deliverToAll() {
+    showProgress(0);
+    const std::int64_t total = sizeOf(broadcast_.Recipients);
+    UnixMs shown = broadcast_.Clock();
+    for (std::int64_t handled = 0; handled < total && !wish_.Ended();) {
+      deliverTo(broadcast_.Recipients[handled++]);
+      if (handled % progressStep == 0 || broadcast_.Clock() - shown >= progressTime) {
+        showProgress(handled);
+        shown = broadcast_.Clock();
+      }
+      if (handled < total) api_.Pause(wish_, pausePerMessage * sizeOf(broadcast_.Messages));
+    }
+  }
+
+  void deliverTo(std::int64_t recipient) {
+    auto copies = api_.Copy(life_, wish_, recipient, broadcast_.Chat, broadcast_.Messages);
+    if (copies) {
+      for (const std::int64_t copy : *copies)
+        (void)api_.EditButtons(wish_, recipient, copy,
+                               {{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}});
+      delivered_.push_back(recipient);
+      copies_.push_back(*std::move(copies));
+    } else if (copies.error().Is(UserUnreachable)) {
+      logger::Debug("broadcast: chat {} cannot receive bot messages: {}", recipient, copies.error().Text);
+      ++unreachable_;
+    } else if (!wish_.Ended()) {
+      logger::Warning("broadcast: chat {} not delivered: {}", recipient, copies.error().Text);
+      ++failed_;
+    }
+  }
+
+  void takeBack() {
+    std::int64_t left = 0;
+    for (std::size_t i = 0; i < copies_.size(); ++i) {
+      if (life_.Ended()) left += sizeOf(copies_[i]);
+      else
+        for (const std::int64_t copy : copies_[i]) remove(delivered_[i], copy);
+    }
+    if (left > 0)
+      summary_ += broadcast_.Texts("tgbot.messages.broadcastNotTakenBack", {{"Count", std::to_string(left)}});
+  }
+
+  void remove(std::int64_t chat, std::int64_t message) {
+    const auto deleted = api_.Delete(life_, chat, message);
+    if (!deleted) logger::Debug("Cannot delete a message: {}", deleted.error().Text);
+  }
+
+  // Progress that Telegram doesn't take at once is not worth a wait.
+  void showProgress(std::int64_t handled) {
+    const Html text = broadcast_.Texts("tgbot.messages.broadcastProgress",
+                                       {{"Done", std::to_string(handled)},
+                                        {"Total", std::to_string(broadcast_.Recipients.size())},
+                                        {"Sent", std::to_string(delivered_.size())},
+                                        {"Failed", std::to_string(failed_)}});
+    (void)api_.EditText(wish_.WithTimeout(progressPatience), broadcast_.Chat, broadcast_.Card, text,
+                        CancelBroadcastButton(broadcast_.Texts));
+  }
+
+  Html summarize(bool isCancelled, std::chrono::seconds time) const {
+    const Html text = broadcast_.Texts(
+        isCancelled ? "tgbot.messages.broadcastCanceled" : "tgbot.messages.broadcastFinished",
+        {{"Total", std::to_string(broadcast_.Recipients.size())},
+         {"Sent", std::to_string(delivered_.size())},
+         {"Failed", std::to_string(failed_)},
+         {"Skipped", std::to_string(skipped())},
+         {"Time", FormatDuration(time)}});
+    if (unreachable_ == 0) return text;
+    return text +
+           broadcast_.Texts("tgbot.messages.broadcastUnreachable", {{"Count", std::to_string(unreachable_)}});
+  }
+
+  // Includes whoever can't be reached.
+  std::int64_t skipped() const { return sizeOf(broadcast_.Recipients) - sizeOf(delivered_) - failed_; }
+
+  const Context& life_;
+  const Context& wish_;
+  const std::function<bool()> settle_;
+  const Broadcast& broadcast_;
+  const BotApi& api_;
+  std::vector<std::int64_t> delivered_;
+  std::vector<std::vector<std::int64_t>> copies_;  // for each of delivered_
+  std::int64_t failed_ = 0;
+  std::int64_t unreachable_ = 0;
+  Html summary_;
+};
+
+}  // namespace
+
+bool BroadcastRunner::Start(Broadcast broadcast) {
+  const std::lock_guard lock(mutex_);
+  if (chat_ != 0) return false;
+  const std::int64_t chat = broadcast.Chat;
+  delivery_ = tasks_.Life().WithCancel();
+  isSettled_ = false;
+  const bool runs = tasks_.Start(
+      "tgbot-broadcast", [this, wish = delivery_, broadcast = std::move(broadcast)](const Context& life) {
+        Delivery delivery(
+            life, wish, [this] { return settle(); }, broadcast);
+        RunGuarded("tgbot-broadcast", [&] { delivery.Run(); });
+        {
+          const std::lock_guard done(mutex_);
+          chat_ = 0;  // whoever reads the summary may start the next one
+        }
+        idle_.notify_all();
+        delivery.ShowSummary();
+      });
+  if (runs) chat_ = chat;
+  return runs;
+}
+
+bool BroadcastRunner::settle() {
+  const std::lock_guard lock(mutex_);
+  isSettled_ = true;
+  return delivery_.Ended();
+}
+
+bool BroadcastRunner::IsRunning() const {
+  const std::lock_guard lock(mutex_);
+  return chat_ != 0;
+}
+
+bool BroadcastRunner::Cancel(std::int64_t chat) {
+  const std::lock_guard lock(mutex_);
+  if (chat_ == 0 || chat_ != chat || isSettled_) return false;
+  delivery_.Cancel();
+  return true;
+}
+
+void BroadcastRunner::CancelAny() {
+  const std::lock_guard lock(mutex_);
+  if (chat_ != 0) delivery_.Cancel();
+}
+
+void BroadcastRunner::End(std::chrono::milliseconds patience) {
+  {
+    std::unique_lock lock(mutex_);
+    if (chat_ != 0) delivery_.Cancel();
+    idle_.wait_for(lock, patience, [&] { return chat_ == 0; });
+  }
+  tasks_.Stop();
+}
+
+ButtonRows CancelBroadcastButton(const Texts& texts) {
+  return {{texts.MakeButton("tgbot.buttons.cancel", "broadcast_cancel")}};
+}
+
+}  // namespace notify::telegram

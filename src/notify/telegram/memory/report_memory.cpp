@@ -1,0 +1,17 @@
+#include "notify/telegram/memory/report_memory.h"
+
+#include <utility>
+
+namespace notify::telegram {
+
+std::int64_t ReportMemory::Exchange(std::int64_t chat, std::int64_t message) {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(messages_[chat], message);
+}
+
+void ReportMemory::Clear() {
+  const std::lock_guard lock(mutex_);
+  messages_.clear();
+}
+
+}  // namespace notify::telegram

@@ -1,0 +1,141 @@
+#include "notify/telegram/menus/home.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "base/version.h"
+#include "notify/figures.h"
+#include "notify/telegram/clients/own_clients.h"
+#include "notify/telegram/frame/server_figures.h"
+#include "notify/telegram/frame/users.h"
+#include "store/views/overview.h"
+
+namespace notify::telegram {
+namespace {
+
+struct Totals {
+  std::int64_t Inbounds = 0;
+  std::int64_t Clients = 0;
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+};
+
+Totals count(const PanelServices& panel) {
+  const host::Gate::Pass pass(panel.Gate);
+  const auto inbounds = store::GetInboundOverviews(panel.Database);
+  if (!inbounds) {
+    logger::Warning("Unable to load inbounds for the menu: {}", inbounds.error().Text);
+    return {};
+  }
+  Totals totals{.Inbounds = std::ssize(*inbounds)};
+  for (const store::InboundOverview& inbound : *inbounds) {
+    totals.Clients += inbound.Clients;
+    totals.Up += inbound.Up;
+    totals.Down += inbound.Down;
+  }
+  return totals;
+}
+
+Html summary(const Tools& tools) {
+  const Texts& texts = tools.Texts;
+  const Totals totals = count(tools.Panel);
+  return texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
+         texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
+         texts("tgbot.messages.inboundsCount", {{"Count", std::to_string(totals.Inbounds)}}) +
+         texts("tgbot.messages.clientsCount", {{"Count", std::to_string(totals.Clients)}}) +
+         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools))}}) +
+         texts("tgbot.messages.traffic", {{"Total", FormatTraffic(totals.Up + totals.Down)},
+                                          {"Upload", FormatTraffic(totals.Up)},
+                                          {"Download", FormatTraffic(totals.Down)}});
+}
+
+// ---- menus
+
+struct Entry {
+  std::string_view label;
+  std::string_view code;
+};
+struct Menu {
+  std::string_view name;
+  std::vector<Entry> entries;
+};
+
+const std::vector<Menu>& menus() {
+  static const std::vector<Menu> all = {
+      {"server",
+       {{"tgbot.buttons.serverUsage", "srv"},
+        {"tgbot.buttons.getInbounds", "inb"},
+        {"tgbot.buttons.onlines", "onl"}}},
+      {"clients",
+       {{"tgbot.buttons.allClients", "cli"},
+        {"tgbot.buttons.addClient", "addc"},
+        {"tgbot.buttons.broadcast", "bc"}}},
+      {"traffic", {{"tgbot.buttons.SortedTrafficUsageReport", "rep"}, {"tgbot.buttons.depleteSoon", "dep"}}},
+      {"maintenance",
+       {{"tgbot.buttons.dbBackup", "bkp"},
+        {"tgbot.buttons.getBanLogs", "ban"},
+        {"tgbot.buttons.restartXray", "xray_restart"},
+        {"tgbot.buttons.ResetAllTraffics", "rst_all"}}},
+  };
+  return all;
+}
+
+void showMenu(const Tools& tools, std::int64_t chat, const Menu& menu) {
+  ButtonRows rows;
+  for (const auto& [label, code] : menu.entries)
+    rows.push_back({tools.Texts.MakeButton(label, std::string(code))});
+  rows.push_back({tools.Texts.MakeButton("tgbot.buttons.back", std::string(HomeData))});
+  tools.Screens.Show(chat, {.Text = tools.Texts(fmt::format("tgbot.messages.category_{}", menu.name)),
+                            .Rows = std::move(rows)});
+}
+
+}  // namespace
+
+ButtonRows HomeRows(const Texts& texts) {
+  return {{texts.MakeButton("tgbot.buttons.catServer", "cat:server"),
+           texts.MakeButton("tgbot.buttons.catClients", "cat:clients")},
+          {texts.MakeButton("tgbot.buttons.catTraffic", "cat:traffic"),
+           texts.MakeButton("tgbot.buttons.catMaintenance", "cat:maintenance")},
+          {texts.MakeButton("tgbot.buttons.refresh", std::string(HomeData))}};
+}
+
+void ShowHome(const Tools& tools, Actor actor) {
+  if (!IsAdmin(tools, actor.User)) return ShowOwnClients(tools, actor);
+  tools.Screens.Show(actor.Chat, {.Text = summary(tools), .Rows = HomeRows(tools.Texts)});
+}
+
+std::vector<Action> HomeActions(const Tools& tools) {
+  const auto turning = [&tools](int step) {
+    return [&tools, step](const Press& press) {
+      tools.Screens.TurnPage(press.By.Chat, step);
+      tools.Messenger.Answer(press.Query);
+    };
+  };
+  const auto showing = [&tools](const Menu& menu) {
+    return [&tools, &menu](const Press& press) {
+      tools.Messenger.Answer(press.Query);
+      showMenu(tools, press.By.Chat, menu);
+    };
+  };
+  return {
+      {.Code = HomeData,
+       .For = Audience::Clients,
+       .Run =
+           [&tools](const Press& press) {
+             tools.Messenger.Answer(press.Query);
+             ShowHome(tools, press.By);
+           }},
+      {.Code = "hide",
+       .For = Audience::Clients,
+       .Run = [&tools](const Press& press) { tools.Screens.Hide(press.Query); }},
+      {.Code = "cat:server", .Run = showing(menus()[0])},
+      {.Code = "cat:clients", .Run = showing(menus()[1])},
+      {.Code = "cat:traffic", .Run = showing(menus()[2])},
+      {.Code = "cat:maintenance", .Run = showing(menus()[3])},
+      {.Code = "act", .Run = showing(menus()[3])},
+      {.Code = PreviousPageData, .Run = turning(-1)},
+      {.Code = NextPageData, .Run = turning(1)},
+      {.Code = NoData, .Run = [&tools](const Press& press) { tools.Messenger.Answer(press.Query); }},
+  };
+}
+
+}  // namespace notify::telegram

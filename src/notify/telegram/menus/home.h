@@ -1,0 +1,15 @@
+// The first screen: for admins a summary of the panel with the menus, for clients their own cards.
+#pragma once
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+void ShowHome(const Tools& tools, Actor actor);
+
+// The menus of an admin's home screen.
+ButtonRows HomeRows(const Texts& texts);
+
+std::vector<Action> HomeActions(const Tools& tools);
+
+}  // namespace notify::telegram

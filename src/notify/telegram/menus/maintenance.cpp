@@ -1,0 +1,118 @@
+#include "notify/telegram/menus/maintenance.h"
+
+#include <filesystem>
+
+#include "base/logger.h"
+#include "base/tasks.h"
+#include "base/text.h"
+#include "notify/figures.h"
+#include "notify/telegram/frame/server_figures.h"
+#include "notify/telegram/menus/home.h"
+#include "store/views/inbound_lists.h"
+
+namespace notify::telegram {
+namespace {
+
+void sendBanLog(const Tools& tools, std::int64_t chat) {
+  const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
+  tools.Messenger.Notice(chat,
+                         tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
+                             tools.Texts("tgbot.messages.datetime", {{"DateTime", CurrentTime(tools)}}));
+  std::error_code missing;
+  if (std::filesystem::file_size(path, missing) == 0 || missing)
+    tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
+  else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
+}
+
+Html resetTraffic(const PanelServices& panel, const Texts& texts, const std::string& email) {
+  const auto reset = [&] {
+    const host::Gate::Pass pass(panel.Gate);
+    return panel.ClientResets.ResetClientTrafficByEmail(email);
+  }();
+  if (reset) return texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
+  return texts("tgbot.messages.FailedResetTraffic",
+               {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
+}
+
+// Returns the report.
+Html resetAll(const Context& life, const PanelServices& panel, const Texts& texts) {
+  const auto emails = [&] {
+    const host::Gate::Pass pass(panel.Gate);
+    return store::GetAllEmails(panel.Database);
+  }();
+  if (!emails) {
+    logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
+    return texts("tgbot.answers.errorOperation");
+  }
+  Html report;
+  for (const std::string& email : *emails) {
+    if (life.Ended()) return report;
+    report += resetTraffic(panel, texts, email) + Html("\r\n\r\n");
+  }
+  return report + texts("tgbot.messages.FinishProcess");
+}
+
+// In the background, as it may take minutes. A reload of the bot doesn't end it halfway.
+void resetAllTraffic(const Tools& tools, const Press& press) {
+  tools.Messenger.Answer(press.Query);
+  ShowHome(tools, press.By);
+  BotMemory& memory = tools.Memory;
+  if (memory.IsResettingTraffic.exchange(true)) return;
+  const auto run = [&memory, panel = tools.Panel, texts = tools.Texts, api = tools.SharedApi,
+                    chat = press.By.Chat](const Context& life) {
+    Html report;
+    RunGuarded("traffic reset", [&] { report = resetAll(life, panel, texts); });
+    memory.IsResettingTraffic = false;
+    const Messenger messenger(life,
+                              {.Api = *api, .Texts = texts, .Notices = memory.Notices, .Clock = panel.Now});
+    messenger.Notice(chat, report);
+  };
+  if (!memory.Background.Start("traffic reset", run)) memory.IsResettingTraffic = false;
+}
+
+}  // namespace
+
+Html RestartCore(const Tools& tools) {
+  if (!tools.Panel.Xray.IsXrayRunning()) return tools.Texts("tgbot.commands.xrayNotRunning");
+  const auto restarted = [&] {
+    const host::Gate::Pass pass(tools.Panel.Gate);
+    return tools.Panel.Xray.RestartXray(core::Force::Yes);
+  }();
+  if (restarted) return tools.Texts("tgbot.commands.restartSuccess");
+  logger::Warning("Xray restart failed: {}", restarted.error().Text);
+  return tools.Texts("tgbot.commands.restartFailed", {{"Error", restarted.error().Text}});
+}
+
+void AskToResetTraffic(const Tools& tools, std::int64_t chat) {
+  tools.Screens.Show(
+      chat,
+      {.Text = tools.Texts("tgbot.messages.AreYouSure"),
+       .Rows = {{tools.Texts.MakeButton("tgbot.buttons.confirmResetTraffic", "reset_all_traffics_c")}}});
+}
+
+std::vector<Action> MaintenanceActions(const Tools& tools) {
+  const auto answering = [&tools](void (*act)(const Tools&, std::int64_t)) {
+    return [&tools, act](const Press& press) {
+      tools.Messenger.Answer(press.Query);
+      act(tools, press.By.Chat);
+    };
+  };
+  const auto cancelReset = [](const Tools& tools, std::int64_t chat) {
+    tools.Screens.Show(chat, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
+  };
+  const auto restart = [&tools](const Press& press) {
+    tools.Messenger.Answer(press.Query, PlainText(RestartCore(tools)));
+  };
+  return {
+      {.Code = "ban", .Run = answering(sendBanLog)},
+      {.Code = "get_banlogs", .Run = answering(sendBanLog)},
+      {.Code = "xray_restart", .Run = restart},
+      {.Code = "rst_all", .Run = answering(AskToResetTraffic)},
+      {.Code = "reset_all_traffics", .Run = answering(AskToResetTraffic)},
+      {.Code = "reset_all_traffics_c",
+       .Run = [&tools](const Press& press) { resetAllTraffic(tools, press); }},
+      {.Code = "reset_all_traffics_cancel", .Run = answering(cancelReset)},
+  };
+}
+
+}  // namespace notify::telegram

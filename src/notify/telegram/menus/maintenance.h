@@ -1,0 +1,16 @@
+// Files and restarts for admins, and the reset of all traffic.
+#pragma once
+
+#include "notify/telegram/frame/tools.h"
+
+namespace notify::telegram {
+
+// Asks whether to reset the traffic of all clients.
+void AskToResetTraffic(const Tools& tools, std::int64_t chat);
+
+// Restarts the core by force, and tells how that went.
+Html RestartCore(const Tools& tools);
+
+std::vector<Action> MaintenanceActions(const Tools& tools);
+
+}  // namespace notify::telegram

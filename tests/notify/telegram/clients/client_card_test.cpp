@@ -1,0 +1,70 @@
+#include "notify/telegram/clients/client_card.h"
+
+#include <gmock/gmock.h>
+
+#include "base/time_zone.h"
+#include "notify/telegram/clients/client_actions.h"
+
+namespace {
+
+using namespace notify::telegram;
+using testing::HasSubstr;
+
+constexpr UnixMs now = 1'700'000'000'000;
+constexpr std::int64_t hour = 3'600'000, day = 24 * hour;
+
+std::string dateOf(UnixMs moment) { return FormatTime(moment, TimeZone()); }
+
+TEST(ClientCardTest, TellsAllThatIsKnown) {
+  const web::Languages languages = web::Languages::Load().value();
+  const Texts texts(languages, "en-US");
+  const CardFacts facts{
+      .Clients = {{"<anna>",
+                   {.IsEnabled = true, .Inbounds = DescribeInbounds({{1, "home"}, {2, ""}}, {1, 2})}}},
+      .Online = {"ben"},
+      .Now = now};
+  const ClientTraffic anna{.Enable = false, .Email = "<anna>", .Up = 1024, .Down = 2048, .LastOnline = now};
+  EXPECT_EQ(ClientCard(texts, facts, anna).Markup(),
+            "📧 Email: &lt;anna&gt;\r\n🔗 Inbounds: home, #2\r\n🔘 Enabled: ✅ Yes\r\n"
+            "🌐 Connection: ⚪ Offline\r\n🕓 Last Online: " +
+                dateOf(now) +
+                "\r\n💡 Active: ❌ No\r\n📅 Expire Date: ♾ Unlimited(Reset)\r\n"
+                "🔼 Upload: 1.00KB\r\n🔽 Download: 2.00KB\r\n📊 Total: 3.00KB / ♾ Unlimited(Reset)\r\n");
+  EXPECT_THAT(ClientCard(texts, facts, {.Email = "ben"}).Markup(),
+              HasSubstr("Connection: 🟢 Online\r\n💡"));
+}
+
+TEST(ClientCardTest, TellsWhenAClientExpires) {
+  const web::Languages languages = web::Languages::Load().value();
+  const Texts texts(languages, "en-US");
+  const struct {
+    UnixMs Expiry;
+    bool Enable;
+    std::string Line;
+  } cases[] = {
+      {-3 * day, true, "Expires In: 3 Days"},
+      {now + 30 * hour, true, "Expires In: 30 Hours"},
+      {now + 30 * hour, false, "Expire Date: " + dateOf(now + 30 * hour) + " (1 Days 6 Hours )"},
+      {now + 49 * hour + 60'000, true,
+       "Expire Date: " + dateOf(now + 49 * hour + 60'000) + " (2 Days 1 Hours 1 Minutes)"},
+      {now - hour, false, "Expire Date: " + dateOf(now - hour)},
+  };
+  const CardLines onlyExpiry{
+      .Enabled = false, .Online = false, .Active = false, .Expiry = true, .Traffic = false};
+  for (const auto& [expiry, enable, line] : cases)
+    EXPECT_EQ(
+        ClientCard(texts, {.Now = now}, {.Enable = enable, .Email = "a", .ExpiryTime = expiry}, onlyExpiry)
+            .Markup(),
+        "📧 Email: a\r\n📅 " + line + "\r\n");
+}
+
+TEST(ClientCardTest, DaysAreAddedToWhatIsLeft) {
+  EXPECT_EQ(ExtendExpiry(now + day, 30, now), now + 31 * day);
+  EXPECT_EQ(ExtendExpiry(now - day, 30, now), -30 * day);  // from the next use on
+  EXPECT_EQ(ExtendExpiry(0, 30, now), -30 * day);
+  EXPECT_EQ(ExtendExpiry(-10 * day, 30, now), -40 * day);
+  EXPECT_EQ(ExtendExpiry(now + day, 0, now), 0);
+  EXPECT_GT(ExtendExpiry(now + day, std::numeric_limits<std::int64_t>::max(), now), now);
+}
+
+}  // namespace

@@ -1,0 +1,201 @@
+#include "notify/telegram/frame/router.h"
+
+#include <gmock/gmock.h>
+
+#include "notify/telegram/chat/chat_fixture.h"
+#include "notify/telegram/chat/poller.h"
+
+namespace {
+
+using namespace notify::telegram;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+// Anna is the admin and Ben a client, who has "ben". Carl is a guest.
+class RouterTest : public test::TelegramTest {
+ protected:
+  void answer(const Press& press, const std::string& text) { messenger_.Answer(press.Query, text); }
+
+  void linger() {
+    ++waiting_;
+    waiting_.notify_all();
+    go_.wait(false);
+  }
+
+  Router::Hooks hooks() {
+    return {.IsClient = [](std::int64_t user) { return user == 43; },
+            .OwnsClient = [](std::int64_t user,
+                             const std::string& email) { return user == 43 && email == "ben"; },
+            .TakeMarker = [](const Message& message, Level) { return message.Text.starts_with("cl:"); },
+            .Search =
+                [this](const InlineQuery& query, Level level) {
+                  (void)Api->AnswerInline(
+                      life_, query.Id,
+                      {{.Id = "1", .Title = std::to_string(static_cast<int>(level)), .Text = "cl:1"}}, "");
+                },
+            .TakeInput =
+                [this](const Message& message, Awaited input, Level) {
+                  if (input == Awaited::Email) messenger_.Notice(message.Chat, Html("email " + message.Text));
+                }};
+  }
+
+  std::vector<Command> commands() {
+    return {
+        {.Name = "start",
+         .Least = Level::Guest,
+         .Run = [this](const CommandCall& call) { messenger_.Notice(call.Source.Chat, Html("Welcome")); }},
+        {.Name = "restart", .Run = [](const CommandCall&) { throw std::runtime_error("no core"); }},
+        {.Name = "linger", .Least = Level::Guest, .Run = [this](const CommandCall&) { linger(); }},
+        {.Name = "wait", .Run = [this](const CommandCall&) { linger(); }}};
+  }
+
+  std::vector<Action> actions() {
+    return {{.Code = "home", .For = Audience::Clients, .Run = [this](auto& press) { answer(press, "home"); }},
+            {.Code = "restart", .Run = [this](auto& press) { answer(press, "restarted"); }},
+            {.Code = "client_links",
+             .HasArguments = true,
+             .For = Audience::Owner,
+             .Run = [this](auto& press) { answer(press, "links of " + press.Email); }},
+            {.Code = "add_client_email", .UsesDraft = true, .Run = [this](auto& press) {
+               inputs_.Set(press.By, Awaited::Email);
+               press.Draft->Email = "set";
+               answer(press, "Which?");
+             }}};
+  }
+
+  std::string press(test::Person& person, const std::string& data) {
+    const std::string query = person.SendPress(data);
+    Telegram.Until([&] { return Telegram.AnswerTo(query).has_value(); });
+    return Telegram.AnswerTo(query).value_or("(no answer)");
+  }
+
+  test::Person& Ben = Telegram.Meet(43, "Ben");
+  test::Person& Carl = Telegram.Meet(44, "Carl");
+  const Context life_;
+  std::atomic<bool> go_ = false;
+  std::atomic<int> waiting_ = 0;
+  LiveNotices notices_;
+  ScreenMemory memory_;
+  AwaitedInputs inputs_{[this] { return Now.load(); }};
+  ClientDrafts drafts_;
+  const AdminChats admins_ = ParseAdminChats("42, -7").value();
+  const Messenger messenger_{
+      life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
+  Screens screens_{life_,
+                   {.Api = *Api, .Texts = Texts, .Messenger = messenger_, .Memory = memory_, .Clock = [this] {
+                      return Now.load();
+                    }}};
+  Router router_{life_,
+                 {.Api = *Api,
+                  .Texts = Texts,
+                  .Messenger = messenger_,
+                  .Screens = screens_,
+                  .Inputs = inputs_,
+                  .Drafts = drafts_,
+                  .Admins = admins_},
+                 hooks(),
+                 commands(),
+                 actions()};
+  const Poller poller_{*Api, [this](Update update) { router_.Take(std::move(update)); }};
+};
+
+TEST_F(RouterTest, CommandsAnswerByLevelAndVanish) {
+  Carl.Say("/start");
+  Carl.WaitFor("Welcome");
+  Carl.Say("/restart");
+  Ben.Say("/restart");
+  Ben.WaitFor("❗ Unknown command.");
+  Anna.Say("/START@paneltestbot");
+  Anna.WaitFor("❗ Unknown command.");
+  Anna.Say("/restart");  // fails
+  Anna.Say("/start@PANELtestbot now");
+  Anna.WaitFor("Welcome");
+  Anna.Say("/start@OtherBot");
+  ASSERT_TRUE(Telegram.Until([&] { return !Ben.Read().contains("> ") && !Carl.Read().contains("> "); }));
+  ASSERT_TRUE(
+      Telegram.Until([&] { return !Anna.Read().contains("> /restart") && !Anna.Read().contains("PANEL"); }));
+  EXPECT_EQ(Carl.Read(), "Welcome\n[🙈 Hide]\n");
+  EXPECT_THAT(Anna.Read(), HasSubstr("> /start@OtherBot"));
+}
+
+TEST_F(RouterTest, PressesAreAnsweredByLevel) {
+  for (test::Person* person : {&Anna, &Ben, &Carl}) person->Say("/start"), person->WaitFor("Welcome");
+  EXPECT_EQ(press(Anna, "restart"), "restarted");
+  EXPECT_EQ(press(Anna, "client_links ben"), "links of ben");
+  EXPECT_EQ(press(Anna, "nonsense"), "❗ Error in operation.");
+  EXPECT_EQ(press(Anna, std::string(32, 'a')), "❌ Query not found! Please use the command again!");
+
+  const std::string dropped = Ben.SendPress("restart");
+  EXPECT_EQ(press(Ben, "client_links ben"), "links of ben");
+  EXPECT_EQ(press(Ben, "client_links anna"), "❗ Error in operation.");
+  EXPECT_EQ(press(Ben, "home"), "home");
+  EXPECT_EQ(Telegram.AnswerTo(dropped), std::nullopt);
+  EXPECT_EQ(press(Carl, "home"), "");
+}
+
+TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
+  Anna.Say("hello");
+  Anna.Say("/start");
+  Anna.WaitFor("Welcome");
+  EXPECT_EQ(press(Anna, "add_client_email"), "Which?");
+  EXPECT_EQ(drafts_.Take({Me, Me})->Email, "set");
+  Anna.Say("anna@example.org");
+  Anna.WaitFor("email anna@example.org");
+  EXPECT_THAT(Anna.Read(), Not(HasSubstr("email hello")));
+
+  // Any button ends the waiting.
+  EXPECT_EQ(press(Anna, "home"), "home");
+  Anna.Say("late");
+  screens_.Show(Me, {.Text = Html("menu")});
+  Anna.Say("❌ Close Keyboard");
+  ASSERT_TRUE(
+      Telegram.Until([&] { return !Anna.Read().contains("menu") && !Anna.Read().contains("Close"); }));
+  EXPECT_THAT(Anna.Read(), Not(HasSubstr("email late")));
+}
+
+TEST_F(RouterTest, SlowCommandsLeaveRoomForText) {
+  for (int i = 0; i < 12; ++i) Anna.Say("/wait");
+  for (int seen; (seen = waiting_) < 10;) waiting_.wait(seen);
+  inputs_.Set({Me, Me}, Awaited::Email);
+  Anna.Say("anna");
+  Anna.WaitFor("email anna");
+  EXPECT_EQ(waiting_, 10);
+  go_ = true;
+  go_.notify_all();
+  ASSERT_TRUE(Telegram.Until([&] { return !Anna.Read().contains("/wait"); }));
+  EXPECT_EQ(waiting_, 12);
+}
+
+TEST_F(RouterTest, AdminsDontWaitForOthers) {
+  std::vector<test::Person*> crowd;
+  for (int i = 0; i < 5; ++i) crowd.push_back(&Telegram.Meet(100 + i, "Stranger"));
+  for (int i = 0; i < 20; ++i)
+    for (test::Person* person : crowd) person->Say("/linger");
+  for (int seen; (seen = waiting_) < 6;) waiting_.wait(seen);
+  Anna.Say("/start");
+  Anna.WaitFor("Welcome");
+  go_ = true;
+  go_.notify_all();
+  // Five commands of each were waiting or running, and the rest is dropped.
+  const auto handled = [&] {
+    std::ptrdiff_t handled = 0;
+    for (test::Person* person : crowd) handled += 20 - std::ssize(person->Posts());
+    return handled;
+  };
+  ASSERT_TRUE(Telegram.Until([&] { return handled() >= 25; }));
+  EXPECT_EQ(waiting_, 25);
+}
+
+TEST_F(RouterTest, GroupsAndGuestsLearnNothing) {
+  Telegram.MakeGroup(-7);
+  Telegram.SayInGroup(-7, Anna, "/start");
+  ASSERT_TRUE(Telegram.Until([&] { return Telegram.PostsIn(-7).size() == 2; }));
+  EXPECT_EQ(Telegram.PostsIn(-7).back().Content.Text, "🔒 This bot works only in private chats.");
+  EXPECT_EQ(Anna.Search("cl").at(0).Title, "2");
+  EXPECT_EQ(Ben.Search("cl").at(0).Title, "1");
+  EXPECT_EQ(Carl.Search("cl").at(0).Title, "0");
+}
+
+}  // namespace

@@ -1,0 +1,37 @@
+#include "notify/telegram/reports/alerts.h"
+
+#include <gmock/gmock.h>
+
+#include "model/events.h"
+#include "notify/figures.h"
+
+namespace {
+
+using namespace notify;
+using namespace notify::telegram;
+
+TEST(TelegramAlerts, TellEachEventInItsWords) {
+  const web::Languages languages = web::Languages::Load().value();
+  const Texts texts(languages, "en-US");
+  const std::string host = HostName("unknown"), head = "<b>📡 " + host + "</b>\n";
+  const EventFilter filter{.Cpu = 80};
+  const std::pair<Event, std::string> cases[] = {
+      {{"node.up", "a<b", NodeHealthData{.LatencyMs = 5}}, head + "🟢 Node a&lt;b is UP\nDelay: 5ms"},
+      {{"node.down", "a, b"}, head + "🔴 Node a, b is DOWN"},
+      {{"outbound.up", "out"}, head + "Outbound out is UP"},
+      {{"outbound.down", "out", OutboundHealthData{.Delay = 7, .Error = "<refused>"}},
+       head + "Outbound out is DOWN\nError: &lt;refused&gt;\nDelay: 7ms"},
+      {{"xray.crash", "", std::string("exit 1")}, head + "🔥 Xray CRASHED\nError: exit 1"},
+      {{"xray.crash", "", std::string()}, head + "🔥 Xray CRASHED"},
+      {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
+       head + "🔴 CPU Load 91.50% exceeds the threshold of 80%"},
+      {{"login.attempt", "192.0.2.1"}, head + "Login failed from 192.0.2.1"},
+      {{"login.attempt", "192.0.2.1", LoginEventData{"&lt;a&gt;", "192.0.2.1", "now", "fail", "wrong"}},
+       "❗️Login attempt to the panel failed.\r\n💻 Host: " + host +
+           "\r\n❗️ Reason: wrong\r\n👤 Username: &lt;a&gt;\r\n🌐 IP: 192.0.2.1\r\n⏰ Time: now\r\n"},
+  };
+  for (const auto& [event, expected] : cases)
+    EXPECT_EQ(FormatAlert(texts, AlertOf(event, filter).value()).Markup(), expected);
+}
+
+}  // namespace
