@@ -159,7 +159,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
     notify::SendScheduledReport(context, notify.DiscordSources);
   };
   const auto telegramReport = [&notify](const Context&) {
-    notify.Telegram.Start("Telegram notify", notify::telegram::SendScheduledReport);
+    notify.Telegram.Run("Telegram notify", notify::telegram::SendScheduledReport);
   };
   const auto forgetButtons = [&notify](const Context&) {
     if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();

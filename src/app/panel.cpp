@@ -182,6 +182,7 @@ void Panel::stop(Reason reason) {
     std::function<void()> Stop;
   } steps[] = {
       {"Telegram bot, which could still change things", Reason::End, ofServer(&PanelServer::StopTelegram)},
+      {"what the Telegram bot began", Reason::End, [this] { TelegramMemory.Background.Stop(); }},
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},

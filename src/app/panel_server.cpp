@@ -48,7 +48,7 @@ api::Services servicesOf(Panel& panel, const Front& front, web::Hub& hub) {
     return notify.Telegram.AskCapabilities(context);
   };
   services.Notifiers.BackupToTelegram = [&notify = *front.Notify] {
-    notify.Telegram.Start("telegram backup", notify::telegram::SendBackupToAdmins);
+    notify.Telegram.Run("telegram backup", notify::telegram::SendBackupToAdmins);
   };
   services.Notifiers.TestDiscord = [&notify = *front.Notify](const Context& context) {
     return notify.Discord.SendTest(context);

@@ -112,9 +112,9 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   anna.WaitFor("42");
 
   Succeed("/setting/update", {{"tgBotChatId", "x"}});
-  EXPECT_TRUE(telegram.Until([&] { return Test().contains("telegram bot is not running"); }));
+  EXPECT_THAT(Test(), HasSubstr("telegram bot is not running"));
   Succeed("/setting/update", {{"tgBotChatId", "42"}});
-  EXPECT_TRUE(telegram.Until([&] { return Test() == "Test message sent to Telegram"; }));
+  EXPECT_EQ(Test(), "Test message sent to Telegram");
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
 }
 

@@ -78,7 +78,7 @@ void Bot::introduce(const Context& context) {
   }
 }
 
-void Bot::Start(std::string name, std::function<void(const telegram::Tools&)> work) {
+void Bot::Run(std::string name, std::function<void(const telegram::Tools&)> work) {
   tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(tools_); });
 }
 

@@ -41,7 +41,7 @@ class Bot {
   void Stop();
 
   // Does this on another thread, which Stop waits for.
-  void Start(std::string name, std::function<void(const telegram::Tools&)> work);
+  void Run(std::string name, std::function<void(const telegram::Tools&)> work);
 
   const BotSettings& Settings() const { return settings_; }
   const telegram::Tools& Tools() const { return tools_; }

@@ -104,8 +104,8 @@ std::shared_ptr<const Tools> BotLife::Running() const {
   return running ? std::shared_ptr<const Tools>(running, &running->Tools()) : nullptr;
 }
 
-void BotLife::Start(std::string name, std::function<void(const Tools&)> work) const {
-  if (const auto running = bot()) running->Start(std::move(name), std::move(work));
+void BotLife::Run(std::string name, std::function<void(const Tools&)> work) const {
+  if (const auto running = bot()) running->Run(std::move(name), std::move(work));
 }
 
 Result<void> BotLife::Test(const Context& context) const {

@@ -43,7 +43,7 @@ class BotLife {
   std::shared_ptr<const Tools> Running() const;
 
   // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
-  void Start(std::string name, std::function<void(const Tools&)> work) const;
+  void Run(std::string name, std::function<void(const Tools&)> work) const;
 
   // Sends a line to the admins. Fails unless each of them gets it, or if there is none.
   Result<void> Test(const Context& context) const;
