@@ -100,6 +100,19 @@ TEST_P(TelegramWizardTest, QuickPressesDontMix) {
   EXPECT_THAT(Anna.Read(), HasSubstr("[✅ 6 (vless)]\n[✅ Done]"));
 }
 
+TEST_P(TelegramWizardTest, AllInboundsCanBeAttachedHoweverMany) {
+  for (int i = 1; i <= 41; ++i) AddInbound(fmt::format("inbound {}", i));
+  open();
+  Anna.Press("🔌 Attached Inbounds: 0");
+  Anna.Press("›");
+  Anna.Press("☐ inbound 41 (vless)");
+  Anna.WaitFor("✅ inbound 41 (vless)");
+  Anna.Press("‹");
+  Anna.WaitFor("☐ inbound 1 (vless)");
+  Anna.Press("✅ Done");
+  Anna.WaitFor("Attached: inbound 41");
+}
+
 TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   std::map<std::string, std::int64_t> many;
   for (int i = 0; i < 60; ++i) many[fmt::format("client{:02}", i)] = 0;

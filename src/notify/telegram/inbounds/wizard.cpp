@@ -16,7 +16,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::int64_t day = 24 * 3'600'000;
-constexpr std::size_t mostInboundButtons = 80;
+constexpr std::size_t inboundsPerPage = 40;  // fit into Telegram's 10 kB, however long their remarks
 constexpr std::size_t longestRemark = 30;
 constexpr std::size_t mostInOneColumn = 5;
 
@@ -140,7 +140,18 @@ bool takesClients(const store::InboundOverview& inbound) {
   return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
 }
 
-Answer pickInbounds(const Tools& tools, const Press& press) {
+// Buttons to the pages around the one that begins with the inbound number `begin`.
+ButtonRow turnPages(std::size_t begin, std::size_t count) {
+  const auto turn = [](const char* label, std::size_t to) {
+    return Button{.Label = label, .Data = fmt::format("add_client_attach_more {}", to)};
+  };
+  ButtonRow row;
+  if (begin > 0) row.push_back(turn("‹", begin - std::min(begin, inboundsPerPage)));
+  if (begin + inboundsPerPage < count) row.push_back(turn("›", begin + inboundsPerPage));
+  return row;
+}
+
+Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
   auto inbounds = [&] {
     const host::Gate::Pass pass(tools.Panel.Gate);
     return store::GetInboundOverviews(tools.Panel.Database);
@@ -152,30 +163,35 @@ Answer pickInbounds(const Tools& tools, const Press& press) {
     return std::ranges::count(press.Draft->InboundIds, inbound.Id) > 0;
   };
   std::erase_if(*inbounds, [](const auto& inbound) { return !takesClients(inbound); });
-  if (inbounds->size() > mostInboundButtons) {
-    std::ranges::stable_partition(*inbounds, isAttached);
-    inbounds->resize(mostInboundButtons);
-  }
-  const std::size_t columns = inbounds->size() > mostInOneColumn ? 2 : 1;
-  ButtonList list(columns);
-  for (const store::InboundOverview& inbound : *inbounds)
+  const std::size_t begin = from > 0 && from < std::ssize(*inbounds) ? static_cast<std::size_t>(from) : 0;
+  const auto page = std::span(*inbounds).subspan(begin, std::min(inboundsPerPage, inbounds->size() - begin));
+  ButtonList list(page.size() > mostInOneColumn ? 2 : 1);
+  for (const store::InboundOverview& inbound : page)
     if (!list.Add({.Label = fmt::format("{} {} ({})", isAttached(inbound) ? "✅" : "☐",
                                         CutText(inbound.Remark, longestRemark), inbound.Protocol),
-                   .Data = fmt::format("add_client_toggle_attach {}", inbound.Id)}))
+                   .Data = fmt::format("add_client_toggle_attach {} {}", inbound.Id, begin)}))
       break;
   ButtonRows rows = list.Rows();
+  if (inbounds->size() > inboundsPerPage) rows.push_back(turnPages(begin, inbounds->size()));
   rows.push_back({tools.Texts.MakeButton("tgbot.buttons.attachDone", "add_client_attach_done")});
   ShowDraft(tools, press.By.Chat, *press.Draft, std::move(rows));
   return "";
 }
 
+Answer pickInbounds(const Tools& tools, const Press& press) { return showInbounds(tools, press, 0); }
+
+Answer turnToInbounds(const Tools& tools, const Press& press) {
+  return showInbounds(tools, press, ParseInteger(press.Arguments.at(0)).value_or(0));
+}
+
 Answer toggleInbound(const Tools& tools, const Press& press) {
-  const auto id = ParseInteger(press.Email);
+  const auto id = ParseInteger(press.Arguments.at(0));
   if (!id) return "tgbot.answers.errorOperation";
   std::vector<std::int64_t>& chosen = press.Draft->InboundIds;
   if (const auto found = std::ranges::find(chosen, *id); found != chosen.end()) chosen.erase(found);
   else chosen.push_back(*id);
-  return pickInbounds(tools, press);
+  const auto begin = press.Arguments.size() > 1 ? ParseInteger(press.Arguments[1]) : std::nullopt;
+  return showInbounds(tools, press, begin.value_or(0));
 }
 
 Answer finishInbounds(const Tools& tools, const Press& press) {
@@ -286,6 +302,7 @@ std::vector<Action> WizardActions(const Tools& tools) {
                            {"add_client", false, start},
                            {"add_client_to", true, startForInbound},
                            {"add_client_attach_more", false, pickInbounds},
+                           {"add_client_attach_more", true, turnToInbounds},
                            {"add_client_toggle_attach", true, toggleInbound},
                            {"add_client_attach_done", false, finishInbounds},
                            {"add_client_default_info", false, showDraft},
