@@ -1,6 +1,7 @@
 #include "notify/telegram/bot.h"
 
 #include "base/logger.h"
+#include "notify/telegram/reports/nightly.h"
 
 namespace notify::telegram {
 namespace {
@@ -60,6 +61,7 @@ Bot::Bot(const Context& life, BotSettings settings, AdminChats admins, std::shar
                                   .Admins = admins_},
                   AllHooks(tools_), AllCommands(tools_), AllActions(tools_));
   tasks_.Start("telegram introduction", [this](const Context& context) { introduce(context); });
+  tasks_.Start("rest of a Telegram report", [this](const Context&) { FinishScheduledReport(tools_); });
   poller_.emplace(*api_, [this](Update update) { router_->Take(std::move(update)); });
   logger::Info("Telegram bot receiver started");
 }

@@ -5,12 +5,17 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <vector>
 
 namespace notify::telegram {
 
 class ReportMemory {
  public:
   std::atomic<bool> IsUnderWay = false;
+
+  // What follows the report and is still to be done. Only for whoever has set IsUnderWay.
+  std::vector<std::int64_t> UsersToWarn;
+  bool OwesBackup = false;
 
   // Returns the id of the old one's last message, or 0.
   std::int64_t Exchange(std::int64_t chat, std::int64_t message);
