@@ -15,7 +15,6 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::Upkeep: return "Upkeep";
     case LockRank::StatusSample: return "StatusSample";
     case LockRank::RemoteDocument: return "RemoteDocument";
-    case LockRank::OutboundFetch: return "OutboundFetch";
     case LockRank::NodeSync: return "NodeSync";
     case LockRank::Client: return "Client";
     case LockRank::Inbound: return "Inbound";

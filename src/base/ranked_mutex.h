@@ -23,15 +23,14 @@ enum class LockRank {
   Upkeep,  // a core release, a geofile or a backup is installed
   StatusSample,  // host::Monitor samples the machine
   RemoteDocument,  // host::RemoteDocuments downloads one document
-  OutboundFetch,  // outbounds::Subscriptions refreshes one list
-  NodeSync,  // nodes::SyncJob merges what one node reports
+  NodeSync,  // nodes::NodeSync merges what one node reports
   Client,  // changes::ClientLocks: one operation on some clients, over all their inbounds
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied
   CorePlanning,  // core::XrayService builds and validates a configuration
   CoreRestart,  // core::XrayService starts, stops or reconfigures the core
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
-  TrafficJournal,  // changes::TuicTraffic collects and stores what the TUIC servers have counted
+  TrafficJournal,  // changes::ServerTraffic collects and stores what the protocol servers have counted
   ProtocolServers,  // a manager in servers/ starts, changes or stops servers
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
   CoreLiveChange,  // core::XrayService adds or removes one inbound or user through the core's API

@@ -38,7 +38,7 @@ class Panel {
   test::RecordingRouter router_;
   wiring::Servers servers_{storage_, {}};
   wiring::Core core_{storage_, servers_, {}};
-  wiring::Changes changes_{storage_, core_, router_, {}};
+  wiring::Changes changes_{storage_, servers_, core_, router_, {}};
   wiring::Outside outside_{storage_, core_};
   wiring::Traffic traffic_{storage_, servers_, core_, outside_, changes_};
 };

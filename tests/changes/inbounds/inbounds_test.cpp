@@ -299,8 +299,9 @@ TEST_P(InboundsTest, OfMtprotoKeepAWayIntoTheCoreOfTheirOwn) {
   const auto with = [&](const char* settings) {
     return edited(first.Id, [&](Inbound& inbound) { inbound.Settings.Text = settings; }).value();
   };
-  EXPECT_EQ(portOf(with(R"({"routeThroughXray":true,"routeXrayPort":1e300})")), 5000);
+  EXPECT_EQ(portOf(with(R"({"routeThroughXray":true,"routeXrayPort":0})")), 5000);
   EXPECT_EQ(with(R"({"routeXrayPort":5000,"outboundTag":"t"})").Settings.Text, "{}");
+  EXPECT_FALSE(edited(first.Id, [](Inbound& inbound) { inbound.Settings = {R"({"routeXrayPort":1e300})"}; }));
   Restarts();
   EXPECT_EQ(with("{ }").Settings.Text, "{ }");
   Router.Answer = [](const auto&) { return Fail("broken"); };

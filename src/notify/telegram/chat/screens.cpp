@@ -64,15 +64,15 @@ std::shared_ptr<ScreenMemory::Chat> ScreenMemory::at(std::int64_t chat) {
   return found;
 }
 
+void ScreenMemory::Clear() {
+  const std::lock_guard lock(mutex_);
+  chats_.clear();
+}
+
 Screens::Screens(const Context& life, Sources sources) : sources_(std::move(sources)), tasks_(life) {
   // The operator may have turned the inline mode on or off, or given the panel another bot.
   const std::lock_guard lock(sources_.Memory.mutex_);
   sources_.Memory.art_.supportsInline.reset();
-}
-
-void ScreenMemory::Clear() {
-  const std::lock_guard lock(mutex_);
-  chats_.clear();
 }
 
 void Screens::Show(std::int64_t chat, Screen screen) {
