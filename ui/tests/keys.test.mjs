@@ -19,7 +19,11 @@ test('a server can use the certificate that is signed by itself', () => {
   const { certificate, key, hash } = selfSigned('vpn.example.com')
   const read = new X509Certificate(certificate.join('\n'))
   assert.ok(read.verify(read.publicKey))
-  assert.ok(read.checkPrivateKey(createPrivateKey(key.join('\n'))))
+  const known = createPrivateKey(key.join('\n'))
+  assert.ok(read.checkPrivateKey(known))
+  // OpenSSL can do without parts that the library of the TUIC server needs, but writes them into a new key.
+  const whole = createPrivateKey({ key: known.export({ format: 'jwk' }), format: 'jwk' })
+  assert.equal(`${key.join('\n')}\n`, whole.export({ format: 'pem', type: 'pkcs8' }))
   assert.equal(read.checkHost('vpn.example.com'), 'vpn.example.com')
   assert.equal(read.fingerprint256.replaceAll(':', '').toLowerCase(), hash)
   assert.ok(new Date(read.validTo) > Date.now() + 3600 * 86_400_000)

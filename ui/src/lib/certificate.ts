@@ -100,7 +100,9 @@ export function selfSigned(host: string) {
     ),
     key,
   )
-  const hidden = list(der(2, [0]), keyOnP256, der(4, list(der(2, [1]), der(4, bytesOf(key)))))
+  // Some libraries refuse a private key that doesn't hold the public one, too.
+  const pair = list(der(2, [1]), der(4, bytesOf(key)), der(0xa1, open))
+  const hidden = list(der(2, [0]), keyOnP256, der(4, pair))
   return {
     certificate: pem('CERTIFICATE', certificate),
     key: pem('PRIVATE KEY', hidden),
