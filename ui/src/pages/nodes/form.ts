@@ -12,7 +12,7 @@ const main: Field<NodeValues>[] = [
     example: 'https://203.0.113.7:2053/path/',
     check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
     refusals: {
-      'node.pathFault': /HTTP 404 from|decode response/,
+      'node.pathFault': /HTTP 404 from|decode response|^dial tcp|^lookup/,
       'node.httpFault': /speaks HTTP, not HTTPS/,
     },
   },

@@ -197,8 +197,9 @@ export async function updatePanels(nodes: Node[]) {
   if (!(await confirmedFor(updating, nodes.map(nameOf)))) return
   const ids = nodes.map(({ id }) => id)
   const results = await change(
-    api.post<{ name: string; ok: boolean; error?: string }[]>('nodes/updatePanel', { ids, dev: false }),
+    api.postQuietly<{ name: string; ok: boolean; error?: string }[]>('nodes/updatePanel', { ids, dev: false }),
   )
-  const skipped = results.filter(({ ok }) => !ok).map(({ name, error = '' }) => ({ name, reason: error }))
+  const refused = results.filter(({ ok }) => !ok)
+  const skipped = refused.map(({ name, error = '' }) => ({ name, reason: new ApiError(error).reason }))
   tell('panelUpdate', results.length - skipped.length, skipped)
 }
