@@ -118,11 +118,11 @@ void Charge::tellProtocolServers(const TrafficBatch& batch) const {
 // Only disabling is urgent. Renewed clients reach a node with its next synchronization.
 void Charge::tellNodes(const TrafficBatch& batch) {
   InboundIds ids;
-  std::set<std::int64_t> nodeIds;
+  std::set<std::int64_t> nodesToRestart;
   for (const auto& [id, edited] : batch.Inbounds) {
     if (!edited.Inbound.NodeID || edited.Disabled.empty()) continue;
     ids.push_back(id);
-    nodeIds.insert(*edited.Inbound.NodeID);
+    if (IsServedByCore(edited.Inbound.Protocol)) nodesToRestart.insert(*edited.Inbound.NodeID);
   }
   if (ids.empty()) return;
   const auto push = [&](std::int64_t id) { return pushToNode(sources_.Router, batch.Inbounds.at(id)); };
@@ -131,10 +131,11 @@ void Charge::tellNodes(const TrafficBatch& batch) {
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
     hooks_.NeedRestart();
   }
-  restartNodes({nodeIds.begin(), nodeIds.end()});
+  if (!nodesToRestart.empty()) restartNodes({nodesToRestart.begin(), nodesToRestart.end()});
 }
 
-// Only a restart of a node's core closes the connections of its disabled clients.
+// Only a restart of a node's core closes the connections of its disabled clients. A panel's own servers close
+// theirs at once.
 void Charge::restartNodes(std::vector<std::int64_t> nodeIds) {
   const auto isWanted = sources_.Settings.Get<&AllSetting::RestartXrayOnClientDisable>();
   if (!isWanted)

@@ -5,6 +5,7 @@
 #include "changes/traffic/traffic_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/node.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/outbounds.h"
 #include "support/small_server.h"
@@ -219,11 +220,13 @@ TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {
 TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   const Client limits{.TotalGB = 10, .ExpiryTime = Now + Day, .Enable = true, .Reset = 30};
   const std::vector clients{Limited("ann", limits), Limited("bob", limits), Named("eve")};
+  const auto tunnelNode = db::Insert(Database(), Node{.Name = "tunnels", .Status = "online"}).value();
   const auto node = AddNode();
   const auto web = AddInbound({.Protocol = "vless", .Tag = "web"}, clients);
   const auto off = AddInbound({.Protocol = "vless", .Tag = "off"}, clients);
   const auto own = AddInbound({.Protocol = "mtproto"}, clients);
   const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = node}, clients);
+  const auto tunnel = AddInbound({.Protocol = "amneziawg", .Tag = "tunnel", .NodeID = tunnelNode}, clients);
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ? WHERE id = ?", false, off));
   std::promise<void> restarted;
   Router.Answer = [&](const std::string& call) -> Result<void> {
@@ -235,9 +238,9 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   EXPECT_TRUE(Use({{"ann", 10}, {"bob", 10}}));
   restarted.get_future().wait();
   EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
-                                            "local: ApplyLocalServer 3", "node 1: UpdateInbound far",
-                                            "node 1: RestartXray"));
-  EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far));
+                                            "local: ApplyLocalServer 3", "node 1: UpdateInbound tunnel",
+                                            "node 2: UpdateInbound far", "node 2: RestartXray"));
+  EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far, tunnel));
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 0);
   EXPECT_TRUE(Traffic().Charge.TakeClientsDisabled());
