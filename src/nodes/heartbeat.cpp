@@ -3,7 +3,9 @@
 #include "base/logger.h"
 #include "base/parallel.h"
 #include "base/text.h"
+#include "db/record.h"
 #include "model/events.h"
+#include "nodes/selection.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
 
@@ -41,9 +43,20 @@ Event summaryOf(const std::string& type, std::vector<std::string> names) {
 
 // Storing ---------------------------------------------------------------------------------------------------
 
-Result<void> Heartbeats::UpdateHeartbeat(const NodeHeartbeat& heartbeat) {
-  if (!heartbeat.Guid.empty()) warnOnDuplicateGuid(heartbeat);
-  TRY(writer_.Run([&](store::Write& write) { return store::UpdateHeartbeat(write, heartbeat); }));
+Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
+  const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
+    Node node = TRY(store::GetNode(write, probed.Id));
+    if (HaveSameAddress(node, probed)) TRY(store::UpdateHeartbeat(write, heartbeat));
+    return node;
+  });
+  if (!before && before.error().Is(db::NotFound)) return {};
+  TRY(before);
+  if (!HaveSameAddress(*before, probed)) return {};
+  if (!heartbeat.Guid.empty()) {
+    warnOnDuplicateGuid(heartbeat);
+    // The Remote remembers what was pushed to the panel that was there before.
+    if (!before->Guid.empty() && before->Guid != heartbeat.Guid) router_.InvalidateNode(probed.Id);
+  }
   if (heartbeat.Status != "online") return {};
   const auto add = [&](const char* metric, double value) {
     history_.Append(NodeMetricKey(heartbeat.Id, metric), heartbeat.LastHeartbeat * 1000, value);
@@ -89,7 +102,7 @@ void NodeHeartbeatJob::Run(const Context& context) {
 NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) {
   const NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
   if (context.Ended()) return heartbeat;  // the panel is stopping, which says nothing about the node
-  if (const auto stored = sources_.Heartbeats.UpdateHeartbeat(heartbeat); !stored)
+  if (const auto stored = sources_.Heartbeats.UpdateHeartbeat(node, heartbeat); !stored)
     logger::Warning("node heartbeat: update node {} failed: {}", node.Id, stored.error().Text);
   const auto remote = sources_.Router.RemoteFor(node.Id);
   if (heartbeat.Status != "online" || !remote) sources_.Tree.ClearDescendants(node.Id);

@@ -10,11 +10,13 @@ namespace nodes {
 // Stores the results of probes, also of those that an operator asks for. Thread-safe.
 class Heartbeats {
  public:
-  Heartbeats(db::Database& database, store::Writer& writer, store::Settings& settings, MetricHistory& history)
-      : database_(database), writer_(writer), settings_(settings), history_(history) {}
+  Heartbeats(db::Database& database, store::Writer& writer, store::Settings& settings,
+             runtime::PanelRouter& router, MetricHistory& history)
+      : database_(database), writer_(writer), settings_(settings), router_(router), history_(history) {}
 
-  // Updates the node's row, and adds the figures of a node that is online to the metric history.
-  Result<void> UpdateHeartbeat(const NodeHeartbeat& heartbeat);
+  // Updates the node's row, and adds the figures of a node that is online to the metric history. `probed` is
+  // the record that the probe went by: a node that is deleted or has another address since stays as it is.
+  Result<void> UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat);
 
  private:
   void warnOnDuplicateGuid(const NodeHeartbeat& heartbeat);
@@ -22,6 +24,7 @@ class Heartbeats {
   db::Database& database_;
   store::Writer& writer_;
   store::Settings& settings_;
+  runtime::PanelRouter& router_;
   MetricHistory& history_;
 
   std::mutex mutex_;

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/hash.h"
+#include "base/unicode.h"
 #include "net/client_stream.h"
 #include "net/dial.h"
 
@@ -89,6 +90,33 @@ Result<PanelStatus> statusIn(const net::Response& answer) {
   return *std::move(reply->Obj);
 }
 
+// Any database stores the result, and every page gets it every few seconds.
+std::string presentable(std::string_view text) {
+  constexpr std::size_t longest = 2000;
+  std::string kept;
+  for (std::size_t size = 0; !text.empty(); text.remove_prefix(std::max<std::size_t>(size, 1))) {
+    size = text[0] == '\0' ? 0 : CharacterSize(text);
+    if (kept.size() + size > longest) break;
+    kept += text.substr(0, size);
+  }
+  return kept;
+}
+
+std::vector<std::string> presentable(std::vector<std::string> words) {
+  constexpr std::size_t most = 20;
+  words.resize(std::min(words.size(), most));
+  for (std::string& word : words) word = presentable(word);
+  return words;
+}
+
+std::string guidIn(const PanelStatus& status) {
+  constexpr std::size_t longest = 64;
+  const std::string& guid = status.PanelGuid;
+  return guid.size() <= longest && presentable(guid) == guid ? guid : "";
+}
+
+double percentage(double share) { return std::clamp(share, 0.0, 100.0); }
+
 std::string reasonOf(const Error& error) {
   if (!error.Is(net::PlainHttpAnswer)) return error.Text;
   return "the server speaks HTTP, not HTTPS; set the node scheme to http";
@@ -102,22 +130,22 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
-    beat.LastError = reasonOf(status.error());
+    beat.LastError = presentable(reasonOf(status.error()));
     return beat;
   }
   beat.Status = "online";
   beat.LatencyMs = answer->FirstByte / std::chrono::milliseconds(1);
-  beat.XrayVersion = status->Xray.Version;
-  beat.PanelVersion = status->PanelVersion;
-  beat.CpuPct = status->Cpu;
-  beat.MemPct = status->Mem.Total > 0 ? status->Mem.Current * 100 / status->Mem.Total : 0;
+  beat.XrayVersion = presentable(status->Xray.Version);
+  beat.PanelVersion = presentable(status->PanelVersion);
+  beat.CpuPct = percentage(status->Cpu);
+  beat.MemPct = status->Mem.Total > 0 ? percentage(status->Mem.Current * 100 / status->Mem.Total) : 0;
   beat.UptimeSecs = status->Uptime;
-  beat.UnavailableMetrics = status->UnavailableMetrics;
+  beat.UnavailableMetrics = presentable(status->UnavailableMetrics);
   beat.NetUp = status->NetIO.Up;
   beat.NetDown = status->NetIO.Down;
-  beat.XrayState = status->Xray.State;
-  beat.XrayError = status->Xray.ErrorMsg;
-  beat.Guid = status->PanelGuid;
+  beat.XrayState = presentable(status->Xray.State);
+  beat.XrayError = presentable(status->Xray.ErrorMsg);
+  beat.Guid = guidIn(*status);
   return beat;
 }
 

@@ -11,11 +11,12 @@ constexpr auto patience = 6s;
 
 }  // namespace
 
-Result<void> Setup::ensureReachable(const Context& context, std::int64_t id,
-                                    const NodeMutationRequest& request) const {
-  const Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
-  const NodeHeartbeat beat = prober_.Probe(context.WithTimeout(patience), node);
-  return beat.Status == "online" ? Result<void>() : Fail("{}", beat.LastError);
+Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t id,
+                                            const NodeMutationRequest& request) const {
+  Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
+  NodeHeartbeat beat = prober_.Probe(context.WithTimeout(patience), node);
+  if (beat.Status != "online") return Fail("{}", beat.LastError);
+  return Sight{std::move(node), std::move(beat)};
 }
 
 void Setup::applyBridges(const char* change) {
@@ -23,23 +24,38 @@ void Setup::applyBridges(const char* change) {
     logger::Warning("apply node {} failed: {}", change, restarted.error().Text);
 }
 
+void Setup::record(std::int64_t id, Sight sight) {
+  sight.Node.Id = sight.Heartbeat.Id = id;  // a new node had none yet
+  if (const auto stored = heartbeats_.UpdateHeartbeat(sight.Node, sight.Heartbeat); !stored)
+    logger::Warning("store the state of node {} failed: {}", id, stored.error().Text);
+}
+
 Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& request) {
-  if (request.OutboundTag.empty()) TRY(ensureReachable(context, 0, request));
-  Node node = TRY(registry_.CreateFromRequest(request));
-  if (request.OutboundTag.empty()) return node;
-  applyBridges("outbound bridge");
-  TRY(ensureReachable(context, node.Id, request));
-  return node;
+  const bool needsBridge = !request.OutboundTag.empty();
+  std::optional<Sight> sight;
+  if (!needsBridge) sight = TRY(ensureReachable(context, 0, request));
+  const std::int64_t id = TRY(registry_.CreateFromRequest(request)).Id;
+  if (needsBridge) {
+    applyBridges("outbound bridge");
+    sight = TRY(ensureReachable(context, id, request));
+  }
+  record(id, *std::move(sight));
+  return registry_.GetById(id);
 }
 
 Result<void> Setup::Update(const Context& context, std::int64_t id, const NodeMutationRequest& request) {
   const std::string before = TRY(registry_.GetById(id)).OutboundTag;
   const bool isRetired = request.ClearApiToken && !request.Enable;
-  if (before.empty() && request.OutboundTag.empty() && !isRetired) TRY(ensureReachable(context, id, request));
+  const bool needsNoBridge = before.empty() && request.OutboundTag.empty();
+  std::optional<Sight> sight;
+  if (needsNoBridge && !isRetired) sight = TRY(ensureReachable(context, id, request));
   TRY(registry_.UpdateFromRequest(id, request));
-  if (request.OutboundTag == before) return {};
-  applyBridges("outbound bridge change");
-  return ensureReachable(context, id, request);
+  if (request.OutboundTag != before) {
+    applyBridges("outbound bridge change");
+    if (!isRetired) sight = TRY(ensureReachable(context, id, request));
+  }
+  if (sight) record(id, *std::move(sight));
+  return {};
 }
 
 Result<void> Setup::SetEnable(std::int64_t id, bool enable) {

@@ -2,19 +2,20 @@
 //
 // A node with an outbound of its own is reached over a bridge in the core, which the core only has once the
 // node is stored. Such a node is stored first and tried afterwards, and stays stored if it doesn't answer.
+//
+// What the look has found out is stored at once: behind a new address there may be another panel.
 // Thread-safe.
 #pragma once
 
 #include "core/service.h"
-#include "nodes/probe.h"
-#include "nodes/registry.h"
+#include "nodes/heartbeat.h"
 
 namespace nodes {
 
 class Setup {
  public:
-  Setup(Registry& registry, const Prober& prober, core::XrayService& xray)
-      : registry_(registry), prober_(prober), xray_(xray) {}
+  Setup(Registry& registry, const Prober& prober, Heartbeats& heartbeats, core::XrayService& xray)
+      : registry_(registry), prober_(prober), heartbeats_(heartbeats), xray_(xray) {}
 
   // Returns the new node.
   Result<Node> Add(const Context& context, const NodeMutationRequest& request);
@@ -29,12 +30,19 @@ class Setup {
   Result<NodeHeartbeat> Test(const Context& context, const NodeMutationRequest& request) const;
 
  private:
-  Result<void> ensureReachable(const Context& context, std::int64_t id,
-                               const NodeMutationRequest& request) const;
+  struct Sight {
+    ::Node Node;  // as it was tried
+    NodeHeartbeat Heartbeat;
+  };
+
+  Result<Sight> ensureReachable(const Context& context, std::int64_t id,
+                                const NodeMutationRequest& request) const;
   void applyBridges(const char* change);
+  void record(std::int64_t id, Sight sight);
 
   Registry& registry_;
   const Prober& prober_;
+  Heartbeats& heartbeats_;
   core::XrayService& xray_;
 };
 

@@ -55,8 +55,9 @@ Result<std::vector<NodeSummary>> Tree::LocalDescendants() const {
 }
 
 void Tree::RefreshDescendants(const Context& context, runtime::Remote& node) {
+  constexpr std::size_t longestReport = 1 << 20;  // every page gets it every few seconds
   auto summaries = node.GetDescendants(context);
-  if (!summaries) return;
+  if (!summaries || ToJson(*summaries).Text.size() > longestReport) return;
   const std::lock_guard lock(mutex_);
   reports_[node.Node().Id] = *std::move(summaries);
 }

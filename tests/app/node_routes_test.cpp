@@ -64,6 +64,8 @@ TEST_P(NodeRoutesTest, OnlyANodeThatAnswersIsAdded) {
       {with(right, "scheme", "https"),
        "Add node (the server speaks HTTP, not HTTPS; set the node scheme to http)"},
       {with(right, "port", 0), "request body failed validation"},
+      {requestFor(*master_, "far"),
+       "Add node (remote returned success=false: this panel can't be its own node)"},
   };
   for (const auto& [request, message] : cases)
     EXPECT_EQ(messageOf(master_->Post("/nodes/add", request)), message);
@@ -84,6 +86,7 @@ TEST_P(NodeRoutesTest, AChangeThatCutsTheNodeOffIsRefused) {
   const test::RunningPanel& node = StartPanel();
   const json::object right = requestFor(node, "far");
   const std::string id = std::to_string(add(*master_, right));
+  EXPECT_EQ(master_->Get("/nodes/get/" + id)["obj"].at("status"), "online");
   json::object kept = with(right, "name", "near");
   kept.erase("apiToken");
   EXPECT_EQ(messageOf(master_->Post("/nodes/update/" + id, kept)), "Update node");
@@ -104,6 +107,12 @@ TEST_P(NodeRoutesTest, AChangeThatCutsTheNodeOffIsRefused) {
   for (const char* path : {"/nodes/update/99", "/nodes/setEnable/99", "/nodes/probe/99"})
     EXPECT_EQ(messageOf(master_->Post(path, kept)), "Failed to load node (record not found)") << path;
   EXPECT_THAT(messageOf(master_->Post("/nodes/del/far", {})), testing::StartsWith(" ("));
+
+  kept["clearApiToken"] = true;
+  kept["enable"] = false;
+  kept["outboundTag"] = "elsewhere";
+  EXPECT_EQ(messageOf(master_->Post("/nodes/update/" + id, kept)), "Update node")
+      << "nobody expects a node without token to answer";
 }
 
 TEST_P(NodeRoutesTest, ANodeIsDeletedOnlyWithoutInbounds) {
@@ -130,7 +139,7 @@ TEST_P(NodeRoutesTest, AProbeLeavesItsFiguresInTheHistory) {
   EXPECT_EQ(master_->Post("/nodes/probe/" + id, {})["obj"].at("status"), "online");
   EXPECT_EQ(master_->Get("/nodes/get/" + id)["obj"].at("status"), "online");
   const std::string path = "/nodes/history/" + id;
-  EXPECT_EQ(master_->Get(path + "/mem/2")["obj"].as_array().size(), 1);
+  EXPECT_FALSE(master_->Get(path + "/mem/2")["obj"].as_array().empty());
   EXPECT_EQ(messageOf(master_->Get(path + "/swap/2")), "invalid metric (unknown metric)");
   EXPECT_EQ(messageOf(master_->Get(path + "/mem/5")), "invalid bucket (unsupported bucket)");
 }

@@ -67,7 +67,7 @@ void NodePanelsTest::restart(RunningPanel& panel) {
 
 void NodePanelsTest::probe(std::int64_t id) {
   const Node node = master().Nodes.Registry.GetById(id).value();
-  EXPECT_TRUE(master().Nodes.Heartbeats.UpdateHeartbeat(master().Nodes.Prober.Probe(Context(), node)));
+  EXPECT_TRUE(master().Nodes.Heartbeats.UpdateHeartbeat(node, master().Nodes.Prober.Probe(Context(), node)));
 }
 
 std::string NodePanelsTest::reconcile(std::int64_t id) {

@@ -15,6 +15,12 @@ using testing::IsEmpty;
 
 constexpr const char* statusCall = "GET /panel/api/server/status";
 
+std::string repeated(const char* text, int times) {
+  std::string all;
+  for (int i = 0; i < times; ++i) all += text;
+  return all;
+}
+
 class HeartbeatTest : public test::WiringTest {
  protected:
   void SetUp() override {
@@ -82,6 +88,43 @@ TEST_P(HeartbeatTest, StoresHowEachNodeIs) {
   }
 }
 
+TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
+  test::SmallNode small;
+  const std::int64_t id = add(small, "far");
+  const std::string longText(100'000, 'x');
+  small.Do(statusCall, [&](const auto&) {
+    return test::HttpAnswer(
+        fmt::format(R"({{"success":true,"obj":{{"cpu":-3,"mem":{{"current":1e308,"total":1e-9}},
+                     "panelGuid":"{0}","panelVersion":"3.\u00009","xray":{{"state":"r{1}un","errorMsg":"{0}"}},
+                     "unavailableMetrics":["{0}"{2}]}}}})",
+                    longText, '\xFF', repeated(R"(,"")", 10'000)));
+  });
+  run();
+  const Node node = stored(id);
+  EXPECT_EQ(fmt::format("{} {} {} {} {} '{}'", node.Status, node.CpuPct, node.MemPct, node.PanelVersion,
+                        node.XrayState, node.Guid),
+            "online 0 100 3.9 run ''");
+  EXPECT_LT(ToJson(node).Text.size(), 10'000);
+
+  small.Refuse(statusCall, longText + "\xFF");
+  run();
+  EXPECT_EQ(stored(id).Status, "offline");
+  EXPECT_LT(stored(id).LastError.size(), 10'000);
+}
+
+TEST_P(HeartbeatTest, WhatAnOldAddressAnswersSaysNothingAboutTheNewOne) {
+  test::SmallNode small;
+  const Node old = stored(add(small, "far"));
+  const NodeHeartbeat late{.Id = old.Id, .Status = "online", .LastHeartbeat = Now / 1000, .Guid = "old"};
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET port = port + 1"));
+  EXPECT_TRUE(wings_->Nodes.Heartbeats.UpdateHeartbeat(old, late));
+  EXPECT_EQ(stored(old.Id).Status + stored(old.Id).Guid, "unknown");
+  ASSERT_TRUE(Database().Execute("DELETE FROM nodes"));
+  EXPECT_TRUE(wings_->Nodes.Heartbeats.UpdateHeartbeat(old, late)) << "it was deleted meanwhile";
+  EXPECT_THAT(wings_->Host.Monitor.SystemHistory.Aggregate(nodes::NodeMetricKey(old.Id, "mem"), 2, 60, Now),
+              IsEmpty());
+}
+
 TEST_P(HeartbeatTest, AnnouncesADownfallOnceAlsoOverARestart) {
   ASSERT_TRUE(Settings().SetInt("nodeDownThreshold", 2));
   test::SmallNode small;
@@ -119,6 +162,10 @@ TEST_P(HeartbeatTest, ANodesOwnNodesAreInTheTreeWhileItIsThere) {
     return names;
   };
   EXPECT_THAT(names(), ElementsAre("far", "under far below g"));
+  small.Succeed("GET /panel/api/server/descendants",
+                fmt::format(R"([{{"guid":"h","name":"{}"}}])", std::string(2 << 20, 'x')));
+  run();
+  EXPECT_THAT(names(), ElementsAre("far", "under far below g")) << "every page would get that";
   EXPECT_EQ(wings_->Nodes.Tree.LocalDescendants()->at(0).Guid, "g") << "a master sees only the next level";
   small.Refuse(statusCall, "away");
   run();
@@ -145,7 +192,10 @@ TEST_P(HeartbeatTest, AnotherPanelBehindTheSameAddressLosesNothing) {
     EXPECT_FALSE(stored(id).ConfigDirty) << guid;
   }
   EXPECT_THAT(origins(), ElementsAre("old"));
+  const auto remote = wings_->Runtime.Router.RemoteFor(id).value();
   report("new");
+  EXPECT_NE(wings_->Runtime.Router.RemoteFor(id).value(), remote)
+      << "it remembers what was pushed to the old panel";
   EXPECT_EQ(stored(id).Guid, "new");
   EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "or the reconcile would delete that panel's own inbounds";
   EXPECT_TRUE(stored(id).ConfigDirty);

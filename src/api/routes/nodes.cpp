@@ -24,7 +24,7 @@ constexpr const char* savedMtls = "pages.nodes.toasts.saveMtls";
 constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
 
 nodes::Setup setupOf(const Services& panel) {
-  return {panel.Nodes.Registry, panel.Nodes.Prober, panel.Core.Xray};
+  return {panel.Nodes.Registry, panel.Nodes.Prober, panel.Nodes.Heartbeats, panel.Core.Xray};
 }
 
 // A node that isn't there is told apart from a change that failed.
@@ -89,7 +89,7 @@ Answer probe(const Services& panel, web::Request& request) {
   const auto node = panel.Nodes.Registry.GetById(TRY(PathId(request)));
   if (!node) return Answer(node.error()).Saying(cantRead);
   const NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
-  TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(heartbeat));
+  TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(*node, heartbeat));
   return heartbeat;
 }
 

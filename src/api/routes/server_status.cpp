@@ -1,12 +1,20 @@
 // The current status of the machine and the core, and the history of their metrics.
+#include "api/frame/answer.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
 #include "wiring/host.h"
+#include "wiring/runtime.h"
 
 namespace api {
 namespace {
 
-Answer status(const Services& panel, web::Request&) { return panel.Host.Monitor.CurrentStatus(); }
+// A master that managed itself would count its own traffic again and again.
+Answer status(const Services& panel, web::Request& request) {
+  using runtime::NodeTransport;
+  if (panel.Runtime.NodeTransport.HasSent(request.GetHeader(NodeTransport::SenderHeader)))
+    return Envelope(false, "this panel can't be its own node");
+  return panel.Host.Monitor.CurrentStatus();
+}
 
 Answer getFail2banStatus(const Services& panel, web::Request&) {
   return panel.Host.Monitor.Fail2ban.GetFail2banStatus();

@@ -47,6 +47,7 @@ Result<net::Response> NodeTransport::Send(const Context& context, const Node& no
   if (!token) return Wrap(token.error(), "decrypt node token");
   if (!token->empty()) request.Headers.push_back({"Authorization", "Bearer " + *token});
   request.Headers.push_back({"Accept", "application/json"});
+  request.Headers.push_back({SenderHeader, sender_});
   request.Url = url.Text;
   request.Tls = TRY(tlsFor(node));
   request.AllowPrivate = node.AllowPrivateAddress;
@@ -58,7 +59,7 @@ Result<net::Response> NodeTransport::Send(const Context& context, const Node& no
 }
 
 NodeTransport NodeTransport::Through(const std::string& proxyUrl) const {
-  NodeTransport through(sources_);
+  NodeTransport through(*this);
   through.proxy_ = proxyUrl;
   return through;
 }

@@ -7,6 +7,7 @@
 // Connections are reused by the HTTP client. Thread-safe.
 #pragma once
 
+#include "base/random.h"
 #include "base/sealing.h"
 #include "model/node.h"
 #include "net/certificates.h"
@@ -27,7 +28,13 @@ class NodeTransport {
     // store::Egress.
     std::function<std::string(std::int64_t nodeId)> ProxyUrl;
   };
-  explicit NodeTransport(Sources sources) : sources_(std::move(sources)) {}
+  explicit NodeTransport(Sources sources) : sources_(std::move(sources)), sender_(RandomText(32)) {}
+
+  // Names the header by which a panel recognizes its own requests.
+  static constexpr const char* SenderHeader = "X-kor-Sender";
+
+  // Whether a request with this SenderHeader comes from here, so that a "node" is this very panel.
+  bool HasSent(std::string_view sender) const { return sender == sender_; }
 
   // `path` stands below the node's base path and is already escaped. `request` says only what is sent and how
   // long it may take. A redirect is followed only to the node's own host and port. The response's body never
@@ -42,6 +49,7 @@ class NodeTransport {
   Result<net::TlsOptions> tlsFor(const Node& node) const;
 
   const Sources sources_;
+  const std::string sender_;
   std::optional<std::string> proxy_;  // in place of Sources::ProxyUrl
 };
 

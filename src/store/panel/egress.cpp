@@ -19,9 +19,15 @@ std::string Egress::NodeEgressProxyURL(std::int64_t nodeId) const {
 
 std::string Egress::proxyAt(const std::string& tag, const std::string& wanted) const {
   const std::optional<std::int64_t> port = portOf_ ? portOf_(tag) : std::nullopt;
-  if (port && *port) return fmt::format("socks5://127.0.0.1:{}", *port);
-  const char* cause = port ? "the egress bridge is not in the running config" : "Xray is not running";
-  logger::Warning("{} is set but {}, using a direct connection", wanted, cause);
+  std::string cause;
+  if (!port) cause = "Xray is not running";
+  else if (!*port) cause = "the egress bridge is not in the running config";
+  const bool isNews = [&] {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(causes_[tag], cause) != cause;
+  }();
+  if (cause.empty()) return fmt::format("socks5://127.0.0.1:{}", *port);
+  if (isNews) logger::Warning("{} is set but {}, using a direct connection", wanted, cause);
   return "";
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <mutex>
 
 #include "store/panel/settings.h"
 
@@ -17,7 +19,7 @@ class Egress {
   Egress(const Settings& settings, InboundPort portOf) : settings_(settings), portOf_(std::move(portOf)) {}
 
   // Returns "socks5://127.0.0.1:PORT", or "" for a direct connection. If an outbound is chosen but its bridge
-  // isn't running, logs a warning and returns "".
+  // isn't running, returns "" and logs a warning, once until that has changed.
   std::string PanelEgressProxyURL() const;
 
   // Like PanelEgressProxyURL, for requests to a node that has an outbound of its own.
@@ -28,6 +30,9 @@ class Egress {
 
   const Settings& settings_;
   const InboundPort portOf_;
+
+  mutable std::mutex mutex_;
+  mutable std::map<std::string, std::string> causes_;  // why a bridge isn't used, by its tag
 };
 
 }  // namespace store

@@ -1,5 +1,6 @@
 #include "store/panel/egress.h"
 
+#include "base/logger.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -23,10 +24,18 @@ TEST_P(EgressTest, GoesThroughTheCoreWhereTheOperatorSaysSo) {
   EXPECT_EQ(asked, "panel-egress");
   EXPECT_EQ(egress.NodeEgressProxyURL(7), "socks5://127.0.0.1:4000");
   EXPECT_EQ(asked, "node-egress-7");
+  const auto warnings = [] {
+    return std::ranges::count_if(logger::GetLogs(10'000, "warning"), [](const std::string& line) {
+      return line.contains("using a direct connection");
+    });
+  };
+  const auto before = warnings();
   for (const std::optional<std::int64_t> missing : {std::optional<std::int64_t>(0), {}}) {
     port = missing;
     EXPECT_EQ(egress.PanelEgressProxyURL(), "");
+    EXPECT_EQ(egress.PanelEgressProxyURL(), "");
   }
+  EXPECT_EQ(warnings() - before, 2) << "nodes are called several times every 5 s";
   EXPECT_EQ(store::Egress(settings, nullptr).PanelEgressProxyURL(), "");
 }
 

@@ -37,6 +37,15 @@ interface Place {
 
 const usualPorts: Record<string, number> = { 'http:': 80, 'https:': 443 }
 
+/** A path with a stray percent sign stays as it is. */
+function decoded(path: string) {
+  try {
+    return decodeURI(path)
+  } catch {
+    return path
+  }
+}
+
 /** Reads what was copied from the browser while it showed any page of that panel. */
 export function placeOf(text: string): Place | undefined {
   const withScheme = /^[a-z]+:\/\//i.test(text.trim()) ? text.trim() : `https://${text.trim()}`
@@ -44,7 +53,7 @@ export function placeOf(text: string): Place | undefined {
   const { protocol, hostname, port, pathname } = new URL(withScheme)
   const usualPort = usualPorts[protocol]
   if (!usualPort || !/^[^%\s]+$/.test(hostname)) return undefined // some browsers escape what can't be a name
-  const folders = decodeURI(pathname).split('/')
+  const folders = decoded(pathname).split('/')
   const basePath = folders.slice(0, folders.includes('panel') ? folders.lastIndexOf('panel') : undefined).join('/')
   return {
     scheme: protocol.slice(0, -1),
