@@ -1,3 +1,4 @@
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include "app/commands.h"
@@ -17,13 +18,14 @@ struct PackageManager {
   std::vector<std::string> Refresh;
   std::vector<std::string> Install;
   const char* Module;
+  const char* Headers;  // of the kernel, whose release follows; the module is built with them
   const char* Iproute;
 };
 
 std::optional<PackageManager> findPackageManager() {
   const PackageManager managers[] = {
-      {"apt-get", {"update"}, {"install", "-y"}, "amneziawg", "iproute2"},
-      {"dnf", {"makecache"}, {"install", "-y"}, "amneziawg-dkms", "iproute"},
+      {"apt-get", {"update"}, {"install", "-y"}, "amneziawg", "linux-headers-", "iproute2"},
+      {"dnf", {"makecache"}, {"install", "-y"}, "amneziawg-dkms", "kernel-devel-", "iproute"},
   };
   for (const PackageManager& manager : managers)
     if (HasProgram(manager.Program)) return manager;
@@ -38,10 +40,14 @@ Result<void> run(const std::string& program, const std::vector<std::string>& arg
   return Fail("{} {}: {}\n{}", program, Join(arguments, " "), done.Describe(), done.Errors);
 }
 
-std::string packageFor(const Blocker& blocker, const PackageManager& manager) {
-  if (blocker.Code == "module") return manager.Module;
-  if (blocker.Code == "nft") return "nftables";
-  return blocker.Detail == "ip" ? manager.Iproute : "amneziawg-tools";
+std::vector<std::string> packagesFor(const Blocker& blocker, const PackageManager& manager) {
+  if (blocker.Code == "module") {
+    utsname kernel{};
+    ::uname(&kernel);
+    return {std::string(manager.Headers) + kernel.release, manager.Module};
+  }
+  if (blocker.Code == "nft") return {"nftables"};
+  return {blocker.Detail == "ip" ? manager.Iproute : "amneziawg-tools"};
 }
 
 // Installs one by one, so that a package that the host's sources lack keeps out no other.
@@ -50,11 +56,20 @@ void installWhatIsMissing(const PackageManager& manager) {
     if (!done) fmt::print(stderr, "{}\n", Trim(done.error().Text));
   };
   tell(run(manager.Program, manager.Refresh));
-  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers) {
-    std::vector<std::string> arguments = manager.Install;
-    arguments.push_back(packageFor(blocker, manager));
-    tell(run(manager.Program, arguments));
-  }
+  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers)
+    for (const std::string& package : packagesFor(blocker, manager)) {
+      fmt::print("Installing {}, which may take minutes\n", package);
+      std::fflush(stdout);
+      std::vector<std::string> arguments = manager.Install;
+      arguments.push_back(package);
+      tell(run(manager.Program, arguments));
+    }
+}
+
+std::string describe(const Blocker& blocker) {
+  if (blocker.Code != "module") return blocker.Text();  // that one would advise to run this command
+  return "the amneziawg kernel module; if there is no package of it, add the package source of the AmneziaWG "
+         "project to the host's own";
 }
 
 Result<void> installAwgKernel(Environment&, const Flags&) {
@@ -65,7 +80,8 @@ Result<void> installAwgKernel(Environment&, const Flags&) {
     installWhatIsMissing(*manager);
   }
   std::vector<std::string> missing;
-  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers) missing.push_back(blocker.Text());
+  for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers)
+    missing.push_back(describe(blocker));
   if (!missing.empty()) return Fail("still missing:\n{}", Join(missing, "\n"));
   TRY(run("modprobe", {"amneziawg"}));
   fmt::print("The host can serve AmneziaWG inbounds in its kernel.\n");

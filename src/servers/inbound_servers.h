@@ -48,7 +48,11 @@ class InboundServers {
 
   void StopAll() {
     const std::lock_guard lock(mutex_);
-    for (auto server = servers_.begin(); server != servers_.end();) (void)stopServer(server++);
+    for (auto server = servers_.begin(); server != servers_.end();) {
+      const std::int64_t id = server->first;
+      if (const auto stopped = stopServer(server++); !stopped)
+        logger::Warning("stopping inbound {} on shutdown: {}", id, stopped.error().Text);
+    }
   }
 
   // Waits for nothing.
@@ -123,16 +127,16 @@ class InboundServers {
   }
 
   void removeServer(typename Running::iterator server) {
-    const std::string line = describeRemoval(server->first, *server->second);
-    if (stopServer(server) && !line.empty()) logger::Info("{}", line);
+    const std::int64_t id = server->first;
+    const std::string line = describeRemoval(id, *server->second);
+    if (const auto stopped = stopServer(server); !stopped)
+      logger::Warning("stopping removed inbound {}: {}", id, stopped.error().Text);
+    else if (!line.empty()) logger::Info("{}", line);
   }
 
   Result<void> stopServer(typename Running::iterator server) {
     const std::int64_t id = server->first;
-    if (Result<void> stopped = stop(id, *server->second); !stopped) {
-      logger::Warning("stopping the server of inbound {}: {}", id, stopped.error().Text);
-      return stopped;
-    }
+    TRY(stop(id, *server->second));
     servers_.erase(server);
     failures_.erase(id);
     running_ = servers_.size();

@@ -20,6 +20,11 @@ struct ClientTrafficDelta {
   static std::span<const Field> Fields();
 };
 
+// Returns by how much a counter has grown. One below its last value has begun again from zero.
+inline std::int64_t Growth(std::int64_t before, std::int64_t now) {
+  return now < before ? now : now - before;
+}
+
 // Adds up the traffic of each client, so it doesn't grow while the database can't be written.
 class UncollectedTraffic {
  public:

@@ -155,7 +155,8 @@ TEST_P(ProgramTest, InstallsWhatTheKernelModeOfAmneziaWGLacks) {
     std::filesystem::permissions(folder + "/" + program, std::filesystem::perms::owner_all);
   };
   add("apt-get", R"([ "$1" = update ] && exit
-case $3 in amneziawg) made=module;; amneziawg-tools) made=awg;; iproute2) made=ip;; nftables) made=nft;; esac
+case $3 in linux-headers-[0-9]*) made=headers;; amneziawg-tools) made=awg;; iproute2) made=ip;; nftables) made=nft;;
+amneziawg) [ -e headers ] && made=module || exit;; esac
 [ -e no-$made ] && echo "E: Unable to locate package $3" >&2 && exit 100
 /bin/cp apt-get $made
 )");
@@ -164,12 +165,11 @@ case $3 in amneziawg) made=module;; amneziawg-tools) made=awg;; iproute2) made=i
   variables["PATH"] = folder;
   const Finished refused = Call({"install-awg-kernel"});
   EXPECT_EQ(refused.Status, 1);
-  EXPECT_THAT(refused.Errors,
-              testing::AllOf(
-                  HasSubstr("Unable to locate package amneziawg\n"),
-                  testing::EndsWith(
-                      "still missing:\nthe amneziawg kernel module is not installed (run sudo " PANEL_PROGRAM
-                      " install-awg-kernel)\n")));
+  EXPECT_THAT(
+      refused.Errors,
+      testing::AllOf(
+          HasSubstr("Unable to locate package amneziawg\n"),
+          HasSubstr("still missing:\nthe amneziawg kernel module; if there is no package of it, add ")));
   std::filesystem::remove(folder + "/no-module");
   const Finished done = Call({"install-awg-kernel"});
   EXPECT_EQ(done.Status, 0) << done.Errors;

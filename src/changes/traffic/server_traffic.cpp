@@ -52,9 +52,9 @@ std::optional<ServerNews> ServerTraffic::Run() {
     return std::nullopt;
   }
 
-  const std::vector<std::string> active = servers_.GetActiveClients();
   ServerNews news;
   const Result<void> charged = chargeCounted(news.Clients);
+  const std::vector<std::string> active = servers_.GetActiveClients();  // as the collection has found them
   if (!charged) logger::Warning("{} job: add traffic failed: {}", servers_.Protocol, charged.error().Text);
   showOnline(active, *served);
   if (!charged) return std::nullopt;

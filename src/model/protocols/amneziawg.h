@@ -19,6 +19,8 @@ struct AmneziaWGServer : Obfuscation31 {
   bool RouteThroughXray = false;
   bool KernelMode = false;  // served by the host's kernel instead of the panel
 
+  bool operator==(const AmneziaWGServer&) const = default;
+
   // Without those of Obfuscation31.
   static std::span<const Field> Fields();
 };

@@ -22,6 +22,7 @@ struct Obfuscation31 {
   bool RandomTrailers = false;
   bool DisableCookies = false;
 
+  bool operator==(const Obfuscation31&) const = default;
   static std::span<const Field> Fields();
 };
 

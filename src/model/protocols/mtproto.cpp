@@ -1,5 +1,7 @@
 #include "model/protocols/mtproto.h"
 
+#include <arpa/inet.h>
+
 #include "base/encoding.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -35,6 +37,13 @@ Result<void> check(const MtprotoServer& server) {
   };
   if (std::ranges::find(preferences, server.PreferIP) == std::end(preferences))
     return Fail("invalid preferIp {}", Quoted(server.PreferIP));
+  const auto checkAddress = [](std::string_view name, const std::string& text, int family) -> Result<void> {
+    in6_addr address{};
+    if (text.empty() || inet_pton(family, text.c_str(), &address) == 1) return {};
+    return Fail("invalid {} {}: no such address", name, Quoted(text));
+  };
+  TRY(checkAddress("publicIpv4", server.PublicIPv4, AF_INET));
+  TRY(checkAddress("publicIpv6", server.PublicIPv6, AF_INET6));
   TRY(checkRange("domainFronting port", server.DomainFronting.Port, 65'535));
   TRY(checkRange("throttleMaxConnections", server.ThrottleMaxConnections, most));
   return checkRange("pendingHandshakesMaxPerIp", server.PendingHandshakesMaxPerIP, most);
@@ -69,11 +78,16 @@ Result<MtprotoServer> MtprotoServerOf(const json::value& settings) {
   MtprotoServer server;
   Result<void> valid = Fail("the settings are no object");
   if (settings.is_object()) valid = ReadJson(MtprotoServer::Fields(), settings.get_object(), &server);
-  if (valid) valid = check(server);
-  if (!valid) return Wrap(std::move(valid).error(), "mtproto: invalid settings");
   server.PublicIPv4 = Trim(server.PublicIPv4);
   server.PublicIPv6 = Trim(server.PublicIPv6);
+  if (valid) valid = check(server);
+  if (!valid) return Wrap(std::move(valid).error(), "mtproto: invalid settings");
   return server;
+}
+
+bool IsFakeTLSSecret(std::string_view text) {
+  const auto bytes = HexDecode(text);
+  return bytes && bytes->size() > 1 + keyDigits / 2 && bytes->front() == '\xee';
 }
 
 std::string GenerateFakeTLSSecret(std::string_view domain) { return format(newKey(), domain); }

@@ -15,6 +15,7 @@ struct MtprotoServer {
     std::int64_t Port = 0;  // 0 for the usual one
     bool ProxyProtocol = false;
 
+    bool operator==(const Fronting&) const = default;
     static std::span<const Field> Fields();
   };
 
@@ -29,11 +30,15 @@ struct MtprotoServer {
   bool RouteThroughXray = false;
   std::int64_t RouteXrayPort = 0;  // of loopback, where outgoing connections then enter the core
 
+  bool operator==(const MtprotoServer&) const = default;
   static std::span<const Field> Fields();
 };
 
 // Fails for values that can't be read, and for those with which no proxy would start.
 Result<MtprotoServer> MtprotoServerOf(const json::value& settings);
+
+// Whether the text is a secret in its full form.
+bool IsFakeTLSSecret(std::string_view text);
 
 // Returns a secret with a random key.
 std::string GenerateFakeTLSSecret(std::string_view domain);

@@ -6,6 +6,19 @@ namespace runtime {
 
 using servers::mtproto::Instance;
 
+namespace {
+
+std::optional<Instance> instanceOf(const Inbound& inbound) {
+  std::vector<std::string> warnings;
+  auto instance = servers::mtproto::InstanceFromInbound(inbound, warnings);
+  for (const std::string& warning : warnings) logger::Warning("mtproto: inbound {}: {}", inbound.Id, warning);
+  if (instance) return *std::move(instance);
+  logger::Warning("mtproto: skipping inbound {}: {}", inbound.Id, instance.error().Text);
+  return std::nullopt;
+}
+
+}  // namespace
+
 void MtprotoSync::ResetQuotas(const std::vector<std::string>& emails) {
   if (!emails.empty() && mayReset()) servers_.ResetQuotas(emails);
 }
@@ -23,12 +36,9 @@ bool MtprotoSync::mayReset() {
 }
 
 Result<std::vector<Instance>> MtprotoSync::read(std::optional<std::int64_t> inboundId) const {
-  std::vector<Instance> instances;
-  for (const Inbound& inbound : TRY(store::GetServedInbounds(database_, "mtproto", inboundId))) {
-    auto instance = servers::mtproto::InstanceFromInbound(inbound);
-    if (instance) instances.push_back(*std::move(instance));
-    else logger::Warning("mtproto: skipping inbound {}: {}", inbound.Id, instance.error().Text);
-  }
+  const std::vector<Inbound> inbounds = TRY(store::GetServedInbounds(database_, "mtproto", inboundId));
+  if (!inboundId) known_.ForgetAllBut(inbounds);
+  std::vector<Instance> instances = known_.ReadAll(inbounds, instanceOf);
   TRY(KeepUsableClients<&Instance::Secrets>(database_, instances));
   return instances;
 }

@@ -1,6 +1,7 @@
 // Keeps the MTProto proxies in step with the stored inbounds.
 #pragma once
 
+#include "runtime/servers/parsed_inbounds.h"
 #include "runtime/servers/sync.h"
 #include "servers/mtproto/servers.h"
 
@@ -23,6 +24,7 @@ class MtprotoSync final : public ServerSync<servers::mtproto::Instance, servers:
 
   db::Database& database_;
   servers::mtproto::Servers& servers_;
+  mutable ParsedInbounds<servers::mtproto::Instance> known_;  // only for read, whose calls don't overlap
 };
 
 }  // namespace runtime

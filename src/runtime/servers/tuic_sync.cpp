@@ -9,29 +9,26 @@ namespace {
 
 using servers::tuic::Instance;
 
-// Returns nullopt if the inbound can't be served.
-std::optional<Instance> instanceOf(const Inbound& inbound, const store::ReservedTags& reserved) {
+std::optional<Instance> instanceOf(const Inbound& inbound) {
   auto instance = servers::tuic::InstanceFromInbound(inbound);
-  if (!instance) {
-    logger::Warning("tuic: skipping inbound {}: invalid settings JSON", inbound.Id);
-    return std::nullopt;
-  }
-  if (reserved.contains(inbound.Tag)) {
-    logger::Warning("tuic: skipping inbound {}: tag conflicts with Xray template", inbound.Id);
-    return std::nullopt;
-  }
-  return *std::move(instance);
+  if (instance) return *std::move(instance);
+  logger::Warning("tuic: skipping inbound {}: invalid settings JSON", inbound.Id);
+  return std::nullopt;
 }
 
 }  // namespace
 
 Result<std::vector<Instance>> TuicSync::read(std::optional<std::int64_t> inboundId) const {
-  std::vector<Instance> instances;
   const std::vector<Inbound> inbounds = TRY(store::GetServedInbounds(database_, "tuic", inboundId));
-  if (inbounds.empty()) return instances;
+  if (!inboundId) known_.ForgetAllBut(inbounds);
+  std::vector<Instance> instances = known_.ReadAll(inbounds, instanceOf);
+  if (instances.empty()) return instances;
   const store::ReservedTags reserved = TRY(store::GetReservedTags(settings_));
-  for (const Inbound& inbound : inbounds)
-    if (auto instance = instanceOf(inbound, reserved)) instances.push_back(*std::move(instance));
+  std::erase_if(instances, [&](const Instance& instance) {
+    if (!reserved.contains(instance.Tag)) return false;
+    logger::Warning("tuic: skipping inbound {}: tag conflicts with Xray template", instance.Id);
+    return true;
+  });
   TRY(KeepUsableClients<&Instance::Clients>(database_, instances));
   return instances;
 }

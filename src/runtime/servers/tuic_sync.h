@@ -1,6 +1,7 @@
 // Keeps the TUIC servers in step with the stored inbounds.
 #pragma once
 
+#include "runtime/servers/parsed_inbounds.h"
 #include "runtime/servers/sync.h"
 #include "servers/tuic/servers.h"
 #include "store/panel/settings.h"
@@ -17,6 +18,7 @@ class TuicSync final : public ServerSync<servers::tuic::Instance, servers::tuic:
 
   db::Database& database_;
   const store::Settings& settings_;
+  mutable ParsedInbounds<servers::tuic::Instance> known_;  // only for read, whose calls don't overlap
 };
 
 }  // namespace runtime

@@ -72,11 +72,12 @@ bool HasAddresses(const std::string& interface, const std::vector<std::string>& 
       addresses, [&](auto& address) { return std::ranges::find(present, address) != present.end(); });
 }
 
-std::int64_t MtuOf(const std::string& interface) {
+bool IsUp(const std::string& interface, std::int64_t mtu) {
   const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   ifreq request{};
   std::strncpy(request.ifr_name, interface.c_str(), IFNAMSIZ - 1);
-  return ioctl(socket.Get(), SIOCGIFMTU, &request) == 0 ? request.ifr_mtu : 0;
+  if (ioctl(socket.Get(), SIOCGIFMTU, &request) != 0 || request.ifr_mtu != mtu) return false;
+  return ioctl(socket.Get(), SIOCGIFFLAGS, &request) == 0 && request.ifr_flags & IFF_UP;
 }
 
 }  // namespace servers::amneziawg

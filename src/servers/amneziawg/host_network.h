@@ -14,7 +14,7 @@ std::string DefaultInterface();
 // Whether the interface has all of these IPv4 addresses, each with its prefix length.
 bool HasAddresses(const std::string& interface, const std::vector<std::string>& addresses);
 
-// Returns 0 if there is no such interface.
-std::int64_t MtuOf(const std::string& interface);
+// Whether there is such an interface that is up and has this MTU.
+bool IsUp(const std::string& interface, std::int64_t mtu);
 
 }  // namespace servers::amneziawg

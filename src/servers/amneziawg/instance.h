@@ -26,6 +26,8 @@ struct Instance {
   AmneziaWGServer Server;
   std::vector<Peer> Peers;
 
+  bool operator==(const Instance&) const = default;
+
   // For example "awg7".
   std::string InterfaceName() const { return fmt::format("awg{}", Id); }
 

@@ -1,5 +1,6 @@
 #include "servers/amneziawg/kernel_config.h"
 
+#include "base/encoding.h"
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/ports.h"
@@ -109,13 +110,19 @@ Result<void> appendObfuscation(std::string& text, const Obfuscation31& o) {
   return {};
 }
 
+// `awg syncconf` leaves a preshared key in force unless the file has another one. Zeros stand for none.
+std::string presharedKeyOf(const UsablePeer& peer) {
+  return peer.PresharedKey.empty() ? Base64Encode(std::string(32, '\0'))
+                                   : KeyToBase64(peer.PresharedKey).value();
+}
+
 void appendPeers(std::string& text, std::span<const UsablePeer> peers) {
   for (const UsablePeer& peer : peers) {
     if (peer.Prefixes.empty()) continue;
     text += "\n[Peer]\n";
     text += fmt::format("# {}\n", peer.Email);
     appendLine(text, "PublicKey", KeyToBase64(peer.PublicKey).value());
-    if (!peer.PresharedKey.empty()) appendLine(text, "PresharedKey", KeyToBase64(peer.PresharedKey).value());
+    appendLine(text, "PresharedKey", presharedKeyOf(peer));
     std::vector<std::string> prefixes;
     for (const net::Prefix& prefix : peer.Prefixes)
       prefixes.push_back(fmt::format("{}/{}", prefix.Network.Text(), prefix.Bits));
@@ -147,8 +154,6 @@ Result<std::vector<std::string>> ownAddresses(const Instance& instance) {
   return addresses;
 }
 
-std::string natTable(std::int64_t inboundId) { return fmt::format("tolvi_awg{}", inboundId); }
-
 // nft takes a prefix only with its host bits cleared.
 std::string networkOf(const std::string& address) {
   const net::Prefix prefix = net::Prefix::Parse(address).value();
@@ -160,7 +165,7 @@ std::string networkOf(const std::string& address) {
 
 // The input is one transaction, so the old table's rules hold until the new ones do.
 std::string natInput(std::int64_t inboundId, const KernelConfig& config) {
-  std::string text = NatRemoval(inboundId) + fmt::format("table ip {} {{\n", natTable(inboundId));
+  std::string text = NatRemoval(inboundId) + fmt::format("table ip {} {{\n", NatTable(inboundId));
   text += "\tchain postrouting {\n\t\ttype nat hook postrouting priority 100; policy accept;\n";
   for (const std::string& address : config.Addresses)
     text += fmt::format("\t\tip saddr {} oifname {} masquerade\n", networkOf(address), Quoted(config.Egress));
@@ -181,7 +186,7 @@ Result<KernelConfig> makeConfig(const Instance& instance, const std::function<st
   config.MTU = EffectiveMTU(server.MTU, server.S4);
   config.Nat = NatRemoval(instance.Id);
   if (server.RouteThroughXray) return config;
-  config.Egress = server.ExternalInterface.empty() ? defaultEgress() : server.ExternalInterface;
+  config.Egress = EgressOf(server, defaultEgress);
   TRY(ValidateInterfaceName(config.Egress));
   config.Nat = natInput(instance.Id, config);
   return config;
@@ -201,6 +206,11 @@ Result<KernelConfig> MakeKernelConfig(const Instance& instance,
   return config;
 }
 
+std::string EgressOf(const AmneziaWGServer& server, const std::function<std::string()>& defaultEgress) {
+  if (server.RouteThroughXray) return "";
+  return server.ExternalInterface.empty() ? defaultEgress() : server.ExternalInterface;
+}
+
 std::string KernelInterfaceName(std::int64_t inboundId) { return fmt::format("{}{}", namePrefix, inboundId); }
 
 std::optional<std::int64_t> InboundOfKernelInterface(std::string_view name) {
@@ -210,9 +220,11 @@ std::optional<std::int64_t> InboundOfKernelInterface(std::string_view name) {
   return id;
 }
 
+std::string NatTable(std::int64_t inboundId) { return fmt::format("tolvi_awg{}", inboundId); }
+
 // Adding the table first keeps the removal from failing where there is none.
 std::string NatRemoval(std::int64_t inboundId) {
-  return fmt::format("add table ip {0}\ndelete table ip {0}\n", natTable(inboundId));
+  return fmt::format("add table ip {0}\ndelete table ip {0}\n", NatTable(inboundId));
 }
 
 std::string_view InterfaceSection(std::string_view file) { return file.substr(0, file.find("\n[Peer]")); }

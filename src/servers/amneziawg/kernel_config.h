@@ -18,7 +18,7 @@ struct KernelConfig {
   std::vector<std::string> Addresses;  // its own in the tunnel, with prefix length
   std::int64_t MTU = 0;
   std::string Nat;  // for `nft -f -`
-  std::string Egress;  // the interface through which the clients' traffic leaves the host
+  std::string Egress;  // see EgressOf
   std::vector<std::string> Warnings;  // clients that can't be served
 
   // Whether the interface can take the change from the other configuration while it runs.
@@ -30,13 +30,19 @@ struct KernelConfig {
 Result<KernelConfig> MakeKernelConfig(const Instance& instance,
                                       const std::function<std::string()>& defaultEgress);
 
+// Returns the interface through which the clients' traffic leaves the host, or "" if it doesn't leave there.
+std::string EgressOf(const AmneziaWGServer& server, const std::function<std::string()>& defaultEgress);
+
 // Returns "tolvi-awg7" for inbound 7.
 std::string KernelInterfaceName(std::int64_t inboundId);
 
 // The reverse of KernelInterfaceName. Returns nullopt for any other name.
 std::optional<std::int64_t> InboundOfKernelInterface(std::string_view name);
 
-// Returns the text for `nft` that removes the inbound's table.
+// The inbound's table of address translation, for `nft`. Its family is "ip".
+std::string NatTable(std::int64_t inboundId);
+
+// Returns the text for `nft` that removes that table.
 std::string NatRemoval(std::int64_t inboundId);
 
 // Returns the part of the file that concerns the interface itself and no client.

@@ -16,12 +16,13 @@ namespace {
 
 bool exists(const std::string& interface) { return if_nametoindex(interface.c_str()) != 0; }
 
-// `awg` cites the lines that it refuses, and some of them hold keys.
+// `awg` cites the lines and keys that it refuses. Of these only the name before the value is left.
 std::string withoutKeys(std::string text) {
   for (std::size_t quote = 0; (quote = text.find('`', quote)) != text.npos; ++quote) {
     const std::size_t end = std::min(text.find('\'', quote), text.size());
     const std::size_t equals = text.find('=', quote);
-    const std::size_t start = equals < end ? equals : quote;
+    const bool isKey = text.find_first_not_of('=', equals) >= end;  // which may end in "="
+    const std::size_t start = isKey ? quote : equals;
     text.replace(start + 1, end - start - 1, "...");
   }
   return text;
@@ -51,91 +52,123 @@ Command iptables(std::vector<std::string> arguments) {
   return {.Program = "iptables", .Arguments = std::move(arguments)};
 }
 
+// In a container the file can't be written, but whoever runs it may have enabled forwarding.
 Result<void> enableIPv4Forwarding(const KernelConfig& config) {
-  if (config.Egress.empty()) return {};
-  std::ofstream file("/proc/sys/net/ipv4/ip_forward");
+  const char* path = "/proc/sys/net/ipv4/ip_forward";
+  if (config.Egress.empty() || ReadFile(path).value_or("").starts_with('1')) return {};
+  std::ofstream file(path);
   if (file << "1\n" << std::flush) return {};
-  return Fail("amneziawgkern: enabling IPv4 forwarding: can't write /proc/sys/net/ipv4/ip_forward");
+  return Fail("amneziawgkern: enabling IPv4 forwarding: can't write {}", path);
+}
+
+void logWarnings(const KernelConfig& config, std::int64_t inboundId) {
+  for (const std::string& warning : config.Warnings)
+    logger::Warning("amneziawgkern: inbound {}: {}", inboundId, warning);
 }
 
 }  // namespace
 
 Result<KernelInterface> KernelInterfaces::Start(const Instance& instance) {
-  KernelInterface started{.Config = TRY(MakeKernelConfig(instance, DefaultInterface))};
+  KernelInterface started{.Config = TRY(MakeKernelConfig(instance, DefaultInterface)), .Served = instance};
   const KernelConfig& config = started.Config;
   const std::string file = TRY(readOwnFile(config.Name));
-  for (const std::string& warning : config.Warnings)
-    logger::Warning("amneziawgkern: inbound {}: {}", instance.Id, warning);
   if (exists(config.Name)) {
     TRY(checkOwner(config.Name, file));
-    if (InterfaceSection(file) == InterfaceSection(config.File) &&
-        HasAddresses(config.Name, config.Addresses) && MtuOf(config.Name) == config.MTU) {
-      Result<void> taken = applyFile(config);
-      if (taken) taken = applyNat(config);
-      if (taken) {
-        allowForwarding(config);
-        logger::Info("amneziawgkern: adopted running interface {} for inbound {}", config.Name, instance.Id);
-        started.TakenOver = true;
-        return started;
-      }
-      logger::Warning("amneziawgkern: could not adopt {}, rebuilding: {}", config.Name, taken.error().Text);
-    }
-    TRY(deleteLink(config.Name));
+    started.TakenOver = takeOver(config, file);
+    if (!started.TakenOver) TRY(deleteLink(config.Name));
   }
-
-  TRY(writeFile(config));
-  Result<void> created = create(config);
-  if (created) created = applyNat(config);
-  if (!created) {
-    if (exists(config.Name))
-      if (const auto deleted = deleteLink(config.Name); !deleted)
-        logger::Warning("amneziawgkern: cleaning up half-built {}: {}", config.Name, deleted.error().Text);
-    return tl::unexpected(std::move(created).error());
-  }
-  allowForwarding(config);
-  logger::Info("amneziawgkern: started kernel interface {} for inbound {}", config.Name, instance.Id);
+  if (!started.TakenOver) TRY(create(config));
+  started.IsForwarded = allowForwarding(config);
+  logWarnings(config, instance.Id);
+  logger::Info("amneziawgkern: {} {} for inbound {}",
+               started.TakenOver ? "adopted running interface" : "started kernel interface", config.Name,
+               instance.Id);
   return started;
 }
 
+// Returns false if only a new interface will do. The panel may have been killed while it made this one.
+bool KernelInterfaces::takeOver(const KernelConfig& config, const std::string& oldFile) {
+  if (InterfaceSection(oldFile) != InterfaceSection(config.File) ||
+      !HasAddresses(config.Name, config.Addresses) || !IsUp(config.Name, config.MTU))
+    return false;
+  Result<void> taken = applyFile(config);
+  if (taken) taken = applyNat(config);
+  if (!taken)
+    logger::Warning("amneziawgkern: could not adopt {}, rebuilding: {}", config.Name, taken.error().Text);
+  return taken.has_value();
+}
+
+Result<void> KernelInterfaces::create(const KernelConfig& config) {
+  TRY(writeFile(config));
+  Result<void> created = createLink(config);
+  if (created) created = applyNat(config);
+  if (!created && exists(config.Name))
+    if (const auto deleted = deleteLink(config.Name); !deleted)
+      logger::Warning("amneziawgkern: cleaning up half-built {}: {}", config.Name, deleted.error().Text);
+  return created;
+}
+
 Result<bool> KernelInterfaces::Update(KernelInterface& interface, const Instance& instance) {
-  KernelConfig config = TRY(MakeKernelConfig(instance, DefaultInterface));
   const KernelConfig& old = interface.Config;
-  if (!exists(config.Name) || !config.HasStructureOf(old)) return false;
+  if (!exists(old.Name)) return false;
+  if (instance == interface.Served && EgressOf(instance.Server, DefaultInterface) == old.Egress) {
+    TRY(enableIPv4Forwarding(old));  // something else may have turned it off
+    return true;
+  }
+  KernelConfig config = TRY(MakeKernelConfig(instance, DefaultInterface));
+  if (!config.HasStructureOf(old)) return false;
   const bool hasFile = config.File != old.File;
   const bool hasNat = config.Nat != old.Nat;
-  if (hasFile) {
-    for (const std::string& warning : config.Warnings)
-      logger::Warning("amneziawgkern: inbound {}: {}", instance.Id, warning);
-    TRY(applyFile(config));
-  }
+  if (hasFile) TRY(applyFile(config));
   if (hasNat) TRY(applyNat(config));
-  else TRY(enableIPv4Forwarding(config));  // something else may have turned it off
-  if (config.Egress != old.Egress) allowForwarding(config);
+  if (config.Egress != old.Egress) interface.IsForwarded = allowForwarding(config);
+  if (config.Warnings != old.Warnings) logWarnings(config, instance.Id);
   if (hasFile || hasNat) logger::Debug("amneziawgkern: synced {}", config.Name);
   interface.Config = std::move(config);
+  interface.Served = instance;
   return true;
 }
 
-Result<void> KernelInterfaces::Remove(const KernelInterface& interface, std::int64_t inboundId) {
+void KernelInterfaces::KeepRules(KernelInterface& interface) {
+  const KernelConfig& config = interface.Config;
+  if (config.Egress.empty()) return;
+  const auto nat =
+      run({.Program = "nft", .Arguments = {"list", "table", "ip", NatTable(interface.Served.Id)}});
+  bool isForwarded = true;
+  if (interface.IsForwarded)
+    if (const auto rules = forwardRules(config.Name)) isForwarded = rules->size() >= 2;
+  if (nat && isForwarded) return;
+  logger::Warning("amneziawgkern: the host's firewall has lost the rules of {}; they are set again",
+                  config.Name);
+  if (const auto applied = applyNat(config); !applied) logger::Warning("{}", applied.error().Text);
+  interface.IsForwarded = allowForwarding(config);
+}
+
+Result<void> KernelInterfaces::Remove(const KernelInterface& interface) {
   const std::string& name = interface.Config.Name;
   // Somebody may have deleted the file meanwhile; that doesn't make the interface less ours.
   if (const std::string file = TRY(readOwnFile(name)); exists(name) && !file.empty())
     TRY(checkOwner(name, file));
-  return removeAll(inboundId, name);
+  return removeAll(interface.Served.Id, name);
 }
 
 Result<void> KernelInterfaces::RemoveLeftover(std::int64_t inboundId) {
   const std::string name = KernelInterfaceName(inboundId);
   const std::string file = TRY(readOwnFile(name));
+  if (file.empty()) {
+    if (!exists(name)) return {};
+    return Fail("amneziawgkern: refusing to stop {} without an owned config", name);
+  }
   if (exists(name)) TRY(checkOwner(name, file));
-  return file.empty() ? Result<void>() : removeAll(inboundId, name);
+  return removeAll(inboundId, name);
 }
 
 Result<void> KernelInterfaces::removeAll(std::int64_t inboundId, const std::string& interface) {
   if (exists(interface)) TRY(deleteLink(interface));
-  if (auto removed = run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = NatRemoval(inboundId)});
-      !removed)
-    return Wrap(std::move(removed).error(), "amneziawgkern: removing NAT for {}", interface);
+  if (HasProgram("nft")) {  // else the panel was moved here, and there is no table either
+    auto removed = run({.Program = "nft", .Arguments = {"-f", "-"}, .Input = NatRemoval(inboundId)});
+    if (!removed) return Wrap(std::move(removed).error(), "amneziawgkern: removing NAT for {}", interface);
+  }
   removeForwarding(interface);
   // Last, as it is what shows that the rest is the panel's own.
   std::error_code error;
@@ -144,7 +177,8 @@ Result<void> KernelInterfaces::removeAll(std::int64_t inboundId, const std::stri
   return {};
 }
 
-std::vector<std::int64_t> KernelInterfaces::FindOwn() const {
+std::vector<std::int64_t> KernelInterfaces::FindLeftovers(
+    const std::function<bool(std::int64_t)>& isKnown) const {
   std::vector<std::int64_t> ids;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(folder_, error)) {
@@ -152,7 +186,7 @@ std::vector<std::int64_t> KernelInterfaces::FindOwn() const {
     if (!file.ends_with(".conf")) continue;
     const std::string name = file.substr(0, file.size() - 5);
     const auto id = InboundOfKernelInterface(name);
-    if (id && !readOwnFile(name).value_or("").empty()) ids.push_back(*id);
+    if (id && !isKnown(*id) && !readOwnFile(name).value_or("").empty()) ids.push_back(*id);
   }
   std::ranges::sort(ids);
   return ids;
@@ -209,7 +243,7 @@ Result<void> KernelInterfaces::checkOwner(const std::string& interface, const st
   return refuse({"live interface key does not match its owned config", {}});
 }
 
-Result<void> KernelInterfaces::create(const KernelConfig& config) {
+Result<void> KernelInterfaces::createLink(const KernelConfig& config) {
   std::error_code error;
   if (!std::filesystem::exists("/sys/module/amneziawg", error))
     if (auto loaded = run({.Program = "modprobe", .Arguments = {"amneziawg"}}); !loaded)
@@ -237,7 +271,8 @@ Result<void> KernelInterfaces::deleteLink(const std::string& interface) {
 }
 
 Result<void> KernelInterfaces::writeFile(const KernelConfig& config) {
-  TRY(MakeFolder(folder_));
+  if (auto made = MakeFolder(folder_); !made)
+    return Wrap(std::move(made).error(), "amneziawgkern: creating {}", folder_);
   std::error_code ignored;
   std::filesystem::permissions(folder_, std::filesystem::perms::owner_all, ignored);
   auto written = WriteFile(pathOf(config.Name), config.File, 0600);
@@ -259,33 +294,46 @@ Result<void> KernelInterfaces::applyNat(const KernelConfig& config) {
 }
 
 // Where another firewall drops forwarded traffic, these rules let that of the interface pass. Failures are
-// only logged: most hosts need no such rule.
-void KernelInterfaces::allowForwarding(const KernelConfig& config) {
+// only logged: most hosts need no such rule. Returns whether the rules are in place.
+bool KernelInterfaces::allowForwarding(const KernelConfig& config) {
   removeForwarding(config.Name);
-  if (config.Egress.empty() || !HasProgram("iptables")) return;
+  if (config.Egress.empty() || !HasProgram("iptables")) return false;
   const std::string comment = commentOf(config.Name);
-  const std::vector<std::string> rules[] = {
+  const Words rules[] = {
       {"-I", "FORWARD", "1", "-i", config.Name, "-o", config.Egress, "-m", "comment", "--comment", comment,
        "-j", "ACCEPT"},
       {"-I", "FORWARD", "1", "-i", config.Egress, "-o", config.Name, "-m", "conntrack", "--ctstate",
        "RELATED,ESTABLISHED", "-m", "comment", "--comment", comment, "-j", "ACCEPT"},
   };
-  for (const std::vector<std::string>& rule : rules)
-    if (const auto added = run(iptables(rule)); !added)
-      logger::Warning("amneziawgkern: adding FORWARD accept for {}: {}", config.Name, added.error().Text);
+  bool areAdded = true;
+  for (const Words& rule : rules) {
+    const auto added = run(iptables(rule));
+    if (added) continue;
+    logger::Warning("amneziawgkern: adding FORWARD accept for {}: {}", config.Name, added.error().Text);
+    areAdded = false;
+  }
+  return areAdded;
 }
 
 void KernelInterfaces::removeForwarding(const std::string& interface) {
   if (!HasProgram("iptables")) return;
-  const auto rules = run(iptables({"-S", "FORWARD"}));
+  const auto rules = forwardRules(interface);
   if (!rules) return logger::Warning("amneziawgkern: listing FORWARD rules: {}", rules.error().Text);
-  for (const std::string& line : Split(*rules, '\n')) {
-    std::vector<std::string> words = wordsOf(line);
-    if (!hasComment(words, commentOf(interface))) continue;
-    words[0] = "-D";
-    if (const auto removed = run(iptables(std::move(words))); !removed)
+  for (Words rule : *rules) {
+    rule[0] = "-D";
+    if (const auto removed = run(iptables(std::move(rule))); !removed)
       logger::Warning("amneziawgkern: removing FORWARD accept for {}: {}", interface, removed.error().Text);
   }
+}
+
+// Returns the rules that allowForwarding has added, each beginning with "-A".
+Result<std::vector<KernelInterfaces::Words>> KernelInterfaces::forwardRules(
+    const std::string& interface) const {
+  std::vector<Words> rules;
+  for (const std::string& line : Split(TRY(run(iptables({"-S", "FORWARD"}))), '\n'))
+    if (Words words = wordsOf(line); hasComment(words, commentOf(interface)))
+      rules.push_back(std::move(words));
+  return rules;
 }
 
 }  // namespace servers::amneziawg

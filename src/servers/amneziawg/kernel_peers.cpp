@@ -21,9 +21,6 @@ std::string hostOf(const std::string& endpoint) {
   return std::string(WithoutBrackets(endpoint.substr(0, endpoint.rfind(':'))));
 }
 
-// A counter below its last value has begun again from zero.
-std::int64_t growth(std::int64_t before, std::int64_t now) { return now < before ? now : now - before; }
-
 void noteAddress(std::map<std::string, std::int64_t>& addresses, const KernelPeer& peer, std::int64_t now) {
   const std::int64_t oldest = now - sightingLifetime;
   std::erase_if(addresses, [&](const auto& sighting) { return sighting.second < oldest; });
@@ -70,8 +67,8 @@ std::vector<ClientTrafficDelta> KernelPeers::Read(const Instance& instance,
                                    .Email = client->second->Email,
                                    .InboundID = instance.Id,
                                    .InboundTag = instance.Tag,
-                                   .Up = growth(known.Rx, peer.RxBytes),
-                                   .Down = growth(known.Tx, peer.TxBytes)};
+                                   .Up = Growth(known.Rx, peer.RxBytes),
+                                   .Down = Growth(known.Tx, peer.TxBytes)};
     if (counted == Counted::Return && (delta.Up > 0 || delta.Down > 0)) deltas.push_back(delta);
     known.Email = delta.Email;
     known.Rx = peer.RxBytes;

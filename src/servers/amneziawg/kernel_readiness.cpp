@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 std::string installCommand() {
   std::error_code error;
   std::string program = std::filesystem::read_symlink("/proc/self/exe", error);
+  constexpr std::string_view replaced = " (deleted)";  // by an update, while this one runs on
+  if (program.ends_with(replaced)) program.resize(program.size() - replaced.size());
   if (program.empty()) program = "/usr/local/tolvi/tolvi";
   return fmt::format("sudo {} install-awg-kernel", program);
 }

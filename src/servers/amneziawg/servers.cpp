@@ -21,13 +21,11 @@ Servers::Servers(Sources sources)
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [id, server] : running()) readKernelPeers(*server);
+  for (const auto& [id, server] : running()) {
+    readKernelPeers(*server);
+    if (server->Interface) kernel_.KeepRules(*server->Interface);
+  }
   return uncollected_.Take();
-}
-
-void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas) {
-  const std::lock_guard lock(mutex_);
-  uncollected_.Add(deltas);
 }
 
 bool Servers::HasRunningInUserSpace() const {
@@ -46,7 +44,6 @@ Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) 
   if (!instance.Server.KernelMode) return startInUserSpace(instance);
   auto running = std::make_unique<RunningServer>();
   running->Interface = TRY(kernel_.Start(instance));
-  running->Served = instance;
   peers_.Forget(instance.Id);
   return running;
 }
@@ -79,16 +76,15 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
     aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
     return true;
   }
-  if (running.Served.Peers != instance.Peers) readKernelPeers(running);  // some may be about to leave
-  if (!TRY(kernel_.Update(*running.Interface, instance))) return false;
-  running.Served = instance;
-  return true;
+  if (running.Interface->Served.Peers != instance.Peers)
+    readKernelPeers(running);  // some may be about to leave
+  return kernel_.Update(*running.Interface, instance);
 }
 
 Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
   if (running.Interface) {
     readKernelPeers(running);
-    TRY(kernel_.Remove(*running.Interface, inboundId));
+    TRY(kernel_.Remove(*running.Interface));
     peers_.Forget(inboundId);
   }
   aliases_.Set(inboundId, {});
@@ -96,12 +92,11 @@ Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
 }
 
 void Servers::removeLeftovers(const std::set<std::int64_t>& wanted) {
-  for (const std::int64_t id : kernel_.FindOwn()) {
-    if (wanted.contains(id) || running().contains(id)) continue;
+  const auto isKnown = [&](std::int64_t id) { return wanted.contains(id) || running().contains(id); };
+  for (const std::int64_t id : kernel_.FindLeftovers(isKnown))
     if (const auto removed = kernel_.RemoveLeftover(id); !removed)
       logger::Warning("amneziawgkern: stopping recovered inbound {}: {}", id, removed.error().Text);
     else logger::Info("amneziawgkern: stopped recovered kernel interface for inbound {}", id);
-  }
 }
 
 std::string Servers::describeFailure(const Instance& instance, const std::string& reason) const {
@@ -124,7 +119,7 @@ void Servers::readKernelPeers(RunningServer& running) {
     return logger::Warning("amneziawg job: reading counters for {}: {}", running.Interface->Config.Name,
                            reading.error().Text);
   const bool isFirst = std::exchange(running.Interface->TakenOver, false);
-  uncollected_.Add(peers_.Read(running.Served, *reading, sources_.Now(),
+  uncollected_.Add(peers_.Read(running.Interface->Served, *reading, sources_.Now(),
                                isFirst ? KernelPeers::Counted::Skip : KernelPeers::Counted::Return));
 }
 

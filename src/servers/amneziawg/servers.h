@@ -17,7 +17,6 @@ struct RunningServer {
   std::string Structure;  // changes with what takes a new server
 
   std::optional<KernelInterface> Interface;
-  Instance Served;  // by the interface
 };
 
 class Servers final : public InboundServers<Instance, RunningServer> {
@@ -35,9 +34,6 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // Returns what the clients in the kernel have transferred since the last call, also at inbounds that were
   // stopped since. The core counts those in user space.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
-
-  // Takes back what could not be stored. The next CollectClientTraffic returns it again.
-  void RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas);
 
   // What the last CollectClientTraffic has learned of the clients in the kernel.
   const KernelPeers& InKernel() const { return peers_; }

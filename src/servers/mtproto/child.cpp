@@ -54,9 +54,6 @@ std::string withoutSecrets(std::string_view line) {
   return text;
 }
 
-// A counter below its last value has begun again from zero.
-std::int64_t growth(std::int64_t before, std::int64_t now) { return now < before ? now : now - before; }
-
 }  // namespace
 
 // What the process writes and how it ends, which its own thread tells.
@@ -138,8 +135,8 @@ Result<std::vector<ClientTrafficDelta>> Child::CollectClientTraffic() {
                                    .Email = secret.Email,
                                    .InboundID = instance_.Id,
                                    .InboundTag = instance_.Server.RouteThroughXray ? "" : instance_.Tag,
-                                   .Up = growth(before.Up, usage.BytesIn),
-                                   .Down = growth(before.Down, usage.BytesOut)};
+                                   .Up = Growth(before.Up, usage.BytesIn),
+                                   .Down = Growth(before.Down, usage.BytesOut)};
     if (delta.Up > 0 || delta.Down > 0) deltas.push_back(delta);
     if (usage.Connections > 0) online.push_back(secret.Email);
     counted[secret.Email] = {usage.BytesIn, usage.BytesOut};

@@ -9,6 +9,7 @@ namespace servers::mtproto {
 namespace {
 
 constexpr std::size_t adTagDigits = 32;
+constexpr std::int64_t latestExpiry = 253'402'300'799;  // the last second of the year 9999
 
 struct ClientEntry {
   std::string Email;
@@ -34,19 +35,24 @@ std::string usableAdTag(const std::string& text) {
   return tag.size() == adTagDigits && isHex ? tag : "";
 }
 
-Result<std::vector<Secret>> readSecrets(const json::value& settings) {
+// The proxy refuses all clients if it can't read one of them.
+Result<std::vector<Secret>> readSecrets(const json::value& settings, std::vector<std::string>& warnings) {
   std::vector<Secret> secrets;
   for (const json::value& element : Elements(settings, "clients")) {
     if (!element.is_object()) return Fail("mtproto: invalid settings: a client is not an object");
     ClientEntry client = TRY(FromJson<ClientEntry>(element.get_object()));
-    if (client.Enable && !client.Secret.empty() && !client.Email.empty())
-      secrets.push_back({.Email = std::move(client.Email),
-                         .Text = std::move(client.Secret),
-                         .AdTag = usableAdTag(client.AdTag),
-                         .Quota = std::max<std::int64_t>(client.TotalGB, 0),
-                         .Expires = std::max<std::int64_t>(client.ExpiryTime, 0) / 1000});
+    if (!client.Enable || client.Secret.empty() || client.Email.empty()) continue;
+    if (!IsFakeTLSSecret(client.Secret)) {
+      warnings.push_back(fmt::format("client {} is left out: its secret is invalid", Quoted(client.Email)));
+      continue;
+    }
+    const std::int64_t expires = std::max<std::int64_t>(client.ExpiryTime, 0) / 1000;
+    secrets.push_back({.Email = std::move(client.Email),
+                       .Text = std::move(client.Secret),
+                       .AdTag = usableAdTag(client.AdTag),
+                       .Quota = std::max<std::int64_t>(client.TotalGB, 0),
+                       .Expires = expires > latestExpiry ? 0 : expires});
   }
-  // The file names each email once, or the proxy refuses it as a whole.
   std::ranges::stable_sort(secrets, {}, &Secret::Email);
   const auto repeated = std::ranges::unique(secrets, {}, &Secret::Email);
   secrets.erase(repeated.begin(), repeated.end());
@@ -127,11 +133,11 @@ void renderSecrets(Toml& toml, std::span<const Secret> secrets) {
 
 std::string Instance::BindTo() const { return JoinHostPort(Listen.empty() ? "0.0.0.0" : Listen, Port); }
 
-Result<Instance> InstanceFromInbound(const Inbound& inbound) {
+Result<Instance> InstanceFromInbound(const Inbound& inbound, std::vector<std::string>& warnings) {
   if (inbound.Protocol != "mtproto") return Fail("mtproto: inbound {} has another protocol", inbound.Id);
   const json::value settings = TRY(ParseJson(inbound.Settings.Text));
   auto server = TRY(MtprotoServerOf(settings));
-  auto secrets = TRY(readSecrets(settings));
+  auto secrets = TRY(readSecrets(settings, warnings));
   return Instance{.Id = inbound.Id,
                   .Tag = inbound.Tag,
                   .Listen = inbound.Listen,
@@ -157,11 +163,7 @@ std::string RenderConfig(const Instance& instance, const ApiAccess& api) {
 }
 
 bool DifferOnlyInSecrets(const Instance& a, const Instance& b) {
-  const auto withoutSecrets = [](Instance instance) {
-    instance.Secrets.clear();
-    return RenderConfig(instance, {});
-  };
-  return withoutSecrets(a) == withoutSecrets(b);
+  return a.BindTo() == b.BindTo() && a.Server == b.Server;
 }
 
 std::string QuotaText(std::int64_t bytes) { return fmt::format("{}B", bytes); }

@@ -31,9 +31,9 @@ struct Instance {
   std::string BindTo() const;
 };
 
-// Reads an MTProto inbound with its enabled clients that have a secret. Fails if the protocol is another one,
-// or the settings can't be read.
-Result<Instance> InstanceFromInbound(const Inbound& inbound);
+// Reads an MTProto inbound with its enabled clients that have a secret. Leaves out those whose secret no
+// proxy takes, and tells the operator. Fails if the protocol is another one, or the settings can't be read.
+Result<Instance> InstanceFromInbound(const Inbound& inbound, std::vector<std::string>& warnings);
 
 // Where the panel reaches the proxy's own API, on loopback.
 struct ApiAccess {
@@ -44,7 +44,7 @@ struct ApiAccess {
 // Returns the file's content, in TOML.
 std::string RenderConfig(const Instance& instance, const ApiAccess& api);
 
-// Whether a running proxy can go from one to the other, as nothing but the secrets differs.
+// Whether a running proxy can go from one to the other, as nothing but the secrets and the tag differs.
 bool DifferOnlyInSecrets(const Instance& a, const Instance& b);
 
 // For example "1073741824B".

@@ -2,11 +2,17 @@
 
 #include <filesystem>
 
+#include <poll.h>
 #include <signal.h>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/parallel.h"
 #include "base/text.h"
+
+extern "C" {  // missing from the header
+#include <sys/pidfd.h>
+}
 
 namespace servers::mtproto {
 namespace {
@@ -39,6 +45,15 @@ bool runsConfigIn(const std::string& folder, const std::string& program,
   return words.end() - name >= 3 && name[1] == "run" && isConfigIn(folder, name[2]);
 }
 
+// Waits for its end, as it has the port that its successor needs.
+void end(pid_t id) {
+  constexpr int patience = 2000;  // ms
+  const Descriptor process(::pidfd_open(id, 0));
+  ::kill(id, SIGKILL);
+  pollfd ended{process.Get(), POLLIN, 0};
+  ::poll(&ended, 1, patience);
+}
+
 // A program that was given capabilities outlives a killed panel, as the system then ignores the panel's wish
 // that it shall not.
 void endOrphans(const std::string& program, const std::string& folder) {
@@ -49,7 +64,7 @@ void endOrphans(const std::string& program, const std::string& folder) {
     const std::vector<std::string> words = Split(ReadFile(process.path() / "cmdline").value_or(""), '\0');
     if (!runsConfigIn(folder, program, words)) continue;
     logger::Warning("mtproto: ending process {}, which a killed panel has left behind", *id);
-    ::kill(static_cast<pid_t>(*id), SIGKILL);
+    end(static_cast<pid_t>(*id));
   }
 }
 
@@ -65,11 +80,6 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   for (const auto& [id, child] : running()) children.push_back(child.get());
   collect(children);
   return uncollected_.Take();
-}
-
-void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas) {
-  const std::lock_guard lock(mutex_);
-  uncollected_.Add(deltas);
 }
 
 std::vector<std::string> Servers::GetOnlineClients() const {
@@ -113,9 +123,13 @@ Result<bool> Servers::update(Child& child, const Instance& instance) {
   if (child.Served().Secrets == instance.Secrets) return true;
   collect({&child});  // the traffic of clients that are about to leave too
   const bool isTaken = TRY(child.SetSecrets(instance));
-  if (isTaken) logger::Info("mtproto: applied secret update to inbound {} in place", instance.Id);
-  else logger::Warning("mtproto: live secret update unavailable for inbound {}, restarting", instance.Id);
-  return isTaken;
+  if (!isTaken) {
+    logger::Warning("mtproto: live secret update unavailable for inbound {}, restarting", instance.Id);
+    return false;
+  }
+  collect({&child});  // it may have begun to count some clients anew
+  logger::Info("mtproto: applied secret update to inbound {} in place", instance.Id);
+  return true;
 }
 
 Result<void> Servers::stop(std::int64_t, Child& child) {

@@ -17,9 +17,6 @@ class Servers final : public InboundServers<Instance, Child> {
   // ended since.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
 
-  // Takes back what could not be stored. The next CollectClientTraffic returns it again.
-  void RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas);
-
   // Returns the clients that were connected when the traffic was last collected.
   std::vector<std::string> GetOnlineClients() const;
 

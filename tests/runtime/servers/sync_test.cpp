@@ -9,6 +9,7 @@
 #include "store/inbounds/rows.h"
 #include "support/ports.h"
 #include "support/store_fixture.h"
+#include "support/warnings.h"
 
 namespace {
 
@@ -95,6 +96,17 @@ TEST_P(TuicSyncTest, ServesWhatIsStoredAndUsable) {
   add("vless", usable);
   add("tuic", tuicWith({tuicClient("used up"), tuicClient("ben")}));
   EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1", "in-7"));
+}
+
+TEST_P(TuicSyncTest, TellsOnceWhyAnInboundIsNotServed) {
+  const std::int64_t id = add("tuic", {{"certificate", json::array{5}}});
+  test::NewWarnings();
+  EXPECT_TRUE(sync_->ApplyAll());
+  EXPECT_TRUE(sync_->ApplyAll());
+  EXPECT_THAT(test::NewWarnings(), ElementsAre(testing::HasSubstr("invalid settings JSON")));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
+                                 CompactJson(tuicWith({tuicClient("ann")})), id));
+  EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1"));
 }
 
 TEST_P(TuicSyncTest, OneInboundFollowsAtOnce) {

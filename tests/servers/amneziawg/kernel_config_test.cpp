@@ -43,7 +43,8 @@ TEST(KernelConfigTest, IsWhatTheToolsTake) {
                 "\nListenPort = 2000\nJc = 3\nJmin = 0\nJmax = 0\nS1 = 0\nS2 = 0\nS4 = 60\n"
                 "H1 = 5-10\nH2 = 2\nH3 = 3\nH4 = 4\nI1 = <b 0x01>\nHeaderProtectionKey = " +
                 keyOf(3) + "\nRekeyAfterTime = 100-120\nRandomTrailers = on\n\n[Peer]\n# ann\n" +
-                "PublicKey = " + keyOf(2) + "\nAllowedIPs = 10.8.0.2/32, 10.9.0.0/24\n");
+                "PublicKey = " + keyOf(2) + "\nPresharedKey = " + std::string(43, 'A') +
+                "=\nAllowedIPs = 10.8.0.2/32, 10.9.0.0/24\n");
   EXPECT_EQ(config->Nat,
             "add table ip tolvi_awg7\ndelete table ip tolvi_awg7\ntable ip tolvi_awg7 {\n"
             "\tchain postrouting {\n\t\ttype nat hook postrouting priority 100; policy accept;\n"

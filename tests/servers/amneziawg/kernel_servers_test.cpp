@@ -3,7 +3,10 @@
 #include <fstream>
 
 #include <net/if.h>
+#include <sched.h>
+#include <sys/mount.h>
 
+#include "base/encoding.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "net/own_network_fixture.h"
@@ -121,6 +124,84 @@ TEST(AmneziaWGInKernel, FollowsItsInbound) {
     EXPECT_FALSE(host.HasNat());
     EXPECT_THAT(test::NewWarnings(), IsEmpty());
   });
+}
+
+TEST(AmneziaWGInKernel, AClientLosesItsPresharedKeyWithoutAnInterruption) {
+  onHost([](Host& host) {
+    Servers servers = host.NewServers();
+    host.instance.Peers.resize(1);
+    std::vector<std::string> keys;
+    for (const std::string& key : {std::string(), Base64Encode(std::string(32, 'k')), std::string()}) {
+      host.instance.Peers[0].PresharedKey = key;
+      ASSERT_TRUE(Serve(servers, host.instance));
+      keys.push_back(Split(Trim(host.Ask("wg show " + host.interface + " preshared-keys")), '\t').at(1));
+    }
+    EXPECT_THAT(keys, ElementsAre("(none)", Base64Encode(std::string(32, 'k')), "(none)"));
+  });
+}
+
+TEST(AmneziaWGInKernel, SurvivesAReloadOfTheFirewall) {
+  onHost([](Host& host) {
+    Servers servers = host.NewServers();
+    ASSERT_TRUE(Serve(servers, host.instance));
+    const std::string rules = host.Rules();
+    const auto collect = [&] {
+      host.tools.TakeChanges();
+      servers.CollectClientTraffic();
+      return host.tools.TakeChanges();
+    };
+    EXPECT_THAT(collect(), IsEmpty());
+    host.Ask("nft delete table ip " + NatTable(host.instance.Id));
+    EXPECT_THAT(collect(), testing::Contains("nft -f"));
+    EXPECT_TRUE(host.HasNat());
+    host.Ask("iptables -w 5 -F FORWARD");
+    test::RunInOwnNetwork("iptables -I FORWARD 1 -i other -j DROP");
+    EXPECT_THAT(collect(), testing::Contains("iptables -I"));
+    EXPECT_EQ(host.Rules(), rules);
+    EXPECT_THAT(collect(), IsEmpty());
+  });
+}
+
+TEST(AmneziaWGInKernel, AnInterfaceThatWasNotFinishedIsMadeAnew) {
+  onHost([](Host& host) {
+    Servers killed = host.NewServers();
+    ASSERT_TRUE(Serve(killed, host.instance));
+    host.Ask("ip link set dev " + host.interface + " down");
+    host.tools.TakeChanges();
+    Servers next = host.NewServers();
+    ASSERT_TRUE(Serve(next, host.instance));
+    EXPECT_THAT(host.tools.TakeChanges(), testing::Contains("awg setconf"));
+  });
+}
+
+// As in a container, whose operator has enabled it.
+TEST(AmneziaWGInKernel, NeedsOnlyThatForwardingIsEnabled) {
+  onHost([](Host& host) {
+    std::ofstream("/proc/sys/net/ipv4/ip_forward") << "1\n";
+    ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
+    ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    ASSERT_EQ(::mount("/proc/sys", "/proc/sys", nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(::mount(nullptr, "/proc/sys", nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    Servers servers = host.NewServers();
+    const auto served = Serve(servers, host.instance);
+    EXPECT_TRUE(served) << served.error().Text;
+  });
+}
+
+TEST(AmneziaWGInKernel, NoKeyGetsIntoAnError) {
+  const std::string key = Base64Encode(std::string(32, 'k'));
+  const test::TemporaryFolder folder;
+  for (const std::string& cited : {"PrivateKey=" + key, key}) {
+    KernelInterfaces interfaces(folder.Path(), [&](const Command&) {
+      return Finished{.Status = 1, .Errors = "Refused: `" + cited + "'"};
+    });
+    Instance instance = TwoClients();
+    instance.Listen = "";
+    const auto started = interfaces.Start(instance);
+    ASSERT_FALSE(started);
+    EXPECT_THAT(started.error().Text, testing::EndsWith("...')"));
+    EXPECT_FALSE(started.error().Text.contains(key.substr(0, 8)));
+  }
 }
 
 TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {

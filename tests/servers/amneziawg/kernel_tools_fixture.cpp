@@ -46,7 +46,7 @@ KernelTools::~KernelTools() {
 Result<Finished> KernelTools::Run(Command command) {
   const std::vector<std::string>& words = command.Arguments;
   const std::string line = command.Program + " " + Join(words, " ");
-  const bool onlyReads = words.at(0) == "show" || line.contains("-S FORWARD");
+  const bool onlyReads = words.at(0) == "show" || words.at(0) == "list" || line.contains("-S FORWARD");
   if (!onlyReads) changes_.push_back(command.Program + " " + words.at(line.starts_with("iptables") ? 2 : 0));
   if (!Broken.empty() && line.starts_with(Broken)) return failed("broken");
   if (command.Program == "modprobe") {

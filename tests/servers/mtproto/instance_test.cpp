@@ -1,6 +1,6 @@
 #include "servers/mtproto/instance.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/standin_mtg.h"
 
@@ -12,18 +12,26 @@ Inbound inboundWith(const std::string& settings) {
 }
 
 TEST(MtprotoInstanceTest, RendersWhatTheSettingsSay) {
-  const std::string tag(32, 'a');
-  const auto instance = InstanceFromInbound(inboundWith(
-      R"({"debug": true, "PREFERIP": "prefer-ipv6", "publicIpv4": " 192.0.2.1 ", "throttleMaxConnections": 9,
+  const std::string tag(32, 'a'), secret = test::MtgSecret('1');
+  std::vector<std::string> warnings;
+  const auto instance = InstanceFromInbound(
+      inboundWith(
+          R"({"debug": true, "PREFERIP": "prefer-ipv6", "publicIpv4": " 192.0.2.1 ", "throttleMaxConnections": 9,
       "pendingHandshakesMaxPerIp": 3, "domainFronting": {"ip": "192.0.2.2", "port": 8443, "proxyProtocol": true},
       "routeThroughXray": true, "routeXrayPort": 5000, "clients": [
-      {"email": "q\"\u0007", "enable": true, "secret": "s1", "adTag": " )" +
-      tag + R"( ", "totalGB": 5},
-      {"email": "ann", "enable": true, "secret": "s2", "adTag": "abc", "expiryTime": 1735689600999},
-      {"email": "ann", "enable": true, "secret": "repeated"},
+      {"email": "q\"\u0007", "enable": true, "secret": ")" +
+          secret + R"(", "adTag": " )" + tag + R"( ", "totalGB": 5},
+      {"email": "ann", "enable": true, "secret": ")" +
+          secret +
+          R"(", "adTag": "abc", "expiryTime": 1735689600999},
+      {"email": "ann", "enable": true, "secret": ")" +
+          test::MtgSecret('2') +
+          R"("},
       {"email": "absent", "secret": "s3"}, {"email": "off", "enable": false, "secret": "s4"},
-      {"email": "", "enable": true, "secret": "s5"}, {"email": "bare", "enable": true}]})"));
+      {"email": "", "enable": true, "secret": "s5"}, {"email": "bare", "enable": true}]})"),
+      warnings);
   ASSERT_TRUE(instance);
+  EXPECT_THAT(warnings, testing::IsEmpty());
   EXPECT_EQ(RenderConfig(*instance, {6000, "token"}), R"(bind-to = "[::1]:443"
 debug = true
 prefer-ip = "prefer-ipv6"
@@ -55,17 +63,38 @@ expires = "2025-01-01T00:00:00Z"
 quota = "5B"
 
 [secrets]
-"ann" = "s2"
-"q\"\u0007" = "s1"
+"ann" = ")" + secret + R"("
+"q\"\u0007" = ")" + secret +
+                                                          R"("
 )");
 }
 
+// The proxy refuses its whole file for any of these.
+TEST(MtprotoInstanceTest, AMistypedClientHarmsNoOther) {
+  const std::string key(32, '1');
+  json::array clients;
+  for (const std::string& secret :
+       {test::MtgSecret('1'), std::string("abc"), key, "ee" + key, "dd" + key + "61"})
+    clients.push_back(
+        {{"email", secret}, {"enable", true}, {"secret", secret}, {"expiryTime", 1735689600999000000}});
+  std::vector<std::string> warnings;
+  const auto instance =
+      InstanceFromInbound(inboundWith(CompactJson(json::object{{"clients", clients}})), warnings);
+  ASSERT_TRUE(instance);
+  ASSERT_EQ(instance->Secrets.size(), 1);
+  EXPECT_EQ(instance->Secrets[0].Text, test::MtgSecret('1'));
+  EXPECT_EQ(instance->Secrets[0].Expires, 0) << "beyond the year 9999";
+  EXPECT_EQ(warnings.size(), 4);
+}
+
 TEST(MtprotoInstanceTest, FailsForSettingsThatNothingCouldRun) {
+  std::vector<std::string> warnings;
   for (const char* settings :
        {"", "[]", R"({"clients": [5]})", R"({"preferIp": "ipv9"})", R"({"throttleMaxConnections": -1})",
-        R"({"domainFronting": {"port": 70000}})", R"({"pendingHandshakesMaxPerIp": 99999999999})"})
-    EXPECT_FALSE(InstanceFromInbound(inboundWith(settings))) << settings;
-  EXPECT_TRUE(InstanceFromInbound(inboundWith("{}")));
+        R"({"domainFronting": {"port": 70000}})", R"({"pendingHandshakesMaxPerIp": 99999999999})",
+        R"({"publicIpv4": "1.2.3"})", R"({"publicIpv6": "1.2.3.4"})"})
+    EXPECT_FALSE(InstanceFromInbound(inboundWith(settings), warnings)) << settings;
+  EXPECT_TRUE(InstanceFromInbound(inboundWith("{}"), warnings));
 }
 
 }  // namespace

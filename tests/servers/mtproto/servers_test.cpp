@@ -93,12 +93,15 @@ TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
   ann = connect('1');
   say(ann, "123");
   EXPECT_THAT(traffic(), ElementsAre("ann:8/8"));
+  instance.Secrets[0].Text = test::MtgSecret('3');  // the program counts her anew
+  ASSERT_TRUE(Serve(servers, instance));
+  ann = connect('3');
+  say(ann, "12345");
+  EXPECT_THAT(traffic(), ElementsAre("ann:5/5"));
   say(ann, "1");
-  const auto lost = servers.CollectClientTraffic();
-  servers.RequeueClientTraffic(lost);
   instance.Secrets[0].Email = "anna";  // her traffic row stays
   ASSERT_TRUE(Serve(servers, instance));
-  ann = connect('1');
+  ann = connect('3');
   say(ann, "12");
   EXPECT_THAT(traffic(), ElementsAre("anna:3/3"));
   servers.StopAll();
@@ -166,7 +169,7 @@ TEST_F(MtprotoServersTest, WhatAKilledPanelHasLeftIsRemoved) {
   ServeNone(next);
   EXPECT_FALSE(std::filesystem::exists(stale));
   EXPECT_TRUE(std::filesystem::exists(bin + "/mtproto/notes.toml"));
-  while (!test::MtgProcesses(bin).empty()) std::this_thread::yield();
+  EXPECT_THAT(test::MtgProcesses(bin), IsEmpty());
 }
 
 }  // namespace
