@@ -132,8 +132,12 @@ Result<void> ClientResets::ResetAllTraffics() {
 }
 
 Result<void> ClientResets::ResetClientTrafficByEmail(const std::string& email) {
-  TRY(writer_.Run([&](store::Write& write) { return store::ResetClientTraffics(write, {email}); }));
-  hooks_.ResetMtprotoQuotas({email});
+  return ResetClientTrafficByEmails({email});
+}
+
+Result<void> ClientResets::ResetClientTrafficByEmails(const Emails& emails) {
+  TRY(writer_.Run([&](store::Write& write) { return store::ResetClientTraffics(write, emails); }));
+  hooks_.ResetMtprotoQuotas(emails);
   return {};
 }
 

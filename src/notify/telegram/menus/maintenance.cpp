@@ -13,6 +13,8 @@
 namespace notify::telegram {
 namespace {
 
+constexpr std::ptrdiff_t resetAtOnce = 500;  // clients, so that other writes get their turn
+
 void sendBanLog(const Tools& tools, std::int64_t chat) {
   const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
   tools.Messenger.Notice(chat,
@@ -24,35 +26,30 @@ void sendBanLog(const Tools& tools, std::int64_t chat) {
   else tools.Messenger.Document(chat, {.Name = "koripl-banned.prev.log", .Path = path}, {});
 }
 
-Html resetTraffic(const PanelServices& panel, const Texts& texts, const std::string& email) {
-  const auto reset = [&] {
-    const host::Gate::Pass pass(panel.Gate);
-    return panel.ClientResets.ResetClientTrafficByEmail(email);
-  }();
+Html tellReset(const Texts& texts, const std::string& email, const Result<void>& reset) {
   if (reset) return texts("tgbot.messages.SuccessResetTraffic", {{"ClientEmail", email}});
   return texts("tgbot.messages.FailedResetTraffic",
                {{"ClientEmail", email}, {"ErrorMessage", Trim(reset.error().Text)}});
 }
 
-// Returns the report.
-Html resetAll(const Context& life, const PanelServices& panel, const Texts& texts) {
-  const auto emails = [&] {
-    const host::Gate::Pass pass(panel.Gate);
-    return store::GetAllEmails(panel.Database);
-  }();
+// Returns the report. The end of the process waits for the resets, as half of them would be worse.
+Html resetAll(const PanelServices& panel, const Texts& texts) {
+  const host::Gate::Pass pass(panel.Gate);
+  const auto emails = store::GetAllEmails(panel.Database);
   if (!emails) {
     logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
     return texts("tgbot.answers.errorOperation");
   }
   Html report;
-  for (const std::string& email : *emails) {
-    if (life.Ended()) return report;
-    report += resetTraffic(panel, texts, email) + Html("\r\n\r\n");
+  for (auto begin = emails->begin(); begin != emails->end();) {
+    const auto end = begin + std::min(resetAtOnce, emails->end() - begin);
+    const auto reset = panel.ClientResets.ResetClientTrafficByEmails({begin, end});
+    for (; begin != end; ++begin) report += tellReset(texts, *begin, reset) + Html("\r\n\r\n");
   }
   return report + texts("tgbot.messages.FinishProcess");
 }
 
-// In the background, as it may take minutes. A reload of the bot doesn't end it halfway.
+// In the background, as the report may take minutes. A reload of the bot doesn't end it halfway.
 void resetAllTraffic(const Tools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
   ShowHome(tools, press.By);
@@ -61,7 +58,7 @@ void resetAllTraffic(const Tools& tools, const Press& press) {
   const auto run = [&memory, panel = tools.Panel, texts = tools.Texts, api = tools.SharedApi,
                     chat = press.By.Chat](const Context& life) {
     Html report;
-    RunGuarded("traffic reset", [&] { report = resetAll(life, panel, texts); });
+    RunGuarded("traffic reset", [&] { report = resetAll(panel, texts); });
     memory.IsResettingTraffic = false;
     const Messenger messenger(life,
                               {.Api = *api, .Texts = texts, .Notices = memory.Notices, .Clock = panel.Now});
