@@ -51,7 +51,6 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
                       .Backups = wings.Upkeep.Backups,
                       .Links = wings.Subscriptions.Links,
                       .Directory = wings.Changes.Directory,
-                      .BulkClients = wings.Changes.BulkClients,
                       .ClientResets = wings.Changes.ClientResets,
                       .Now = wings.Storage.Now},
       Telegram(wings.Storage.Settings, {.Languages = languages,

@@ -118,6 +118,19 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
 }
 
+TEST_P(TelegramBotTest, PressesThatWaitDuringAChangeOfTheSettingsAreCarriedOut) {
+  TurnOn();
+  anna.Say("/start");
+  anna.WaitFor("Inbounds: 0");
+  telegram.Flood(3s);
+  std::vector<std::string> queries;
+  for (int i = 0; i < 12; ++i) queries.push_back(anna.SendPress("pg:none"));
+  ASSERT_TRUE(telegram.Until([&] { return telegram.Calls("answerCallbackQuery") >= 10; }));
+  Succeed("/setting/update", {{"tgLang", "de-DE"}});
+  EXPECT_TRUE(
+      telegram.Until([&] { return telegram.AnswerTo(queries[10]) && telegram.AnswerTo(queries[11]); }));
+}
+
 TEST_P(TelegramBotTest, ASilentTelegramHoldsUpNothingAndTheBotComesBack) {
   test::NewWarnings();
   std::counting_semaphore<> reached(0);
@@ -225,6 +238,19 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
   EXPECT_THAT(refusals, IsEmpty());
 }
 
+TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {
+  anna.Say("/start");
+  {
+    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    bot.Work();
+    bot.Work();  // confirms the first
+  }
+  anna.SendPress("cat:traffic");
+  test::Bot(panel->Panel->Wings, panel->Panel->Languages, Transport()).Work();
+  EXPECT_EQ(anna.Posts().size(), 1u);
+  EXPECT_THAT(anna.Read(), HasSubstr("⚠️ Deplete Soon"));
+}
+
 TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
   AddClients({"anna"}, 42);
   AddClients({"ben"}, 43);
@@ -305,6 +331,26 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 43");
   EXPECT_EQ(press("tgid_remove_c ben"), "✅ ben: Telegram user removed.");
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 0");
+}
+
+TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {
+  std::vector<std::string> emails;
+  for (int i = 0; i < 100; ++i) emails.push_back(fmt::format("client{}", i));
+  AddClients(emails, 43);
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  ben.Say("/start");
+  std::set<std::string> seen;
+  for (std::string next = "-"; !next.empty();) {
+    bot.Work();
+    next.clear();
+    for (const auto& row : ben.Posts().back().Keyboard.Buttons)
+      for (const test::TelegramButton& button : row)
+        if (button.Label.starts_with("client")) seen.insert(button.Label);
+        else if (button.Label == "›" && button.Data.starts_with("own_clients")) next = button.Data;
+    if (!next.empty()) ben.SendPress(next);
+  }
+  EXPECT_EQ(seen.size(), emails.size());
+  EXPECT_THAT(telegram.Refusals(), IsEmpty());
 }
 
 TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {

@@ -6,7 +6,7 @@
 //   bot.Work();
 #pragma once
 
-#include "notify/telegram/handlers.h"
+#include "notify/telegram/frame/toolbox.h"
 #include "wiring/notify.h"
 
 namespace test {
@@ -22,19 +22,10 @@ class Bot {
  private:
   notify::telegram::BotMemory memory_;
   const wiring::Notify notify_;
-  const notify::telegram::AdminChats admins_;
-  const notify::telegram::Texts texts_;
-  const std::shared_ptr<const notify::telegram::BotApi> api_;
-  const Context life_;
-  const notify::telegram::Messenger messenger_;
-  notify::telegram::Screens screens_;
-  notify::telegram::AwaitedInputs inputs_;
-  notify::telegram::ClientDrafts drafts_;
-  notify::telegram::BroadcastDrafts broadcasts_;
-  std::int64_t next_ = 0;
+  const notify::telegram::Toolbox toolbox_;
 
  public:
-  const notify::telegram::Tools Tools;
+  const notify::telegram::Tools& Tools = toolbox_.Tools;
 };
 
 }  // namespace test

@@ -26,43 +26,19 @@ Bot::Bot(const Context& life, BotSettings settings, AdminChats admins, std::shar
          const Sources& sources)
     : life_(life.WithCancel()),
       settings_(std::move(settings)),
-      admins_(std::move(admins)),
-      api_(std::move(api)),
-      texts_(sources.Languages, settings_.Language),
-      messenger_(
-          life_,
-          {.Api = *api_, .Texts = texts_, .Notices = sources.Memory.Notices, .Clock = sources.Panel.Now}),
-      screens_(life_, {.Api = *api_,
-                       .Texts = texts_,
-                       .Messenger = messenger_,
-                       .Memory = sources.Memory.Screens,
-                       .Clock = sources.Panel.Now}),
-      inputs_(sources.Panel.Now),
-      tools_{.Life = life_,
-             .Api = *api_,
-             .SharedApi = api_,
-             .Texts = texts_,
-             .Messenger = messenger_,
-             .Screens = screens_,
-             .Inputs = inputs_,
-             .Drafts = drafts_,
-             .Broadcasts = broadcasts_,
-             .Admins = admins_,
-             .Panel = sources.Panel,
-             .Memory = sources.Memory},
+      toolbox_(life_, {.Api = std::move(api),
+                       .Admins = std::move(admins),
+                       .Language = settings_.Language,
+                       .Languages = sources.Languages,
+                       .Panel = sources.Panel,
+                       .Memory = sources.Memory}),
+      router_(MakeRouter(Tools())),
       tasks_(life_) {
-  router_.emplace(life_,
-                  Router::Sources{.Api = *api_,
-                                  .Texts = texts_,
-                                  .Messenger = messenger_,
-                                  .Screens = screens_,
-                                  .Inputs = inputs_,
-                                  .Drafts = drafts_,
-                                  .Admins = admins_},
-                  AllHooks(tools_), AllCommands(tools_), AllActions(tools_));
   tasks_.Start("telegram introduction", [this](const Context& context) { introduce(context); });
-  tasks_.Start("rest of a Telegram report", [this](const Context&) { FinishScheduledReport(tools_); });
-  poller_.emplace(*api_, [this](Update update) { router_->Take(std::move(update)); });
+  tasks_.Start("rest of a Telegram report", [this](const Context&) { FinishScheduledReport(Tools()); });
+  Inbox& inbox = sources.Memory.Inbox;
+  for (Update& update : inbox.TakeLeft()) router_->Take(std::move(update));
+  poller_.emplace(Tools().Api, inbox, [this](Update update) { router_->Take(std::move(update)); });
   logger::Info("Telegram bot receiver started");
 }
 
@@ -70,18 +46,19 @@ Bot::~Bot() { Stop(); }
 
 // Sets the picture of the screens and the bot's menu, as soon as Telegram can be reached.
 void Bot::introduce(const Context& context) {
-  screens_.ResolveArt(context);
+  Tools().Screens.ResolveArt(context);
+  const BotApi& api = Tools().Api;
   for (;;) {
-    const auto done = api_->SetCommand(context, "start", texts_.Plain("tgbot.commands.startDesc"));
+    const auto done = api.SetCommand(context, "start", Tools().Texts.Plain("tgbot.commands.startDesc"));
     if (done || context.Ended()) return;
     if (!done.error().Is(NoAnswer))
       return logger::Warning("Failed to set bot commands: {}", done.error().Text);
-    api_->Pause(context, betweenIntroductions);
+    api.Pause(context, betweenIntroductions);
   }
 }
 
 void Bot::Run(std::string name, std::function<void(const telegram::Tools&)> work) {
-  tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(tools_); });
+  tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(Tools()); });
 }
 
 void Bot::Stop() {
@@ -90,8 +67,8 @@ void Bot::Stop() {
   poller_.reset();
   router_.reset();
   tasks_.Stop();
-  broadcasts_.Stop();
-  tools_.Memory.Broadcast.CancelAny();
+  Tools().Broadcasts.Stop();
+  Tools().Memory.Broadcast.CancelAny();
   logger::Info("Telegram bot successfully stopped.");
 }
 

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "notify/telegram/chat/poller.h"
+#include "notify/telegram/frame/toolbox.h"
 #include "notify/telegram/handlers.h"
 
 namespace notify::telegram {
@@ -44,7 +45,7 @@ class Bot {
   void Run(std::string name, std::function<void(const telegram::Tools&)> work);
 
   const BotSettings& Settings() const { return settings_; }
-  const telegram::Tools& Tools() const { return tools_; }
+  const telegram::Tools& Tools() const { return toolbox_.Tools; }
 
  private:
   Bot(const Context& life, BotSettings settings, AdminChats admins, std::shared_ptr<const BotApi> api,
@@ -54,16 +55,8 @@ class Bot {
 
   const Context life_;
   const BotSettings settings_;
-  const AdminChats admins_;
-  const std::shared_ptr<const BotApi> api_;
-  const Texts texts_;
-  const Messenger messenger_;
-  Screens screens_;
-  AwaitedInputs inputs_;
-  ClientDrafts drafts_;
-  BroadcastDrafts broadcasts_;
-  const telegram::Tools tools_;
-  std::optional<Router> router_;
+  const Toolbox toolbox_;
+  std::unique_ptr<Router> router_;
   Tasks tasks_;
   std::optional<Poller> poller_;
 };

@@ -26,8 +26,9 @@ void start(const Tools& tools, const CommandCall& call) {
 }
 
 void tellId(const Tools& tools, const CommandCall& call) {
-  tools.Messenger.Notice(call.Source.Chat,
-                         tools.Texts("tgbot.commands.getID", {{"ID", std::to_string(call.Source.From.Id)}}));
+  const Messenger& messenger = call.By == Level::Guest ? tools.BriefMessenger : tools.Messenger;
+  messenger.Notice(call.Source.Chat,
+                   tools.Texts("tgbot.commands.getID", {{"ID", std::to_string(call.Source.From.Id)}}));
 }
 
 void help(const Tools& tools, const CommandCall& call) {

@@ -32,6 +32,17 @@ void takeInput(const Tools& tools, const Message& message, Awaited input, Level 
   else TakeWizardInput(tools, message, input);
 }
 
+Router::Hooks makeHooks(const Tools& tools) {
+  return {.IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
+          .OwnsClient = [&tools](std::int64_t user,
+                                 const std::string& email) { return OwnsClient(tools, user, email); },
+          .TakeMarker = [&tools](const Message& message,
+                                 Level level) { return TakeMarker(tools, message, level); },
+          .Search = [&tools](const InlineQuery& query, Level level) { AnswerSearch(tools, query, level); },
+          .TakeInput = [&tools](const Message& message, Awaited input,
+                                Level level) { takeInput(tools, message, input, level); }};
+}
+
 }  // namespace
 
 std::vector<Command> AllCommands(const Tools& tools) {
@@ -45,15 +56,18 @@ std::vector<Action> AllActions(const Tools& tools) {
                        WizardActions(tools), BroadcastActions(tools)});
 }
 
-Router::Hooks AllHooks(const Tools& tools) {
-  return {.IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
-          .OwnsClient = [&tools](std::int64_t user,
-                                 const std::string& email) { return OwnsClient(tools, user, email); },
-          .TakeMarker = [&tools](const Message& message,
-                                 Level level) { return TakeMarker(tools, message, level); },
-          .Search = [&tools](const InlineQuery& query, Level level) { AnswerSearch(tools, query, level); },
-          .TakeInput = [&tools](const Message& message, Awaited input,
-                                Level level) { takeInput(tools, message, input, level); }};
+std::unique_ptr<Router> MakeRouter(const Tools& tools) {
+  Router::Sources sources{.Api = tools.Api,
+                          .Texts = tools.Texts,
+                          .Messenger = tools.Messenger,
+                          .BriefMessenger = tools.BriefMessenger,
+                          .Screens = tools.Screens,
+                          .Inputs = tools.Inputs,
+                          .Drafts = tools.Drafts,
+                          .Admins = tools.Admins,
+                          .Inbox = tools.Memory.Inbox};
+  return std::make_unique<Router>(tools.Life, std::move(sources), makeHooks(tools), AllCommands(tools),
+                                  AllActions(tools));
 }
 
 }  // namespace notify::telegram

@@ -6,9 +6,9 @@
 
 namespace notify::telegram {
 
-// `tools` must outlive the rows.
+// `tools` must outlive what is returned.
 std::vector<Command> AllCommands(const Tools& tools);
 std::vector<Action> AllActions(const Tools& tools);
-Router::Hooks AllHooks(const Tools& tools);
+std::unique_ptr<Router> MakeRouter(const Tools& tools);
 
 }  // namespace notify::telegram

@@ -17,10 +17,12 @@ BotSettings settingsOf(const AllSetting& stored) {
           .Language = stored.TgLang};
 }
 
-// Private chats number their messages for each bot, so another bot's ids would name strange messages.
+// Updates and the messages of private chats are numbered for each bot, so another bot's ids would name
+// strange ones.
 void forgetOthers(BotMemory& memory, const std::string& token) {
   const std::string bot = token.substr(0, token.find(':'));
   if (std::exchange(memory.Owner, bot) == bot) return;
+  memory.Inbox.Clear();
   memory.Screens.Clear();
   memory.Notices.Clear();
   memory.Reports.Clear();

@@ -333,6 +333,7 @@ Result<json::value> BotApi::call(const Context& context, std::string_view method
       parameters["chat_id"] = demand.Chat;
       continue;
     }
+    if (demand.Wait > waiting.Remaining()) return answer;
     logger::Warning("telegram: {} has to wait {} s", method, demand.Wait.count());
     if (!Pause(waiting, demand.Wait)) return tl::unexpected(waiting.Check().error());
   }

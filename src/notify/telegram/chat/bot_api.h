@@ -4,8 +4,8 @@
 //   "hide"}}}); if (!id && id.error().Is(UserUnreachable)) ...
 //
 // Thread-safe. Every call ends with its context, and waits as long as Telegram demands when too much is sent
-// ("retry after"), at most five times. A call that gets no answer is sent up to three times, so a message may
-// arrive twice. No error holds the token.
+// ("retry after"), at most five times, but not if its context would end before that. A call that gets no
+// answer is sent up to three times, so a message may arrive twice. No error holds the token.
 //
 // Messages to a chat of Options::Topics go into that topic. Data of buttons may have any length: what
 // Telegram has no room for is kept here for 20 minutes and put back into the CallbackQuery.

@@ -37,6 +37,9 @@ class Messenger {
     const telegram::Texts& Texts;
     LiveNotices& Notices;
     ::Clock Clock;
+
+    // For each call. A longer wait that Telegram demands is not begun.
+    std::chrono::milliseconds Patience = std::chrono::milliseconds::max();
   };
   Messenger(Context life, Sources sources) : life_(std::move(life)), sources_(std::move(sources)) {}
 
@@ -49,6 +52,9 @@ class Messenger {
 
   // A notice that takes a UserPicker away and has no button.
   void ClosePicker(std::int64_t chat, const Html& text) const;
+
+  // Takes a UserPicker away without a word.
+  void DropPicker(std::int64_t chat) const;
 
   // Posts an event. If one of this kind was posted within half an hour, changes that message instead, which
   // then tells how often it happened.
@@ -69,6 +75,7 @@ class Messenger {
   ButtonRows HideButton() const;
 
  private:
+  Context callLife() const;
   std::int64_t sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const;
   std::int64_t sendPages(std::int64_t chat, const Html& text, const Keyboard& below,
                          const Keyboard& last) const;

@@ -11,7 +11,7 @@ constexpr std::chrono::seconds pollTime(20);
 constexpr std::chrono::seconds firstPause(1);
 constexpr std::chrono::seconds longestPause(30);
 
-// After this time the next poll has reached Telegram, and has confirmed what came before.
+// After this time a poll has reached Telegram.
 constexpr std::chrono::seconds delivery(1);
 
 Time now() { return std::chrono::steady_clock::now(); }
@@ -42,8 +42,8 @@ class Poller::Silence {
   std::chrono::seconds pause_ = firstPause;
 };
 
-Poller::Poller(const BotApi& api, std::function<void(Update)> handler)
-    : api_(api), handler_(std::move(handler)) {
+Poller::Poller(const BotApi& api, Inbox& inbox, std::function<void(Update)> handler)
+    : api_(api), inbox_(inbox), handler_(std::move(handler)) {
   tasks_.Start("telegram-poller", [this](const Context& life) { run(life); });
 }
 
@@ -52,7 +52,9 @@ Poller::~Poller() { tasks_.Stop(); }
 void Poller::run(const Context& life) {
   for (Silence silence; !life.Ended();) {
     const Time begin = now();
-    auto updates = api_.GetUpdates(life, next_, pollTime);
+    auto updates = api_.GetUpdates(life, inbox_.Next(), pollTime);
+    // Each poll confirms what came before it, also one that is broken off while Telegram holds it.
+    if (updates || (life.Ended() && now() - begin > delivery)) isConfirmed_ = true;
     if (updates) {
       silence.End();
       const bool isHeld = now() - begin >= firstPause || !updates->List.empty();
@@ -62,19 +64,15 @@ void Poller::run(const Context& life) {
       api_.Pause(life, silence.Add(updates.error()));
     }
   }
-  confirm();
+  // What isn't confirmed comes again after the next start of the process, and would be carried out twice.
+  if (!isConfirmed_)
+    (void)api_.GetUpdates(Context().WithTimeout(delivery), inbox_.Next(), std::chrono::seconds(0));
 }
 
 void Poller::handle(Updates updates) {
-  if (updates.Next != next_) newest_ = now();
-  next_ = updates.Next;
+  if (updates.Next != inbox_.Next()) isConfirmed_ = false;
+  inbox_.SetNext(updates.Next);
   for (Update& update : updates.List) RunGuarded("telegram update", [&] { handler_(std::move(update)); });
-}
-
-// What isn't confirmed comes again after the next start, and would be carried out twice.
-void Poller::confirm() const {
-  if (now() - newest_ > delivery) return;
-  (void)api_.GetUpdates(Context().WithTimeout(delivery), next_, std::chrono::seconds(0));
 }
 
 }  // namespace notify::telegram

@@ -1,22 +1,26 @@
 // Receives the bot's updates until it is destroyed.
 //
-//   Poller poller(api, [&](Update update) { pool.Post(...); });
+//   Poller poller(api, inbox, [&](Update update) { pool.Post(...); });
 //
 // When Telegram can't be reached, that is logged once, and it is tried again after a pause that grows to half
-// a minute. An update is handed over once; it comes again only if the process is killed right after.
+// a minute. An update is handed over once. It comes again only if the process ends before Telegram has heard
+// that it arrived.
 #pragma once
 
 #include "base/tasks.h"
 #include "notify/telegram/chat/bot_api.h"
+#include "notify/telegram/chat/inbox.h"
 
 namespace notify::telegram {
 
 class Poller {
  public:
-  // The handler runs on the poller's thread and should return quickly. The API must outlive the poller.
-  Poller(const BotApi& api, std::function<void(Update)> handler);
+  // Goes on where the inbox ends. The handler runs on the poller's thread and should return quickly. The API
+  // and the inbox must outlive the poller.
+  Poller(const BotApi& api, Inbox& inbox, std::function<void(Update)> handler);
 
-  // Breaks the poll off. Waits at most a second for Telegram, and only if updates have just come.
+  // Breaks the poll off. Waits at most a second for Telegram, and only if that may not have heard yet what
+  // has arrived.
   ~Poller();
 
  private:
@@ -24,12 +28,11 @@ class Poller {
 
   void run(const Context& life);
   void handle(Updates updates);
-  void confirm() const;
 
   const BotApi& api_;
+  Inbox& inbox_;
   const std::function<void(Update)> handler_;
-  std::int64_t next_ = 0;
-  std::chrono::steady_clock::time_point newest_;  // when the latest updates came
+  bool isConfirmed_ = true;  // whether Telegram knows what has arrived
   Tasks tasks_;
 };
 

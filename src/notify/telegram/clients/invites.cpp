@@ -89,7 +89,7 @@ std::string EncodeInvite(const std::string& subId) {
 bool AcceptInvite(const Tools& tools, const CommandCall& call) {
   const Message& message = call.Source;
   if (call.By != Level::Admin && !mayTry(tools, message.From)) {
-    tools.Messenger.Notice(message.Chat, tools.Texts("tgbot.messages.inviteRateLimited"));
+    tools.BriefMessenger.Notice(message.Chat, tools.Texts("tgbot.messages.inviteRateLimited"));
     return false;
   }
   tools.Messenger.Send(message.Chat, claim(tools, call.Arguments.at(0), message.From.Id));

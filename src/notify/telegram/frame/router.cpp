@@ -10,9 +10,27 @@ namespace {
 constexpr std::size_t handlersAtOnce = 10;
 constexpr std::size_t textsAtOnce = 2;
 constexpr std::size_t othersAtOnce = 6;
-constexpr int mostPending = 5;
+constexpr std::size_t mostPending = 5;
 
 bool isPrivate(std::string_view chatType) { return chatType.empty() || chatType == "private"; }
+bool isCommand(const Message& message) {
+  return isPrivate(message.ChatType) && message.Text.starts_with('/');
+}
+
+bool isTyped(const Update& update) {
+  const auto* const message = std::get_if<Message>(&update);
+  return message && !isCommand(*message);
+}
+
+struct Sender {
+  std::int64_t User;
+  std::int64_t Chat;
+};
+constexpr struct {
+  Sender operator()(const Message& message) const { return {message.From.Id, message.Chat}; }
+  Sender operator()(const CallbackQuery& query) const { return {query.From.Id, query.Source.Chat}; }
+  Sender operator()(const InlineQuery& query) const { return {query.From.Id, query.From.Id}; }
+} senderOf;
 
 }  // namespace
 
@@ -36,47 +54,53 @@ Level Router::LevelOf(std::int64_t user) const {
   return user > 0 && hooks_.IsClient(user) ? Level::Client : Level::Guest;
 }
 
+// ---- taking turns
+
 void Router::Take(Update update) {
-  std::visit([this](auto& each) { take(std::move(each)); }, update);
+  const auto& [from, chat] = std::visit(senderOf, update);
+  if (!isAdmin(from)) return enqueue(chat, std::move(update));
+  WorkerPool& pool = isTyped(update) ? texts_ : handlers_;
+  pool.Post([this, update = std::move(update)] { handle(update); });
 }
 
-void Router::post(WorkerPool& pool, const User& from, std::int64_t chat, std::function<void()> work) {
-  const auto run = [this, work = std::move(work)] {
-    if (!life_.Ended()) RunGuarded("Telegram bot handler", work);
-  };
-  if (isAdmin(from.Id)) return pool.Post(run);
-  if (!admit(chat)) return logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
-  forOthers_.Post([this, chat, run] {
-    run();
-    leave(chat);
-  });
-}
-
-bool Router::admit(std::int64_t chat) {
+void Router::enqueue(std::int64_t chat, Update update) {
   const std::lock_guard lock(mutex_);
-  int& pending = pending_[chat];
-  if (pending == mostPending) return false;
-  ++pending;
-  return true;
+  std::deque<Update>& pending = pending_[chat];
+  if (pending.size() == mostPending)
+    return logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
+  pending.push_back(std::move(update));
+  if (pending.size() == 1) forOthers_.Post([this, chat] { handleNext(chat); });
 }
 
-void Router::leave(std::int64_t chat) {
+// The update stays in its queue meanwhile, so that no other of the chat begins.
+void Router::handleNext(std::int64_t chat) {
+  const Update update = [&] {
+    const std::lock_guard lock(mutex_);
+    return pending_[chat].front();
+  }();
+  handle(update);
   const std::lock_guard lock(mutex_);
-  if (--pending_[chat] == 0) pending_.erase(chat);
+  std::deque<Update>& pending = pending_[chat];
+  pending.pop_front();
+  if (pending.empty()) pending_.erase(chat);
+  else forOthers_.Post([this, chat] { handleNext(chat); });
+}
+
+void Router::handle(const Update& update) {
+  if (life_.Ended()) return sources_.Inbox.Leave(update);
+  RunGuarded("Telegram bot handler", [&] { std::visit([this](const auto& each) { handle(each); }, update); });
+}
+
+void Router::refuseGroup(std::int64_t chat) const {
+  sources_.BriefMessenger.ClosePicker(chat, sources_.Texts("tgbot.messages.privateOnly"));
 }
 
 // ---- messages
 
-void Router::take(Message message) {
-  const bool isCommand = isPrivate(message.ChatType) && message.Text.starts_with('/');
-  const User from = message.From;
-  const std::int64_t chat = message.Chat;
-  post(isCommand ? handlers_ : texts_, from, chat, [this, message = std::move(message), isCommand] {
-    if (!isPrivate(message.ChatType))
-      sources_.Messenger.ClosePicker(message.Chat, sources_.Texts("tgbot.messages.privateOnly"));
-    else if (isCommand) runCommand(message);
-    else takeText(message);
-  });
+void Router::handle(const Message& message) {
+  if (!isPrivate(message.ChatType)) refuseGroup(message.Chat);
+  else if (isCommand(message)) runCommand(message);
+  else takeText(message);
 }
 
 void Router::runCommand(const Message& message) {
@@ -96,7 +120,7 @@ void Router::runCommand(const Message& message) {
     RunGuarded("Telegram bot command", [&] { command->Run({message, level, std::move(words)}); });
   else if (level != Level::Guest)
     sources_.Messenger.Notice(message.Chat, sources_.Texts("tgbot.commands.unknown"));
-  sources_.Messenger.Delete(message.Chat, message.Id);
+  (level == Level::Guest ? sources_.BriefMessenger : sources_.Messenger).Delete(message.Chat, message.Id);
 }
 
 bool Router::isForThisBot(std::string_view name) const {
@@ -107,11 +131,12 @@ bool Router::isForThisBot(std::string_view name) const {
 void Router::takeText(const Message& message) {
   const Actor actor = ActorOf(message);
   const Level level = LevelOf(actor.User);
-  if (hooks_.TakeMarker(message, level)) return;
+  if (hooks_.TakeMarker(message, level)) return sources_.Inputs.Clear(actor);
   if (message.Text == sources_.Texts.Plain("tgbot.buttons.closeKeyboard")) {
     sources_.Inputs.Clear(actor);
     sources_.Messenger.Delete(message.Chat, message.Id);
     sources_.Screens.Close(message.Chat);
+    if (level == Level::Admin) sources_.Messenger.DropPicker(message.Chat);
     return;
   }
   sources_.Inputs.Prune();
@@ -121,37 +146,34 @@ void Router::takeText(const Message& message) {
 
 // ---- searches
 
-void Router::take(InlineQuery query) {
-  const User from = query.From;
-  post(handlers_, from, from.Id, [this, query = std::move(query)] {
-    if (isPrivate(query.ChatType) || query.ChatType == "sender") hooks_.Search(query, LevelOf(query.From.Id));
-    else if (const auto answered = sources_.Api.AnswerInline(life_, query.Id, {}, ""); !answered)
-      logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
-  });
+void Router::handle(const InlineQuery& query) {
+  if (isPrivate(query.ChatType) || query.ChatType == "sender")
+    return hooks_.Search(query, LevelOf(query.From.Id));
+  if (const auto answered = sources_.Api.AnswerInline(life_, query.Id, {}, ""); !answered)
+    logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
 }
 
 // ---- buttons
 
-void Router::take(CallbackQuery query) {
-  const User from = query.From;
-  const std::int64_t chat = query.Source.Chat;
-  post(handlers_, from, chat, [this, query = std::move(query)] {
-    if (isPrivate(query.Source.ChatType)) return runPress(query);
-    sources_.Messenger.Answer(query);
-    sources_.Messenger.ClosePicker(query.Source.Chat, sources_.Texts("tgbot.messages.privateOnly"));
-  });
+void Router::handle(const CallbackQuery& query) {
+  if (isPrivate(query.Source.ChatType)) return runPress(query);
+  sources_.BriefMessenger.Answer(query);
+  refuseGroup(query.Source.Chat);
 }
 
 void Router::runPress(const CallbackQuery& query) {
   sources_.Inputs.Clear(ActorOf(query));
   const Level level = LevelOf(query.From.Id);
-  if (level == Level::Guest) return sources_.Messenger.Answer(query);
+  if (level == Level::Guest) return sources_.BriefMessenger.Answer(query);
   if (!query.Data) {
     if (level != Level::Admin) return;
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
     sources_.Messenger.Notice(query.Source.Chat, sources_.Texts("tgbot.noQuery"));
     return;
   }
+
+  // A screen of an earlier process goes on, instead of staying there beside a new one.
+  if (!query.Source.PhotoId.empty()) sources_.Screens.Adopt(query.Source.Chat, query.Source.Id);
 
   const auto owns = [&](const std::string& email) { return hooks_.OwnsClient(query.From.Id, email); };
   const ActionChoice choice = ChooseAction(actions_, *query.Data, level, owns);

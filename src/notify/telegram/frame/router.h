@@ -4,11 +4,15 @@
 //   Poller poller(api, [&](Update update) { router.Take(std::move(update)); });
 //
 // Handlers run on threads of the router, several at a time. What comes from groups is refused. Admins never
-// wait for others, and of whoever else sends too much at once, the rest is dropped.
+// wait for others. Everybody else's updates are handled one by one for each chat, and those of a chat that
+// sends too much at once are dropped.
 #pragma once
+
+#include <deque>
 
 #include "base/worker_pool.h"
 #include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/frame/actions.h"
 
@@ -20,10 +24,12 @@ class Router {
     const BotApi& Api;
     const telegram::Texts& Texts;
     const telegram::Messenger& Messenger;
+    const telegram::Messenger& BriefMessenger;
     telegram::Screens& Screens;
     AwaitedInputs& Inputs;
     ClientDrafts& Drafts;
     const AdminChats& Admins;
+    telegram::Inbox& Inbox;
   };
   struct Hooks {
     // Whether a client of the panel has this Telegram id.
@@ -45,19 +51,20 @@ class Router {
   Router(Context life, Sources sources, Hooks hooks, std::vector<Command> commands,
          std::vector<Action> actions);
 
-  // Returns at once. Once `life` has ended, updates are dropped.
+  // Returns at once. Updates whose turn has not come when `life` ends are left in the inbox.
   void Take(Update update);
 
   Level LevelOf(std::int64_t user) const;
 
  private:
   bool isAdmin(std::int64_t user) const;
-  void post(WorkerPool& pool, const User& from, std::int64_t chat, std::function<void()> work);
-  bool admit(std::int64_t chat);
-  void leave(std::int64_t chat);
-  void take(Message message);
-  void take(CallbackQuery query);
-  void take(InlineQuery query);
+  void enqueue(std::int64_t chat, Update update);
+  void handleNext(std::int64_t chat);
+  void handle(const Update& update);
+  void handle(const Message& message);
+  void handle(const CallbackQuery& query);
+  void handle(const InlineQuery& query);
+  void refuseGroup(std::int64_t chat) const;
   void runCommand(const Message& message);
   bool isForThisBot(std::string_view name) const;
   void takeText(const Message& message);
@@ -71,7 +78,7 @@ class Router {
   const std::vector<Action> actions_;
 
   std::mutex mutex_;
-  std::map<std::int64_t, int> pending_;  // by chat; of others than admins
+  std::map<std::int64_t, std::deque<Update>> pending_;  // by chat; of others than admins
 
   // Slow commands never keep the typed text of admins waiting.
   WorkerPool texts_;

@@ -3,7 +3,6 @@
 //   std::vector<Action> ReportActions(const Tools& tools);  // a file of handlers offers its rows
 #pragma once
 
-#include "changes/clients/bulk.h"
 #include "changes/clients/directory.h"
 #include "changes/clients/resets.h"
 #include "core/service.h"
@@ -11,6 +10,7 @@
 #include "host/upkeep/backups.h"
 #include "host/upkeep/gate.h"
 #include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/frame/actions.h"
 #include "notify/telegram/memory/broadcast_drafts.h"
@@ -39,14 +39,14 @@ struct PanelServices {
   const host::Backups& Backups;
   const subscription::LinkProvider& Links;
   changes::Directory& Directory;
-  changes::BulkClients& BulkClients;
   changes::ClientResets& ClientResets;
   const Clock Now;
 };
 
 // What outlives the bot's restarts.
 struct BotMemory {
-  std::string Owner;  // the id of the bot whose messages are remembered
+  std::string Owner;  // the id of the bot whose updates and messages are remembered
+  telegram::Inbox Inbox;
   ScreenMemory Screens;
   LiveNotices Notices;
   BroadcastRunner Broadcast;
@@ -62,6 +62,10 @@ struct Tools {
   const std::shared_ptr<const BotApi> SharedApi;  // for work that goes on after the bot's end
   const telegram::Texts& Texts;
   const telegram::Messenger& Messenger;
+
+  // For whoever isn't known to the panel: gives up where Telegram demands a long wait, so that strangers
+  // can't keep clients waiting.
+  const telegram::Messenger& BriefMessenger;
   telegram::Screens& Screens;
   AwaitedInputs& Inputs;
   ClientDrafts& Drafts;

@@ -17,6 +17,7 @@ namespace {
 
 constexpr std::int64_t pageSize = 50;
 constexpr std::size_t roomForId = 64;
+constexpr std::chrono::seconds patience(20);  // of the user, who goes on typing
 
 constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
 
@@ -207,7 +208,7 @@ void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
                               .Description = tools.Texts.Plain("tgbot.inline.noneDesc"),
                               .Text = "none:" + title});
   }
-  const auto answered = tools.Api.AnswerInline(tools.Life, query.Id, found->Results,
+  const auto answered = tools.Api.AnswerInline(tools.Life.WithTimeout(patience), query.Id, found->Results,
                                                found->Next ? std::to_string(found->Next) : "");
   if (!answered) logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
 }

@@ -90,7 +90,26 @@ TEST_F(MessengerTest, ThePickerTellsWhomTheUserChose) {
   EXPECT_EQ(picked->RequestId, 7);
   EXPECT_THAT(picked->Ids, ElementsAre(55));
   messenger_.ClosePicker(Me, Html("Saved"));
+
+  const std::string before = Anna.Read();
+  Requests.clear();
+  messenger_.DropPicker(Me);
+  EXPECT_THAT(Requests.front().Body, HasSubstr("remove_keyboard"));
+  EXPECT_EQ(Anna.Read(), before);
   EXPECT_THAT(Telegram.Refusals(), IsEmpty());
+}
+
+TEST_F(MessengerTest, BeginsNoWaitThatItHasNoPatienceFor) {
+  const Messenger brief(life_, {.Api = *Api,
+                                .Texts = Texts,
+                                .Notices = notices_,
+                                .Clock = [this] { return Now.load(); },
+                                .Patience = 10s});
+  Telegram.Flood(30s);
+  EXPECT_EQ(brief.Notice(Me, Html("text")), 0);
+  EXPECT_THAT(Pauses, IsEmpty());
+  Telegram.Skip(25s);
+  EXPECT_NE(brief.Notice(Me, Html("text")), 0);
 }
 
 }  // namespace

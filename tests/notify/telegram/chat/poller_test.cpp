@@ -30,8 +30,12 @@ class PollerTest : public test::TelegramTest {
     return Telegram.Until([&] { return received().size() >= count; });
   }
 
-  std::unique_ptr<Poller> poller_ =
-      std::make_unique<Poller>(*Api, [this](const Update& update) { take(update); });
+  std::unique_ptr<Poller> poll(Inbox& inbox) {
+    return std::make_unique<Poller>(*Api, inbox, [this](const Update& update) { take(update); });
+  }
+
+  Inbox inbox_;
+  std::unique_ptr<Poller> poller_ = poll(inbox_);
 
  private:
   std::mutex mutex_;
@@ -66,17 +70,32 @@ TEST_F(PollerTest, AStopDoesntWaitForThePollAndNothingComesTwice) {
   poller_.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);  // a poll takes 20
 
-  poller_ = std::make_unique<Poller>(*Api, [this](const Update& update) { take(update); });
+  Inbox ofNextProcess;
+  poller_ = poll(ofNextProcess);
   Anna.Say("next");
+  ASSERT_TRUE(waitFor(2));
+  EXPECT_THAT(received(), ElementsAre("once", "next"));
+  poller_.reset();
+}
+
+TEST_F(PollerTest, NothingComesTwiceEvenIfTelegramDoesntHearOfTheStop) {
+  Anna.Say("once");
+  ASSERT_TRUE(waitFor(1));
+  Telegram.Garble("", 1'000'000);
+  poller_.reset();
+  Telegram.Garble("", 0);
+  Anna.Say("next");
+  poller_ = poll(inbox_);
   ASSERT_TRUE(waitFor(2));
   EXPECT_THAT(received(), ElementsAre("once", "next"));
 }
 
 TEST_F(PollerTest, SaysWhyItGetsNothing) {
   const auto stranger = Connect({.Token = "1:" + std::string(35, 'x')});
-  const Poller refused(*stranger, [](const Update&) {});
+  Inbox others;
+  const Poller refused(*stranger, others, [](const Update&) {});
   test::WaitForWarning("can't receive updates: Unauthorized");
-  const Poller second(*Api, [](const Update&) {});
+  const Poller second(*Api, others, [](const Update&) {});
   test::WaitForWarning("can't receive updates: Conflict: terminated by other getUpdates request");
 }
 

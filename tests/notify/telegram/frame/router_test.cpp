@@ -81,6 +81,7 @@ class RouterTest : public test::TelegramTest {
   AwaitedInputs inputs_{[this] { return Now.load(); }};
   ClientDrafts drafts_;
   const AdminChats admins_ = ParseAdminChats("42, -7").value();
+  Inbox inbox_;
   const Messenger messenger_{
       life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
   Screens screens_{life_,
@@ -91,14 +92,16 @@ class RouterTest : public test::TelegramTest {
                  {.Api = *Api,
                   .Texts = Texts,
                   .Messenger = messenger_,
+                  .BriefMessenger = messenger_,
                   .Screens = screens_,
                   .Inputs = inputs_,
                   .Drafts = drafts_,
-                  .Admins = admins_},
+                  .Admins = admins_,
+                  .Inbox = inbox_},
                  hooks(),
                  commands(),
                  actions()};
-  const Poller poller_{*Api, [this](Update update) { router_.Take(std::move(update)); }};
+  const Poller poller_{*Api, inbox_, [this](Update update) { router_.Take(std::move(update)); }};
 };
 
 TEST_F(RouterTest, CommandsAnswerByLevelAndVanish) {
@@ -168,14 +171,32 @@ TEST_F(RouterTest, SlowCommandsLeaveRoomForText) {
   EXPECT_EQ(waiting_, 12);
 }
 
-TEST_F(RouterTest, AdminsDontWaitForOthers) {
+TEST_F(RouterTest, WhatHasNotBegunAtTheEndIsLeftForTheNextBot) {
+  for (int i = 0; i < 12; ++i) Anna.Say("/wait");
+  for (int i = 0; i < 3; ++i) Carl.Say("/linger");
+  for (int seen; (seen = waiting_) < 11;) waiting_.wait(seen);
+  life_.Cancel();
+  go_ = true;
+  go_.notify_all();
+  std::vector<std::string> left;
+  while (left.size() < 4) {
+    for (const Update& update : inbox_.TakeLeft()) left.push_back(std::get<Message>(update).Text);
+    std::this_thread::yield();
+  }
+  EXPECT_THAT(left, testing::UnorderedElementsAre("/wait", "/wait", "/linger", "/linger"));
+  EXPECT_EQ(waiting_, 11);
+}
+
+TEST_F(RouterTest, NobodyWaitsForAFewWhoSendMuch) {
   std::vector<test::Person*> crowd;
   for (int i = 0; i < 5; ++i) crowd.push_back(&Telegram.Meet(100 + i, "Stranger"));
   for (int i = 0; i < 20; ++i)
     for (test::Person* person : crowd) person->Say("/linger");
-  for (int seen; (seen = waiting_) < 6;) waiting_.wait(seen);
-  Anna.Say("/start");
-  Anna.WaitFor("Welcome");
+  for (int seen; (seen = waiting_) < 5;) waiting_.wait(seen);
+  for (test::Person* person : {&Anna, &Ben}) {
+    person->Say("/start");
+    person->WaitFor("Welcome");
+  }
   go_ = true;
   go_.notify_all();
   // Five commands of each were waiting or running, and the rest is dropped.

@@ -1,0 +1,29 @@
+// How far the bot's updates are received and handled. Outlives the bot's restarts, so that the next bot
+// repeats none and loses none. Thread-safe.
+#pragma once
+
+#include <mutex>
+
+#include "notify/telegram/chat/update.h"
+
+namespace notify::telegram {
+
+class Inbox {
+ public:
+  // The offset behind the updates that were received; 0 if none were.
+  std::int64_t Next() const;
+  void SetNext(std::int64_t offset);
+
+  // Keeps updates that were received, but not handled when the bot ended.
+  void Leave(Update update);
+  std::vector<Update> TakeLeft();
+
+  void Clear();
+
+ private:
+  mutable std::mutex mutex_;
+  std::int64_t next_ = 0;
+  std::vector<Update> left_;
+};
+
+}  // namespace notify::telegram

@@ -1,0 +1,42 @@
+#include "notify/telegram/frame/toolbox.h"
+
+namespace notify::telegram {
+namespace {
+
+constexpr std::chrono::seconds brief(10);
+
+}  // namespace
+
+Toolbox::Toolbox(const Context& life, Sources sources)
+    : api_(std::move(sources.Api)),
+      admins_(std::move(sources.Admins)),
+      texts_(sources.Languages, std::move(sources.Language)),
+      messenger_(
+          life,
+          {.Api = *api_, .Texts = texts_, .Notices = sources.Memory.Notices, .Clock = sources.Panel.Now}),
+      briefMessenger_(life, {.Api = *api_,
+                             .Texts = texts_,
+                             .Notices = sources.Memory.Notices,
+                             .Clock = sources.Panel.Now,
+                             .Patience = brief}),
+      screens_(life, {.Api = *api_,
+                      .Texts = texts_,
+                      .Messenger = messenger_,
+                      .Memory = sources.Memory.Screens,
+                      .Clock = sources.Panel.Now}),
+      inputs_(sources.Panel.Now),
+      Tools{.Life = life,
+            .Api = *api_,
+            .SharedApi = api_,
+            .Texts = texts_,
+            .Messenger = messenger_,
+            .BriefMessenger = briefMessenger_,
+            .Screens = screens_,
+            .Inputs = inputs_,
+            .Drafts = drafts_,
+            .Broadcasts = broadcasts_,
+            .Admins = admins_,
+            .Panel = sources.Panel,
+            .Memory = sources.Memory} {}
+
+}  // namespace notify::telegram
