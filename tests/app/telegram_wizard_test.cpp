@@ -113,6 +113,18 @@ TEST_P(TelegramWizardTest, AllInboundsCanBeAttachedHoweverMany) {
   Anna.WaitFor("Attached: inbound 41");
 }
 
+TEST_P(TelegramWizardTest, AnInboundFoundBySearchJoinsTheDraft) {
+  AddInbound("home");
+  AddInbound("away");
+  open();
+  Anna.Press("📧 Change Email");
+  Anna.Say("ben");
+  Anna.WaitFor("Email: ben\n");
+  for (const char* name : {"home", "away"}) Anna.Say(Anna.Search(fmt::format("add {}", name)).at(0).Text);
+  Anna.WaitFor("Attached Inbounds: 2");
+  EXPECT_THAT(Anna.Read(), HasSubstr("Email: ben\n"));
+}
+
 TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   std::map<std::string, std::int64_t> many;
   for (int i = 0; i < 60; ++i) many[fmt::format("client{:02}", i)] = 0;

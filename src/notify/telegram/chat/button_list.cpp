@@ -30,4 +30,14 @@ bool ButtonList::Add(Button button) {
   return true;
 }
 
+ButtonRow PageTurns(const std::string& code, std::size_t begin, std::size_t size, std::size_t count) {
+  const auto turn = [&](const char* label, std::size_t to) {
+    return Button{.Label = label, .Data = fmt::format("{} {}", code, to)};
+  };
+  ButtonRow row;
+  if (begin > 0) row.push_back(turn("‹", begin - std::min(begin, size)));
+  if (begin + size < count) row.push_back(turn("›", begin + size));
+  return row;
+}
+
 }  // namespace notify::telegram

@@ -26,4 +26,8 @@ class ButtonList {
   ButtonRows rows_;
 };
 
+// Buttons to the pages of `size` entries around the one that begins with entry number `begin`. They send the
+// code and where that page begins.
+ButtonRow PageTurns(const std::string& code, std::size_t begin, std::size_t size, std::size_t count);
+
 }  // namespace notify::telegram

@@ -167,8 +167,7 @@ void TakePickedUsers(const Tools& tools, const Message& message, Level level) {
   }
 }
 
-ButtonRows ClientButtons(std::string_view code, const std::vector<ClientTraffic>& clients,
-                         std::size_t columns) {
+ButtonRows ClientButtons(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns) {
   ButtonList list(columns);
   for (const ClientTraffic& client : clients)
     if (!list.Add({.Label = client.Email, .Data = fmt::format("{} {}", code, client.Email)})) break;

@@ -1,6 +1,8 @@
 // What admins see of one client. A client that is gone gets a notice in place of its screen.
 #pragma once
 
+#include <span>
+
 #include "model/traffic/client.h"
 #include "notify/telegram/frame/tools.h"
 
@@ -23,8 +25,7 @@ void TakePickedUsers(const Tools& tools, const Message& message, Level level);
 
 // Buttons for choosing one of the clients. They send the code and the client's email. Leaves out clients for
 // which Telegram has no room.
-ButtonRows ClientButtons(std::string_view code, const std::vector<ClientTraffic>& clients,
-                         std::size_t columns);
+ButtonRows ClientButtons(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns);
 
 Button ClientCardButton(const Texts& texts, const std::string& email);
 

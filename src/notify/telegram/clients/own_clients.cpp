@@ -1,6 +1,10 @@
 #include "notify/telegram/clients/own_clients.h"
 
+#include <numeric>
+
 #include "base/logger.h"
+#include "base/text.h"
+#include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
 #include "notify/telegram/clients/links.h"
@@ -12,6 +16,8 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::size_t fewClients = 5;  // up to here their buttons stand one below the other
+constexpr std::size_t clientsPerPage = 30;  // fit into Telegram's 10 kB, however long their emails
+constexpr std::string_view pageCode = "own_clients";  // with the code of a link screen and where to begin
 
 struct OwnClients {
   std::vector<ClientTraffic> Traffics;
@@ -32,15 +38,28 @@ Html cards(const Texts& texts, const OwnClients& own, const CardLines& lines) {
   return text;
 }
 
+// Buttons for all clients, or for a page of them if Telegram has no room for all.
+ButtonRows choice(std::string_view code, std::span<const ClientTraffic> clients, std::size_t columns,
+                  std::size_t from = 0) {
+  ButtonRows rows = ClientButtons(code, clients, columns);
+  const auto add = [](std::size_t count, const ButtonRow& row) { return count + row.size(); };
+  if (std::accumulate(rows.begin(), rows.end(), std::size_t{0}, add) == clients.size()) return rows;
+  const std::size_t begin = from < clients.size() ? from : 0;
+  const std::size_t size = std::min(clientsPerPage, clients.size() - begin);
+  rows = ClientButtons(code, clients.subspan(begin, size), columns);
+  rows.push_back(PageTurns(fmt::format("{} {}", pageCode, code), begin, clientsPerPage, clients.size()));
+  return rows;
+}
+
 ButtonRows homeRows(const Texts& texts, const std::vector<ClientTraffic>& clients) {
   if (clients.size() == 1)
     return {{texts.MakeButton("tgbot.buttons.links", "client_sub_links"),
              texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links")}};
-  return ClientButtons("client_sub_links", clients, 1);
+  return choice("client_sub_links", clients, 1);
 }
 
 // Opens the links of the user's only client, or a choice among several.
-void choose(const Tools& tools, const Press& press, const LinkScreen& screen) {
+void choose(const Tools& tools, const Press& press, const LinkScreen& screen, std::size_t from = 0) {
   const auto own = load(tools.Panel, press.By.User);
   if (!own) {
     tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.answers.errorOperation"));
@@ -52,13 +71,22 @@ void choose(const Tools& tools, const Press& press, const LinkScreen& screen) {
   tools.Screens.Show(press.By.Chat,
                      {.Kind = ScreenKind::Links,
                       .Text = tools.Texts("tgbot.commands.pleaseChoose"),
-                      .Rows = ClientButtons(screen.Code, clients, clients.size() <= fewClients ? 1 : 2)});
+                      .Rows = choice(screen.Code, clients, clients.size() <= fewClients ? 1 : 2, from)});
+}
+
+void turnPage(const Tools& tools, const Press& press) {
+  const auto screen = std::ranges::find(LinkScreens(), press.Arguments.front(), &LinkScreen::Code);
+  const auto from = ParseInteger(press.Arguments.back());
+  if (screen == LinkScreens().end() || !from || *from < 0)
+    return tools.Messenger.Answer(press.Query, tools.Texts.Plain("tgbot.answers.errorOperation"));
+  tools.Messenger.Answer(press.Query);
+  choose(tools, press, *screen, static_cast<std::size_t>(*from));
 }
 
 }  // namespace
 
 void AskToAddUser(const Tools& tools, Actor actor) {
-  tools.Messenger.Notice(
+  tools.BriefMessenger.Notice(
       actor.Chat, tools.Texts("tgbot.answers.askToAddUserId", {{"TgUserID", std::to_string(actor.User)}}));
 }
 
@@ -86,9 +114,15 @@ void ShowUsage(const Tools& tools, Actor actor) {
 
 std::vector<Action> OwnClientActions(const Tools& tools) {
   std::vector<Action> actions = {
-      {.Code = "client_traffic", .For = Audience::Clients, .Run = [&tools](const Press& press) {
-         tools.Messenger.Answer(press.Query);
-         ShowUsage(tools, press.By);
+      {.Code = "client_traffic",
+       .For = Audience::Clients,
+       .Run =
+           [&tools](const Press& press) {
+             tools.Messenger.Answer(press.Query);
+             ShowUsage(tools, press.By);
+           }},
+      {.Code = pageCode, .HasArguments = true, .For = Audience::Clients, .Run = [&tools](const Press& press) {
+         turnPage(tools, press);
        }}};
   for (const LinkScreen& screen : LinkScreens())
     actions.push_back(

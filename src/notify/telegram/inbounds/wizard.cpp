@@ -140,17 +140,6 @@ bool takesClients(const store::InboundOverview& inbound) {
   return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
 }
 
-// Buttons to the pages around the one that begins with the inbound number `begin`.
-ButtonRow turnPages(std::size_t begin, std::size_t count) {
-  const auto turn = [](const char* label, std::size_t to) {
-    return Button{.Label = label, .Data = fmt::format("add_client_attach_more {}", to)};
-  };
-  ButtonRow row;
-  if (begin > 0) row.push_back(turn("‹", begin - std::min(begin, inboundsPerPage)));
-  if (begin + inboundsPerPage < count) row.push_back(turn("›", begin + inboundsPerPage));
-  return row;
-}
-
 Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
   auto inbounds = [&] {
     const host::Gate::Pass pass(tools.Panel.Gate);
@@ -172,7 +161,8 @@ Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
                    .Data = fmt::format("add_client_toggle_attach {} {}", inbound.Id, begin)}))
       break;
   ButtonRows rows = list.Rows();
-  if (inbounds->size() > inboundsPerPage) rows.push_back(turnPages(begin, inbounds->size()));
+  if (inbounds->size() > inboundsPerPage)
+    rows.push_back(PageTurns("add_client_attach_more", begin, inboundsPerPage, inbounds->size()));
   rows.push_back({tools.Texts.MakeButton("tgbot.buttons.attachDone", "add_client_attach_done")});
   ShowDraft(tools, press.By.Chat, *press.Draft, std::move(rows));
   return "";
@@ -269,7 +259,6 @@ Answer cancel(const Tools& tools, const Press& press) {
 Action makeStep(const Tools& tools, std::string_view code, bool hasArguments,
                 std::function<Answer(const Press&)> step) {
   const auto run = [&tools, code, step = std::move(step)](const Press& press) {
-    tools.Screens.Adopt(press.By.Chat, press.Query.Source.Id);
     const bool isLost = press.Draft->SubId.empty();
     const bool isOutdated = isLost && code.starts_with("add_client_submit");
     if (isLost) *press.Draft = newDraft();
@@ -287,7 +276,8 @@ void StartWizard(const Tools& tools, Actor actor, std::int64_t inboundId) {
     return;
   }
   const auto draft = tools.Drafts.Take(actor);
-  *draft = newDraft(inboundId);
+  if (draft->SubId.empty()) *draft = newDraft(inboundId);
+  else if (!std::ranges::count(draft->InboundIds, inboundId)) draft->InboundIds.push_back(inboundId);
   ShowDraft(tools, actor.Chat, *draft);
 }
 

@@ -5,7 +5,7 @@
 
 namespace notify::telegram {
 
-// Opens the wizard for a client of this inbound.
+// Opens the wizard for a client of this inbound, or adds the inbound to the draft that the actor has begun.
 void StartWizard(const Tools& tools, Actor actor, std::int64_t inboundId);
 
 std::vector<Action> WizardActions(const Tools& tools);
