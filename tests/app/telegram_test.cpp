@@ -343,7 +343,8 @@ TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {
   for (std::string next = "-"; !next.empty();) {
     bot.Work();
     next.clear();
-    for (const auto& row : ben.Posts().back().Keyboard.Buttons)
+    const test::TelegramPost screen = ben.Posts().back();
+    for (const auto& row : screen.Keyboard.Buttons)
       for (const test::TelegramButton& button : row)
         if (button.Label.starts_with("client")) seen.insert(button.Label);
         else if (button.Label == "›" && button.Data.starts_with("own_clients")) next = button.Data;

@@ -376,12 +376,13 @@ Telegram::Answer Telegram::run(const std::string& target, const Call& call) {
 
   std::unique_lock lock(mutex_);
   ++calls_[name];
+  int& refused = calls_[name + " in a flood"];  // several threads may each meet it once
   if (const auto left = floodEnd_ - now(); left > 0ms) {
-    if (calls_["(flood)"]++ > 0) ++impatient_;
+    if (refused++ > 0) ++impatient_;
     const auto wait = std::chrono::ceil<std::chrono::seconds>(left);
     return tl::unexpected(Refusal{429, fmt::format("Too Many Requests: retry after {}", wait.count())});
   }
-  calls_["(flood)"] = 0;
+  refused = 0;
   Answer answer = (this->*method->second)(call);
   if (!answer) refusals_.push_back(name + ": " + answer.error().text);
   change(lock);

@@ -9,6 +9,9 @@ namespace {
 
 using Messages = BroadcastDrafts::Messages;
 
+// Stands for the question's id until Telegram has told it. By then a quick admin may have answered.
+constexpr std::int64_t beingAsked = -1;
+
 // Everybody but the admins.
 std::vector<std::int64_t> recipients(const Tools& tools) {
   const host::Gate::Pass pass(tools.Panel.Gate);
@@ -33,6 +36,7 @@ void ask(const Tools& tools, Actor actor) {
   tools.Broadcasts.Drop(actor);
   ForgetBroadcastPrompt(tools, actor);
   tools.Inputs.Set(actor, Awaited::Broadcast);
+  tools.Broadcasts.SetPrompt(actor, beingAsked);
   tools.Broadcasts.SetPrompt(actor,
                              tools.Messenger.Send(actor.Chat, tools.Texts("tgbot.messages.broadcastAskText"),
                                                   CancelBroadcastButton(tools.Texts)));
@@ -47,6 +51,7 @@ void offer(const Tools& tools, Actor actor, const Messages& messages) {
     return;
   }
   tools.Inputs.Clear(actor);
+  ForgetBroadcastPrompt(tools, actor);
   if (!trial) {
     logger::Warning("broadcast: chat {} message {} cannot be copied: {}", actor.Chat, messages.front(),
                     trial.error().Text);
@@ -96,7 +101,7 @@ std::string_view cancel(const Tools& tools, const Press& press) {
     (void)tools.Api.EditButtons(tools.Life, chat, card, tools.Messenger.HideButton());
     return "tgbot.wentWrong";
   }
-  if (prompt != card) tools.Messenger.Delete(chat, prompt);
+  if (prompt != card && prompt != beingAsked) tools.Messenger.Delete(chat, prompt);
   removeAll(tools, chat, draft);
   tools.Messenger.Delete(chat, card);
   return "tgbot.answers.broadcastCanceled";
@@ -129,7 +134,6 @@ void TakeBroadcastInput(const Tools& tools, const Message& message) {
   const Actor actor = ActorOf(message);
   logger::Debug("broadcast: chat {} input (message_id={} group={})", message.Chat, message.Id,
                 Quoted(message.MediaGroup));
-  ForgetBroadcastPrompt(tools, actor);
   if (message.MediaGroup.empty()) {
     tools.Broadcasts.Drop(actor);
     return offer(tools, actor, {message.Id});
@@ -139,7 +143,8 @@ void TakeBroadcastInput(const Tools& tools, const Message& message) {
 }
 
 void ForgetBroadcastPrompt(const Tools& tools, Actor actor) {
-  tools.Messenger.Delete(actor.Chat, tools.Broadcasts.TakePrompt(actor));
+  const std::int64_t prompt = tools.Broadcasts.TakePrompt(actor);
+  if (prompt != beingAsked) tools.Messenger.Delete(actor.Chat, prompt);
 }
 
 }  // namespace notify::telegram
