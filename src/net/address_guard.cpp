@@ -39,10 +39,10 @@ struct Lookup {
   std::optional<Result<std::vector<Address>>> result;
 };
 
-Result<std::vector<Address>> lookUp(const std::string& host) {
+Result<std::vector<Address>> lookUp(const std::string& host, Families families) {
   addrinfo wanted = {};
   wanted.ai_socktype = SOCK_STREAM;
-  wanted.ai_flags = AI_ADDRCONFIG;
+  wanted.ai_flags = families == Families::Usable ? AI_ADDRCONFIG : 0;
   addrinfo* list = nullptr;
   if (const int failure = getaddrinfo(host.c_str(), nullptr, &wanted, &list)) {
     if (failure == EAI_NONAME || failure == EAI_NODATA) return Fail("lookup {}: no such host", host);
@@ -133,13 +133,13 @@ bool IsBlockedIP(const Address& address) {
   return std::ranges::any_of(blocked, [&](const Prefix& prefix) { return prefix.Contains(address); });
 }
 
-Result<std::vector<Address>> Resolve(const Context& context, const std::string& host) {
+Result<std::vector<Address>> Resolve(const Context& context, const std::string& host, Families families) {
   if (const auto address = Address::Parse(host)) return std::vector{*address};
   if (const Result<void> goesOn = context.Check(); !goesOn) return Wrap(goesOn.error(), "lookup {}", host);
   const auto lookup = std::make_shared<Lookup>();
   try {
-    std::thread([lookup, host] {
-      auto result = lookUp(host);
+    std::thread([lookup, host, families] {
+      auto result = lookUp(host, families);
       std::lock_guard lock(lookup->mutex);
       lookup->result = std::move(result);
       lookup->done.notify_all();

@@ -38,9 +38,13 @@ bool IsBlockedIP(const Address& address);
 
 inline constexpr ErrorKind PrivateAddress;
 
+// With Usable, a machine without IPv6 gets no IPv6 addresses; All is for requests that leave elsewhere.
+enum class Families { Usable, All };
+
 // Returns all addresses of a host name, in the order in which to try them. A literal address resolves to
 // itself.
-Result<std::vector<Address>> Resolve(const Context& context, const std::string& host);
+Result<std::vector<Address>> Resolve(const Context& context, const std::string& host,
+                                     Families families = Families::Usable);
 
 // Fails with PrivateAddress if all of the host's addresses are blocked, and also fails if it can't be
 // resolved. Meant for requests through a proxy, which resolves names itself; for direct connections, Dial

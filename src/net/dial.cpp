@@ -33,22 +33,11 @@ int connectTo(int descriptor, const Address& address, std::uint16_t port) {
 }
 
 Result<Descriptor> dialAddress(const Context& context, const Address& address, std::uint16_t port) {
-  const std::string name = "dial tcp " + endpoint(address, port);
-  const int family = address.Bytes.size() == 4 ? AF_INET : AF_INET6;
-  Descriptor socket(::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!socket) return Fail("{}: socket: {}", name, errorText(errno));
-  const int on = 1;
-  setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  setsockopt(socket.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-
-  if (connectTo(socket.Get(), address, port) == 0) return socket;
-  if (errno != EINPROGRESS) return Fail("{}: connect: {}", name, errorText(errno));
-  if (const auto ready = WaitFor(context, socket, POLLOUT); !ready) return Wrap(ready.error(), "{}", name);
-  int failure = 0;
-  socklen_t size = sizeof failure;
-  getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &failure, &size);
-  if (failure) return Fail("{}: connect: {}", name, errorText(failure));
-  return socket;
+  PendingDial dial = TRY(PendingDial::Begin(address, port));
+  if (const auto ready = WaitFor(context, dial.Socket, POLLOUT); !ready)
+    return Wrap(ready.error(), "{}", dial.Name);
+  TRY(dial.Outcome());
+  return std::move(dial.Socket);
 }
 
 // A dead address must leave time for the next one.
@@ -58,6 +47,27 @@ Context shareOfTime(const Context& context, std::size_t tries) {
 }
 
 }  // namespace
+
+Result<PendingDial> PendingDial::Begin(const Address& address, std::uint16_t port) {
+  const int family = address.Bytes.size() == 4 ? AF_INET : AF_INET6;
+  PendingDial dial{"dial tcp " + endpoint(address, port),
+                   Descriptor(::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))};
+  if (!dial.Socket) return Fail("{}: socket: {}", dial.Name, errorText(errno));
+  const int on = 1;
+  setsockopt(dial.Socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  setsockopt(dial.Socket.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+  if (connectTo(dial.Socket.Get(), address, port) != 0 && errno != EINPROGRESS)
+    return Fail("{}: connect: {}", dial.Name, errorText(errno));
+  return dial;
+}
+
+Result<void> PendingDial::Outcome() const {
+  int failure = 0;
+  socklen_t size = sizeof failure;
+  getsockopt(Socket.Get(), SOL_SOCKET, SO_ERROR, &failure, &size);
+  if (failure) return Fail("{}: connect: {}", Name, errorText(failure));
+  return {};
+}
 
 int PollTime(const Context& context) {
   return static_cast<int>(std::min<std::int64_t>(context.Remaining().count(), 3'600'000));

@@ -13,6 +13,16 @@ enum class Reach { Public, Private };
 // connected to. Returns a non-blocking socket.
 Result<Descriptor> Dial(const Context& context, const std::string& host, std::uint16_t port, Reach reach);
 
+// A connection that is being made. Its socket becomes writable once it stands or has failed; Outcome tells
+// which.
+struct PendingDial {
+  std::string Name;  // for errors, such as "dial tcp 192.0.2.1:443"
+  Descriptor Socket;  // non-blocking
+
+  static Result<PendingDial> Begin(const Address& address, std::uint16_t port);
+  Result<void> Outcome() const;
+};
+
 // Waits until the socket can be read (POLLIN) or written (POLLOUT), or the context ends.
 Result<void> WaitFor(const Context& context, const Descriptor& socket, short events);
 

@@ -10,11 +10,11 @@ namespace {
 
 constexpr std::chrono::seconds patience(3);
 
-// Returns an address of each family that the host has.
+// Returns an address of each family that the host has, as the outbound may have what this machine lacks.
 std::vector<std::string> addressesOf(const Context& context, const std::string& host) {
   std::map<std::size_t, std::string> firsts;  // by the length of the address
-  for (const net::Address& address :
-       net::Resolve(context.WithTimeout(patience), host).value_or(std::vector<net::Address>()))
+  const auto all = net::Resolve(context.WithTimeout(patience), host, net::Families::All);
+  for (const net::Address& address : all.value_or(std::vector<net::Address>()))
     firsts.emplace(address.Bytes.size(), address.Text());
   std::vector<std::string> addresses;
   for (auto& [size, text] : firsts) addresses.push_back(std::move(text));

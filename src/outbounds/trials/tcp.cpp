@@ -2,15 +2,13 @@
 
 #include "base/host_port.h"
 #include "base/json_members.h"
-#include "base/parallel.h"
 #include "base/text.h"
-#include "net/dial.h"
+#include "outbounds/trials/connects.h"
 
 namespace outbounds {
 namespace {
 
 constexpr std::chrono::seconds patience(5);
-constexpr int dialsAtOnce = 64;
 
 bool isOneOf(std::string_view text, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](auto word) { return EqualIgnoringCase(text, word); });
@@ -30,25 +28,6 @@ bool dialsHttp3(const json::object& outbound) {
     h3 |= protocol == "h3";
   }
   return h3 || !h2;
-}
-
-Result<void> connect(const Context& context, const std::string& endpoint) {
-  const std::size_t colon = endpoint.rfind(':');
-  const std::int64_t port = colon == endpoint.npos ? 0 : ParseInteger(endpoint.substr(colon + 1)).value_or(0);
-  if (port < 1 || port > 65535) return Fail("address {}: invalid port", endpoint);
-  const std::string host(WithoutBrackets(endpoint.substr(0, colon)));
-  TRY(net::Dial(context, host, static_cast<std::uint16_t>(port), net::Reach::Private));
-  return {};
-}
-
-TestEndpointResult probe(const Context& context, const std::string& endpoint) {
-  using namespace std::chrono;
-  const auto start = steady_clock::now();
-  const auto connected = connect(context, endpoint);
-  return {.Address = endpoint,
-          .Success = connected.has_value(),
-          .Delay = duration_cast<milliseconds>(steady_clock::now() - start).count(),
-          .Error = connected ? "" : connected.error().Text};
 }
 
 }  // namespace
@@ -88,10 +67,7 @@ TestOutboundResult TestOverTcp(const Context& caller, const json::object& outbou
     result.Error = "No testable endpoint";
     return result;
   }
-  const Context context = caller.WithTimeout(patience);
-  result.Endpoints.resize(endpoints.size());
-  RunParallel(endpoints.size(), dialsAtOnce,
-              [&](std::size_t i) { result.Endpoints[i] = probe(context, endpoints[i]); });
+  result.Endpoints = ConnectToAll(caller.WithTimeout(patience), endpoints);
   for (const TestEndpointResult& endpoint : result.Endpoints) {
     if (!endpoint.Success) continue;
     result.Delay = result.Success ? std::min(result.Delay, endpoint.Delay) : endpoint.Delay;

@@ -1,7 +1,10 @@
 #include "outbounds/trials/tcp.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 
+#include "base/descriptor.h"
+#include "outbounds/trials/connects.h"
 #include "support/json.h"
 #include "support/small_server.h"
 
@@ -64,6 +67,27 @@ TEST(TcpTrialTest, OneServerThatAnswersIsEnough) {
   EXPECT_EQ(run("").Error, "No testable endpoint");
   EXPECT_EQ(TestOverTcp({}, outbound(R"({"protocol": "Freedom"})")).Error,
             "Outbound has no testable endpoint");
+}
+
+// The queue of a listener that accepts nobody is soon full, and then the kernel answers no more.
+TEST(ConnectsTest, SilentServersDontKeepOthersFromBeingTried) {
+  const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener.Get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener.Get(), 0), 0);
+  ASSERT_EQ(getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&address), &size), 0);
+  test::SmallServer server([](test::Peer& peer) { peer.Read(1); });
+
+  const std::string silent = fmt::format("127.0.0.1:{}", ntohs(address.sin_port));
+  std::vector<std::string> endpoints(300, silent);
+  endpoints.push_back(fmt::format("localhost:{}", server.Port()));
+  endpoints.push_back("127.0.0.1:1");
+  const auto results = ConnectToAll(Context().WithTimeout(std::chrono::seconds(2)), endpoints);
+  ASSERT_EQ(results.size(), endpoints.size());
+  EXPECT_EQ(results[299].Error, "dial tcp " + silent + ": context deadline exceeded");
+  EXPECT_TRUE(results[300].Success) << results[300].Error;
+  EXPECT_EQ(results[301].Error, "dial tcp 127.0.0.1:1: connect: connection refused");
 }
 
 }  // namespace
