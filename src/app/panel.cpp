@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "core/program/executable.h"
+#include "core/program/trial_folder.h"
 #include "host/log_files.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
@@ -95,7 +96,10 @@ Result<void> Panel::Start() {
   subscriptions_.Start();
   if (!isListening) TRY(listen());
   // Only now: having the port shows that no other panel is running in the same folders.
-  if (!begun_) Wings.Upkeep.RemoveLeftovers();
+  if (!begun_) {
+    Wings.Upkeep.RemoveLeftovers();
+    core::RemoveTrialFolders(storage_->Environment);
+  }
   server_ = TRY(PanelServer::Start(*this, listener_));
   setFront(server_->SharedFront());
   const bool first = !std::exchange(begun_, true);
@@ -183,6 +187,8 @@ void Panel::stop(Reason reason) {
   } steps[] = {
       {"Telegram bot, which could still change things", Reason::End, ofServer(&PanelServer::StopTelegram)},
       {"what the Telegram bot began", Reason::End, [this] { TelegramMemory.Background.Stop(); }},
+      {"commands from Discord, such as a restart of the core", Reason::End,
+       ofServer(&PanelServer::StopDiscordCommands)},
       {"tunnel monitor", Reason::End, [this] { tunnelWatch_.Stop(); }},
       {"requests", Reason::Restart, ofServer(&PanelServer::StopRequests)},
       {"jobs", Reason::Restart, ofServer(&PanelServer::StopJobs)},

@@ -13,6 +13,7 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/random.h"
+#include "core/program/trial_folder.h"
 #include "net/certificates.h"
 #include "net/dial.h"
 #include "support/database_fixture.h"
@@ -390,8 +391,10 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
   caller.join();
   EXPECT_TRUE(core.WaitForEnd(orphan)) << "the core has outlived its panel";
 
+  const PrivateFolder trial = ::core::NewTrialFolder(environment).value();  // as one that was under way
   panel = Start();
   ASSERT_NE(core.WaitFor("started"), "");
+  EXPECT_FALSE(std::filesystem::exists(trial.Path()));
   const std::string config = ReadFile(variables["TOLVI_BIN_FOLDER"] + "/config.json").value();
   for (int i = 0; i < created; ++i) EXPECT_THAT(config, HasSubstr(fmt::format(R"("stored-{}")", i)));
 }

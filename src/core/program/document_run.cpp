@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "core/program/trial_folder.h"
 
 namespace core {
 namespace {
@@ -18,7 +19,7 @@ std::string stamp(const std::string& path) {
 
 Result<DocumentRun> RunOnDocument(const Context& context, const Environment& environment,
                                   const std::string& document, std::vector<std::string> arguments) {
-  const PrivateFolder folder = TRY(PrivateFolder::Create());
+  const PrivateFolder folder = TRY(NewTrialFolder(environment));
   const std::string file = folder.Path() + "/config.json";
   const std::string output = folder.Path() + "/config.pb";
   TRY(WriteFile(file, document, 0600));

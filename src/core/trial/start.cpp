@@ -1,9 +1,9 @@
 #include "core/trial/start.h"
 
-#include "base/files.h"
 #include "base/text.h"
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
+#include "core/program/trial_folder.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -58,7 +58,7 @@ Result<void> TryStart(const Environment& environment, const Config& config,
   const net::ReservedPort apiPort = TRY(net::ReservedPort::Take());
   const auto api = TRY(CoreApi::Connect(apiPort.Number()));
   const Config trial = withOwnApi(config, inbounds, apiPort.Number());
-  const PrivateFolder folder = TRY(PrivateFolder::Create());
+  const PrivateFolder folder = TRY(NewTrialFolder(environment));
   const std::string file = folder.Path() + "/trial.json";
   TRY(WriteConfigFile(file, trial));
   RemoveStaleSockets(trial);

@@ -1,11 +1,11 @@
 #include "outbounds/trials/trial_core.h"
 
 #include "base/duration.h"
-#include "base/files.h"
 #include "base/parallel.h"
 #include "core/assembly/outbounds.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"
+#include "core/program/trial_folder.h"
 #include "net/dial.h"
 #include "net/http_client.h"
 #include "net/listen_trial.h"
@@ -125,12 +125,11 @@ Result<void> RunTrials(const Context& context, const TrialSources& sources, std:
     if (!port) return Wrap(std::move(port).error(), "Failed to reserve test ports");
     ports.push_back(*std::move(port));
   }
-  const auto folder = PrivateFolder::Create();
-  if (!folder) return Wrap(folder.error(), "Failed to create test config path");
-
   if (!core::IsInstalled(sources.Environment))
     return Fail("Failed to start test xray instance: {}: no such file or directory",
                 core::GetBinaryPath(sources.Environment));
+  const auto folder = core::NewTrialFolder(sources.Environment);
+  if (!folder) return Wrap(folder.error(), "Failed to create test config path");
   core::Process process(sources.Environment, configOf(outboundsOf(sources, trials, options), trials, ports),
                         {}, folder->Path() + "/outbounds.json");
   if (auto started = process.Start(); !started) {
