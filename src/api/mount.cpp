@@ -56,8 +56,9 @@ web::Response serveWithoutPass(const Services& panel, const Route& route, web::R
 
 void Mount(web::Router& router, const Services& panel) {
   for (const auto& table : AllTables()) {
-    const bool isLong =
-        table.data() == ServerUpkeepRoutes().data() || table.data() == OutboundTrialRoutes().data();
+    const bool isLong = table.data() == ServerUpkeepRoutes().data() ||
+                        table.data() == OutboundTrialRoutes().data() ||
+                        table.data() == NotifierTestRoutes().data();
     const auto answer = isLong ? serveWithoutPass : serveBehindGate;
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),

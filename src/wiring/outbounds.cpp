@@ -4,7 +4,7 @@
 
 namespace wiring {
 
-Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks)
+Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, const outbounds::LongWork& doLongWork)
     : Verdicts(storage.Environment),
       Subscriptions({.Database = storage.Database,
                      .Writer = storage.Writer,
@@ -15,7 +15,7 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks
                      .Now = storage.Now},
                     {.NeedRestart = [&core] { core.Xray.SetToNeedRestart(); },
                      .NeedReconcile = [&core] { core.Xray.SetToNeedReconcile(); },
-                     .DoLongWork = std::move(hooks.DoLongWork)}),
+                     .DoLongWork = doLongWork}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
             AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl)),
       Warp({.Settings = storage.Settings,
@@ -23,11 +23,12 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks
             .Http = outside.Http,
             .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
             .Now = storage.Now,
-            .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com")}),
+            .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com"),
+            .DoLongWork = doLongWork}),
       WarpRotation(
           storage.Settings, Warp, [&core] { core.Xray.SetToNeedRestart(); }, storage.Now),
       Nord(storage.Settings, outside.Http,
-           AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com")),
+           AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com"), doLongWork),
       Pia({.Settings = storage.Settings,
            .Codec = storage.Codec,
            .Http = outside.Http,
@@ -36,6 +37,7 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks
            .Tokens = AddressOr(storage.Environment, "TOLVI_PIA_TOKENS",
                                "https://www.privateinternetaccess.com/api/client/v2/token"),
            .Servers = AddressOr(storage.Environment, "TOLVI_PIA_SERVERS",
-                                "https://serverlist.piaservers.net/vpninfo/servers/v6")}) {}
+                                "https://serverlist.piaservers.net/vpninfo/servers/v6"),
+           .DoLongWork = doLongWork}) {}
 
 }  // namespace wiring

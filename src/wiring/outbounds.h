@@ -11,10 +11,7 @@
 namespace wiring {
 
 struct Outbounds {
-  struct Hooks {
-    std::function<void(const std::function<void()>& work)> DoLongWork;  // see outbounds::Subscriptions::Hooks
-  };
-  Outbounds(Storage& storage, Core& core, Outside& outside, Hooks hooks);
+  Outbounds(Storage& storage, Core& core, Outside& outside, const outbounds::LongWork& doLongWork);
 
   core::OutboundVerdicts Verdicts;
   outbounds::Subscriptions Subscriptions;

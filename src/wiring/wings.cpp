@@ -23,12 +23,10 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
             .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
-      Outbounds(Storage, Core, Outside,
-                {.DoLongWork =
-                     [this](auto& work) {
-                       const host::Gate::Leave leave(Upkeep.Gate);
-                       work();
-                     }}),
+      Outbounds(Storage, Core, Outside, {[this](auto& work) {
+                  const host::Gate::Leave leave(Upkeep.Gate);
+                  work();
+                }}),
       Host(Storage, Servers, Core, Outside,
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
       Subscriptions(Storage, Outside),

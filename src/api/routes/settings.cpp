@@ -2,7 +2,6 @@
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
 #include "base/hash.h"
-#include "base/logger.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "model/panel/xray_template.h"
@@ -188,58 +187,6 @@ Answer setApiTokenEnabled(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-// Tests of the notifiers ----------------------------------------------------------------------------------
-
-Answer testSmtp(const Services& panel, web::Request& request) {
-  if (!panel.Notifiers.TestMail)
-    return Answer(Fail("email service not available")).Saying("pages.settings.smtpNotInitialized");
-  logger::Info("SMTP test: starting...");
-  const notify::MailTest test = panel.Notifiers.TestMail(request.Caller);
-  if (test.Success) logger::Info("SMTP test: success");
-  else logger::Warning("SMTP test failed at {}: {}", test.Stage, test.Msg);
-  return web::Response{.Body = ToJson(test).Text};
-}
-
-// "Telegram test failed: " and the cause.
-Answer failedTest(const Services& panel, const web::Request& request, const char* text, const Error& error) {
-  return Answer(error).Saying(fmt::format("{}: {}", Translate(panel, request, text), error.Text));
-}
-
-// Returns the refusal, or nullopt if the bot is enabled and running.
-std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
-  if (!panel.Storage.Settings.Get<&AllSetting::TgBotEnable>().value_or(false))
-    return Answer(Fail("telegram bot disabled")).Saying("pages.settings.tgBotNotEnabled");
-  if (!running) return Answer(Fail("bot not started")).Saying("pages.settings.tgBotNotRunning");
-  return std::nullopt;
-}
-
-Answer testTgBot(const Services& panel, web::Request& request) {
-  const auto& test = panel.Notifiers.TestTelegram;
-  if (auto refusal = refuseTelegram(panel, test != nullptr)) return *std::move(refusal);
-  const auto tested = test(request.Caller);
-  if (!tested) return failedTest(panel, request, "pages.settings.tgTestFailed", tested.error());
-  return Nothing();
-}
-
-Answer tgBotCapabilities(const Services& panel, web::Request& request) {
-  const auto& ask = panel.Notifiers.TelegramCapabilities;
-  if (auto refusal = refuseTelegram(panel, ask != nullptr)) return *std::move(refusal);
-  const auto capabilities = ask(request.Caller);
-  if (!capabilities) return failedTest(panel, request, "pages.settings.tgTestFailed", capabilities.error());
-  return *capabilities;
-}
-
-Answer testDiscord(const Services& panel, web::Request& request) {
-  const auto& test = panel.Notifiers.TestDiscord;
-  if (!test)
-    return Answer(Fail("discord service not available")).Saying("pages.settings.discordNotInitialized");
-  if (!panel.Storage.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
-    return Answer(Fail("discord bot disabled")).Saying("pages.settings.discordBotNotEnabled");
-  const auto tested = test(request.Caller);
-  if (!tested) return failedTest(panel, request, "pages.settings.discordTestFailed", tested.error());
-  return Nothing();
-}
-
 constexpr Route routes[] = {
     {.Method = "POST",
      .Pattern = "/setting/all",
@@ -320,26 +267,6 @@ constexpr Route routes[] = {
      .Failed = changed,
      .Summary = "Switch an API token on or off",
      .Body = Shape<ApiTokenEnabledForm>()},
-    {.Method = "POST",
-     .Pattern = "/setting/testSmtp",
-     .Handler = testSmtp,
-     .Summary = "Send a test mail",
-     .Reply = Shape<notify::MailTest>()},
-    {.Method = "POST",
-     .Pattern = "/setting/testTgBot",
-     .Handler = testTgBot,
-     .Succeeded = "pages.settings.tgTestSuccess",
-     .Summary = "Send a test message to the Telegram admins"},
-    {.Method = "POST",
-     .Pattern = "/setting/tgBotCapabilities",
-     .Handler = tgBotCapabilities,
-     .Summary = "Read what the Telegram bot may do",
-     .Reply = Shape<notify::telegram::BotCapabilities>()},
-    {.Method = "POST",
-     .Pattern = "/setting/testDiscord",
-     .Handler = testDiscord,
-     .Succeeded = "pages.settings.discordTestSuccess",
-     .Summary = "Send a test message to the Discord channel"},
 };
 
 }  // namespace

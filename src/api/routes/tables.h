@@ -9,6 +9,7 @@ std::vector<std::span<const Route>> AllTables();
 
 std::span<const Route> GeneralRoutes();
 std::span<const Route> SettingRoutes();
+std::span<const Route> NotifierTestRoutes();
 std::span<const Route> CoreSettingRoutes();
 std::span<const Route> InboundRoutes();
 std::span<const Route> HostRoutes();

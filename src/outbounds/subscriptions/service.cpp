@@ -252,19 +252,14 @@ net::Request Subscriptions::requestFor(const Context& context,
 Result<Subscriptions::Fetched> Subscriptions::fetch(const Context& context,
                                                     const OutboundSubscription& subscription) const {
   net::Request request = requestFor(context, subscription);
-  Result<Fetched> fetched;
-  hooks_.DoLongWork([&] {
-    const auto work = [&]() -> Result<Fetched> {
-      request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
-      const std::string url = request.Url;
-      const std::string body = TRY(download(sources_.Http, context, std::move(request)));
-      Fetched links = TRY(judgeLinks(context, ParseSubscriptionBody(body), subscription.Id));
-      links.Url = url;
-      return links;
-    };
-    fetched = work();
+  return hooks_.DoLongWork([&]() -> Result<Fetched> {
+    request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
+    const std::string url = request.Url;
+    const std::string body = TRY(download(sources_.Http, context, std::move(request)));
+    Fetched links = TRY(judgeLinks(context, ParseSubscriptionBody(body), subscription.Id));
+    links.Url = url;
+    return links;
   });
-  return fetched;
 }
 
 Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,

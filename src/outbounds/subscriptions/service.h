@@ -8,6 +8,7 @@
 #include "core/trial/outbound_verdicts.h"
 #include "model/links/result.h"
 #include "net/http_client.h"
+#include "outbounds/long_work.h"
 #include "store/outbounds/subscriptions.h"
 #include "store/panel/settings.h"
 
@@ -31,8 +32,7 @@ class Subscriptions {
     std::function<void()> NeedRestart = [] {};
     // There may be other outbounds than before. Needs no restart if there are none.
     std::function<void()> NeedReconcile = [] {};
-    // Calls `work`, which takes up to a minute and touches no table. The database may be replaced meanwhile.
-    std::function<void(const std::function<void()>& work)> DoLongWork = [](auto& work) { work(); };
+    LongWork DoLongWork;
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 

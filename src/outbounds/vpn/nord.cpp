@@ -39,12 +39,13 @@ Result<void> NordService::DelNordData() { return settings_.SetString(settingKey,
 
 Result<std::string> NordService::get(const Context& context, const std::string& target,
                                      std::vector<net::Header> headers) const {
-  const auto answer = TRY(http_.Send(context, {.Url = api_ + target,
-                                               .Headers = std::move(headers),
-                                               .AllowPrivate = true,  // the address is ours
-                                               .Time = std::chrono::seconds(15),
-                                               .BodyLimit = 10 << 20,
-                                               .LongBody = net::Request::IsCut}));
+  net::Request request{.Url = api_ + target,
+                       .Headers = std::move(headers),
+                       .AllowPrivate = true,  // the address is ours
+                       .Time = std::chrono::seconds(15),
+                       .BodyLimit = 10 << 20,
+                       .LongBody = net::Request::IsCut};
+  const auto answer = TRY(doLongWork_([&] { return http_.Send(context, std::move(request)); }));
   if (answer.Status != 200) return Fail("NordVPN API error: {}", net::DescribeStatus(answer.Status));
   return answer.Body;
 }

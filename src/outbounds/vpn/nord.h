@@ -3,6 +3,7 @@
 #pragma once
 
 #include "net/http_client.h"
+#include "outbounds/long_work.h"
 #include "store/panel/settings.h"
 
 namespace outbounds {
@@ -10,8 +11,9 @@ namespace outbounds {
 class NordService {
  public:
   // `api` is the address of NordVPN's public API.
-  NordService(store::Settings& settings, const net::HttpClient& http, std::string api)
-      : settings_(settings), http_(http), api_(std::move(api)) {}
+  NordService(store::Settings& settings, const net::HttpClient& http, std::string api,
+              LongWork doLongWork = {})
+      : settings_(settings), http_(http), api_(std::move(api)), doLongWork_(std::move(doLongWork)) {}
 
   // Returns the countries that have WireGuard servers, as NordVPN's JSON.
   Result<std::string> GetCountries(const Context& context) const;
@@ -39,6 +41,7 @@ class NordService {
   store::Settings& settings_;
   const net::HttpClient& http_;
   const std::string api_;
+  const LongWork doLongWork_;
 };
 
 }  // namespace outbounds

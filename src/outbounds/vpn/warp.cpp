@@ -86,7 +86,7 @@ Result<std::string> WarpService::RegWarp(const Context& context, const std::stri
 }
 
 Result<std::string> WarpService::SetWarpLicense(const Context& context, const std::string& license) {
-  Credentials credentials = TRY(load());
+  const Credentials credentials = TRY(load());
   const Call call = {.Method = "PUT",
                      .Path = fmt::format("{}/{}/account", registrations, credentials.at("device_id")),
                      .Body = {{"license", license}},
@@ -96,8 +96,11 @@ Result<std::string> WarpService::SetWarpLicense(const Context& context, const st
   const json::value* id = account.if_contains("id");
   if (!id || !id->is_string())
     return Fail("warp set license failed: unexpected response: {}", call.Quote(answer));
-  credentials["license_key"] = license;
-  return save(credentials);
+  Credentials now = TRY(load());
+  if (now.at("device_id") != credentials.at("device_id"))
+    return Fail("the WARP device was replaced meanwhile; set the license again\n");
+  now["license_key"] = license;
+  return save(now);
 }
 
 Result<std::string> WarpService::ChangeWarpIP(const Context& context) {
@@ -192,7 +195,7 @@ Result<std::string> WarpService::send(const Context& context, const Call& call) 
     request.Headers.push_back({"Content-Type", "application/json"});
     request.Body = CompactJson(call.Body);
   }
-  auto answer = TRY(sources_.Http.Send(context, std::move(request)));
+  auto answer = TRY(sources_.DoLongWork([&] { return sources_.Http.Send(context, std::move(request)); }));
   if (answer.Status / 100 == 2) return std::move(answer.Body);
 
   const auto refusal = ParseJson(answer.Body);

@@ -4,6 +4,7 @@
 
 #include "core/template/template.h"
 #include "net/http_client.h"
+#include "outbounds/long_work.h"
 
 namespace outbounds {
 
@@ -16,6 +17,7 @@ class WarpService {
     std::function<std::string()> Proxy;  // see net::Request::Proxy
     Clock Now;
     std::string Api;  // the address of WARP's API
+    LongWork DoLongWork;
   };
   explicit WarpService(Sources sources) : sources_(std::move(sources)) {}
 

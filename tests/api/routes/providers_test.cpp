@@ -4,6 +4,7 @@
 #include "base/wireguard_keys.h"
 #include "outbounds/vpn/providers_fixture.h"
 #include "support/json.h"
+#include "support/small_server.h"
 #include "web/http.h"
 
 namespace {
@@ -78,6 +79,45 @@ TEST_P(ProvidersApiTest, NordVpnAndPiaSignIn) {
   EXPECT_EQ(Form("/pia/other")["msg"], "unknown action (unknown action\n)");
 }
 
+// A server that replaces the panel's database as soon as it is asked for anything, and then refuses.
+class ImportDuringCallsTest : public ProvidersApiTest {
+ protected:
+  ImportDuringCallsTest() {
+    for (const char* variable :
+         {"TOLVI_WARP_API", "TOLVI_NORDVPN_API", "TOLVI_PIA_TOKENS", "TOLVI_PIA_SERVERS"})
+      SetVariable(variable, fmt::format("http://127.0.0.1:{}", server_.Port()));
+  }
+
+  void Import() {
+    Imports += Panel().Upkeep.Gate.WhileShut([] { return Result<void>(); }).has_value();
+  }
+
+  std::atomic<int> Imports = 0;
+
+ private:
+  test::SmallServer server_{[this](test::Peer& peer) {
+    if (!peer.ReadRequest()) return;
+    Import();
+    peer.Write(test::HttpAnswer("", "500 Internal Server Error"));
+  }};
+};
+
+TEST_P(ImportDuringCallsTest, NoProviderHoldsItUp) {
+  for (const char* call : {"/warp/regMasque", "/nord/countries", "/pia/reg", "/pia/countries"}) {
+    Imports = 0;
+    EXPECT_EQ(Form(call, "username=a&password=b")["success"], false);
+    EXPECT_GE(Imports, 1) << call;
+  }
+  Imports = 0;
+  Panel().Notifiers.TestMail = [this](const Context&) {
+    Import();
+    return notify::MailTest();
+  };
+  Post("/setting/testSmtp");
+  EXPECT_EQ(Imports, 1);
+}
+
 TEST_ON_BOTH_ENGINES(ProvidersApiTest);
+TEST_ON_BOTH_ENGINES(ImportDuringCallsTest);
 
 }  // namespace

@@ -26,10 +26,16 @@ class WarpTest : public test::VpnTest {
                                        .Http = Http,
                                        .Proxy = [] { return ""; },
                                        .Now = TestClock(),
-                                       .Api = Provider.Url()});
+                                       .Api = Provider.Url(),
+                                       .DoLongWork = {[this](auto& work) {
+                                         work();
+                                         if (Meanwhile) std::exchange(Meanwhile, nullptr)();
+                                       }}});
   }
 
   WarpService& warp() { return *warp_; }
+
+  std::function<void()> Meanwhile;  // happens during the next call of WARP
 
   json::object stored() { return ParseJsonObject(warp_->GetWarpData().value()).value(); }
 
@@ -118,6 +124,13 @@ TEST_P(WarpTest, ANewAddressReachesTheTemplateAndKeepsTheLicense) {
   EXPECT_EQ(poorer.at("warning"), "failed to re-apply WARP license: Invalid license\n");
   EXPECT_EQ(poorer.at("data"), stored());
   EXPECT_EQ(stored().at("license_key"), "license-1234567890-abcdefgh");
+}
+
+TEST_P(WarpTest, ALicenseDoesntBringBackTheDeviceBefore) {
+  registerDevice();
+  Meanwhile = [this] { registerDevice(); };
+  EXPECT_THAT(warp().SetWarpLicense({}, Provider.License).error().Text, HasSubstr("was replaced meanwhile"));
+  EXPECT_EQ(stored().at("device_id"), "device-2");
 }
 
 TEST_P(WarpTest, MasqueNeedsNoStoredDevice) {
