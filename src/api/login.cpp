@@ -31,6 +31,9 @@ struct LoginForm {
   }
 };
 
+// Nobody has a longer name. Limiter, log and notifiers keep what strangers send.
+constexpr std::size_t longestName = 1000;
+
 class Attempt {
  public:
   Attempt(const Services& panel, const LoginSources& sources, web::Request& request, LoginForm form)
@@ -97,7 +100,8 @@ class Attempt {
 
 web::Response login(const Services& panel, const LoginSources& sources, web::Request& request) {
   auto form = ReadBody<LoginForm>(request);
-  if (!form) return Envelope(false, Translate(panel, request, "pages.login.toasts.invalidFormData"));
+  if (!form || form->Username.size() > longestName)
+    return Envelope(false, Translate(panel, request, "pages.login.toasts.invalidFormData"));
   return Attempt(panel, sources, request, *std::move(form)).Answer();
 }
 

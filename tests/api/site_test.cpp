@@ -115,6 +115,7 @@ TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
     attempts.push_back(fmt::format("{} {} {} {}", event.Type, data.Username, data.Status, data.Reason));
     arrived.notify_all();
   });
+  Login(std::string(1 << 20, 'x'), "wrong");  // nobody keeps that
   for (int i = 0; i < 5; ++i) Login("<ann>", "wrong");
   const std::string refused = Login("<ann>", "wrong");
   EXPECT_EQ(refused,
