@@ -107,6 +107,21 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
   await saveAll()
 })
 
+test('a test of the mail server tells how far it came', async () => {
+  const page = await visit('panel/settings/notifications', { panel })
+  const set = (key, value) => page.locator(`#set-${key}`).fill(value)
+  await page.getByLabel('Send e-mails').check()
+  await set('smtpHost', '127.0.0.1')
+  await set('smtpPort', '1')
+  await set('smtpFrom', 'panel@example.com')
+  await set('smtpTo', 'anna@example.com')
+  await page.getByRole('button', { name: 'Save and test' }).last().click()
+  await page.getByText("Connection: The mail server can't be reached.").waitFor()
+  await page.getByLabel('Send e-mails').uncheck()
+  await save(page).click()
+  await saved(page)
+})
+
 test('the search finds settings on all pages, by name, help text and key', async () => {
   const page = await visit('panel/settings', { panel })
   await page.keyboard.press('/')
