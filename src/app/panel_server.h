@@ -38,6 +38,7 @@ class PanelServer {
   // Stops the periodic jobs, including their runs outside the schedule.
   void StopJobs();
 
+  void StopDiscordCommands() { front_->Notify->EndCommands(); }
   void StopTelegram() { front_->Notify->Telegram.Stop(); }
 
   // Before the events, which would wait for the messages under way.

@@ -23,6 +23,9 @@ struct Notify {
   void ReloadTelegram() { Telegram.Reload(); }
   void ReloadDiscord();
 
+  // Lets the commands end that admins have given in Discord, and takes no more.
+  void EndCommands() { gateway_.End(); }
+
   // Gives up the messages that are under way. Nothing is sent afterwards. The Telegram bot's handlers may
   // still be running; see BotLife::Stop.
   void Stop();

@@ -123,6 +123,7 @@ TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
   EXPECT_THAT(Ask("!usage"), HasSubstr("!usage <email>"));
   EXPECT_THAT(Ask("!usage ann please"), StartsWith("👤 Client Usage: Ann|Inbound: **home** (Port "));
   EXPECT_THAT(Ask("!usage bob"), HasSubstr("`bob` was not found"));
+  EXPECT_THAT(Ask("!usage " + std::string(1990, 'x')), HasSubstr("xxx..."));  // more than Discord takes
   EXPECT_THAT(Ask("!inbounds"), HasSubstr("|📍 home: Protocol: `vless` | Port: `"));
   EXPECT_THAT(Ask("!restart"), HasSubstr("Restarting Xray core"));
   EXPECT_THAT(Heard(), HasSubstr("restarted successfully"));

@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t mostFieldsInEmbed = 25;
 constexpr std::size_t mostFields = 250;
 constexpr std::size_t mostUnits = 6000;
+constexpr std::size_t longestContent = 2000;
 
 std::vector<std::string> wordsOf(std::string_view text) {
   constexpr std::string_view blanks = " \t\r\n\v\f";
@@ -69,13 +70,12 @@ class Command {
   void Report() { (void)SendReport(context_, panel_); }
 
   void Backup() {
-    auto database = AttachDatabase(context_, panel_);
+    const auto database = panel_.Backups.GetDb(context_, "");
     if (!database) return say(text_("discord.commands.backupFailed", {{"Error", database.error().Text}}));
-    std::vector<FileAttachment> files{*std::move(database)};
-    if (auto config = AttachConfig(panel_)) files.push_back(*std::move(config));
     Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.backupTitle"), Color::Blue);
     card.Description = text_("discord.commands.backupDescription", {{"Time", card.Timestamp}});
-    (void)panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}}, files);
+    (void)panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}},
+                                              Attachments(panel_, database));
   }
 
   void Usage() {
@@ -117,14 +117,15 @@ class Command {
 
   void Restart() {
     say(text_("discord.commands.restarting"));
+    if (context_.Ended()) return;  // the panel may have stopped the core for good
     const auto restarted = panel_.Xray.RestartXray(core::Force::No);
     if (restarted) say(text_("discord.commands.restartSuccess"));
     else say(text_("discord.commands.restartFailed", {{"Error", restarted.error().Text}}));
   }
 
  private:
-  void say(std::string content) const {
-    (void)panel_.Discord.SendMessage(context_, {.Content = std::move(content)});
+  void say(std::string_view content) const {
+    (void)panel_.Discord.SendMessage(context_, {.Content = TruncateUnits(content, longestContent)});
   }
   void say(Embed card) const { (void)panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}}); }
 

@@ -147,8 +147,6 @@ class GatewayClient::Session {
   bool acknowledged_ = true;
 };
 
-GatewayClient::~GatewayClient() { Stop(); }
-
 void GatewayClient::Start() {
   const std::lock_guard lock(mutex_);
   const std::string token = settings_.GetString("discordBotToken").value_or("");
@@ -157,10 +155,11 @@ void GatewayClient::Start() {
   token_ = token;
   running_ = true;
   run_ = std::make_unique<Tasks>();
-  run_->Start("Discord gateway", [this](const Context& context) {
+  const bool hasThread = run_->Start("Discord gateway", [this](const Context& context) {
     RunGuarded("Discord gateway", [&] { run(context); });
     running_ = false;
   });
+  if (!hasThread) running_ = false;
 }
 
 void GatewayClient::Stop() {
@@ -168,9 +167,15 @@ void GatewayClient::Stop() {
   run_.reset();
 }
 
+void GatewayClient::End() {
+  Stop();
+  answers_.Stop();
+}
+
 void GatewayClient::run(const Context& context) {
   int shortSessions = 0;
-  while (settings_.GetBool("discordBotEnable").value_or(false)) {
+  // A database that fails for a moment doesn't end it: nobody would start it again.
+  while (settings_.GetBool("discordBotEnable").value_or(true)) {
     Session session(*this, context);
     const Result<void> ended = session.Run();
     if (context.Ended()) return;

@@ -38,14 +38,16 @@ class GatewayClient {
   GatewayClient(const store::Settings& settings, Hooks hooks, GatewayOptions options)
       : settings_(settings), hooks_(std::move(hooks)), options_(std::move(options)) {}
 
-  // Calls Stop and waits for the running answers.
-  ~GatewayClient();
+  ~GatewayClient() { End(); }
 
   // Does nothing if it is running with the bot's current token. It ends by itself if the setting
   // "discordBotEnable" is off.
   void Start();
 
   void Stop();
+
+  // Like Stop, and waits for the running answers. None are given afterwards.
+  void End();
 
   bool IsRunning() const { return running_; }
 

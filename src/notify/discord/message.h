@@ -33,8 +33,8 @@ struct MessagePayload {
 };
 
 struct FileAttachment {
-  std::string Filename;
-  std::string Data;
+  std::string Filename;  // to offer it under
+  std::string Path;
 };
 
 // Leaves out what is empty.

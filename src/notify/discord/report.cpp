@@ -1,5 +1,7 @@
 #include "notify/discord/report.h"
 
+#include <filesystem>
+
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/program/executable.h"
@@ -84,20 +86,14 @@ Embed buildReport(const DiscordSources& panel) {
   return report;
 }
 
-std::vector<FileAttachment> attachments(const Context& context, const DiscordSources& panel) {
-  std::vector<FileAttachment> files;
-  if (!panel.Settings.GetBool("discordBotBackup").value_or(false)) return files;
-  if (auto database = AttachDatabase(context, panel)) files.push_back(*std::move(database));
-  else logger::Warning("Discord report: failed to get DB backup: {}", database.error().Text);
-  if (auto config = AttachConfig(panel)) files.push_back(*std::move(config));
-  return files;
-}
-
 }  // namespace
 
 Result<void> SendReport(const Context& context, const DiscordSources& panel) {
   TRY(panel.Discord.SendMessage(context, {.Embeds = {buildReport(panel)}}));
-  const std::vector<FileAttachment> files = attachments(context, panel);
+  if (!panel.Settings.GetBool("discordBotBackup").value_or(false)) return {};
+  const auto database = panel.Backups.GetDb(context, "");
+  if (!database) logger::Warning("Discord report: failed to get DB backup: {}", database.error().Text);
+  const std::vector<FileAttachment> files = Attachments(panel, database);
   if (files.empty()) return {};
   return panel.Discord.SendMessageWithFiles(context, {}, files);
 }
@@ -108,15 +104,14 @@ void SendScheduledReport(const Context& context, const DiscordSources& panel) {
   if (!sent) logger::Warning("DiscordNotifyJob: failed to send status report: {}", sent.error().Text);
 }
 
-Result<FileAttachment> AttachDatabase(const Context& context, const DiscordSources& panel) {
-  const host::BackupFile backup = TRY(panel.Backups.GetDb(context, ""));
-  return FileAttachment{.Filename = backup.Name, .Data = TRY(ReadFile(backup.Path))};
-}
-
-std::optional<FileAttachment> AttachConfig(const DiscordSources& panel) {
-  auto config = ReadFile(core::GetConfigPath(panel.Environment));
-  if (!config || config->empty()) return std::nullopt;
-  return FileAttachment{.Filename = "config.json", .Data = *std::move(config)};
+std::vector<FileAttachment> Attachments(const DiscordSources& panel,
+                                        const Result<host::BackupFile>& database) {
+  std::vector<FileAttachment> files;
+  if (database) files.push_back({database->Name, database->Path});
+  const std::string config = core::GetConfigPath(panel.Environment);
+  std::error_code missing;
+  if (std::filesystem::file_size(config, missing) > 0 && !missing) files.push_back({"config.json", config});
+  return files;
 }
 
 std::int64_t CountOnlineClients(const DiscordSources& panel) {

@@ -28,11 +28,10 @@ Result<void> SendReport(const Context& context, const DiscordSources& panel);
 // goes to the log.
 void SendScheduledReport(const Context& context, const DiscordSources& panel);
 
-// A backup of the database.
-Result<FileAttachment> AttachDatabase(const Context& context, const DiscordSources& panel);
-
-// The core's configuration, or nullopt if there is none yet.
-std::optional<FileAttachment> AttachConfig(const DiscordSources& panel);
+// Returns the backup of the database and the core's configuration, as far as they exist. The backup must stay
+// until they are sent.
+std::vector<FileAttachment> Attachments(const DiscordSources& panel,
+                                        const Result<host::BackupFile>& database);
 
 std::int64_t CountOnlineClients(const DiscordSources& panel);
 

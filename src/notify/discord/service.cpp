@@ -11,6 +11,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
+constexpr std::size_t longestTitle = 256;
 constexpr const char* userAgent = "DiscordBot (https://korvo.invalid, 3.x)";
 
 struct Access {
@@ -75,7 +76,7 @@ Result<void> DiscordService::SendMessageWithFiles(const Context& context, const 
   net::Request message{.Form = {{.Name = "payload_json", .Value = ToDiscordJson(payload)}}};
   for (std::size_t i = 0; i < files.size(); ++i)
     message.Form.push_back(
-        {.Name = fmt::format("files[{}]", i), .Value = files[i].Data, .FileName = files[i].Filename});
+        {.Name = fmt::format("files[{}]", i), .FileName = files[i].Filename, .Path = files[i].Path});
   return post(context, std::move(message)).Accepted;
 }
 
@@ -91,8 +92,8 @@ Translator DiscordService::Texts() const {
   return {sources_.Languages, sources_.Settings.GetString("discordLang").value_or("")};
 }
 
-Embed DiscordService::NewEmbed(const Translator& text, std::string title, Color color) const {
-  return {.Title = std::move(title),
+Embed DiscordService::NewEmbed(const Translator& text, std::string_view title, Color color) const {
+  return {.Title = TruncateUnits(title, longestTitle),
           .Color = color,
           .Footer = text("discord.footer"),
           .Timestamp = EmbedTime(sources_.Now())};

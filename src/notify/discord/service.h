@@ -35,7 +35,7 @@ class DiscordService {
   Translator Texts() const;
 
   // Returns a card with the panel's footer and the current time.
-  Embed NewEmbed(const Translator& text, std::string title, Color color) const;
+  Embed NewEmbed(const Translator& text, std::string_view title, Color color) const;
 
  private:
   struct Verdict {

@@ -66,6 +66,16 @@ std::string dateOf(UnixMs now, const TimeZone& zone) {
                      offset < 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60);
 }
 
+// Each recipient gets a line of the header once there are many.
+std::string listOf(const std::vector<std::string>& recipients) {
+  std::string list = Join(recipients, ", ");
+  return list.size() <= longestLine ? list : Join(recipients, ",\r\n ");
+}
+
+std::string subjectOf(const std::string& subject) {
+  return isPrintable(subject) && subject.size() <= longestLine ? subject : encodedWords(subject);
+}
+
 std::string domainOf(const std::string& address) {
   const std::size_t at = address.rfind('@');
   return at == address.npos || at + 1 == address.size() ? "localhost" : address.substr(at + 1);
@@ -94,9 +104,9 @@ std::string BuildMessage(const Letter& letter, UnixMs now, const TimeZone& zone)
   const std::pair<std::string_view, std::string> headers[] = {
       {"Date", dateOf(now, zone)},
       {"From", mailbox(letter.From)},
-      {"To", Join(letter.To, ", ")},
+      {"To", listOf(letter.To)},
       {"Message-ID", "<" + id + ">"},
-      {"Subject", isPrintable(letter.Subject) ? letter.Subject : encodedWords(letter.Subject)},
+      {"Subject", subjectOf(letter.Subject)},
       {"MIME-Version", "1.0"},
       {"Content-Type", "text/html; charset=utf-8"},
   };

@@ -103,6 +103,15 @@ TEST_F(GatewayTest, GivesUpWhenTheBotIsRefusedUntilItIsStartedAgain) {
   WaitForEnd(client);
 }
 
+TEST_F(GatewayTest, SurvivesSettingsThatCantBeRead) {
+  notify::GatewayClient client = NewClient();
+  client.Start();
+  EXPECT_EQ(discord.NextSignal(), "identify");
+  stored.Set({{"discordBotEnable", "neither true nor false"}});
+  discord.Close(1000);
+  EXPECT_EQ(discord.NextSignal(), "identify");
+}
+
 TEST_F(GatewayTest, DoesNotUseUpItsIdentifications) {
   discord.RefusesWith = 4000;  // ends each session without being final
   notify::GatewayClient client = NewClient();

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "base/json_members.h"
 #include "model/events.h"
 #include "notify/discord/alerts.h"
@@ -45,7 +46,10 @@ TEST_F(DiscordServiceTest, PostsMessagesAndFiles) {
   EXPECT_EQ(Send({.Content = "hello"}), "sent");
   EXPECT_EQ(json::serialize(discord.NextMessage().Payload), R"({"content":"hello"})");
 
-  const std::vector<notify::FileAttachment> files = {{"panel.db", "a\r\n--b"}, {"config.json", "{}"}};
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(WriteFile(folder / "1", "a\r\n--b") && WriteFile(folder / "2", "{}"));
+  const std::vector<notify::FileAttachment> files = {{"panel.db", folder / "1"},
+                                                     {"config.json", folder / "2"}};
   ASSERT_TRUE(service.SendMessageWithFiles({}, {.Content = "files"}, files));
   const auto message = discord.NextMessage();
   EXPECT_EQ(json::serialize(message.Payload), R"({"content":"files"})");

@@ -53,6 +53,13 @@ TEST(MailMessageTest, BreaksLinesThatServersRefuse) {
       notify::BuildMessage({.From = {"", "nobody"}, .Html = html}, 0, TimeZone::Utc());
   EXPECT_THAT(message, ContainsRegex("\nMessage-ID: <[0-9a-f]{32}@localhost>\r\n"));
   for (const std::string& line : Split(message, '\n')) EXPECT_LE(line.size(), 998);
+
+  const std::vector<std::string> many(100, "somebody@example.org");
+  const std::string subject(1500, 'x');
+  const Letter crowded{.From = {"", "a@b"}, .To = many, .Subject = subject};
+  for (const std::string& line : Split(notify::BuildMessage(crowded, 0, TimeZone::Utc()), '\n'))
+    EXPECT_LE(line.size(), 998);
+  EXPECT_THAT(shown(crowded), HasSubstr("\nTo: " + Join(many, ", ") + "\nSubject: '" + subject + "'\n"));
   std::string body = message.substr(message.find("\r\n\r\n") + 4);
   std::ranges::replace(body, '\n', ' ');
   EXPECT_EQ(body, html);
