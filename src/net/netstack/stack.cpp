@@ -93,8 +93,8 @@ Result<std::unique_ptr<Stack>> Stack::Open(Loop& loop, Options options, Hooks ho
       std::make_shared<Outbox>(loop, options.Mtu,
                                Outbox::Hooks{std::move(hooks.Send), std::move(hooks.BatchEnded)}),
       std::make_shared<FlowTable>(options.PeerLimit, options.TotalLimit), options.Timeouts};
-  return std::unique_ptr<Stack>(new Stack(std::make_unique<Parts>(
-      std::move(options.Addresses), std::make_shared<Hooks>(std::move(hooks)), ground)));
+  return std::unique_ptr<Stack>(new Stack(std::unique_ptr<Parts>(
+      new Parts{std::move(options.Addresses), std::make_shared<Hooks>(std::move(hooks)), ground, {}})));
 }
 
 Stack::Stack(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}

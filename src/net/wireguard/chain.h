@@ -18,6 +18,8 @@
 
 namespace net::wireguard {
 
+inline constexpr std::uint32_t mostJunkPackets = 128;
+
 // The most bytes of a chain packet or a junk packet.
 inline constexpr std::size_t largestDecoy = 4096;
 

@@ -22,7 +22,6 @@
 namespace net::wireguard {
 
 inline constexpr std::size_t mostPeers = 65'536;
-inline constexpr std::uint32_t mostJunkPackets = 128;
 
 // How the messages of one kind are disguised. Both ends must agree on it.
 struct Disguise {
@@ -51,6 +50,8 @@ struct Timing {
   Range RejectAfter = {180, 180};
   Range Keepalive = {10, 10};
   Range Attempts = {18, 18};  // two more initiations than this are sent
+
+  bool operator==(const Timing&) const = default;
 };
 
 struct Settings {

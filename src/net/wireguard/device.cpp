@@ -9,12 +9,18 @@ Device::Device(Loop& loop, const Ip& address, std::size_t mtu, Hooks hooks)
       timer_(loop, [this] { wake(); }) {}
 
 Result<void> Device::Configure(Config config) {
-  const std::uint16_t port = config.Settings.ListenPort;
-  const bool keepsSocket = socket_ && (port == engine_.CurrentSettings().ListenPort || port == Port());
-  if (!keepsSocket) TRY(listen(port));
-  engine_.Configure(std::move(config));
+  Engine::Plan plan = Prepare(std::move(config));
+  return Apply(plan);
+}
+
+Result<void> Device::Apply(Engine::Plan& plan) {
+  const std::uint16_t port = plan.ListenPort();
+  const bool keepsSocket = socket_ && (port == wantedPort_ || port == Port());
+  const Result<void> listening = keepsSocket ? Result<void>() : listen(port);
+  if (!socket_) return listening;
+  engine_.Apply(plan);
   settle();
-  return {};
+  return listening;
 }
 
 void Device::Send(std::string_view packet) {
@@ -47,6 +53,7 @@ Result<void> Device::listen(std::uint16_t port) {
       UdpSocket::Open(loop_, {address_, port}, {.Received = receive, .BatchEnded = [this] { settle(); }}));
   flush();
   socket_ = std::move(socket);
+  wantedPort_ = port;
   return {};
 }
 

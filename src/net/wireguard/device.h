@@ -20,9 +20,14 @@ class Device {
   Device(Loop& loop, const Ip& address, std::size_t mtu, Hooks hooks);
   ~Device() { flush(); }
 
-  // Like Engine::Configure, and opens the socket unless it is open on that port already. If the port can't be
-  // bound it fails and nothing changes.
+  // Like Engine::Configure, and opens the socket unless it is open on that port already. Fails if the port
+  // can't be bound. Then the former port stays open, and all else is applied; a device without one is left as
+  // it is.
   Result<void> Configure(Config config);
+
+  // Configure in two steps; see Engine::Prepare. Another thread may take the first.
+  Engine::Plan Prepare(Config config) { return engine_.Prepare(std::move(config)); }
+  Result<void> Apply(Engine::Plan& plan);
 
   // Like Engine::Send. Packets that are sent in one round of the loop leave together at its end.
   void Send(std::string_view packet);
@@ -59,6 +64,7 @@ class Device {
   Engine engine_;
   Batch batch_;
   std::unique_ptr<UdpSocket> socket_;
+  std::uint16_t wantedPort_ = 0;  // for which the socket was opened
   Timer timer_;
   Moment wakesAt_ = never;
 };

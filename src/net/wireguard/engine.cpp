@@ -23,37 +23,56 @@ Engine::Engine(Hooks hooks, Random& random, std::size_t mtu)
       decrypted_(largestReceived) {}
 
 void Engine::Configure(Config config) {
-  const Moment now = shared_.Hooks.SteadyClock();
-  if (!shared_.Identity || config.Settings.PrivateKey != shared_.Settings.PrivateKey) {
-    shared_.Identity = KeyPair(config.Settings.PrivateKey);
-    cookies_.emplace(shared_.Identity->Public(), shared_.Random);
-    for (Peer* peer : peers_) peer->Reset(now);
-  }
-  shared_.Settings = std::move(config.Settings);
-  shared_.Framer.Configure(shared_.Settings.Obfuscation);
+  Plan plan = Prepare(std::move(config));
+  Apply(plan);
+}
 
-  std::erase_if(config.Peers,
-                [&](const PeerConfig& peer) { return peer.PublicKey == shared_.Identity->Public(); });
-  AllowedIps allowedIps = assignPrefixes(config.Peers);
-  allowedIps_ = {};  // never points past peers_, even if memory runs out below
-  peers_.clear();
-  auto former = std::exchange(peersByKey_, {});
-  peersByKey_.reserve(config.Peers.size());
+Engine::Plan Engine::Prepare(Config config) {
+  Plan plan;
+  plan.settings_ = std::move(config.Settings);
+  if (!shared_.Identity || plan.settings_.PrivateKey != shared_.Settings.PrivateKey)
+    plan.identity_ = KeyPair(plan.settings_.PrivateKey);
+  const Key own = (plan.identity_ ? plan.identity_ : shared_.Identity)->Public();
+  std::erase_if(config.Peers, [&](const PeerConfig& peer) { return peer.PublicKey == own; });
+
+  Tables& next = plan.tables_;
+  next.Owners = assignPrefixes(config.Peers);
+  next.ByKey.reserve(config.Peers.size());
+  next.Peers.reserve(config.Peers.size());
   for (PeerConfig& wanted : config.Peers) {
-    auto kept = former.extract(wanted.PublicKey);
-    auto owner = kept ? std::move(kept.mapped()) : std::make_unique<Peer>(shared_);
-    Peer& peer = *peersByKey_.emplace(wanted.PublicKey, std::move(owner)).first->second;
-    peers_.push_back(&peer);
-    peer.Configure(std::move(wanted), now);
+    const auto known = tables_.ByKey.find(wanted.PublicKey);
+    const bool isNew = known == tables_.ByKey.end();
+    const auto peer = isNew ? std::make_shared<Peer>(shared_) : known->second;
+    next.ByKey.emplace(wanted.PublicKey, peer);
+    next.Peers.push_back(peer.get());
+    if (isNew || !peer->IsConfiguredAs(wanted)) plan.changes_.emplace_back(peer.get(), std::move(wanted));
   }
-  allowedIps_ = std::move(allowedIps);
+  for (const auto& [key, peer] : tables_.ByKey)
+    if (!next.ByKey.contains(key)) plan.leavers_.push_back(key);
+  return plan;
+}
+
+void Engine::Apply(Plan& plan) {
+  const Moment now = shared_.Hooks.SteadyClock();
+  if (plan.identity_) {
+    shared_.Identity = std::move(plan.identity_);
+    cookies_.emplace(shared_.Identity->Public(), shared_.Random);
+    for (Peer* peer : tables_.Peers) peer->Reset(now);
+  }
+  std::swap(shared_.Settings, plan.settings_);
+  shared_.Framer.Configure(shared_.Settings.Obfuscation);
+  std::swap(tables_, plan.tables_);
+  for (auto& [peer, config] : plan.changes_) peer->Configure(std::move(config), now);
+  if (shared_.Settings.Timing != plan.settings_.Timing)
+    for (Peer* peer : tables_.Peers) peer->ShortenTimers(now);
+  for (const Key& key : plan.leavers_) plan.tables_.ByKey.erase(key);  // their timers belong to this thread
   shared_.Cipher.ForgetKey();  // it may be that of a peer that is gone
 }
 
 std::vector<PeerStatus> Engine::Peers() const {
   std::vector<PeerStatus> statuses;
-  statuses.reserve(peers_.size());
-  for (const Peer* peer : peers_) statuses.push_back(peer->Status());
+  statuses.reserve(tables_.Peers.size());
+  for (const Peer* peer : tables_.Peers) statuses.push_back(peer->Status());
   return statuses;
 }
 
@@ -89,8 +108,8 @@ Peer* Engine::peerOfIndex(std::uint32_t index) const {
 }
 
 Peer* Engine::peerOfAddress(Bytes address) const {
-  const auto position = allowedIps_.Find(address);
-  return position ? peers_[*position] : nullptr;
+  const auto position = tables_.Owners.Find(address);
+  return position ? tables_.Peers[*position] : nullptr;
 }
 
 // Returns false if the datagram turns out to be of another kind.
@@ -99,8 +118,8 @@ bool Engine::receiveInitiation(const Incoming& incoming) {
   if (!cookies_->HasValidMac1(BytesOf(initiation))) return false;
   if (!admit(BytesOf(initiation), initiation.Sender, incoming)) return true;
   auto responder = Responder::Begin(*shared_.Identity, initiation);
-  const auto peer = responder ? peersByKey_.find(responder->Claimed()) : peersByKey_.end();
-  if (peer != peersByKey_.end())
+  const auto peer = responder ? tables_.ByKey.find(responder->Claimed()) : tables_.ByKey.end();
+  if (peer != tables_.ByKey.end())
     peer->second->ReceiveInitiation(*responder, initiation.Sender, incoming.From, incoming.Now);
   else if (shared_.Hooks.Trace)
     shared_.Hooks.Trace(fmt::format("{}: an initiation is from no known peer", incoming.From.Remote.Text()));

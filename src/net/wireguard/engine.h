@@ -35,6 +35,18 @@ class Engine {
   // out.
   void Configure(Config config);
 
+  // Configure in two steps, as with tens of thousands of peers it takes long:
+  //
+  //   Engine::Plan plan = engine.Prepare(std::move(config));
+  //   engine.Apply(plan);
+  //
+  // Another thread may prepare while the engine runs, but nobody may configure it meanwhile. Apply takes a
+  // time that grows only with the number of peers that change, unless the private key or a timer does. It
+  // leaves the former tables in the plan, so that the other thread destroys them.
+  class Plan;
+  Plan Prepare(Config config);
+  void Apply(Plan& plan);
+
   const Settings& CurrentSettings() const { return shared_.Settings; }
 
   // In the order of the configuration.
@@ -56,6 +68,13 @@ class Engine {
   void RunTimers();
 
  private:
+  // Everything that depends on which peers there are.
+  struct Tables {
+    // Shared only between the tables in use and those that replace them.
+    std::unordered_map<Key, std::shared_ptr<Peer>, HashOfKey> ByKey;
+    std::vector<Peer*> Peers;  // in the order of the configuration
+    AllowedIps Owners;  // as positions in Peers
+  };
   struct Incoming {
     Bytes Datagram;
     const Path& From;
@@ -76,10 +95,22 @@ class Engine {
   Shared shared_;
   std::optional<CookieIssuer> cookies_;
   HandshakeLimiter limiter_{handshakeRates};
-  std::unordered_map<Key, std::unique_ptr<Peer>, HashOfKey> peersByKey_;
-  std::vector<Peer*> peers_;  // in the order of the configuration
-  AllowedIps allowedIps_;  // the owners are positions in peers_
+  Tables tables_;
   std::vector<std::uint8_t> decrypted_;
+};
+
+class Engine::Plan {
+ public:
+  std::uint16_t ListenPort() const { return settings_.ListenPort; }
+
+ private:
+  friend class Engine;
+
+  wireguard::Settings settings_;
+  std::optional<KeyPair> identity_;  // if it changes
+  Tables tables_;
+  std::vector<std::pair<Peer*, PeerConfig>> changes_;
+  std::vector<Key> leavers_;
 };
 
 }  // namespace net::wireguard

@@ -17,7 +17,11 @@ constexpr auto leastInitiationGap = 20ms;
 constexpr std::chrono::nanoseconds timestampStep(1 << 24);
 constexpr std::uint64_t tai64Epoch = 0x400000000000000a;
 
-bool samePrefix(const Prefix& a, const Prefix& b) { return a.Network == b.Network && a.Bits == b.Bits; }
+bool samePrefixes(const PeerConfig& a, const PeerConfig& b) {
+  return std::ranges::equal(a.AllowedIps, b.AllowedIps, [](const Prefix& one, const Prefix& other) {
+    return one.Network == other.Network && one.Bits == other.Bits;
+  });
+}
 
 }  // namespace
 
@@ -26,13 +30,17 @@ void Peer::Configure(PeerConfig config, Moment now) {
   // Whoever holds only the old key must be cut off now, not when the session expires.
   if (config_.PresharedKey != old.PresharedKey) Reset(now);
   // Staged packets may be for an address that now belongs to another peer.
-  if (!std::ranges::equal(config_.AllowedIps, old.AllowedIps, samePrefix)) staged_.Clear();
+  if (!samePrefixes(config_, old)) staged_.Clear();
   // An endpoint that is merely named again must not undo roaming.
   if (config_.Endpoint && config_.Endpoint != old.Endpoint) moveTo({.Remote = *config_.Endpoint});
 
-  shortenTimers(now);
   if (!config_.PersistentKeepalive.High) timers_.Stop(Timeout::Persistent);
   else if (config_.PersistentKeepalive != old.PersistentKeepalive) timers_.Start(Timeout::Persistent, now);
+}
+
+bool Peer::IsConfiguredAs(const PeerConfig& config) const {
+  return config_.PresharedKey == config.PresharedKey && config_.Endpoint == config.Endpoint &&
+         config_.PersistentKeepalive == config.PersistentKeepalive && samePrefixes(config_, config);
 }
 
 void Peer::Reset(Moment now) {
@@ -144,8 +152,7 @@ Duration Peer::draw(Range range) { return seconds(shared_.Random.Pick(Use::Timer
 // Whether the age has reached a time drawn from the range. Most packets get their answer without a draw.
 bool Peer::reached(Duration age, Range range) { return age >= seconds(range.Low) && age >= draw(range); }
 
-// A time that was set far too long must stop counting once it is corrected.
-void Peer::shortenTimers(Moment now) {
+void Peer::ShortenTimers(Moment now) {
   const seconds keepalive(timing().Keepalive.High);
   const seconds rekeyTimeout(timing().RekeyTimeout.High);
   timers_.Shorten(Timeout::Retry, now + rekeyTimeout + std::chrono::milliseconds(retryJitterMs.High));

@@ -30,6 +30,13 @@ class Peer {
   // The public key must be the same in every call.
   void Configure(PeerConfig config, Moment now);
 
+  // Whether Configure would change nothing.
+  bool IsConfiguredAs(const PeerConfig& config) const;
+
+  // Applies timers that the engine's settings have shortened: one that was set far too long must stop
+  // counting once it is corrected.
+  void ShortenTimers(Moment now);
+
   // Forgets all that depends on the keys, sessions included. Endpoint and counters stay.
   void Reset(Moment now);
 
@@ -65,7 +72,6 @@ class Peer {
   const Timing& timing() const { return shared_.Settings.Timing; }
   Duration draw(Range range);
   bool reached(Duration age, Range range);
-  void shortenTimers(Moment now);
 
   const Secret* staticSecret();
   Timestamp nextTimestamp();

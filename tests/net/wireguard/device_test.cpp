@@ -40,9 +40,12 @@ TEST(WireguardDevice, KeepsItsSocketUnlessThePortChanges) {
   ASSERT_TRUE(server.Configure(fmt::format("listen_port={}\n{}", port, PeerLines(2))));
   ASSERT_TRUE(client.Configure(PeerLines(1, fmt::format("127.0.0.1:{}", port))));
 
-  EXPECT_FALSE(server.Configure(fmt::format("listen_port={}\ns4=9\n", client.Port())));
+  const std::string taken = fmt::format("listen_port={}\n", client.Port());
+  EXPECT_FALSE(server.Configure(taken + PeerLines(2)));
   client.Send(up);
-  EXPECT_EQ(server.Next(), up) << "the failed change left port, settings and peers alone";
+  EXPECT_EQ(server.Next(), up) << "it stays on its port";
+  EXPECT_FALSE(server.Configure(taken));
+  EXPECT_EQ(server.With(&Device::Peers).size(), 0) << "the rest is applied";
 
   ASSERT_TRUE(server.Configure(PeerLines(2)));
   EXPECT_NE(server.Port(), port);
