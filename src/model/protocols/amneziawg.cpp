@@ -58,8 +58,7 @@ Result<void> check(const AmneziaWGServer& server) {
       return Wrap(std::move(valid).error(), "{}", key);
   for (const auto& [name, value] : ToStoredForm(server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
-  if (server.MTU != 0 && (server.MTU < smallestMTU || server.MTU > largestMTU))
-    return Fail("invalid mtu {}: must be 0 or {}..{}", server.MTU, smallestMTU, largestMTU);
+  if (server.MTU != 0) TRY(ValidateMTU(server.MTU));
   if (auto key = KeyToHex(server.PrivateKey); !key) return Wrap(std::move(key).error(), "invalid privateKey");
   return {};
 }
@@ -88,6 +87,16 @@ std::span<const Field> AmneziaWGServer::Fields() {
 
 std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4) {
   return mtu > 0 ? mtu : std::max(usualMTU - std::max<std::int64_t>(s4, 0), smallestUsualMTU);
+}
+
+std::string OwnIPv6Interface(const AmneziaWGServer& server) {
+  if (!server.IPv6Enabled) return "";
+  return server.IPv6ExternalInterface.empty() ? server.ExternalInterface : server.IPv6ExternalInterface;
+}
+
+Result<void> ValidateMTU(std::int64_t mtu) {
+  if (mtu >= smallestMTU && mtu <= largestMTU) return {};
+  return Fail("invalid mtu {}: must be 0 or {}..{}", mtu, smallestMTU, largestMTU);
 }
 
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings) {

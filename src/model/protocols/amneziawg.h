@@ -28,6 +28,12 @@ struct AmneziaWGServer : Obfuscation31 {
 // Returns the configured MTU. Without one, leaves room for the prefix of data packets, but is at least 1280.
 std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4);
 
+// Returns the host's interface that has the clients' own IPv6 addresses, or "" if they have none there.
+std::string OwnIPv6Interface(const AmneziaWGServer& server);
+
+// Fails for an MTU that no tunnel can have.
+Result<void> ValidateMTU(std::int64_t mtu);
+
 // Fails unless the name fits an interface of the host and the commands that get it.
 Result<void> ValidateInterfaceName(std::string_view name);
 

@@ -5,6 +5,7 @@
 #include "base/encoding.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "net/wireguard/chain.h"
 
 namespace {
 
@@ -16,8 +17,6 @@ constexpr std::int64_t highest = 4'294'967'295;
 constexpr std::int64_t longestPrefix = 65'535;
 constexpr std::int64_t longestDataPrefix = 32;
 constexpr std::int64_t shortestProtectedPrefix = 12;  // header protection takes its nonce from the prefix
-constexpr std::int64_t mostJunkPackets = 128;
-constexpr std::int64_t largestDecoy = 4096;  // bytes of a junk packet or a chain's packet
 
 // Packet types are recognized by their length. A handshake initiation is 56 bytes longer than a response, and
 // their prefixes must not cancel that out.
@@ -36,8 +35,8 @@ constexpr NumberBound serverBounds[] = {
     {"S1", &O::S1, 1552},
     {"S2", &O::S2, 1608},
     {"S3", &O::S3, 1636},
-    {"Jc", &O::Jc, mostJunkPackets},
-    {"Jmax", &O::Jmax, largestDecoy},
+    {"Jc", &O::Jc, net::wireguard::mostJunkPackets},
+    {"Jmax", &O::Jmax, net::wireguard::largestDecoy},
 };
 constexpr std::int64_t O::*prefixes[] = {&O::S1, &O::S2, &O::S3, &O::S4};
 constexpr std::string O::*headers[] = {&O::H1, &O::H2, &O::H3, &O::H4};
@@ -110,41 +109,23 @@ Result<void> checkBounds(const O& parameters, std::span<const NumberBound> limit
   return {};
 }
 
-// Calls visit(words) for the words inside each pair of angle brackets.
-Result<void> forEachTag(const std::string& chain, auto visit) {
+Result<void> checkChain(const std::string& chain) {
+  constexpr std::string_view known[] = {"b", "t", "r", "rc", "rd", "d", "ds", "dz"};
   for (std::size_t end = 0, start = 0; (start = chain.find('<', end)) != chain.npos;) {
     end = chain.find('>', start);
     if (end == chain.npos) return Fail("spec {} is missing an enclosing '>'", Quoted(chain));
-    std::vector<std::string> words;
-    std::string rest = Trim(std::string_view(chain).substr(start + 1, end - start - 1));
-    while (!rest.empty()) {
-      words.push_back(rest.substr(0, rest.find_first_of(" \t\n\v\f\r")));
-      rest = Trim(rest.substr(words.back().size()));
-    }
-    if (words.empty()) return Fail("spec {} has an empty <> tag", Quoted(chain));
-    TRY(visit(words));
+    const std::string tag = Trim(std::string_view(chain).substr(start + 1, end - start - 1));
+    if (tag.empty()) return Fail("spec {} has an empty <> tag", Quoted(chain));
+    const std::string name = tag.substr(0, tag.find_first_of(" \t\n\v\f\r"));
+    if (!std::ranges::count(known, name)) return Fail("spec {} uses unknown tag <{}>", Quoted(chain), name);
   }
   return {};
 }
 
-Result<void> checkChain(const std::string& chain) {
-  constexpr std::string_view known[] = {"b", "t", "r", "rc", "rd", "d", "ds", "dz"};
-  return forEachTag(chain, [&](const std::vector<std::string>& words) -> Result<void> {
-    if (std::ranges::count(known, words[0])) return {};
-    return Fail("spec {} uses unknown tag <{}>", Quoted(chain), words[0]);
-  });
-}
-
-Result<void> checkChainSize(const std::string& chain) {
-  std::int64_t size = 0;
-  return forEachTag(chain, [&](const std::vector<std::string>& words) -> Result<void> {
-    if (words.size() < 2) return {};
-    const bool isHex = words[0] == "b";
-    const std::int64_t bytes =
-        isHex ? static_cast<std::int64_t>(words[1].size()) / 2 : parseNumber(words[1]).value_or(highest);
-    if (bytes >= 0 && bytes <= largestDecoy && (size += bytes) <= largestDecoy) return {};
-    return Fail("spec {} makes more than {} bytes", Quoted(chain), largestDecoy);
-  });
+Result<void> checkChainPacket(const std::string& chain) {
+  if (auto parsed = net::wireguard::Chain::Parse(chain); !parsed)
+    return Wrap(std::move(parsed).error(), "spec {}", Quoted(chain));
+  return {};
 }
 
 Result<void> checkChains(const O& parameters, Result<void> (*check)(const std::string&)) {
@@ -274,6 +255,21 @@ void NormalizeObfuscation(Obfuscation31& parameters) {
   for (const auto& [name, timer] : timers) normalize(parameters.*timer);
 }
 
+Obfuscation31 CanonicalForm(Obfuscation31 parameters) {
+  NormalizeObfuscation(parameters);
+  const auto rewrite = [](std::string& text) {
+    const auto range = parseRange(text);
+    if (!range) text = Trim(text);
+    else if (range->Low == range->High) text = std::to_string(range->Low);
+    else text = fmt::format("{}-{}", range->Low, range->High);
+  };
+  for (const auto header : headers) rewrite(parameters.*header);
+  for (const auto chain : chains) parameters.*chain = Trim(parameters.*chain);
+  rewrite(parameters.ContentPaddingAddition);
+  for (const auto& [name, timer] : timers) rewrite(parameters.*timer);
+  return parameters;
+}
+
 Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
   if (parameters.Jmax < parameters.Jmin)
     return Fail("invalid Jmin/Jmax: {} must not exceed {}", parameters.Jmin, parameters.Jmax);
@@ -290,7 +286,7 @@ Result<void> ValidateObfuscation(const Obfuscation31& parameters) {
 Result<void> ValidateServerObfuscation(const Obfuscation31& parameters) {
   TRY(ValidateObfuscation(parameters));
   TRY(checkBounds(parameters, serverBounds, " so every client can receive it"));
-  return checkChains(parameters, checkChainSize);
+  return checkChains(parameters, checkChainPacket);
 }
 
 Result<void> ValidateConfigValue(std::string_view name, std::string_view value) {

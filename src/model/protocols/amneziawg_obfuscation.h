@@ -32,6 +32,9 @@ Obfuscation31 GenerateObfuscation31();
 // Trims the header protection key, and removes blanks from the ranges of padding and timers.
 void NormalizeObfuscation(Obfuscation31& parameters);
 
+// Returns the parameters as devices and apps read them: a blank text is "", and a range is "5" or "5-9".
+Obfuscation31 CanonicalForm(Obfuscation31 parameters);
+
 // Fails for parameters with which no tunnel works.
 Result<void> ValidateObfuscation(const Obfuscation31& parameters);
 

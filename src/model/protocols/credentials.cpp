@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::size_t adTagDigits = 32;
-constexpr std::size_t longestTuicEmail = 255;
+constexpr std::size_t longestSocksUser = 255;
 
 Credential credentialOf(std::string_view protocol) {
   const ProtocolInfo* info = FindProtocol(protocol);
@@ -27,10 +27,13 @@ void fill(std::string& member, const auto& draw) {
   if (member.empty()) member = draw();
 }
 
-// The TUIC server logs in to its relay with the email as the SOCKS user name, which holds at most 255 bytes.
-Result<void> checkTuicEmail(std::string_view protocol, const Client& client) {
-  if (protocol == "tuic" && (client.Email.empty() || client.Email.size() > longestTuicEmail))
+// The panel's own servers log in to their relays with the email as the SOCKS user name.
+Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
+  const bool fits = client.Email.size() <= longestSocksUser;
+  if (protocol == "tuic" && (client.Email.empty() || !fits))
     return Fail("TUIC client email must contain 1 to 255 UTF-8 bytes");
+  if (protocol == "amneziawg" && !fits)
+    return Fail("AmneziaWG client email must contain at most 255 UTF-8 bytes");
   return {};
 }
 
@@ -91,13 +94,13 @@ Result<void> CheckAdTag(std::string_view adTag) {
 }
 
 Result<void> CheckCredentials(std::string_view protocol, const Client& client) {
-  TRY(checkTuicEmail(protocol, client));
+  TRY(checkSocksUser(protocol, client));
   TRY(checkEmail(client));
   return checkIdentityAndSecrets(protocol, client);
 }
 
 Result<void> CheckChangedCredentials(std::string_view protocol, const Client& client) {
-  TRY(checkTuicEmail(protocol, client));
+  TRY(checkSocksUser(protocol, client));
   TRY(checkIdentity(protocol, client));
   TRY(checkEmail(client));
   return protocol == "mtproto" ? CheckAdTag(client.AdTag) : Result<void>();
@@ -109,7 +112,7 @@ Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& cl
   TRY(checkIdentityAndSecrets(protocol, client));
   if (protocol == "shadowsocks" && client.Email.empty()) return Fail("empty client ID\n");
   if (protocol == "tuic" && client.Email.empty()) return Fail("empty client email\n");
-  return checkTuicEmail(protocol, client);
+  return checkSocksUser(protocol, client);
 }
 
 Result<void> WriteClientEntry(std::string_view protocol, const json::value& settings, const Client& client,

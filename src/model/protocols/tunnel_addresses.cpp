@@ -5,6 +5,7 @@
 #include <arpa/inet.h>
 
 #include "base/text.h"
+#include "net/address_guard.h"
 
 namespace {
 
@@ -95,6 +96,13 @@ Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<
     if (std::ranges::find(kept, written) == kept.end()) kept.push_back(std::move(written));
   }
   return kept;
+}
+
+std::string FirstIPv6(const std::vector<std::string>& entries) {
+  for (const std::string& entry : entries)
+    if (const auto prefix = net::Prefix::Parse(entry); prefix && prefix->Network.Bytes.size() == 16)
+      return prefix->Network.Text();
+  return "";
 }
 
 std::string WireguardAllocationBase(const std::string& entry) {

@@ -15,6 +15,9 @@
 // malformed entry.
 Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<std::string>& entries);
 
+// Returns the first IPv6 address among the entries, without its prefix length, or "" if there is none.
+std::string FirstIPv6(const std::vector<std::string>& entries);
+
 // Whether the text is an address with a prefix length.
 bool IsPrefix(const std::string& text);
 

@@ -54,6 +54,12 @@ std::vector<std::string> TunnelAddressesOf(const json::value& entry) {
   return addresses;
 }
 
+bool IsAmneziaWGPeer(const json::value& entry) {
+  const json::value* enable = FindMember(entry, "enable");
+  return enable && *enable == true && !FindText(entry, "publicKey").empty() &&
+         !Elements(entry, "allowedIPs").empty();
+}
+
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {
   const auto server = TRY(AmneziaWGServerOf(settings));
   if (!server) return Fail("amneziawg: settings missing server block");

@@ -11,6 +11,10 @@ bool IsTunnelProtocol(std::string_view protocol);
 // Returns the "allowedIPs" of a client's entry.
 std::vector<std::string> TunnelAddressesOf(const json::value& entry);
 
+// Whether the entry's client can connect to an AmneziaWG inbound: it is enabled, and has a key and an
+// address.
+bool IsAmneziaWGPeer(const json::value& entry);
+
 // Fills in the missing keys and addresses of clients that are about to join an inbound, and fails if an
 // address that they bring is in use. `claimed` holds the addresses used in the other tunnel inbounds
 // (store::OtherTunnelAllowedIPs). Does nothing for other protocols.

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/protocols/tunnel_addresses.h"
+#include "net/wireguard/config.h"
 
 namespace servers::amneziawg {
 namespace {
@@ -41,15 +42,15 @@ Result<UsablePeer> readKeys(const Peer& peer) {
 
 Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t listenPort,
                                 const Obfuscation31& obfuscation) {
-  auto headerKey = KeyToHex(obfuscation.HeaderProtectionKey);
+  const Obfuscation31 o = CanonicalForm(obfuscation);
+  auto headerKey = KeyToHex(o.HeaderProtectionKey);
   if (!headerKey) return Wrap(std::move(headerKey).error(), "invalid header protection key");
   std::string text;
-  appendLine(text, "private_key", TRY(KeyToHex(privateKey)));
+  appendLine(text, "private_key", privateKey);
   appendLine(text, "listen_port", listenPort);
   const auto appendIfGiven = [&](std::string_view key, const std::string& value) {
     if (!value.empty()) appendLine(text, key, value);
   };
-  const Obfuscation31& o = obfuscation;
   appendLine(text, "jc", o.Jc);
   appendLine(text, "jmin", o.Jmin);
   appendLine(text, "jmax", o.Jmax);
@@ -78,11 +79,20 @@ Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t list
   return text;
 }
 
+Result<void> CheckDevice(const AmneziaWGServer& server) {
+  TRY(net::wireguard::ParseConfig(TRY(DeviceLines(TRY(KeyToHex(server.PrivateKey)), 0, server))));
+  return {};
+}
+
 std::vector<UsablePeer> UsablePeers(const Instance& instance, std::vector<std::string>& warnings) {
   std::vector<UsablePeer> peers;
   std::unordered_set<std::string> keys;
   std::unordered_set<std::string> prefixes;
   for (const Peer& peer : instance.Peers) {
+    if (peers.size() == net::wireguard::mostPeers) {
+      warnings.push_back(fmt::format("only {} clients can be served; the others are left out", peers.size()));
+      break;
+    }
     const auto warn = [&](const std::string& why) {
       warnings.push_back(fmt::format("peer {}: {}", Quoted(peer.Email), why));
     };

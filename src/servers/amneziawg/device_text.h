@@ -7,9 +7,12 @@
 
 namespace servers::amneziawg {
 
-// Returns the lines of the device itself, which come first. Port 0 is any.
+// Returns the lines of the device itself, which come first. The key has 64 hex digits. Port 0 is any.
 Result<std::string> DeviceLines(const std::string& privateKey, std::int64_t listenPort,
                                 const Obfuscation31& obfuscation);
+
+// Fails if no device can run with the server's settings.
+Result<void> CheckDevice(const AmneziaWGServer& server);
 
 // A peer with which the device can work. No two share a key or a prefix.
 struct UsablePeer {

@@ -136,7 +136,7 @@ Result<std::string> renderFile(const Instance& instance, std::vector<std::string
   std::string text = markerOf(KernelInterfaceName(instance.Id)) + "[Interface]\n";
   appendLine(text, "PrivateKey", TRY(KeyToBase64(instance.Server.PrivateKey)));
   appendLine(text, "ListenPort", instance.Port);
-  TRY(appendObfuscation(text, instance.Server));
+  TRY(appendObfuscation(text, CanonicalForm(instance.Server)));
   appendPeers(text, UsablePeers(instance, warnings));
   return text;
 }

@@ -2,8 +2,10 @@
 
 #include "base/text.h"
 #include "base/wireguard_keys.h"
+#include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_addresses.h"
-#include "net/io/endpoint.h"
+#include "net/wireguard/config.h"
+#include "servers/amneziawg/device_text.h"
 
 namespace servers::amneziawg {
 namespace {
@@ -57,6 +59,14 @@ Result<void> checkPeer(const OutboundPeer& peer) {
   return {};
 }
 
+// The device itself has the last word. Its endpoints are names that can't be resolved now.
+Result<void> tryDevice(const OutboundInstance& instance) {
+  if (instance.MTU > 0) TRY(ValidateMTU(instance.MTU));
+  const auto anywhere = [](std::string_view) -> Result<net::Endpoint> { return net::Endpoint(); };
+  TRY(net::wireguard::ParseConfig(TRY(DeviceTextOf(instance)), anywhere));
+  return {};
+}
+
 Result<void> check(const OutboundInstance& instance) {
   if (instance.Address.empty()) return Fail("at least one tunnel address is required");
   for (const std::string& address : instance.Address)
@@ -73,7 +83,7 @@ Result<void> check(const OutboundInstance& instance) {
   for (std::size_t i = 0; i < instance.Peers.size(); ++i)
     if (auto checked = checkPeer(instance.Peers[i]); !checked)
       return Wrap(std::move(checked).error(), "peer {}", i);
-  return {};
+  return tryDevice(instance);
 }
 
 }  // namespace
@@ -125,6 +135,26 @@ Result<void> ValidateAmneziaWGOutbound(const std::string& tag, const json::value
   if (auto checked = check(*instance); !checked)
     return Wrap(std::move(checked).error(), "amneziawg outbound {}", Quoted(tag));
   return {};
+}
+
+Result<std::string> DeviceTextOf(const OutboundInstance& outbound) {
+  auto privateKey = KeyToHex(outbound.PrivateKey);
+  if (!privateKey) return Wrap(std::move(privateKey).error(), "invalid private key");
+  const std::int64_t port = std::max<std::int64_t>(outbound.ListenPort, 0);
+  std::string text = TRY(DeviceLines(*privateKey, port, outbound.Obfuscation));
+  for (const OutboundPeer& peer : outbound.Peers) {
+    const auto publicKey = KeyToHex(peer.PublicKey);
+    if (!publicKey) return Wrap(publicKey.error(), "peer {}: invalid public key", Quoted(peer.Endpoint));
+    const auto presharedKey = KeyToHex(peer.PresharedKey);
+    if (!presharedKey)
+      return Wrap(presharedKey.error(), "peer {}: invalid preshared key", Quoted(peer.Endpoint));
+    text += fmt::format("public_key={}\n", *publicKey);
+    if (!presharedKey->empty()) text += fmt::format("preshared_key={}\n", *presharedKey);
+    text += fmt::format("endpoint={}\n", peer.Endpoint);
+    if (peer.KeepAlive > 0) text += fmt::format("persistent_keepalive_interval={}\n", peer.KeepAlive);
+    for (const std::string& prefix : peer.AllowedIPs) text += fmt::format("allowed_ip={}\n", prefix);
+  }
+  return text;
 }
 
 std::string NormalizeDNSServer(std::string_view text) {

@@ -24,7 +24,7 @@ struct OutboundInstance {
   std::string PrivateKey;
   Obfuscation31 Obfuscation;
   std::vector<OutboundPeer> Peers;
-  std::int64_t ListenPort = 0;  // 0 is any
+  std::int64_t ListenPort = 0;  // 0 or less is any
   std::string DNS;  // an address with port, in the tunnel; "" for the default
 
   static std::span<const Field> Fields();
@@ -36,6 +36,9 @@ std::optional<OutboundInstance> InstanceFromOutbound(const std::string& tag, con
 
 // Explains what keeps the outbound from working. If it succeeds, InstanceFromOutbound returns an instance.
 Result<void> ValidateAmneziaWGOutbound(const std::string& tag, const json::value& outbound);
+
+// Returns the configuration of the tunnel's device.
+Result<std::string> DeviceTextOf(const OutboundInstance& outbound);
 
 // Returns an IP address in its usual form and with port 53 if it has none. Any other text is only trimmed.
 std::string NormalizeDNSServer(std::string_view text);

@@ -9,7 +9,7 @@
 namespace subscription::clash {
 namespace {
 
-using Awg = AmneziaWGServer;
+using Awg = Obfuscation31;
 
 constexpr std::pair<const char*, std::int64_t Awg::*> numberOptions[] = {
     {"jc", &Awg::Jc}, {"jmin", &Awg::Jmin}, {"jmax", &Awg::Jmax}, {"s1", &Awg::S1},
@@ -65,7 +65,8 @@ Proxy BuildWireguardProxy(const Entry& entry) {
 }
 
 Proxy BuildAmneziaWGProxy(const Entry& entry) {
-  const std::optional<Awg> server = AmneziaWGServerOf(entry.Inbound->Settings).value_or(std::nullopt);
+  const std::optional<AmneziaWGServer> server =
+      AmneziaWGServerOf(entry.Inbound->Settings).value_or(std::nullopt);
   Proxy proxy = server ? tunnelProxy(entry.Client, server->PublicKey) : std::nullopt;
   if (!proxy) return std::nullopt;
   (*proxy)["mtu"] = EffectiveMTU(server->MTU, server->S4);
@@ -73,7 +74,7 @@ Proxy BuildAmneziaWGProxy(const Entry& entry) {
   std::erase(resolvers, "");
   SetIfGiven(*proxy, "dns", resolvers);
   if (!resolvers.empty() && allBareIPs(resolvers)) (*proxy)["remote-dns-resolve"] = true;
-  SetIfGiven(*proxy, "amnezia-wg-option", obfuscationOptions(*server));
+  SetIfGiven(*proxy, "amnezia-wg-option", obfuscationOptions(CanonicalForm(*server)));
   return proxy;
 }
 

@@ -30,7 +30,7 @@ class ConfigFile {
   std::vector<std::string> lines_;
 };
 
-void addObfuscation(const AmneziaWGServer& server, ConfigFile& file) {
+void addObfuscation(const Obfuscation31& server, ConfigFile& file) {
   file.Add("Jc", server.Jc);
   file.Add("Jmin", server.Jmin);
   file.Add("Jmax", server.Jmax);
@@ -41,7 +41,7 @@ void addObfuscation(const AmneziaWGServer& server, ConfigFile& file) {
 
   // WireGuard's own header values are 1 to 4.
   for (int type = 1; const std::string* header : {&server.H1, &server.H2, &server.H3, &server.H4}) {
-    file.Add(fmt::format("H{}", type), Trim(*header).empty() ? std::to_string(type) : *header);
+    file.Add(fmt::format("H{}", type), header->empty() ? std::to_string(type) : *header);
     ++type;
   }
   for (int number = 1;
@@ -70,7 +70,7 @@ Result<std::string> amneziaWGConfigText(const AmneziaWGServer& server, const Cli
   file.Add("Address", Join(client.AllowedIPs, ", "));
   file.AddIfGiven("DNS", Join(nameServers, ", "));
   file.Add("MTU", EffectiveMTU(server.MTU, server.S4));
-  addObfuscation(server, file);
+  addObfuscation(CanonicalForm(server), file);
   file.AddLine("");
   file.AddLine("# " + remark);
   file.AddLine("[Peer]");

@@ -72,8 +72,9 @@ TEST(AmneziaWGObfuscationTest, AServerMustFitEveryClient) {
       {[](O& o) { o.Jmax = 5000; },
        "invalid Jmax value 5000 (must be 0..4096 so every client can receive it)"},
       {[](O& o) { o.I1 = "<r 4000><rd 97>"; },
-       "invalid I1: spec \"<r 4000><rd 97>\" makes more than 4096 bytes"},
-      {[](O& o) { o.I1 = "<r -1>"; }, "invalid I1: spec \"<r -1>\" makes more than 4096 bytes"},
+       "invalid I1: spec \"<r 4000><rd 97>\": the packet has more than 4096 bytes"},
+      {[](O& o) { o.I1 = "<r -1>"; }, "invalid I1: spec \"<r -1>\": a tag needs a size from 0 to 4096"},
+      {[](O& o) { o.I1 = "<t x>"; }, ""},
       {[](O& o) { o.I1 = "<r 4000><b 0xff>"; }, ""},
   };
   for (const auto& [change, fault] : cases) {
@@ -82,6 +83,12 @@ TEST(AmneziaWGObfuscationTest, AServerMustFitEveryClient) {
     EXPECT_EQ(faultOf(ValidateObfuscation(parameters)), "");
     EXPECT_EQ(faultOf(ValidateServerObfuscation(parameters)), fault);
   }
+}
+
+TEST(AmneziaWGObfuscationTest, HasOneFormForDevicesAndApps) {
+  const O form = CanonicalForm(
+      {.H1 = " ", .H2 = " 5 - 9", .H3 = "+7", .H4 = "12-12", .I1 = " ", .RekeyTimeout = " 3 -+5"});
+  EXPECT_EQ(ToJson(form).Text, ToJson(O{.H2 = "5-9", .H3 = "7", .H4 = "12", .RekeyTimeout = "3-5"}).Text);
 }
 
 TEST(AmneziaWGServerTest, RefusesSettingsThatNoDeviceCouldRun) {
