@@ -29,7 +29,8 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Router = router,
                 .Locks = Locks,
                 .ClientLocks = ClientLocks,
-                .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); }},
+                .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
+                .EgressPort = [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }},
                hooks, storage.Now) {}
 
 }  // namespace wiring

@@ -99,9 +99,10 @@ Result<void> takeStoredLimits(db::Handle& handle, const std::vector<Client>& cli
 }  // namespace
 
 Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbound& inbound,
-                                                 std::int64_t webPort, const std::vector<Client>& clients) {
+                                                 const store::BuiltInPorts& ports,
+                                                 const std::vector<Client>& clients) {
   if (inbound.Protocol != "amneziawg") return {};
-  const auto context = TRY(store::LoadPortConflictContext(write, inbound.NodeID, webPort));
+  const auto context = TRY(store::LoadPortConflictContext(write, inbound.NodeID, ports));
   for (const Client& client : clients)
     if (const std::string conflict =
             store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));
@@ -143,10 +144,11 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
 
     store::CompactOrphans(database_, inboundId, edit.Settings);
     TRY(append(edit, clients));
-    edit.Rows = [&, webPort = settings_.GetWebPort().value_or(0)](store::Write& write) -> Result<void> {
+    const store::BuiltInPorts ports = TRY(store::GetBuiltInPorts(settings_));
+    edit.Rows = [&, ports](store::Write& write) -> Result<void> {
       TRY(store::CheckEmailsExistForClients(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));
-      TRY(checkForwardedPorts(write, edit.Inbound, webPort, clients));
+      TRY(checkForwardedPorts(write, edit.Inbound, ports, clients));
       if (limits == Limits::AsInDirectory) TRY(takeStoredLimits(write, clients, edit.Settings));
       return store::AddClientStats(write, inboundId, clients);
     };

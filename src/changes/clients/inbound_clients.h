@@ -27,6 +27,7 @@
 #include "changes/inbound_locks.h"
 #include "runtime/runtime.h"
 #include "store/directory/sync.h"
+#include "store/inbounds/ports.h"
 #include "store/panel/settings.h"
 
 namespace changes {
@@ -145,7 +146,8 @@ class InboundClients {
   bool restartsOnClientDisable() const;
 
   Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients, Limits limits);
-  static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound, std::int64_t webPort,
+  static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound,
+                                          const store::BuiltInPorts& ports,
                                           const std::vector<Client>& clients);
 
   db::Database& database_;

@@ -85,7 +85,7 @@ Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const s
 
 Result<InboundClients::Edit> InboundClients::Updating(
     std::string email, std::function<Result<Client>(std::int64_t, const Client&)> next) const {
-  const std::int64_t webPort = TRY(settings_.GetWebPort());
+  const store::BuiltInPorts ports = TRY(store::GetBuiltInPorts(settings_));
   return [=, this](ClientsEdit& edit) -> Result<void> {
     const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
     if (!stored) return FailAs(UnknownClient, "empty client ID\n");
@@ -109,9 +109,9 @@ Result<InboundClients::Edit> InboundClients::Updating(
 
     edit.Clients = {{.Before = old.Email, .WasEnabled = old.Enable, .After = client}};
     edit.Rows = [&inbound = edit.Inbound, old = old.Email, client,
-                 webPort](store::Write& write) -> Result<void> {
+                 ports](store::Write& write) -> Result<void> {
       if (client.Email != old) TRY(store::CheckEmailsExistForClients(write, {client}));
-      TRY(checkForwardedPorts(write, inbound, webPort, {client}));
+      TRY(checkForwardedPorts(write, inbound, ports, {client}));
       return store::RenameClientRows(write, inbound.Id, old, client);
     };
     return {};

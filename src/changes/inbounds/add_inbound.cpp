@@ -40,6 +40,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   TRY(NormalizeInboundShareAddressStrict(inbound));
   TRY(checkTrafficRows(inbound.ClientStats));
   std::vector<Client> clients = TRY(PrepareNewClients(draft, clock_()));
+  if (sender == Sender::Panel) TRY(CheckNewAddresses(draft, clients));
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));
@@ -71,7 +72,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
   inbound.Id = TRY(store::InsertInbound(write, inbound));
   TRY(store::CheckRelayConflict(write, inbound, draft.Settings.Root()));
-  TRY(CheckAmneziaWGClients(write, draft, surroundings.WebPort, surroundings.KernelModeLacks));
+  TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));

@@ -12,6 +12,7 @@
 #include "model/stream/checks.h"
 #include "model/stream/rules.h"
 #include "net/listen_trial.h"
+#include "servers/amneziawg/device_text.h"
 #include "store/inbounds/ports.h"
 
 namespace changes {
@@ -50,6 +51,8 @@ Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const j
 Result<void> completeAmneziaWG(const json::value& stored, SettingsDocument& document) {
   auto server = TRY(AmneziaWGServerOf(document.Root())).value_or(DefaultAmneziaWGServer());
   TRY(NormalizeAmneziaWGServer(stored, server));
+  if (auto checked = servers::amneziawg::CheckDevice(server); !checked)
+    return Wrap(std::move(checked).error(), "amneziawg");
   json::object form = ToStoredForm(server);
   const json::object* given = FindObject(document.Root(), "server");
   if (!given || *given != form) document.Edit()["server"] = std::move(form);

@@ -52,8 +52,7 @@ Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
 
 Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, const Inbound* old) const {
   Surroundings surroundings;
-  surroundings.WebPort = TRY(sources_.Settings.GetWebPort());
-  surroundings.Ports = TRY(store::GetBuiltInPorts(sources_.Settings));
+  surroundings.Ports = TRY(store::GetBuiltInPorts(sources_.Settings, sources_.EgressPort()));
   surroundings.Tags = TRY(store::GetReservedTags(sources_.Settings));
   const Inbound& inbound = draft.Inbound;
   const bool wasInKernel =
@@ -78,7 +77,7 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
   if (inbound.Enable == enable) return {};
   const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
-  const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings));
+  const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings, sources_.EgressPort()));
   const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
   const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, id));
   const Result<void> verdict =

@@ -55,6 +55,9 @@ class Inbounds {
 
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
+
+    // Returns the port of loopback through which the core reaches AmneziaWG outbounds.
+    std::function<std::int64_t()> EgressPort = [] { return store::UsualAmneziaWGEgressPort; };
   };
   Inbounds(Sources sources, Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
@@ -90,7 +93,6 @@ class Inbounds {
  private:
   // Values from the panel's settings, read before a write begins.
   struct Surroundings {
-    std::int64_t WebPort = 0;
     store::BuiltInPorts Ports;
     store::ReservedTags Tags;
     std::vector<std::string> KernelModeLacks;  // only for an inbound that wants to go there

@@ -12,13 +12,16 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
-#include "store/inbounds/ports.h"
 
 namespace changes {
 namespace {
 
-Result<void> checkAddresses(const std::string& protocol, const Client& client) {
-  if (IsTunnelProtocol(protocol)) TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
+Result<void> normalizeAddresses(const std::string& protocol, Client& client) {
+  if (!IsTunnelProtocol(protocol)) return {};
+  auto addresses = NormalizeWireguardAllowedIPs(client.AllowedIPs);
+  if (!addresses && protocol == "amneziawg")
+    return Wrap(std::move(addresses).error(), "amneziawg: client {}", Quoted(client.Email));
+  client.AllowedIPs = TRY(std::move(addresses));
   return {};
 }
 
@@ -113,7 +116,7 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
   for (Client& client : clients) {
     client.Email = Trim(client.Email);
     TRY(CheckBroughtCredentials(protocol, client));
-    TRY(checkAddresses(protocol, client));
+    TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();
     if (!client.CreatedAt) client.CreatedAt = now;
     client.UpdatedAt = now;
@@ -121,6 +124,20 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
   TRY(checkReadable(draft, clients, {}));
   TRY(writeBack(draft, clients));
   return clients;
+}
+
+Result<void> CheckNewAddresses(const Draft& draft, const std::vector<Client>& clients) {
+  if (draft.Inbound.Protocol != "amneziawg") return {};
+  ClaimedAddresses claimed;
+  for (const Client& client : clients) {
+    const std::string name = fmt::format("amneziawg: client {}", Quoted(client.Email));
+    if (client.Enable && client.AllowedIPs.empty()) return Fail("{}: allowedIPs is required", name);
+    if (const auto overlap = claimed.FindOverlap(client.AllowedIPs))
+      return Fail("{}: allowedIPs entry {} overlaps {} used by another client", name, overlap->Entry,
+                  overlap->Claimed);
+    claimed.Claim(client.AllowedIPs);
+  }
+  return {};
 }
 
 Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients) {
@@ -150,19 +167,22 @@ Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draf
   return writeBack(draft, clients);
 }
 
-Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft) {
+Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft) {
   const std::string& protocol = draft.Inbound.Protocol;
   const bool isSame = protocol == earlier.Protocol;
-  const std::vector<Client> clients = TRY(draft.Settings.Clients());
+  std::vector<Client> clients = TRY(draft.Settings.Clients());
   for (const Client& client : clients) TRY(ValidateClientRenewal(client));
   if (IsTunnelProtocol(protocol))
     TRY(ValidateClientsKeepAliveAgainstExisting(
         protocol, clients, isSame ? TRY(earlier.Settings.Clients()) : std::vector<Client>()));
-  for (const Client& client : clients) {
+  bool isNormal = true;
+  for (Client& client : clients) {
     if (!isSame || isCheckedAgain(protocol)) TRY(CheckBroughtCredentials(protocol, client));
-    TRY(checkAddresses(protocol, client));
+    const std::vector<std::string> before = client.AllowedIPs;
+    TRY(normalizeAddresses(protocol, client));
+    isNormal &= client.AllowedIPs == before;
   }
-  return {};
+  return isNormal ? Result<void>() : writeBack(draft, clients);
 }
 
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
@@ -170,12 +190,12 @@ Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
                        earlier.Settings.Clients().value_or(std::vector<Client>()));
 }
 
-Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort,
+Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, const store::BuiltInPorts& ports,
                                    const std::vector<std::string>& kernelModeLacks) {
   if (draft.Inbound.Protocol != "amneziawg") return {};
   const std::vector<Client> clients = TRY(draft.Settings.Clients());
   TRY(ValidateAmneziaWGClientWrite(draft.Inbound, draft.Settings.Root(), clients, kernelModeLacks));
-  const auto context = TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, webPort));
+  const auto context = TRY(store::LoadPortConflictContext(write, draft.Inbound.NodeID, ports));
   for (const Client& client : clients) {
     const std::string conflict =
         store::CheckForwardedPortsConflict(context, client.ForwardedPorts.value_or(""));

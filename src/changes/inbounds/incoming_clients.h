@@ -2,12 +2,17 @@
 #pragma once
 
 #include "changes/inbounds/draft.h"
+#include "store/inbounds/ports.h"
 #include "store/writer.h"
 
 namespace changes {
 
 // Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
+
+// Fails unless every enabled client of an AmneziaWG inbound has an address, and none has another's. Clients
+// that a master sends are not held to it: the others would be refused with them.
+Result<void> CheckNewAddresses(const Draft& draft, const std::vector<Client>& clients);
 
 // For a new inbound that is imported with traffic rows. A client that the panel has already keeps its stored
 // row, so it also keeps its limits and notes: the export's may be old. `clients` are from PrepareNewClients.
@@ -23,8 +28,8 @@ struct Earlier {
 // are taken from the directory, or generated where it has none.
 Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draft& draft);
 
-// Validates the clients of an updated inbound.
-Result<void> CheckReplacedClients(const Earlier& earlier, const Draft& draft);
+// Validates the clients of an updated inbound, and normalizes their addresses in the draft.
+Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft);
 
 // Validates the ids, flows and keys that a master's update changes (model/protocols/readable.h).
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
@@ -32,7 +37,7 @@ Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
 // Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after
 // the inbound is saved, so that its own ports count too. Does nothing for other protocols. For
 // `kernelModeLacks`, see ValidateAmneziaWGClientWrite.
-Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, std::int64_t webPort,
+Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, const store::BuiltInPorts& ports,
                                    const std::vector<std::string>& kernelModeLacks);
 
 }  // namespace changes

@@ -9,7 +9,8 @@
 #include "core/config/egress_bridge.h"
 #include "core/config/placeholder.h"
 #include "model/ports.h"
-#include "net/address_guard.h"
+#include "model/protocols/amneziawg.h"
+#include "model/protocols/tunnel_clients.h"
 #include "servers/tuic/users.h"
 
 namespace core {
@@ -52,40 +53,18 @@ InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t
 
 // AmneziaWG inbounds ----------------------------------------------------------------------------------------
 
-bool isOn(const json::value& object, std::string_view key) {
-  const json::value* member = FindMember(object, key);
-  return member && *member == true;
-}
-
-std::string firstIPv6(const json::value& client) {
-  for (const json::value& ip : Elements(client, "allowedIPs")) {
-    if (!ip.is_string()) continue;
-    const std::string_view text = ip.get_string();
-    const auto address = net::Address::Parse(text.substr(0, text.find('/')));
-    if (address && address->Bytes.size() == 16) return address->Text();
-  }
-  return "";
-}
-
-bool isPeer(const json::value& client) {
-  return isOn(client, "enable") && !FindText(client, "publicKey").empty() &&
-         !Elements(client, "allowedIPs").empty();
-}
-
 std::optional<AmneziaWGInbound> readAmneziaWGInbound(const Inbound& stored) {
   const Result<json::value> settings = ParseJson(stored.Settings.Text);
-  const json::value* server = settings ? FindMember(*settings, "server") : nullptr;
-  if (!server || !server->is_object() || isOn(*server, "kernelMode")) return std::nullopt;
-  const bool hasV6Interface =
-      !FindText(*server, "ipv6ExternalInterface").empty() || !FindText(*server, "externalInterface").empty();
-  const bool usesIPv6 = isOn(*server, "ipv6Enabled") && hasV6Interface;
+  const auto server = settings ? AmneziaWGServerOf(*settings).value_or(std::nullopt) : std::nullopt;
+  if (!server || server->KernelMode) return std::nullopt;
+  const bool usesIPv6 = !OwnIPv6Interface(*server).empty();
 
   AmneziaWGInbound inbound{.Id = stored.Id, .Tag = stored.Tag};
   for (const json::value& client : Elements(*settings, "clients")) {
     const std::string email(FindText(client, "email"));
     inbound.Emails.push_back(email);
-    if (email.empty() || !usesIPv6 || !isPeer(client)) continue;
-    if (std::string address = firstIPv6(client); !address.empty())
+    if (email.empty() || !usesIPv6 || !IsAmneziaWGPeer(client)) continue;
+    if (std::string address = FirstIPv6(TunnelAddressesOf(client)); !address.empty())
       inbound.OwnIPv6.emplace_back(email, std::move(address));
   }
   inbound.Emails = sortedOnce(std::move(inbound.Emails));

@@ -3,12 +3,13 @@
 #include "model/inbounds/settings.h"
 #include "model/ports.h"
 #include "model/protocols/forwarded_ports.h"
+#include "model/protocols/tunnel_clients.h"
 
 namespace store {
 namespace {
 
 constexpr std::int64_t usualApiPort = 62789;
-constexpr std::int64_t amneziaWGEgressPort = 64900;
+constexpr std::string_view panelTag = "panel";
 const Bind loopback{.Listen = "127.0.0.1"};
 
 // Another inbound on the same machine. Its settings may be large, so they are read only when needed.
@@ -111,12 +112,9 @@ Result<void> checkRelaysOfOthers(db::Handle& handle, const Wanted& wanted, const
 // forwarded.
 const json::value* findForwarder(const json::value& settings, std::int64_t port) {
   if (RunsInKernel("amneziawg", settings) || !FindObject(settings, "server")) return nullptr;
-  for (const json::value& client : Elements(settings, "clients")) {
-    const json::value* enable = FindMember(client, "enable");
-    const bool connects = enable && *enable == true && !FindText(client, "publicKey").empty() &&
-                          !Elements(client, "allowedIPs").empty();
-    if (connects && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port)) return &client;
-  }
+  for (const json::value& client : Elements(settings, "clients"))
+    if (IsAmneziaWGPeer(client) && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port))
+      return &client;
   return nullptr;
 }
 
@@ -173,11 +171,11 @@ std::int64_t apiPortIn(const std::string& config) {
 
 }  // namespace
 
-Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings) {
+Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings, std::int64_t egressPort) {
   const AllSetting all = TRY(settings.GetAllSetting());
-  BuiltInPorts ports{{"api", apiPortIn(settings.GetXrayConfigTemplate().value_or("")), loopback.Listen},
-                     {"amneziawg-egress", amneziaWGEgressPort, loopback.Listen},
-                     {"panel", settings.PanelPort(all), all.WebListen}};
+  BuiltInPorts ports{{std::string(panelTag), settings.PanelPort(all), all.WebListen},
+                     {"api", apiPortIn(settings.GetXrayConfigTemplate().value_or("")), loopback.Listen},
+                     {"amneziawg-egress", egressPort, loopback.Listen}};
   if (all.SubEnable) ports.push_back({"subscription", all.SubPort, all.SubListen});
   return ports;
 }
@@ -208,13 +206,13 @@ Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, 
 }
 
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
-                                                    std::int64_t webPort) {
+                                                    const BuiltInPorts& builtIn) {
   const auto rows = TRY((handle.Query<std::int64_t, std::string, std::int64_t, std::string, std::string>(
       "SELECT id, CASE WHEN remark = '' THEN tag ELSE remark END, port, protocol, "
       "CASE WHEN protocol = 'amneziawg' THEN settings END "
       "FROM inbounds WHERE enable = ? AND COALESCE(node_id, 0) = ? ORDER BY id",
       true, nodeId.value_or(0))));
-  PortConflictContext context{.WebPort = nodeId ? 0 : webPort};
+  PortConflictContext context{.BuiltIn = nodeId ? BuiltInPorts() : builtIn};
   for (const auto& [id, name, port, protocol, settings] : rows) {
     const bool hasRelay = !nodeId && !RunsInKernel(protocol, SettingsWithoutClients(settings));
     context.Inbounds.push_back(
@@ -226,7 +224,10 @@ Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::opt
 std::string CheckForwardedPortsConflict(const PortConflictContext& context, std::string_view forwardedPorts) {
   const ForwardedPorts ports(forwardedPorts);
   if (ports.ExceedCap()) return fmt::format("more than {} forwarded ports", ForwardedPorts::Cap);
-  if (ports.Include(context.WebPort)) return fmt::format("the panel's own port ({})", context.WebPort);
+  for (const auto& [tag, port, listen] : context.BuiltIn)
+    if (ports.Include(port))
+      return tag == panelTag ? fmt::format("the panel's own port ({})", port)
+                             : fmt::format("the panel's internal port '{}' ({})", tag, port);
   for (const auto& inbound : context.Inbounds) {
     if (ports.Include(inbound.Port))
       return fmt::format("inbound '{}' (#{}, port {})", inbound.Name, inbound.Id, inbound.Port);

@@ -20,8 +20,12 @@ struct BuiltInPort {
 };
 using BuiltInPorts = std::vector<BuiltInPort>;
 
-// Reads the panel's settings, so call it before a write begins.
-Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings);
+inline constexpr std::int64_t UsualAmneziaWGEgressPort = 64900;
+
+// Reads the panel's settings, so call it before a write begins. The AmneziaWG outbounds are reached through
+// `egressPort`.
+Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings,
+                                     std::int64_t egressPort = UsualAmneziaWGEgressPort);
 
 // Fails, naming the holder, if the inbound's port or its relay port is taken. Disabled inbounds keep their
 // ports. `settings` are the inbound's, with or without its entries. An inbound that has no row yet has the id
@@ -43,14 +47,14 @@ struct PortConflictContext {
     std::int64_t Port = 0;
     std::int64_t RelayPort = 0;  // 0 for none
   };
-  std::int64_t WebPort = 0;  // 0 on a node
+  BuiltInPorts BuiltIn;  // none on a node
   std::vector<Holder> Inbounds;  // only enabled ones
 };
 
-// Loads the ports in use on a node or, if `nodeId` is nullopt, on this machine, where the panel listens on
-// `webPort`.
+// Loads the ports in use on a node or, if `nodeId` is nullopt, on this machine, which has the built-in ones
+// too.
 Result<PortConflictContext> LoadPortConflictContext(db::Handle& handle, std::optional<std::int64_t> nodeId,
-                                                    std::int64_t webPort);
+                                                    const BuiltInPorts& builtIn);
 
 // Returns a description of the first conflict of a list such as "80, 2000-2050", or "" if there is none.
 std::string CheckForwardedPortsConflict(const PortConflictContext& context, std::string_view forwardedPorts);

@@ -95,6 +95,9 @@ Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle&
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails);
 
+// Returns the emails of all disabled traffic rows. Much faster than asking for tens of thousands of emails.
+Result<std::unordered_set<std::string>> AllTrafficDisabledEmails(db::Handle& handle);
+
 // Returns those of the emails that have a traffic row.
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails);

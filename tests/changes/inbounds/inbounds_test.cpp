@@ -122,6 +122,11 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
       {of("tuic", "[]"), "invalid TUIC settings: not a JSON object"},
       {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","forwardedPorts":"443"}]})"),
        "amneziawg: client \"bob\" forwardedPorts collides with inbound 'in-443-tcp' (#1, port 443)"},
+      {of("amneziawg", R"({"clients":[{"email":"bob","enable":true,"publicKey":"k"}]})"),
+       "amneziawg: client \"bob\": allowedIPs is required"},
+      {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","allowedIPs":["10.8.1.2"]},
+                                      {"email":"cid","publicKey":"l","allowedIPs":["10.8.1.2/32"]}]})"),
+       "amneziawg: client \"cid\": allowedIPs entry 10.8.1.2/32 overlaps 10.8.1.2/32 used by another client"},
       {with(vless(444), [](Inbound& inbound) { inbound.Settings.Text.clear(); }),
        "inbound settings is empty\n"},
       {with(vless(444), [](Inbound& inbound) { inbound.ShareAddr = "a.org:443"; }),
@@ -278,6 +283,24 @@ TEST_P(InboundsTest, ThatBecomeAmneziaWGGiveAddressesOfItsSubnet) {
   ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Protocol = "amneziawg"; }));
   EXPECT_THAT(StoredClient(id, "ann").AllowedIPs, ElementsAre("10.8.1.2/32"));
   EXPECT_EQ(StoredClient(id, "ann").PublicKey, before.PublicKey);
+}
+
+TEST_P(InboundsTest, OfAmneziaWGStoreAddressesWithTheirLength) {
+  Inbound inbound{
+      .Port = 51820,
+      .Protocol = "amneziawg",
+      .Settings = {
+          R"({"clients":[{"email":"ann","enable":true,"publicKey":"k","allowedIPs":["10.8.1.2 "]}]})"}};
+  inbound = added(inbound);
+  EXPECT_THAT(StoredClient(inbound.Id, "ann").AllowedIPs, ElementsAre("10.8.1.2/32"));
+  SettingsDocument settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+  settings.ChangeClients([](json::object& client) {
+    client["allowedIPs"] = json::array{"10.8.1.3"};
+    return true;
+  });
+  inbound.Settings.Text = settings.Text();
+  ASSERT_TRUE(Inbounds().UpdateInbound(inbound, Sender::Master));
+  EXPECT_THAT(StoredClient(inbound.Id, "ann").AllowedIPs, ElementsAre("10.8.1.3/32"));
 }
 
 TEST_P(InboundsTest, OfMtprotoKeepAWayIntoTheCoreOfTheirOwn) {

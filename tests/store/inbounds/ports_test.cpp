@@ -111,7 +111,7 @@ class ForwardedPortsTest : public test::StoreTest {
   }
   std::string conflict(std::optional<std::int64_t> nodeId, const char* ports) {
     return store::CheckForwardedPortsConflict(
-        store::LoadPortConflictContext(Database(), nodeId, 2053).value(), ports);
+        store::LoadPortConflictContext(Database(), nodeId, {{"panel", 2053}, {"api", 62789}}).value(), ports);
   }
 };
 
@@ -125,13 +125,14 @@ TEST_P(ForwardedPortsTest, NamesWhatHoldsAPort) {
   EXPECT_EQ(conflict({}, "80, 8000"), "");
   EXPECT_EQ(conflict({}, ""), "");
   EXPECT_EQ(conflict({}, "2000-2050, 2053"), "the panel's own port (2053)");
+  EXPECT_EQ(conflict({}, "62780-62790"), "the panel's internal port 'api' (62789)");
   EXPECT_EQ(conflict({}, "443"), "inbound 'web' (#1, port 443)");
   EXPECT_EQ(conflict({}, "7000"), "inbound '7000' (#2, port 7000)");
   EXPECT_EQ(conflict({}, "64002"), "inbound '7000' (#2)'s own SOCKS5 relay port (64002)");
   EXPECT_EQ(conflict({}, "65103"), "inbound '7001' (#3)'s own SOCKS5 relay port (65103)");
   EXPECT_EQ(conflict({}, "65104"), "");
   EXPECT_EQ(conflict({}, "1-101"), "more than 100 forwarded ports");
-  EXPECT_EQ(conflict(3, "2053, 443"), "");
+  EXPECT_EQ(conflict(3, "2053, 443, 62789"), "");
   EXPECT_EQ(conflict(3, "8000"), "inbound '8000' (#5, port 8000)");
 }
 
