@@ -27,3 +27,18 @@ fuzzer(socks_answers servers/relay/socks.cpp ${addresses})
 fuzzer(tuic_commands servers/tuic/wire.cpp servers/tuic/reassembler.cpp ${addresses})
 fuzzer(socks_visits servers/relay/socks_server.cpp ${addresses})
 fuzzer(dns_replies servers/amneziawg/dns_message.cpp ${addresses})
+
+function(sources_of folder result)
+  file(GLOB_RECURSE found RELATIVE ${CMAKE_SOURCE_DIR}/src src/${folder}/*.cpp)
+  set(${result} ${found} PARENT_SCOPE)
+endfunction()
+
+sources_of(net/wireguard wireguard)
+list(REMOVE_ITEM wireguard net/wireguard/device.cpp)
+fuzzer(wireguard_datagrams ${wireguard} ${addresses} base/encoding.cpp base/hash.cpp net/io/handshake_limiter.cpp)
+target_link_libraries(fuzz_wireguard_datagrams PRIVATE OpenSSL::Crypto crypt)
+
+sources_of(net/netstack netstack)
+fuzzer(netstack_packets ${netstack} ${addresses} net/io/loop.cpp)
+target_link_libraries(fuzz_netstack_packets PRIVATE lwip)
+target_compile_options(lwip PRIVATE -fsanitize=fuzzer-no-link,address)

@@ -1,4 +1,10 @@
-// Stands in for the log, so that fuzzers need few sources.
+// Stands in for the log, so that fuzzers need few sources. Exceptions end the program, as faults.
 #include "base/logger.h"
+#include "base/panic.h"
 
 void logger::Write(Level, std::string_view) {}
+
+std::optional<Panic> CatchPanic(const std::function<void()>& function) {
+  function();
+  return std::nullopt;
+}
