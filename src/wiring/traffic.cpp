@@ -30,7 +30,6 @@ changes::ServerTraffic::Servers mtprotoServers(Servers& servers) {
 changes::ServerTraffic::Servers amneziawgServers(Servers& servers, const Clock& clock) {
   const auto applyAll = [&servers]() -> Result<std::vector<std::string>> {
     TRY(servers.AmneziaWGSync.ApplyAll());
-    servers.AmneziaWGSync.ApplyOutbounds();
     return std::vector<std::string>();
   };
   return {.Protocol = "amneziawg",

@@ -5,6 +5,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/unicode.h"
+#include "store/inbounds/rows.h"
 #include "store/inbounds/served.h"
 
 namespace runtime {
@@ -44,7 +45,7 @@ std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amn
     return peers;
   }
   for (const Inbound& inbound : *inbounds) {
-    const auto instance = servers::amneziawg::InstanceFromInbound(inbound);
+    const auto instance = servers::amneziawg::InstanceFromInbound(inbound).value_or(std::nullopt);
     if (!instance) continue;
     for (auto& client : servers.Diagnose(instance->Id, instance->Peers).Clients)
       peers.push_back({.Interface = instance->InterfaceName(),
@@ -65,6 +66,15 @@ std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amn
   });
   if (peers.size() > count) peers.resize(count);
   return peers;
+}
+
+Result<servers::amneziawg::Diagnostics> GetAmneziaWGDiagnostics(db::Handle& handle,
+                                                                const servers::amneziawg::Servers& servers,
+                                                                std::int64_t inboundId) {
+  const Inbound inbound = TRY(store::GetInbound(handle, inboundId));
+  if (inbound.Protocol != "amneziawg") return Fail("inbound {} is not an AmneziaWG inbound", inboundId);
+  const auto instance = servers::amneziawg::InstanceFromInbound(inbound).value_or(std::nullopt);
+  return instance ? servers.Diagnose(inboundId, instance->Peers) : servers::amneziawg::Diagnostics();
 }
 
 }  // namespace runtime

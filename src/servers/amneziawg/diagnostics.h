@@ -23,6 +23,7 @@ struct ClientDiagnostic {
 struct Diagnostics {
   bool Running = false;
   std::uint16_t ListenPort = 0;
+  std::size_t Peers = 0;  // that may connect
   std::vector<ClientDiagnostic> Clients;
 };
 

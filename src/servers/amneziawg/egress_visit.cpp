@@ -162,7 +162,8 @@ void EgressVisit::checkTunnel() {
   core_->Write(AnswerOf(SocksReply::Granted));
   const auto ignore = [](std::size_t) {};
   copy_ = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(core_), std::move(tunnel_),
-                                       TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }});
+                                       TwoWayCopy::Hooks{ignore, ignore, [this] { end(); }},
+                                       TwoWayCopy::UploadEnd::Immediate);
 }
 
 void EgressVisit::associate() {

@@ -3,9 +3,9 @@
 
 #include "net/io/tcp_socket.h"
 #include "net/io/udp_socket.h"
+#include "servers/amneziawg/flow_limits.h"
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/tunnel_resolver.h"
-#include "servers/amneziawg/udp_limits.h"
 #include "servers/relay/socks_server.h"
 #include "servers/relay/two_way_copy.h"
 
@@ -23,7 +23,7 @@ struct EgressSources {
   const std::string Password;
   const Exits& Ways;  // may change at any time
   TrafficLog Log;
-  UdpLimits Limits;
+  FlowLimits Limits{FlowLimits::ForDatagrams};
 };
 
 // Carries the datagrams of one UDP association.
@@ -38,7 +38,7 @@ class EgressAssociation {
 
  private:
   struct Flow {
-    std::unique_ptr<UdpLimits::Place> Place;
+    std::unique_ptr<FlowLimits::Place> Place;
     std::unique_ptr<net::netstack::UdpFlow> Inside;
   };
 

@@ -1,5 +1,6 @@
 #include "servers/amneziawg/instance.h"
 
+#include "base/text.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "net/address_guard.h"
 
@@ -61,19 +62,19 @@ std::vector<std::string> Instance::Addresses() const {
   return addresses;
 }
 
-std::optional<Instance> InstanceFromInbound(const Inbound& inbound) {
-  if (inbound.Protocol != "amneziawg") return std::nullopt;
-  const auto settings = ParseJson(inbound.Settings.Text);
-  if (!settings) return std::nullopt;
-  auto server = AmneziaWGServerOf(*settings);
-  auto peers = readPeers(*settings);
-  if (!server || !*server || !peers || peers->empty()) return std::nullopt;
+Result<std::optional<Instance>> InstanceFromInbound(const Inbound& inbound) {
+  if (inbound.Protocol != "amneziawg") return Fail("its protocol is {}", Quoted(inbound.Protocol));
+  const json::value settings = TRY(ParseJson(inbound.Settings.Text));
+  auto server = TRY(AmneziaWGServerOf(settings));
+  if (!server) return Fail("its settings have no server");
+  std::vector<Peer> peers = TRY(readPeers(settings));
+  if (peers.empty()) return std::nullopt;
   return Instance{.Id = inbound.Id,
                   .Tag = inbound.Tag,
                   .Listen = inbound.Listen,
                   .Port = inbound.Port,
-                  .Server = **std::move(server),
-                  .Peers = *std::move(peers)};
+                  .Server = *std::move(server),
+                  .Peers = std::move(peers)};
 }
 
 }  // namespace servers::amneziawg

@@ -26,6 +26,9 @@ struct Instance {
   AmneziaWGServer Server;
   std::vector<Peer> Peers;
 
+  // Two instances of an inbound with the same revision are equal, unless it is 0.
+  std::int64_t Revision = 0;
+
   bool operator==(const Instance&) const = default;
 
   // For example "awg7".
@@ -36,7 +39,7 @@ struct Instance {
 };
 
 // Reads an AmneziaWG inbound with its enabled clients that have a key and an address. Returns nullopt if
-// there is none, if the protocol is another one, and if the settings lack "server" or can't be read.
-std::optional<Instance> InstanceFromInbound(const Inbound& inbound);
+// there is none. Fails, saying why, if the inbound can't be served.
+Result<std::optional<Instance>> InstanceFromInbound(const Inbound& inbound);
 
 }  // namespace servers::amneziawg

@@ -2,20 +2,12 @@
 
 #include "base/logger.h"
 #include "base/text.h"
-#include "net/address_guard.h"
+#include "model/protocols/tunnel_addresses.h"
 
 namespace servers::amneziawg {
 namespace {
 
 using namespace std::chrono_literals;
-
-// Returns "" if there is none.
-std::string firstIPv6Of(const Peer& peer) {
-  for (const std::string& entry : peer.AllowedIPs)
-    if (const auto prefix = net::Prefix::Parse(entry); prefix && prefix->Network.Bytes.size() == 16)
-      return prefix->Network.Text();
-  return "";
-}
 
 // Different versions of the kernel and of `ip` say it differently.
 bool isDoneAlready(bool adds, const std::string& errors) {
@@ -27,13 +19,11 @@ bool isDoneAlready(bool adds, const std::string& errors) {
 }  // namespace
 
 std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance) {
-  const AmneziaWGServer& server = instance.Server;
-  const std::string& interface =
-      server.IPv6ExternalInterface.empty() ? server.ExternalInterface : server.IPv6ExternalInterface;
+  const std::string interface = OwnIPv6Interface(instance.Server);
   std::set<Ipv6Alias> aliases;
-  if (!server.IPv6Enabled || interface.empty()) return aliases;
+  if (interface.empty()) return aliases;
   for (const Peer& peer : instance.Peers)
-    if (std::string address = firstIPv6Of(peer); !peer.Email.empty() && !address.empty())
+    if (std::string address = FirstIPv6(peer.AllowedIPs); !peer.Email.empty() && !address.empty())
       aliases.insert({std::move(address), interface});
   return aliases;
 }
@@ -41,7 +31,9 @@ std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance) {
 Ipv6Aliases::~Ipv6Aliases() {
   {
     std::unique_lock lock(mutex_);
-    if (!idle_.wait_for(lock, 10s, [this] { return !works_; })) {
+    for (std::size_t left = tasks_.size() + 1; !idle_.wait_for(lock, 10s, [this] { return !works_; });
+         left = tasks_.size()) {
+      if (tasks_.size() < left) continue;
       logger::Warning("amneziawgnet: {} changes of IPv6 aliases are left undone", tasks_.size());
       tasks_.clear();
     }

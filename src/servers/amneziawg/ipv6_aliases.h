@@ -31,7 +31,8 @@ class Ipv6Aliases {
   // `run` waits for the command, for 3 s at most.
   explicit Ipv6Aliases(Runner run = runOnHost) : run_(std::move(run)) {}
 
-  // Waits for the work that is left, for 10 s at most.
+  // Waits for the work that is left: an address that stays on the host is never removed again. Gives up when
+  // nothing gets done for 10 s.
   ~Ipv6Aliases();
 
   // Makes these the only aliases of the inbound, and returns at once. Outcomes are logged. What somebody else

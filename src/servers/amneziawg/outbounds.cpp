@@ -2,43 +2,25 @@
 
 #include <set>
 
-#include "base/logger.h"
+#include "base/parallel.h"
 #include "base/text.h"
-#include "base/wireguard_keys.h"
 #include "model/protocols/amneziawg.h"
-#include "servers/amneziawg/device_text.h"
 
 namespace servers::amneziawg {
 namespace {
 
 constexpr std::chrono::seconds resolveTimeout(5);
-
-Result<std::string> deviceTextOf(const OutboundInstance& outbound) {
-  std::string text = TRY(DeviceLines(outbound.PrivateKey, outbound.ListenPort, outbound.Obfuscation));
-  for (const OutboundPeer& peer : outbound.Peers) {
-    const auto publicKey = KeyToHex(peer.PublicKey);
-    if (!publicKey) return Wrap(publicKey.error(), "peer {}: invalid public key", Quoted(peer.Endpoint));
-    const auto presharedKey = KeyToHex(peer.PresharedKey);
-    if (!presharedKey)
-      return Wrap(presharedKey.error(), "peer {}: invalid preshared key", Quoted(peer.Endpoint));
-    text += fmt::format("public_key={}\n", *publicKey);
-    if (!presharedKey->empty()) text += fmt::format("preshared_key={}\n", *presharedKey);
-    text += fmt::format("endpoint={}\n", peer.Endpoint);
-    if (peer.KeepAlive > 0) text += fmt::format("persistent_keepalive_interval={}\n", peer.KeepAlive);
-    for (const std::string& prefix : peer.AllowedIPs) text += fmt::format("allowed_ip={}\n", prefix);
-  }
-  return text;
-}
+constexpr int mostLookups = 16;  // at a time
 
 // Also resolves a host name, and takes its first address.
-Result<net::Endpoint> resolveEndpoint(std::string_view endpoint) {
+Result<net::Endpoint> resolveEndpoint(const Context& context, std::string_view endpoint) {
   const std::string text = Trim(endpoint);
   const std::size_t colon = std::min(text.rfind(':'), text.size());
   std::string host = text.substr(0, colon);
   if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
   const auto port = ParseInteger(std::string_view(text).substr(std::min(colon + 1, text.size())));
   if (!port || *port < 1 || *port > 65535) return Fail("endpoint {}: bad port", Quoted(text));
-  const auto addresses = net::Resolve(Context().WithTimeout(resolveTimeout), host);
+  const auto addresses = net::Resolve(context, host);
   if (!addresses) return Wrap(addresses.error(), "endpoint {}: resolve host", Quoted(text));
   if (addresses->empty()) return Fail("endpoint {}: host resolved to no addresses", Quoted(text));
   return net::Endpoint{net::Ip::FromBytes(addresses->front().Bytes), static_cast<std::uint16_t>(*port)};
@@ -48,14 +30,20 @@ std::int64_t mtuOf(const OutboundInstance& outbound) {
   return EffectiveMTU(outbound.MTU, outbound.Obfuscation.S4);
 }
 
+std::string structureOf(const OutboundInstance& outbound) {
+  return fmt::format("{}|{}", mtuOf(outbound), Join(outbound.Address, ","));
+}
+
 }  // namespace
 
 Outbounds::Outbounds(Sources sources) : sources_(std::move(sources)) {}
 
 Outbounds::~Outbounds() { StopAll(); }
 
-void Outbounds::Reconcile(std::span<const OutboundInstance> outbounds) {
+void Outbounds::Reconcile(const Context& context, std::span<const OutboundInstance> outbounds) {
+  const Endpoints endpoints = resolve(context, outbounds);
   const std::lock_guard lock(mutex_);
+  if (context.Ended()) return;
   std::set<std::string> wanted;
   for (const OutboundInstance& outbound : outbounds) wanted.insert(outbound.Tag);
   for (auto running = running_.begin(); running != running_.end();) {
@@ -69,7 +57,7 @@ void Outbounds::Reconcile(std::span<const OutboundInstance> outbounds) {
 
   listen();
   for (const OutboundInstance& outbound : outbounds) {
-    const Result<void> ensured = loop_ ? ensure(outbound) : Fail("there is no event loop");
+    const Result<void> ensured = loop_ ? ensure(outbound, endpoints) : Fail("there is no event loop");
     const std::string failure = ensured ? "" : ensured.error().Text;
     std::string& logged = failures_[outbound.Tag];
     if (!failure.empty() && failure != logged)
@@ -94,6 +82,28 @@ void Outbounds::stopAll() {
   port_ = EgressServer::UsualPort;
 }
 
+// Without the lock while it waits.
+Outbounds::Endpoints Outbounds::resolve(const Context& context, std::span<const OutboundInstance> outbounds) {
+  std::set<std::string> wanted;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const OutboundInstance& outbound : outbounds) {
+      const auto known = running_.find(outbound.Tag);
+      if (known != running_.end() && known->second.Structure == structureOf(outbound) &&
+          known->second.Text == DeviceTextOf(outbound).value_or(""))
+        continue;
+      for (const OutboundPeer& peer : outbound.Peers) wanted.insert(peer.Endpoint);
+    }
+  }
+  const std::vector<std::string> texts(wanted.begin(), wanted.end());
+  const Context limited = context.WithTimeout(resolveTimeout);
+  auto resolved =
+      Parallel(texts.size(), mostLookups, [&](std::size_t i) { return resolveEndpoint(limited, texts[i]); });
+  Endpoints endpoints;
+  for (std::size_t i = 0; i < texts.size(); ++i) endpoints.emplace(texts[i], std::move(resolved[i]));
+  return endpoints;
+}
+
 void Outbounds::listen() {
   if (!loop_) {
     auto loop = net::Loop::Start("awg-outbounds");
@@ -109,10 +119,10 @@ void Outbounds::listen() {
   });
 }
 
-Result<void> Outbounds::ensure(const OutboundInstance& outbound) {
+Result<void> Outbounds::ensure(const OutboundInstance& outbound, const Endpoints& endpoints) {
   const std::string& tag = outbound.Tag;
-  const std::string structure = fmt::format("{}|{}", mtuOf(outbound), Join(outbound.Address, ","));
-  auto rendered = deviceTextOf(outbound);
+  const std::string structure = structureOf(outbound);
+  auto rendered = DeviceTextOf(outbound);
   if (!rendered) return Wrap(std::move(rendered).error(), "render UAPI config");
   Running wanted{structure, *std::move(rendered), outbound.DNS};
   const auto known = running_.find(tag);
@@ -120,7 +130,12 @@ Result<void> Outbounds::ensure(const OutboundInstance& outbound) {
   if (!keepsTunnel && known != running_.end()) stop(tag);
 
   if (!keepsTunnel || known->second.Text != wanted.Text) {
-    auto config = net::wireguard::ParseConfig(wanted.Text, resolveEndpoint);
+    const auto find = [&](std::string_view text) -> Result<net::Endpoint> {
+      if (const auto found = endpoints.find(text); found != endpoints.end()) return found->second;
+      return Fail("endpoint {}: not resolved yet", Quoted(text));
+    };
+    auto config = net::wireguard::ParseConfig(wanted.Text, find);
+    const std::vector<std::string> warnings = config ? config->Warnings : std::vector<std::string>();
     Result<void> applied;
     if (!config) applied = tl::unexpected(std::move(config).error());
     else if (!keepsTunnel) applied = start(outbound, *std::move(config));
@@ -128,6 +143,8 @@ Result<void> Outbounds::ensure(const OutboundInstance& outbound) {
     if (!applied)
       return Wrap(std::move(applied).error(), "{} outbound {}", keepsTunnel ? "reconfigure" : "start",
                   Quoted(tag));
+    for (const std::string& warning : warnings)
+      logger::Warning("amneziawgnet: outbound {}: {}", Quoted(tag), warning);
   }
   if (keepsTunnel && known->second.DNS != wanted.DNS)
     loop_->Call([&] { exits_.at(tag).Names = namesFor(outbound, *exits_.at(tag).Tunnel); });

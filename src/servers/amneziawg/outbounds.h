@@ -2,7 +2,7 @@
 // SOCKS5 server through which the core uses them. Thread-safe; Reconcile and StopAll wait for each other.
 //
 //   amneziawg::Outbounds outbounds({.Password = password, .Environment = environment});
-//   outbounds.Reconcile(instances);  // every 10 s; see InstanceFromOutbound
+//   outbounds.Reconcile(context, instances);  // every 10 s; see InstanceFromOutbound
 //
 // Without outbounds it has no thread.
 #pragma once
@@ -25,9 +25,10 @@ class Outbounds {
   explicit Outbounds(Sources sources);
   ~Outbounds();
 
-  // Makes these the only tunnels. Failures are logged, and tried again by the next call. A host name in an
-  // endpoint is resolved when its outbound changes, which takes up to 5 s.
-  void Reconcile(std::span<const OutboundInstance> outbounds);
+  // Makes these the only tunnels. Failures are logged, and tried again by the next call. First resolves the
+  // host names in the endpoints of new and changed outbounds, which takes up to 5 s. Does nothing once the
+  // context has ended.
+  void Reconcile(const Context& context, std::span<const OutboundInstance> outbounds);
 
   void StopAll();
 
@@ -42,8 +43,11 @@ class Outbounds {
     std::string DNS;
   };
 
+  using Endpoints = std::map<std::string, Result<net::Endpoint>, std::less<>>;  // by their text
+
+  Endpoints resolve(const Context& context, std::span<const OutboundInstance> outbounds);
   void listen();
-  Result<void> ensure(const OutboundInstance& outbound);
+  Result<void> ensure(const OutboundInstance& outbound, const Endpoints& endpoints);
   Result<void> start(const OutboundInstance& outbound, net::wireguard::Config config);
   void stop(const std::string& tag);
   void stopAll();

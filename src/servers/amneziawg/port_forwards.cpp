@@ -13,6 +13,9 @@ using net::netstack::UdpFlow;
 constexpr std::chrono::seconds patience(10);
 constexpr std::chrono::seconds longestSilence(120);  // of the client
 
+// Each takes a descriptor, and one of the 4,096 flows that the client's address may have.
+constexpr FlowLimits::Most mostConnections{512, 4096};
+
 }  // namespace
 
 // One port of one client.
@@ -29,6 +32,7 @@ class PortForwards::Port {
   // Returns whether both listeners are open.
   bool Open();
 
+  const std::shared_ptr<Client>& Owner() const { return client_; }
   const net::Endpoint& Target() const { return target_; }
 
   // For warnings.
@@ -41,7 +45,7 @@ class PortForwards::Port {
   // The datagrams between one sender outside and the client.
   struct Flow {
     std::shared_ptr<Client> Owner;
-    std::unique_ptr<UdpLimits::Place> Place;
+    std::unique_ptr<FlowLimits::Place> Place;
     std::unique_ptr<UdpFlow> Inside;
   };
 
@@ -104,13 +108,13 @@ Result<UdpFlow*> PortForwards::Port::open(const net::Path& outside) {
   const auto reply = [this, outside](std::string_view datagram) { udp_->Send(outside, datagram); };
   auto inside = TRY(all_.sources_.Stack.ConnectUdp(
       target_, longestSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }}));
-  auto place = all_.sources_.Limits.Enter(client_.get(), close);
+  auto place = all_.datagramLimits_.Enter(client_.get(), close);
   Flow& flow = flows_[sender];
   flow = {client_, std::move(place), std::move(inside)};
   return flow.Inside.get();
 }
 
-PortForwards::PortForwards(const Sources& sources) : sources_(sources) {}
+PortForwards::PortForwards(const Sources& sources) : sources_(sources), connectionLimits_(mostConnections) {}
 
 PortForwards::~PortForwards() = default;
 
@@ -135,16 +139,18 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
     return sources_.Log.Warn("forward-dial", "{}: dial tunnel {}: {}", port.Name(), port.Target().Text(),
                              inside.error().Text);
   const TcpStream& stream = **inside;
-  const auto place = connections_.emplace(connections_.end());
-  const auto ignore = [](std::size_t) {};
+  const auto place = connections_.insert(connections_.end(), {port.Owner()});
+  place->Place = connectionLimits_.Enter(port.Owner().get(), [this, place] { connections_.erase(place); });
+  const auto moved = [place](std::size_t) { place->Place->Touch(); };
   const auto ended = [this, place, &stream, name = port.Name(), target = port.Target()] {
     if (!stream.IsConnected())
       sources_.Log.Warn("forward-dial", "{}: dial tunnel {}: {}", name, target.Text(),
                         stream.Failure() ? stream.Failure()->Text : "the connection was closed");
     connections_.erase(place);
   };
-  *place = std::make_unique<TwoWayCopy>(sources_.Loop, std::move(outside), *std::move(inside),
-                                        TwoWayCopy::Hooks{ignore, ignore, ended});
+  place->Copy =
+      std::make_unique<TwoWayCopy>(sources_.Loop, std::move(outside), *std::move(inside),
+                                   TwoWayCopy::Hooks{moved, moved, ended}, TwoWayCopy::UploadEnd::Immediate);
 }
 
 }  // namespace servers::amneziawg

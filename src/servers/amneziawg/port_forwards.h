@@ -1,13 +1,15 @@
 // Ports of the host that lead to clients of one inbound: whoever connects there, over TCP or UDP, reaches the
 // same port of the client's device. It belongs to the thread of the server's loop.
+//
+// What comes from outside has limits of its own, so that strangers can't use up the client's.
 #pragma once
 
 #include "net/io/tcp_listener.h"
 #include "net/io/udp_socket.h"
 #include "servers/amneziawg/clients.h"
+#include "servers/amneziawg/flow_limits.h"
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/tunnel.h"
-#include "servers/amneziawg/udp_limits.h"
 #include "servers/relay/two_way_copy.h"
 
 namespace servers::amneziawg {
@@ -25,7 +27,6 @@ class PortForwards {
     net::Loop& Loop;
     std::int64_t InboundId;
     Tunnel::Stack& Stack;
-    UdpLimits& Limits;
     TrafficLog& Log;
   };
   explicit PortForwards(const Sources& sources);
@@ -38,11 +39,18 @@ class PortForwards {
  private:
   class Port;
   using Ports = std::map<std::pair<std::string, std::int64_t>, std::unique_ptr<Port>>;  // by email and port
-  using Connections = std::list<std::unique_ptr<TwoWayCopy>>;
+  struct Connection {
+    std::shared_ptr<Client> Owner;
+    std::unique_ptr<FlowLimits::Place> Place;
+    std::unique_ptr<TwoWayCopy> Copy;
+  };
+  using Connections = std::list<Connection>;
 
   void connect(const Port& port, std::unique_ptr<net::Stream> outside);
 
   const Sources sources_;
+  FlowLimits datagramLimits_{FlowLimits::ForDatagrams};
+  FlowLimits connectionLimits_;
   Connections connections_;
   Ports ports_;
 };

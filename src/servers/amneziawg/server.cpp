@@ -53,6 +53,15 @@ ClientDiagnostic diagnosticOf(const Peer& peer, const net::wireguard::PeerStatus
 
 }  // namespace
 
+// A new configuration, made by the caller's thread: with tens of thousands of clients that takes long. Once
+// it is applied, this holds the former tables, which the caller's thread destroys.
+struct Change {
+  net::wireguard::Engine::Plan Device;
+  Clients Known;
+  std::vector<net::Ip> LostAddresses;  // that have another owner now
+  std::vector<ForwardTarget> Forwards;
+};
+
 // All but the loop belongs to the loop's thread. What the caller's thread reads changes only while the caller
 // waits.
 struct Server::Parts {
@@ -61,15 +70,20 @@ struct Server::Parts {
         Relay{options.Gate, instance.Id, options.Relay, options.RelayPassword, relayTexts} {}
 
   Result<void> Open(const Options& options, const Instance& instance);
-  Result<void> Apply(net::wireguard::Config config, Clients next, std::vector<ForwardTarget> forwards);
+  Result<void> Apply(Change& change);
   void ForwardPorts() { ForwardsAreOpen = Forwards->Forward(ForwardTargets); }
+
+  // For the caller's thread.
+  void RetryForwards() {
+    if (!ForwardsAreOpen) Loop->Call([this] { ForwardPorts(); });
+  }
 
   const std::int64_t InboundId;
   const servers::Relay Relay;
   TrafficLog Log;
   ByteBudget WaitingDatagrams{mostWaitingBytes};
   Clients Known;
-  UdpLimits Limits;
+  FlowLimits Limits{FlowLimits::ForDatagrams};
   std::unique_ptr<amneziawg::Tunnel> Tunnel;
   std::unique_ptr<TcpRelay> Tcp;
   std::unique_ptr<UdpRelay> Udp;
@@ -77,6 +91,7 @@ struct Server::Parts {
   std::vector<ForwardTarget> ForwardTargets;
   bool ForwardsAreOpen = true;
   std::string Applied;  // fingerprint of the last configuration
+  std::int64_t Revision = 0;  // of the instance that it was made from
   std::unique_ptr<net::Loop> Loop;
 };
 
@@ -94,22 +109,21 @@ Result<void> Server::Parts::Open(const Options& options, const Instance& instanc
   Tunnel = TRY(Tunnel::Open(*Loop, tunnel, {.Accepted = accept, .Received = receive}));
   Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Log);
   Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Log});
-  Forwards =
-      std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Limits, Log});
+  Forwards = std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Log});
   return {};
 }
 
-Result<void> Server::Parts::Apply(net::wireguard::Config config, Clients next,
-                                  std::vector<ForwardTarget> forwards) {
-  TRY(Tunnel->Configure(std::move(config)));
+Result<void> Server::Parts::Apply(Change& change) {
+  const Result<void> listening = Tunnel->Outside().Apply(change.Device);
+  if (!Tunnel->Outside().Port()) return listening;
   // The next owner of an address inherits nothing.
-  for (const auto& lost : {Known.AddressesLostIn(next), Tcp->AddressesLostIn(next)})
+  for (const auto& lost : {change.LostAddresses, Tcp->AddressesLostIn(change.Known)})
     for (const net::Ip& address : lost) Tunnel->Inside().EndFlowsOf(address);
-  Udp->CloseLostIn(next);
-  Known = std::move(next);
-  ForwardTargets = std::move(forwards);
+  Udp->CloseLostIn(change.Known);
+  std::swap(Known, change.Known);
+  ForwardTargets = std::move(change.Forwards);
   ForwardPorts();
-  return {};
+  return listening;
 }
 
 Server::Server(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
@@ -142,25 +156,35 @@ Result<void> Server::Update(const Instance& instance) {
 }
 
 Result<void> Server::configure(const Instance& instance) {
+  if (instance.Revision && instance.Revision == parts_->Revision) {
+    parts_->RetryForwards();
+    return {};
+  }
   std::vector<std::string> warnings;
   const std::vector<UsablePeer> peers = UsablePeers(instance, warnings);
-  const std::string text =
-      TRY(DeviceLines(instance.Server.PrivateKey, instance.Port, instance.Server)) + PeerLines(peers);
+  auto privateKey = KeyToHex(instance.Server.PrivateKey);
+  if (!privateKey) return Wrap(std::move(privateKey).error(), "invalid server private key");
+  const std::string text = TRY(DeviceLines(*privateKey, instance.Port, instance.Server)) + PeerLines(peers);
   std::string fingerprint = fingerprintOf(text, peers);
   if (fingerprint == parts_->Applied) {
-    if (!parts_->ForwardsAreOpen) parts_->Loop->Call([this] { parts_->ForwardPorts(); });
+    parts_->Revision = instance.Revision;
+    parts_->RetryForwards();
     return {};
   }
 
   net::wireguard::Config config = TRY(net::wireguard::ParseConfig(text));
   std::ranges::move(config.Warnings, std::back_inserter(warnings));
-  Clients next(peers, parts_->Known, parts_->WaitingDatagrams);
-  std::vector<ForwardTarget> forwards = forwardsOf(instance, peers, next);
+  Change change{.Device = parts_->Tunnel->Outside().Prepare(std::move(config)),
+                .Known = Clients(peers, parts_->Known, parts_->WaitingDatagrams)};
+  change.LostAddresses = parts_->Known.AddressesLostIn(change.Known);
+  change.Forwards = forwardsOf(instance, peers, change.Known);
+  parts_->Applied.clear();  // a failure may leave some of it applied
+  parts_->Revision = 0;
   Result<void> applied;
-  parts_->Loop->Call(
-      [&] { applied = parts_->Apply(std::move(config), std::move(next), std::move(forwards)); });
+  parts_->Loop->Call([&] { applied = parts_->Apply(change); });
   TRY(applied);
   parts_->Applied = std::move(fingerprint);
+  parts_->Revision = instance.Revision;
   for (const std::string& warning : warnings)
     logger::Warning("amneziawgnet: inbound {}: {}", instance.Id, warning);
   return {};
@@ -173,6 +197,7 @@ Diagnostics Server::Diagnose(std::span<const Peer> peers) {
     diagnostics.ListenPort = parts_->Tunnel->Outside().Port();
     statuses = parts_->Tunnel->Outside().Peers();
   });
+  diagnostics.Peers = statuses.size();
   std::unordered_map<std::string, const net::wireguard::PeerStatus*> byKey;
   for (const auto& status : statuses) byKey[HexEncode(net::wireguard::AsText(status.PublicKey))] = &status;
   for (const Peer& peer : peers) {

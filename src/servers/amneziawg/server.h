@@ -31,7 +31,8 @@ class Server {
   ~Server();
 
   // Applies everything but the MTU and the server's own addresses. Clients that stay as they are notice
-  // nothing; the flows of those that are gone end. If it fails, all stays as it was.
+  // nothing; the flows of those that are gone end. If only the new port can't be bound it fails, but applies
+  // the rest and stays on the former port. After any other failure all is as it was.
   Result<void> Update(const Instance& instance);
 
   // Returns an entry for each of these peers whose key can be read, in their order.

@@ -72,8 +72,9 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   if (instance.Server.KernelMode != running.Interface.has_value()) return false;
   if (!running.Interface) {
     if (running.Structure != structureOf(instance)) return false;
-    TRY(running.Server->Update(instance));
-    aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
+    const Result<void> updated = running.Server->Update(instance);
+    aliases_.Set(instance.Id, Ipv6AliasesOf(instance));  // even if only the port is taken
+    TRY(updated);
     return true;
   }
   if (running.Interface->Served.Peers != instance.Peers)

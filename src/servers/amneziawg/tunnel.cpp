@@ -23,10 +23,17 @@ bool isOfThisMachine(const net::Ip& address) {
 
 }  // namespace
 
-Tunnel::Tunnel(net::Loop& loop, const Options& options)
-    : device_(loop, options.Listen, static_cast<std::size_t>(options.MTU),
-              {.Deliver = [this](std::string_view packet) { stack_->Input(packet); },
+Tunnel::Tunnel(net::Loop& loop, const Options& options, const std::vector<net::Ip>& addresses)
+    : hasIPv4_(std::ranges::any_of(addresses, &net::Ip::IsV4)),
+      hasIPv6_(!std::ranges::all_of(addresses, &net::Ip::IsV4)),
+      device_(loop, options.Listen, static_cast<std::size_t>(options.MTU),
+              {.Deliver = [this](std::string_view packet) { deliver(packet); },
                .Trace = traceAs(options.DebugName)}) {}
+
+void Tunnel::deliver(std::string_view packet) {
+  const bool isV4 = packet.front() >> 4 == 4;
+  if (isV4 ? hasIPv4_ : hasIPv6_) stack_->Input(packet);
+}
 
 Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& options, Stack::Hooks hooks) {
   Stack::Options inside{.Mtu = static_cast<std::size_t>(options.MTU)};
@@ -36,7 +43,7 @@ Result<std::unique_ptr<Tunnel>> Tunnel::Open(net::Loop& loop, const Options& opt
       return Wrap(std::move(address).error(), "amneziawgnet: invalid interface address {}", Quoted(text));
     inside.Addresses.push_back(*address);
   }
-  std::unique_ptr<Tunnel> tunnel(new Tunnel(loop, options));
+  std::unique_ptr<Tunnel> tunnel(new Tunnel(loop, options, inside.Addresses));
   hooks.Send = [device = &tunnel->device_](std::string_view packet) { device->Send(packet); };
   auto stack = Stack::Open(loop, std::move(inside), std::move(hooks));
   if (!stack) return Wrap(std::move(stack).error(), "amneziawgnet: create netstack");

@@ -1,4 +1,5 @@
-// A WireGuard device with a TCP/IP stack at its inner end. It belongs to the thread of its loop.
+// A WireGuard device with a TCP/IP stack at its inner end. Packets of a family of which it has no address are
+// dropped. It belongs to the thread of its loop.
 #pragma once
 
 #include "net/netstack/stack.h"
@@ -27,8 +28,11 @@ class Tunnel {
   Stack& Inside() { return *stack_; }
 
  private:
-  Tunnel(net::Loop& loop, const Options& options);
+  Tunnel(net::Loop& loop, const Options& options, const std::vector<net::Ip>& addresses);
+  void deliver(std::string_view packet);
 
+  const bool hasIPv4_;
+  const bool hasIPv6_;
   net::wireguard::Device device_;
   std::unique_ptr<Stack> stack_;
 };

@@ -124,28 +124,33 @@ TunnelResolver::TunnelResolver(net::Loop& loop, Tunnel::Stack& stack, const std:
       hasIPv6_(!std::ranges::all_of(addresses, &net::Ip::IsV4)),
       server_(server.empty() ? defaultServer(hasIPv4_, hasIPv6_) : std::move(server)) {}
 
-TunnelResolver::~TunnelResolver() = default;
+TunnelResolver::~TunnelResolver() {
+  for (const auto& [host, lookup] : lookups_)
+    for (const auto& waiting : lookup->Waiting)
+      answerLater(waiting, Fail("dns lookup {}: the tunnel was changed", Quoted(host)));
+}
 
 std::shared_ptr<TunnelResolver::Done> TunnelResolver::Resolve(const std::string& host, Done done) {
   auto waiting = std::make_shared<Done>(std::move(done));
-  const auto answerLater = [&](const Result<net::Ip>& address) {
-    loop_.Post([address, asked = std::weak_ptr(waiting)] {
-      if (const auto still = asked.lock()) (*still)(address);
-    });
-  };
   const auto known = answers_.find(host);
   if (known != answers_.end() && now() < known->second.Expires) {
-    answerLater(known->second.Address);
+    answerLater(waiting, known->second.Address);
     return waiting;
   }
   if (lookups_.size() >= mostLookups && !lookups_.contains(host)) {
-    answerLater(Fail("dns lookup {}: too many others are in progress", Quoted(host)));
+    answerLater(waiting, Fail("dns lookup {}: too many others are in progress", Quoted(host)));
     return waiting;
   }
   auto& lookup = lookups_[host];
   if (!lookup) lookup = std::make_unique<Lookup>(*this, host);
   lookup->Waiting.push_back(waiting);
   return waiting;
+}
+
+void TunnelResolver::answerLater(std::weak_ptr<Done> asked, const Result<net::Ip>& address) {
+  loop_.Post([address, asked = std::move(asked)] {
+    if (const auto still = asked.lock()) (*still)(address);
+  });
 }
 
 void TunnelResolver::finish(const std::string& host, const Result<net::Ip>& address) {

@@ -21,7 +21,8 @@ class TunnelResolver {
 
   const std::string& Server() const { return server_; }
 
-  // Calls `done` within 4 s, from the loop. Answers are kept for a minute. Destroy the result to cancel.
+  // Calls `done` within 4 s, from the loop; with an error if the resolver is destroyed meanwhile. Answers are
+  // kept for a minute. Destroy the result to cancel.
   [[nodiscard]] std::shared_ptr<Done> Resolve(const std::string& host, Done done);
 
  private:
@@ -31,6 +32,7 @@ class TunnelResolver {
     net::Moment Expires;
   };
 
+  void answerLater(std::weak_ptr<Done> asked, const Result<net::Ip>& address);
   void finish(const std::string& host, const Result<net::Ip>& address);
 
   net::Loop& loop_;

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "servers/amneziawg/clients.h"
+#include "servers/amneziawg/flow_limits.h"
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/tunnel.h"
-#include "servers/amneziawg/udp_limits.h"
 #include "servers/relay/association.h"
 
 namespace servers::amneziawg {
@@ -16,7 +16,7 @@ class UdpRelay {
     net::Loop& Loop;
     const servers::Relay& Relay;
     Tunnel::Stack& Stack;
-    UdpLimits& Limits;
+    FlowLimits& Limits;
     TrafficLog& Log;
   };
   explicit UdpRelay(const Sources& sources);
@@ -32,7 +32,7 @@ class UdpRelay {
   struct Association {
     std::shared_ptr<Client> Owner;
     net::Moment LastReply;
-    std::unique_ptr<UdpLimits::Place> Place;
+    std::unique_ptr<FlowLimits::Place> Place;
     std::unique_ptr<RelayAssociation> Relay;
   };
 

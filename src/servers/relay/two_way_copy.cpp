@@ -5,8 +5,7 @@ namespace {
 
 using std::chrono::seconds;
 
-// The core closes a connection soon after the end of its upload, even while a download is under way. So that
-// end is passed on only once nothing has arrived for a while: then the target may be waiting for it.
+// Once nothing has arrived for so long, the target may be waiting for the end of the upload.
 constexpr seconds beforeClosingUpload(3);
 
 constexpr seconds afterOneEnd(120);
@@ -18,10 +17,11 @@ net::Moment now() { return std::chrono::steady_clock::now(); }
 }  // namespace
 
 TwoWayCopy::TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client,
-                       std::unique_ptr<net::Stream> relay, Hooks hooks)
+                       std::unique_ptr<net::Stream> relay, Hooks hooks, UploadEnd uploadEnd)
     : client_(std::move(client)),
       relay_(std::move(relay)),
       hooks_(std::move(hooks)),
+      uploadEnd_(uploadEnd),
       timer_(loop, [this] { check(); }) {
   client_->OnChange([this] { run(); });
   relay_->OnChange([this] { run(); });
@@ -32,6 +32,8 @@ void TwoWayCopy::run() {
   const bool uploads = pump(*client_, *relay_, hooks_.Uploaded);
   const bool downloads = pump(*relay_, *client_, hooks_.Downloaded);
   uploadEnded_ = client_->AtEnd();
+  if (uploadEnded_ && uploadEnd_ == UploadEnd::Immediate && !std::exchange(uploadClosed_, true))
+    relay_->CloseWrite();
   if (relay_->AtEnd() && !std::exchange(downloadEnded_, true)) client_->CloseWrite();
   if (client_->Failure() || relay_->Failure() || (uploadEnded_ && downloadEnded_)) {
     if (uploadEnded_) relay_->CloseWrite();

@@ -19,8 +19,12 @@ class TwoWayCopy {
     std::function<void()> Ended;
   };
 
+  // When the other side learns that the client has ended its upload. The core must learn it late, as it then
+  // soon closes the connection, even while a download is under way.
+  enum class UploadEnd { AfterAPause, Immediate };
+
   TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client, std::unique_ptr<net::Stream> relay,
-             Hooks hooks);
+             Hooks hooks, UploadEnd uploadEnd = UploadEnd::AfterAPause);
   TwoWayCopy(const TwoWayCopy&) = delete;
 
  private:
@@ -33,6 +37,7 @@ class TwoWayCopy {
   const std::unique_ptr<net::Stream> client_;
   const std::unique_ptr<net::Stream> relay_;
   const Hooks hooks_;
+  const UploadEnd uploadEnd_;
   bool uploadEnded_ = false;
   bool uploadClosed_ = false;  // the relay knows that it has ended
   bool downloadEnded_ = false;

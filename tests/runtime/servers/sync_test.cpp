@@ -4,6 +4,7 @@
 #include "db/record.h"
 #include "model/node.h"
 #include "net/certificates.h"
+#include "runtime/servers/amneziawg_activity.h"
 #include "runtime/servers/amneziawg_sync.h"
 #include "runtime/servers/tuic_sync.h"
 #include "store/inbounds/rows.h"
@@ -161,6 +162,29 @@ TEST_P(AmneziaWGSyncTest, ServesWhatIsStoredAndUsable) {
   EXPECT_FALSE(servers_.HasRunning());
 }
 
+TEST_P(AmneziaWGSyncTest, WhatIsReadOnceFollowsEveryChange) {
+  const json::object ann = peer("ann", "10.8.1.2/32"), ben = peer("ben", "10.8.1.3/32");
+  const std::int64_t id = add("amneziawg", tunnelWith({ann, ben}));
+  const std::int64_t broken = add("amneziawg", {{"server", 5}});
+  test::NewWarnings();
+  const auto served = [&] {
+    EXPECT_TRUE(sync_->ApplyAll());
+    EXPECT_TRUE(sync_->ApplyAll());
+    return servers_.Diagnose(id, {}).Peers;
+  };
+  EXPECT_EQ(served(), 2);
+  EXPECT_EQ(runtime::GetAmneziaWGDiagnostics(Database(), servers_, id)->Clients.size(), 2);
+  EXPECT_THAT(test::NewWarnings(),
+              ElementsAre(testing::HasSubstr(fmt::format("amneziawg: skipping inbound {}: ", broken))));
+  disable("ben");
+  EXPECT_EQ(served(), 1);
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", true));
+  EXPECT_EQ(served(), 2);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
+                                 CompactJson(tunnelWith({ann})), id));
+  EXPECT_EQ(served(), 1);
+}
+
 TEST_P(AmneziaWGSyncTest, TheCoreLearnsThatTheEgressHasMoved) {
   // Somebody else may have the usual port, now or then.
   const std::int64_t before = outbounds_.EgressPort();
@@ -175,10 +199,10 @@ TEST_P(AmneziaWGSyncTest, TheCoreLearnsThatTheEgressHasMoved) {
                                 {"peers", json::array{peer}}}}};
   ASSERT_TRUE(Settings().SetString("xrayTemplateConfig",
                                    CompactJson(json::object{{"outbounds", json::array{outbound}}})));
-  sync_->ApplyOutbounds();
+  sync_->ApplyOutbounds(Context());
   EXPECT_EQ(moves_, outbounds_.EgressPort() == before ? 0 : 1);
   ASSERT_TRUE(Settings().SetString("xrayTemplateConfig", "{}"));
-  sync_->ApplyOutbounds();
+  sync_->ApplyOutbounds(Context());
   EXPECT_EQ(outbounds_.EgressPort(), before);
 }
 

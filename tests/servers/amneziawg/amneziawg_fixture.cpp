@@ -30,9 +30,10 @@ Instance TwoClients() {
 
 Visitor::Visitor(const Instance& instance, int number, std::uint16_t server, int addressEnd)
     : loop_(net::Loop::Start("visitor").Take()) {
-  const std::string text = DeviceLines(test::TunnelKeys(number).Private, 0, instance.Server).Take() +
-                           fmt::format("public_key={}\nendpoint=127.0.0.1:{}\nallowed_ip=0.0.0.0/0\n",
-                                       instance.Server.PublicKey, server);
+  const std::string text =
+      DeviceLines(test::TunnelKeys(number).Private, 0, instance.Server).Take() +
+      fmt::format("public_key={}\nendpoint=127.0.0.1:{}\nallowed_ip=0.0.0.0/0\nallowed_ip=::/0\n",
+                  instance.Server.PublicKey, server);
   const auto accept = [this](const net::Path&, std::unique_ptr<net::netstack::TcpStream> stream) {
     auto& caller = *callers_.emplace_back(std::move(stream));
     caller.OnChange([&caller] {

@@ -9,16 +9,17 @@ namespace {
 
 using testing::ElementsAre;
 
-std::optional<Instance> read(const char* settings, const char* protocol = "amneziawg") {
+Result<std::optional<Instance>> read(const char* settings, const char* protocol = "amneziawg") {
   return InstanceFromInbound({.Id = 12, .Protocol = protocol, .Settings = {settings}});
 }
 
 TEST(AmneziaWGInstanceTest, HoldsTheClientsThatCanConnect) {
-  const auto instance = read(R"({"server": {"subnetIp": "10.8.1.77"}, "clients": [
+  const std::optional<Instance> instance = read(R"({"server": {"subnetIp": "10.8.1.77"}, "clients": [
     {"email": "anna", "enable": true, "publicKey": "k", "allowedIPs": ["10.8.1.2/32"], "forwardedPorts": "80"},
     {"email": "off", "publicKey": "k", "allowedIPs": ["10.8.1.3/32"]},
     {"email": "keyless", "enable": true, "allowedIPs": ["10.8.1.4/32"]},
-    {"email": "homeless", "enable": true, "publicKey": "k", "allowedIPs": []}]})");
+    {"email": "homeless", "enable": true, "publicKey": "k", "allowedIPs": []}]})")
+                                               .value();
   ASSERT_TRUE(instance);
   ASSERT_EQ(instance->Peers.size(), 1);
   EXPECT_EQ(instance->Peers[0].Email + instance->Peers[0].ForwardedPorts, "anna80");
@@ -29,10 +30,12 @@ TEST(AmneziaWGInstanceTest, HoldsTheClientsThatCanConnect) {
 TEST(AmneziaWGInstanceTest, NeedsAServerAndAClient) {
   constexpr const char* client =
       R"("clients": [{"enable": true, "publicKey": "k", "allowedIPs": ["10.8.1.2/32"]}])";
-  EXPECT_TRUE(read(fmt::format(R"({{"server": {{}}, {}}})", client).c_str()));
+  EXPECT_TRUE(read(fmt::format(R"({{"server": {{}}, {}}})", client).c_str()).value());
+  EXPECT_FALSE(read(R"({"server": {}})").value());
   EXPECT_FALSE(read(fmt::format(R"({{"server": {{}}, {}}})", client).c_str(), "wireguard"));
   EXPECT_FALSE(read(fmt::format("{{{}}}", client).c_str()));
-  for (const char* settings : {"", "null", "x", R"({"server": {}})", R"({"server": {}, "clients": [1]})"})
+  for (const char* settings : {"", "null", "x", R"({"server": {}, "clients": [1]})",
+                               R"({"server": {}, "clients": [{"allowedIPs": 5}]})"})
     EXPECT_FALSE(read(settings)) << settings;
 }
 
@@ -48,7 +51,7 @@ TEST(AmneziaWGInstanceTest, HasTheFirstAddressOfEachSubnet) {
 }
 
 TEST(AmneziaWGInstanceTest, TheDevicesTextNamesWhatIsSet) {
-  Obfuscation31 obfuscation{.Jc = 3, .H2 = "7-9", .RandomTrailers = true};
+  Obfuscation31 obfuscation{.Jc = 3, .H1 = " ", .H2 = " +7 - 9", .RandomTrailers = true};
   const std::string key(64, 'a');
   EXPECT_EQ(DeviceLines(key, 443, obfuscation).value(),
             "private_key=" + key +

@@ -95,7 +95,7 @@ class OutboundsTest : public AmneziaWGTest {
     return heard;
   }
 
-  void apply() { outbounds.Reconcile({&outbound, 1}); }
+  void apply() { outbounds.Reconcile(Context(), {&outbound, 1}); }
 
   const Environment environment;
   DnsServer dns;
@@ -160,7 +160,7 @@ TEST_F(OutboundsTest, ChangesApplyWithoutANewPort) {
   apply();
   EXPECT_THAT(say(byAddress, "hello"), HasSubstr("reply code 5"));
   EXPECT_EQ(say(byAddress, "hello", "renamed"), "hello");
-  outbounds.Reconcile({});
+  outbounds.Reconcile(Context(), {});
   apply();
   EXPECT_EQ(say(byAddress, "hello", "renamed"), "hello");
 }
@@ -171,13 +171,34 @@ TEST_F(OutboundsTest, OneThatFailsStopsNoOther) {
   broken.Peers[0].Endpoint = "localhost:0";
   test::NewWarnings();
   const std::vector both{broken, outbound};
-  outbounds.Reconcile(both);
-  outbounds.Reconcile(both);
+  outbounds.Reconcile(Context(), both);
+  outbounds.Reconcile(Context(), both);
   EXPECT_EQ(say(byAddress, "hello"), "hello");
   const auto isFailure = [](const std::string& line) {
     return line.contains("amneziawgnet: reconcile failed for outbound \"broken\": ");
   };
   EXPECT_EQ(std::ranges::count_if(test::NewWarnings(), isFailure), 1);
+}
+
+TEST_F(OutboundsTest, NothingBeginsOnceThePanelEnds) {
+  const Context context = Context().WithCancel();
+  context.Cancel();
+  outbounds.Reconcile(context, {&outbound, 1});
+  EXPECT_THAT(say(byAddress, "hello"), testing::Not("hello"));
+}
+
+TEST(TunnelResolverTest, ItsEndIsAnAnswerToo) {
+  const auto loop = net::Loop::Start("resolver").Take();
+  test::Inbox answers;
+  std::shared_ptr<TunnelResolver::Done> question;
+  loop->Call([&] {
+    const auto tunnel = Tunnel::Open(*loop, {.Addresses = {"10.8.1.2"}, .MTU = 1420}, {}).Take();
+    TunnelResolver resolver(*loop, tunnel->Inside(), {*net::Ip::Parse("10.8.1.2")}, "192.0.2.53:53");
+    question = resolver.Resolve("echo.example", [&](const Result<net::Ip>& address) {
+      answers.Push(address ? address->Text() : address.error().Text);
+    });
+  });
+  EXPECT_EQ(answers.Next(), "dns lookup \"echo.example\": the tunnel was changed");
 }
 
 TEST(DnsMessageTest, ReadsNothingIntoBrokenReplies) {

@@ -52,9 +52,47 @@ TEST_F(AmneziaWGTest, APortThatWasTakenIsForwardedOnceItIsFree) {
   EXPECT_THAT(logger::GetLogs(1, "info").at(0), HasSubstr(fmt::format("listening udp :{}", port)));
 }
 
-TEST(AmneziaWGUdpLimitsTest, TheFlowThatWasIdleLongestMakesRoom) {
-  UdpLimits limits;
-  std::map<int, std::unique_ptr<UdpLimits::Place>> places;
+TEST_F(AmneziaWGTest, StrangersTakeNothingFromTheClient) {
+  const std::uint16_t port = freePort();
+  instance.Peers[0].ForwardedPorts = std::to_string(port);
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+
+  // Answers with the port that it was asked from.
+  const auto loop = net::Loop::Start("target").Take();
+  std::unique_ptr<net::UdpSocket> target;
+  const auto answer = [&](const net::Path& path, std::span<char>) {
+    target->Send(path, std::to_string(path.Remote.Port));
+  };
+  loop->Call([&] { target = net::UdpSocket::Open(*loop, {loopback}, {answer}).Take(); });
+  const std::string before = anna.Ask(target->Local().Port, "a");
+
+  test::Inbox heard;
+  std::vector<std::unique_ptr<net::UdpSocket>> strangers;
+  for (int burst = 0; burst < 22; ++burst) {
+    constexpr int size = 50;  // which fits into the buffers on the way
+    loop->Call([&] {
+      for (int i = 0; i < size; ++i) {
+        const auto hear = [&](const net::Path&, std::span<char>) { heard.Push("x"); };
+        strangers.push_back(net::UdpSocket::Open(*loop, {loopback}, {hear}).Take());
+        strangers.back()->Send({.Remote = {loopback, port}}, "x");
+      }
+    });
+    for (int i = 0; i < size; ++i) ASSERT_EQ(heard.Next(), "x");
+  }
+  EXPECT_EQ(anna.Ask(target->Local().Port, "b"), before);
+  loop->Call([&] {
+    strangers.clear();
+    target.reset();
+  });
+}
+
+TEST(AmneziaWGFlowLimitsTest, TheFlowThatWasIdleLongestMakesRoom) {
+  constexpr int most = 1024;
+  FlowLimits limits({.OfClient = most, .OfAll = 10'000});
+  std::map<int, std::unique_ptr<FlowLimits::Place>> places;
   std::vector<int> ended;
   const int clients[12] = {};
   const auto enter = [&](int client, int flow) {
@@ -63,7 +101,6 @@ TEST(AmneziaWGUdpLimitsTest, TheFlowThatWasIdleLongestMakesRoom) {
       places.erase(flow);
     });
   };
-  constexpr int most = UdpLimits::ForClient;
   for (int flow = 0; flow < most; ++flow) enter(0, flow);
   places[0]->Touch();
   enter(1, most);
@@ -73,7 +110,7 @@ TEST(AmneziaWGUdpLimitsTest, TheFlowThatWasIdleLongestMakesRoom) {
 
   for (int client = 2; client < 12; ++client)
     for (int flow = 0; flow < 900; ++flow) enter(client, client * 10'000 + flow);
-  EXPECT_EQ(places.size(), UdpLimits::ForAll);
+  EXPECT_EQ(places.size(), 10'000);
   EXPECT_EQ(ended[1], 2);
 }
 

@@ -131,17 +131,54 @@ TEST_F(AmneziaWGTest, StrangersGetSilence) {
   EXPECT_EQ(scanner.Next(), "the first that it hears");
 }
 
+TEST_F(AmneziaWGTest, APortThatIsTakenKeepsNobodyConnected) {
+  Start();
+  Visitor anna(instance, 2, Port()), ben(instance, 3, Port());
+  for (Visitor* visitor : {&anna, &ben}) {
+    visitor->Connect(echo.Port());
+    EXPECT_EQ(visitor->Say("hello"), "hello");
+  }
+  std::optional<test::RunningSocket> taken("127.0.0.1:0");
+  const std::uint16_t port = taken->Local().Port;
+  const Instance before = instance;
+  instance.Port = port;
+  instance.Peers.pop_back();
+  for (int attempt = 0; attempt < 2; ++attempt)
+    EXPECT_THAT(server->Update(instance).error().Text, StartsWith("amneziawgnet: reconfigure inbound 1: "));
+  const auto isKnown = [&](std::size_t peer) {
+    return server->Diagnose(before.Peers).Clients.at(peer).Connected();
+  };
+  EXPECT_EQ(anna.Say("hello again"), "hello again");
+  EXPECT_TRUE(isKnown(0));
+  EXPECT_FALSE(isKnown(1));
+  taken.reset();
+  EXPECT_TRUE(server->Update(instance));
+  EXPECT_EQ(Port(), port);
+  ASSERT_TRUE(server->Update(before));
+  EXPECT_FALSE(isKnown(1));
+}
+
+TEST_F(AmneziaWGTest, IPv6EndsWithItsSwitch) {
+  instance.Peers[0].AllowedIPs.push_back("fd00::2/128");
+  Start();
+  Visitor anna(instance, 2, Port());
+  const auto send = [&](const net::Path& path, std::string_view text) {
+    anna.With([&](Tunnel& tunnel) { EXPECT_TRUE(tunnel.Inside().SendUdp(path, text)); });
+  };
+  test::RunningSocket target("127.0.0.1:0");
+  const std::uint16_t port = target.Local().Port;
+  send({*net::Endpoint::Parse("[fd00::2]:7"), {*net::Ip::Parse("2001:db8::1"), port}}, "IPv6");
+  send({*net::Endpoint::Parse("10.8.1.2:7"), {*net::Ip::Parse("192.0.2.1"), port}}, "IPv4");
+  EXPECT_EQ(target.Next(), "IPv4");
+}
+
 TEST_F(AmneziaWGTest, AFailedChangeLeavesAllAsItWas) {
   Start();
   Visitor anna(instance, 2, Port());
   anna.Connect(echo.Port());
   EXPECT_EQ(anna.Say("hello"), "hello");
-  const test::RunningSocket taken("127.0.0.1:0");
   Instance changed = instance;
   changed.Peers.clear();
-  changed.Port = taken.Local().Port;
-  EXPECT_THAT(server->Update(changed).error().Text, StartsWith("amneziawgnet: reconfigure inbound 1: "));
-  changed.Port = 0;
   changed.Server.S4 = 99999;
   EXPECT_THAT(server->Update(changed).error().Text, StartsWith("amneziawgnet: reconfigure inbound 1: "));
   EXPECT_EQ(anna.Say("hello again"), "hello again");

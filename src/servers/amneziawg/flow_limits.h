@@ -1,9 +1,10 @@
-// Bounds the UDP flows of a server, for each client and for all together. When a new flow is one too many,
-// the one that has been idle longest makes room.
+// Bounds the flows of a server, for each client and for all together. When a new one is one too many, the one
+// that has been idle longest makes room.
 //
+//   FlowLimits limits(FlowLimits::ForDatagrams);
 //   place_ = limits.Enter(&client, [this] { close(); });
 //   ...
-//   place_->Touch();  // the flow carries a datagram
+//   place_->Touch();  // the flow carries something
 //
 // It belongs to one thread.
 #pragma once
@@ -15,10 +16,16 @@
 
 namespace servers::amneziawg {
 
-class UdpLimits {
+class FlowLimits {
  public:
-  static constexpr std::size_t ForClient = 1024;
-  static constexpr std::size_t ForAll = 10'000;
+  struct Most {
+    std::size_t OfClient;
+    std::size_t OfAll;
+  };
+  static constexpr Most ForDatagrams{1024, 10'000};
+
+  explicit FlowLimits(const Most& most) : most_(most) {}
+  FlowLimits(const FlowLimits&) = delete;
 
   class Place;
 
@@ -29,22 +36,23 @@ class UdpLimits {
  private:
   using Order = std::list<Place*>;  // the longest idle first
 
+  const Most most_;
   Order all_;
   std::unordered_map<const void*, Order> ofClients_;
 };
 
-class UdpLimits::Place {
+class FlowLimits::Place {
  public:
-  Place(UdpLimits& limits, const void* client, std::function<void()> leave);
+  Place(FlowLimits& limits, const void* client, std::function<void()> leave);
   Place(const Place&) = delete;
   ~Place();
 
   void Touch();
 
  private:
-  friend class UdpLimits;
+  friend class FlowLimits;
 
-  UdpLimits& limits_;
+  FlowLimits& limits_;
   const void* const client_;
   const std::function<void()> leave_;
   Order& ofClient_;
