@@ -18,6 +18,7 @@ Result<void> Device::Apply(Engine::Plan& plan) {
   const bool keepsSocket = socket_ && (port == wantedPort_ || port == Port());
   const Result<void> listening = keepsSocket ? Result<void>() : listen(port);
   if (!socket_) return listening;
+  if (listening) wantedPort_ = port;
   engine_.Apply(plan);
   settle();
   return listening;
@@ -53,7 +54,6 @@ Result<void> Device::listen(std::uint16_t port) {
       UdpSocket::Open(loop_, {address_, port}, {.Received = receive, .BatchEnded = [this] { settle(); }}));
   flush();
   socket_ = std::move(socket);
-  wantedPort_ = port;
   return {};
 }
 

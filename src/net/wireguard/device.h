@@ -64,7 +64,7 @@ class Device {
   Engine engine_;
   Batch batch_;
   std::unique_ptr<UdpSocket> socket_;
-  std::uint16_t wantedPort_ = 0;  // for which the socket was opened
+  std::uint16_t wantedPort_ = 0;  // of the last configuration that got it; 0: any
   Timer timer_;
   Moment wakesAt_ = never;
 };

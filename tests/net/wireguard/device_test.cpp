@@ -44,13 +44,14 @@ TEST(WireguardDevice, KeepsItsSocketUnlessThePortChanges) {
   EXPECT_FALSE(server.Configure(taken + PeerLines(2)));
   client.Send(up);
   EXPECT_EQ(server.Next(), up) << "it stays on its port";
-  EXPECT_FALSE(server.Configure(taken));
-  EXPECT_EQ(server.With(&Device::Peers).size(), 0) << "the rest is applied";
 
   ASSERT_TRUE(server.Configure(PeerLines(2)));
   EXPECT_NE(server.Port(), port);
   server.Send(down);
   EXPECT_EQ(client.Next(), down);
+
+  EXPECT_FALSE(server.Configure(taken));
+  EXPECT_EQ(server.With(&Device::Peers).size(), 0) << "all but the port is applied";
 }
 
 TEST(WireguardDevice, RunsTheEnginesTimers) {
