@@ -23,7 +23,8 @@ class End {
     const std::string text = fmt::format("private_key={}\n{}", test::TunnelKeys(key).Private, lines);
     Loop->Call([&] {
       tunnel_ = Tunnel::Open(*Loop, {.Addresses = {address}, .MTU = 1420}, std::move(hooks)).Take();
-      tunnel_->Configure(net::wireguard::ParseConfig(text).Take()).value();
+      if (const auto configured = tunnel_->Configure(net::wireguard::ParseConfig(text).Take()); !configured)
+        throw std::runtime_error(configured.error().Text);
     });
   }
   ~End() {

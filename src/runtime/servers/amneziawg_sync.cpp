@@ -1,6 +1,5 @@
 #include "runtime/servers/amneziawg_sync.h"
 
-#include "base/hash.h"
 #include "core/assembly/relays.h"
 #include "store/inbounds/served.h"
 
@@ -23,6 +22,13 @@ Result<std::vector<OutboundInstance>> outboundsOf(const std::string& configTempl
   return outbounds;
 }
 
+std::optional<Instance> instanceOf(const Inbound& inbound) {
+  auto instance = servers::amneziawg::InstanceFromInbound(inbound);
+  if (instance) return *std::move(instance);
+  logger::Warning("amneziawg: skipping inbound {}: {}", inbound.Id, instance.error().Text);
+  return std::nullopt;
+}
+
 }  // namespace
 
 void AmneziaWGSync::ApplyOutbounds(const Context& context) {
@@ -32,50 +38,23 @@ void AmneziaWGSync::ApplyOutbounds(const Context& context) {
 
 Result<std::vector<Instance>> AmneziaWGSync::read(std::optional<std::int64_t> inboundId) const {
   const auto inbounds = TRY(store::GetServedInbounds(sources_.Database, "amneziawg", inboundId));
-  if (!inboundId)
-    std::erase_if(known_, [&](const auto& known) {
-      return std::ranges::find(inbounds, known.first, &Inbound::Id) == inbounds.end();
-    });
-  if (inbounds.empty()) return std::vector<Instance>();
+  if (!inboundId) known_.ForgetAllBut(inbounds);
+  std::vector<Instance> instances = known_.ReadAll(inbounds, instanceOf);
+  if (instances.empty()) return instances;
 
-  std::vector<Instance> instances, inKernel;
+  const auto isInKernel = [](const Instance& instance) { return instance.Server.KernelMode; };
+  std::vector<Instance> inKernel;
+  std::ranges::copy_if(instances, std::back_inserter(inKernel), isInKernel);
+  std::erase_if(instances, isInKernel);
+  TRY(KeepUsableClients<&Instance::Peers>(sources_.Database, inKernel));
+
+  // The core charges those in user space, so they need no traffic rows.
   const auto disabled = TRY(store::AllTrafficDisabledEmails(sources_.Database));
-  for (const Inbound& inbound : inbounds) {
-    Known& known = know(inbound);
-    if (!known.Instance) continue;
-    if (known.Instance->Server.KernelMode) inKernel.push_back(*known.Instance);
-    else if (Instance usable = withoutDisabled(known, disabled); !usable.Peers.empty())
-      instances.push_back(std::move(usable));
-  }
-  TRY(KeepUsableClients<&Instance::Peers>(sources_.Database, inKernel));  // they also need their traffic rows
+  for (Instance& instance : instances)
+    std::erase_if(instance.Peers, [&](const auto& peer) { return disabled.contains(peer.Email); });
+  std::erase_if(instances, [](const Instance& instance) { return instance.Peers.empty(); });
   std::ranges::move(inKernel, std::back_inserter(instances));
   return instances;
-}
-
-AmneziaWGSync::Known& AmneziaWGSync::know(const Inbound& inbound) const {
-  Known& known = known_[inbound.Id];
-  std::string source =
-      fmt::format("{}|{}|{}|{}", inbound.Tag, inbound.Listen, inbound.Port, Sha256Hex(inbound.Settings.Text));
-  if (known.Source == source) return known;
-  auto instance = servers::amneziawg::InstanceFromInbound(inbound);
-  if (!instance) logger::Warning("amneziawg: skipping inbound {}: {}", inbound.Id, instance.error().Text);
-  known = {.Source = std::move(source),
-           .Instance = std::move(instance).value_or(std::nullopt),
-           .Revision = ++revision_};
-  return known;
-}
-
-Instance AmneziaWGSync::withoutDisabled(Known& known, const std::unordered_set<std::string>& disabled) const {
-  Instance usable = *known.Instance;
-  std::vector<std::string> removed;
-  std::erase_if(usable.Peers, [&](const servers::amneziawg::Peer& peer) {
-    if (!disabled.contains(peer.Email)) return false;
-    removed.push_back(peer.Email);
-    return true;
-  });
-  if (std::exchange(known.Disabled, removed) != removed) known.Revision = ++revision_;
-  usable.Revision = known.Revision;
-  return usable;
 }
 
 Result<void> AmneziaWGSync::applyOutbounds(const Context& context) {

@@ -2,6 +2,7 @@
 // outbounds with the stored template.
 #pragma once
 
+#include "runtime/servers/parsed_inbounds.h"
 #include "runtime/servers/sync.h"
 #include "servers/amneziawg/outbounds.h"
 #include "servers/amneziawg/servers.h"
@@ -30,28 +31,14 @@ class AmneziaWGSync final
   void ApplyOutbounds(const Context& context);
 
  private:
-  // An inbound as it was read last, so that nothing is parsed again every 10 s.
-  struct Known {
-    std::string Source;  // a hash of all that it was read from
-    std::optional<servers::amneziawg::Instance> Instance;
-    std::vector<std::string> Disabled;  // emails of the peers that were not served last
-    std::int64_t Revision = 0;  // of the instance without them
-  };
-
   Result<std::vector<servers::amneziawg::Instance>> read(
       std::optional<std::int64_t> inboundId) const override;
 
-  Known& know(const Inbound& inbound) const;
-  servers::amneziawg::Instance withoutDisabled(Known& known,
-                                               const std::unordered_set<std::string>& disabled) const;
   Result<void> applyOutbounds(const Context& context);
 
   const Sources sources_;
   const Hooks hooks_;
-
-  // Both are used only by read, whose calls don't overlap.
-  mutable std::map<std::int64_t, Known> known_;  // by inbound id
-  mutable std::int64_t revision_ = 0;
+  mutable ParsedInbounds<servers::amneziawg::Instance> known_;  // only for read, whose calls don't overlap
 };
 
 }  // namespace runtime

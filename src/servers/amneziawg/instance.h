@@ -26,9 +26,6 @@ struct Instance {
   AmneziaWGServer Server;
   std::vector<Peer> Peers;
 
-  // Two instances of an inbound with the same revision are equal, unless it is 0.
-  std::int64_t Revision = 0;
-
   bool operator==(const Instance&) const = default;
 
   // For example "awg7".

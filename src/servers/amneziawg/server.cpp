@@ -1,7 +1,6 @@
 #include "servers/amneziawg/server.h"
 
 #include "base/encoding.h"
-#include "base/hash.h"
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/protocols/forwarded_ports.h"
@@ -13,13 +12,6 @@ namespace servers::amneziawg {
 namespace {
 
 constexpr std::size_t mostWaitingBytes = 1 << 20;
-
-// Changes with whatever Update applies.
-std::string fingerprintOf(const std::string& deviceText, std::span<const UsablePeer> peers) {
-  std::string all = deviceText;
-  for (const UsablePeer& peer : peers) all += peer.Email + '\n' + peer.ForwardedPorts + '\n';
-  return Sha256(all);
-}
 
 // Returns the first address of one family.
 std::optional<net::Ip> firstAddressOf(const UsablePeer& peer, std::size_t size) {
@@ -90,8 +82,7 @@ struct Server::Parts {
   std::unique_ptr<PortForwards> Forwards;
   std::vector<ForwardTarget> ForwardTargets;
   bool ForwardsAreOpen = true;
-  std::string Applied;  // fingerprint of the last configuration
-  std::int64_t Revision = 0;  // of the instance that it was made from
+  std::optional<Instance> Applied;
   std::unique_ptr<net::Loop> Loop;
 };
 
@@ -156,7 +147,7 @@ Result<void> Server::Update(const Instance& instance) {
 }
 
 Result<void> Server::configure(const Instance& instance) {
-  if (instance.Revision && instance.Revision == parts_->Revision) {
+  if (instance == parts_->Applied) {
     parts_->RetryForwards();
     return {};
   }
@@ -165,26 +156,17 @@ Result<void> Server::configure(const Instance& instance) {
   auto privateKey = KeyToHex(instance.Server.PrivateKey);
   if (!privateKey) return Wrap(std::move(privateKey).error(), "invalid server private key");
   const std::string text = TRY(DeviceLines(*privateKey, instance.Port, instance.Server)) + PeerLines(peers);
-  std::string fingerprint = fingerprintOf(text, peers);
-  if (fingerprint == parts_->Applied) {
-    parts_->Revision = instance.Revision;
-    parts_->RetryForwards();
-    return {};
-  }
-
   net::wireguard::Config config = TRY(net::wireguard::ParseConfig(text));
   std::ranges::move(config.Warnings, std::back_inserter(warnings));
   Change change{.Device = parts_->Tunnel->Outside().Prepare(std::move(config)),
                 .Known = Clients(peers, parts_->Known, parts_->WaitingDatagrams)};
   change.LostAddresses = parts_->Known.AddressesLostIn(change.Known);
   change.Forwards = forwardsOf(instance, peers, change.Known);
-  parts_->Applied.clear();  // a failure may leave some of it applied
-  parts_->Revision = 0;
+  parts_->Applied.reset();  // a failure may leave some of it applied
   Result<void> applied;
   parts_->Loop->Call([&] { applied = parts_->Apply(change); });
   TRY(applied);
-  parts_->Applied = std::move(fingerprint);
-  parts_->Revision = instance.Revision;
+  parts_->Applied = instance;
   for (const std::string& warning : warnings)
     logger::Warning("amneziawgnet: inbound {}: {}", instance.Id, warning);
   return {};
