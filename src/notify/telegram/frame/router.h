@@ -1,7 +1,7 @@
 // Brings each update to its handler, if the sender may use that.
 //
 //   Router router(life, {...}, {...}, commands, actions);
-//   Poller poller(api, [&](Update update) { router.Take(std::move(update)); });
+//   Poller poller(api, inbox, [&](Update update) { router.Take(std::move(update)); });
 //
 // Handlers run on threads of the router, several at a time. What comes from groups is refused. Admins never
 // wait for others. Everybody else's updates are handled one by one for each chat, and those of a chat that
