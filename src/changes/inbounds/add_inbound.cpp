@@ -44,7 +44,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));
-  const Result<void> verdict = askCore(draft, nullptr);
+  const Result<void> verdict = tryToServe(draft, nullptr);
   const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(insert(write, draft, std::move(clients), surroundings));

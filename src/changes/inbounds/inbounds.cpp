@@ -4,7 +4,9 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols/tuic.h"
 #include "runtime/forms.h"
+#include "servers/tuic/server.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
@@ -48,6 +50,14 @@ Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
   return store::MarkNodeDirty(write, master.NodeID);
 }
 
+// Without any certificate an inbound may be stored; it is served once it has one.
+Result<void> checkTuicCertificate(const Inbound& inbound) {
+  if (inbound.Protocol != "tuic" || inbound.NodeID) return {};
+  const TuicServerSettings server = TRY(TuicServerOf(SettingsWithoutClients(inbound.Settings.Text)));
+  if (server.Certificate.empty() && server.PrivateKey.empty()) return {};
+  return servers::tuic::CheckCertificate(server);
+}
+
 }  // namespace
 
 Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, const Inbound* old) const {
@@ -63,9 +73,10 @@ Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, co
   return surroundings;
 }
 
-Result<void> Inbounds::askCore(Draft& draft, const Inbound* old) const {
+Result<void> Inbounds::tryToServe(Draft& draft, const Inbound* old) const {
   if (!draft.Inbound.Enable) return {};
   draft.Finish();
+  if (!old || checkTuicCertificate(*old)) TRY(checkTuicCertificate(draft.Inbound));
   if (!old) return sources_.Trials.TryInbound({draft.Inbound}, nullptr);
   const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, old->Id));
   const core::Candidate before{*old, fallbacks};

@@ -100,8 +100,9 @@ class Inbounds {
   // The draft replaces `old` unless that is null.
   Result<Surroundings> readSurroundings(const Draft& draft, const Inbound* old) const;
 
-  // Returns the core's verdict on the draft, which replaces `old` unless that is null.
-  Result<void> askCore(Draft& draft, const Inbound* old) const;
+  // Fails if the core or the TUIC server couldn't run with the draft, which replaces `old` unless that is
+  // null. What was broken before may stay so.
+  Result<void> tryToServe(Draft& draft, const Inbound* old) const;
 
   Result<void> insert(store::Write& write, Draft& draft, std::vector<Client> clients,
                       const Surroundings& surroundings);

@@ -106,7 +106,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
 
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
-  const Result<void> verdict = askCore(draft, &old);
+  const Result<void> verdict = tryToServe(draft, &old);
   const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));

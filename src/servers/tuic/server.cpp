@@ -162,6 +162,11 @@ void Server::Parts::End() {
 
 Server::Server(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
 
+Result<void> CheckCertificate(const TuicServerSettings& server) {
+  TRY(loadCertificate(server));
+  return {};
+}
+
 Server::~Server() { Close(); }
 
 Result<std::unique_ptr<Server>> Server::Start(const RelayAccess& relay, const Instance& instance) {

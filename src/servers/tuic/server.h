@@ -20,6 +20,9 @@ struct RelayAccess {
   std::string Password;
 };
 
+// Fails if a server couldn't start with this certificate and private key.
+Result<void> CheckCertificate(const TuicServerSettings& server);
+
 class Server {
  public:
   // Fails if the clients, the certificate or another value can't be used, or the port is taken.

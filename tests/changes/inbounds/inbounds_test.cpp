@@ -22,6 +22,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
 
+constexpr const char* mistypedCertificate = R"({"certificate":"/no/file","private_key":"/no/file"})";
+
 class InboundsTest : public test::ChangesTest {
  protected:
   static Inbound vless(std::int64_t port, const std::string& clients = "[]") {
@@ -95,6 +97,12 @@ TEST_P(InboundsTest, ServeNobodyWithoutATrafficRowOnceTheyAreSaved) {
   EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
 }
 
+TEST_P(InboundsTest, CanBeEditedAfterTheirCertificateHasGone) {
+  const std::int64_t id =
+      AddInbound({.Enable = true, .Port = 444, .Protocol = "tuic", .Settings = {mistypedCertificate}});
+  EXPECT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "saved"; }));
+}
+
 TEST_P(InboundsTest, ThatCannotServeAreRefused) {
   added(vless(443, "[" + entryOf("ann") + "]"));
   const auto of = [](const char* protocol, const char* settings) {
@@ -120,6 +128,8 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
       {of("tuic", R"({"clients":[{}]})"), "empty client ID\n"},
       {of("tuic", R"({"clients":[{"id":"i","password":"p"}]})"), "empty client email\n"},
       {of("tuic", "[]"), "invalid TUIC settings: not a JSON object"},
+      {with(of("tuic", mistypedCertificate), [](Inbound& inbound) { inbound.Enable = true; }),
+       "tuic: load tls certificate: open /no/file: No such file or directory"},
       {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","forwardedPorts":"443"}]})"),
        "amneziawg: client \"bob\" forwardedPorts collides with inbound 'in-443-tcp' (#1, port 443)"},
       {of("amneziawg", R"({"clients":[{"email":"bob","enable":true,"publicKey":"k"}]})"),
