@@ -8,6 +8,11 @@
 namespace store {
 namespace {
 
+// A client that is still disabled was disabled by the operator.
+constexpr const char* zeroed =
+    "UPDATE client_traffics SET up = 0, down = 0, "
+    "enable = (enable OR email NOT IN (SELECT email FROM clients WHERE NOT enable))";
+
 template <class... Args>
 Result<std::vector<ClientResetCycle>> clientResetCycles(db::Handle& handle, const std::string& condition,
                                                         const Args&... args) {
@@ -57,14 +62,13 @@ Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::st
   TRY(ClearGlobalTraffic(write, emails));
   const std::string those = db::In(write, "email");
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + those, db::List(emails)));
-  return write.Execute("UPDATE client_traffics SET up = 0, down = 0, enable = ? WHERE " + those, true,
-                       db::List(emails));
+  return write.Execute(fmt::format("{} WHERE {}", zeroed, those), db::List(emails));
 }
 
 Result<std::int64_t> ResetAllClientTraffics(Write& write) {
   TRY(write.Execute("DELETE FROM client_global_traffics"));
   TRY(write.Execute("DELETE FROM node_client_traffics"));
-  return write.Execute("UPDATE client_traffics SET up = 0, down = 0, enable = ?", true);
+  return write.Execute(zeroed);
 }
 
 Result<void> StampTrafficReset(Write& write, const std::vector<std::int64_t>& inboundIds, UnixMs moment) {

@@ -31,8 +31,9 @@ Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle);
 Result<std::vector<std::string>> QuotaDisabledEmails(db::Handle& handle,
                                                      const std::vector<std::string>& emails);
 
-// Zeroes and enables the clients' traffic rows, and deletes the counters that masters and nodes reported for
-// them. The totals of their groups don't change. Returns the number of traffic rows.
+// Zeroes the clients' traffic rows, enables those of clients that are enabled in the directory, and deletes
+// the counters that masters and nodes reported for them. The totals of their groups don't change. Returns the
+// number of traffic rows.
 Result<std::int64_t> ResetClientTraffics(Write& write, const std::vector<std::string>& emails);
 
 // Like ResetClientTraffics for all clients, except that the baselines of groups are not adjusted.

@@ -102,7 +102,7 @@ TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "bob"}, false));
   ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics(web));
   EXPECT_EQ(state("ann"), "0 on on");
-  EXPECT_EQ(state("bob"), "0 on off");
+  EXPECT_EQ(state("bob"), "0 off off");
   EXPECT_EQ(state("eve"), "150 on on");
   EXPECT_EQ(groupTraffic(), 300);
   EXPECT_EQ(StoredInbound(web).LastTrafficResetTime, Now / 1000 * 1000);
