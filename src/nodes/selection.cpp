@@ -20,10 +20,6 @@ bool HaveSameAddress(const Node& a, const Node& b) {
          std::tie(b.Scheme, b.Address, b.Port, b.BasePath);
 }
 
-bool HaveSameSelection(const Node& a, const Node& b) {
-  return a.InboundSyncMode == b.InboundSyncMode && a.InboundTags == b.InboundTags;
-}
-
 void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot) {
   const Selection selection(node);
   const auto isAdopted = [&](const std::string& tag) {

@@ -24,9 +24,6 @@ class Selection {
 // Whether both records of a node lead to the same panel, as far as the operator has said.
 bool HaveSameAddress(const Node& a, const Node& b);
 
-// Whether this panel manages the same inbounds by both records of a node.
-bool HaveSameSelection(const Node& a, const Node& b);
-
 // Drops the inbounds that this panel doesn't manage, except those among the snapshot's ManagedAliases.
 void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot);
 

@@ -1,5 +1,6 @@
 // A master keeps its nodes in step, whatever happens to the panels and to the connections between them.
 #include <random>
+#include <regex>
 
 #include <gmock/gmock.h>
 
@@ -125,6 +126,36 @@ TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
   EXPECT_EQ(row("new"), "0/0") << "what the node changes is still taken over";
 }
 
+TEST_P(NodeSyncTest, TwoPanelsThatLeadEachOtherChargeEachByteOnce) {
+  const std::int64_t back = connect(*node_, request(*master_, master_->Port));
+  const auto syncBoth = [&] {
+    for (int i = 0; i < 4; ++i) {
+      sync(*master_, id_);
+      sync(*node_, back);
+    }
+  };
+  const std::int64_t here = addInbound(*master_, "here", test::FreePort());
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  addClient("ann", {here, far});
+  addClient("bob", {here});
+  addClient("eve", {far});
+  syncBoth();
+  use(*master_, "ann", 1, 0);
+  use(*master_, "bob", 20, 0);
+  use(*node_, "ann", 300, 0);
+  use(*node_, "eve", 4000, 0);
+  syncBoth();
+  const std::string atRest = stateOf(*master_) + stateOf(*node_);
+  syncBoth();
+  EXPECT_EQ(stateOf(*master_) + stateOf(*node_), atRest);
+  EXPECT_EQ(row("bob") + " " + row("eve"), "20/0 4000/0");
+  // The master may count for both, or each for itself.
+  EXPECT_THAT(there("SELECT up FROM client_traffics WHERE email = 'ann'"), ElementsAre("300"));
+  EXPECT_THAT(row("ann"), testing::AnyOf("301/0", "1/0"));
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
+  EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
+}
+
 // Draws changes, traffic and faults, lets the panels come to rest, and compares them. To try many seeds:
 //   NODE_SYNC_SEEDS=300 build/debug/app_tests --gtest_filter='*Whatever*'
 class NodeFaultsTest : public test::NodePanelsTest {
@@ -133,6 +164,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     RunningPanel* Panel = nullptr;
     std::unique_ptr<test::Wire> Wire;
     std::int64_t Id = 0;
+    std::int64_t IdAtOther = 0;
   };
 
   void SetUp() override {
@@ -144,6 +176,8 @@ class NodeFaultsTest : public test::NodePanelsTest {
       const std::int64_t id = connect(request(*panel, wire->Port()));
       nodes_.push_back({panel, std::move(wire), id});
     }
+    other_ = &StartPanel();
+    for (Member& node : nodes_) node.IdAtOther = connect(*other_, request(*node.Panel, node.Panel->Port));
     rest();
   }
 
@@ -172,8 +206,13 @@ class NodeFaultsTest : public test::NodePanelsTest {
 
   void deleteInbound() {
     const auto inbounds = farInbounds();
-    if (inbounds.size() < 3) return;
+    if (inbounds.empty()) return;
     const std::int64_t id = any(inbounds);
+    // Each node keeps one: the ids of a panel without inbounds begin anew, and the next one would look
+    // renamed.
+    const std::string node = fmt::format("SELECT node_id FROM inbounds WHERE id = {}", id);
+    if (column(*master_, fmt::format("SELECT id FROM inbounds WHERE node_id = ({})", node)).size() < 2)
+      return;
     // What they have used there since the last report is lost with their rows.
     for (const std::string& email : column(
              *master_, fmt::format("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id "
@@ -198,9 +237,61 @@ class NodeFaultsTest : public test::NodePanelsTest {
     }
   }
 
+  bool isSound() {
+    return std::ranges::all_of(nodes_,
+                               [](const Member& node) { return node.Wire->Now == Wire::State::Sound; });
+  }
+
+  // What the old counters of a node had in store is lost if it can't be asked before.
+  void beginAnew(const std::string& email, const std::function<void()>& change) {
+    if (isSound()) syncAll();
+    change();
+    if (isSound()) syncAll();
+    else used_[email] = std::nullopt;
+  }
+
+  void reset(const std::string& email) {
+    beginAnew(email, [&] {
+      call(*master_, "/clients/resetTraffic/" + email, {});
+      if (used_[email]) used_[email] = 0;
+    });
+  }
+
+  void rename(const std::string& email) {
+    const std::string next = fmt::format("c{}", ++named_);
+    used_[next] = used_[email];
+    beginAnew(next, [&] {
+      call(*master_, "/clients/update/" + email, {{"email", next}, {"enable", true}, {"subId", email}});
+    });
+    used_.erase(email);
+  }
+
+  // Another master of the same nodes, or a node's own operator, adds or switches a client.
+  void changeElsewhere() {
+    const RunningPanel& panel = draw(2) ? *other_ : *any(nodes_).Panel;
+    const auto inbounds =
+        panel.Panel->Wings.Storage.Database.Query<std::int64_t>("SELECT id FROM inbounds").value();
+    const auto emails = column(panel, "SELECT email FROM clients WHERE sync_orphaned_at = 0");
+    if (!emails.empty() && draw(2)) {
+      const char* route = draw(2) ? "/clients/bulkEnable" : "/clients/bulkDisable";
+      call(panel, route, {{"emails", {any(emails)}}});
+    } else if (!inbounds.empty()) {
+      const std::string email = fmt::format("x{}", ++named_);
+      call(panel, "/clients/add",
+           {{"client", {{"email", email}, {"enable", true}, {"subId", email}}},
+            {"inboundIds", {any(inbounds)}}});
+      used_[email] = 0;
+    }
+  }
+
   void step() {
     const std::string email = used_.empty() ? "" : any(used_).first;
-    switch (draw(14)) {
+    const bool isKnown = !column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'").empty();
+    switch (draw(18)) {
+      case 14:
+      case 15: return changeElsewhere();
+      case 16: return isKnown ? reset(email) : void();
+      case 17: return isKnown ? rename(email) : void();
       case 0: {
         const std::string tag = fmt::format("t{}", ++named_);
         addInbound(*master_, tag, test::FreePort(), any(nodes_).Id);
@@ -209,7 +300,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
       case 1:
       case 2: return addClient();
       case 3:
-        if (!email.empty())
+        if (isKnown)
           call(*master_, "/clients/update/" + email,
                {{"email", email},
                 {"enable", draw(3) > 0},
@@ -217,7 +308,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
                 {"comment", std::to_string(draw(9))}});
         return;
       case 4:
-        if (!email.empty()) {
+        if (isKnown) {
           call(*master_, "/clients/del/" + email, {});
           used_.erase(email);
         }
@@ -238,28 +329,64 @@ class NodeFaultsTest : public test::NodePanelsTest {
     for (const Member& node : nodes_) {
       probe(node.Id);
       sync(node.Id);
+      if (draw(2)) sync(*other_, node.IdAtOther);
     }
   }
 
-  bool isSettled() { return column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty(); }
+  bool isSettled() {
+    return std::ranges::all_of(std::array{master_, other_}, [](const RunningPanel* panel) {
+      return column(*panel, "SELECT name FROM nodes WHERE config_dirty").empty();
+    });
+  }
 
+  // Two masters that disagree need some rounds, in which each looks settled now and then.
   void rest() {
     for (const Member& node : nodes_) node.Wire->Now = Wire::State::Sound;
-    for (int i = 0; i < 3 || (i < 20 && !isSettled()); ++i) syncAll();
-    EXPECT_TRUE(isSettled());
+    int calm = 0;
+    for (int i = 0; i < 60 && calm < 4; ++i) {
+      syncAll();
+      for (const Member& node : nodes_) sync(*other_, node.IdAtOther);
+      calm = isSettled() ? calm + 1 : 0;
+    }
+    EXPECT_EQ(calm, 4);
+  }
+
+  // Each master has comments of its own.
+  static std::vector<std::string> withoutComments(std::vector<std::string> inbounds) {
+    static const std::regex comment(R"("comment": "\d*")");
+    for (std::string& inbound : inbounds) inbound = std::regex_replace(inbound, comment, "");
+    return inbounds;
   }
 
   void compare() {
-    for (const auto& [panel, wire, id] : nodes_) {
+    for (const auto& [panel, wire, id, atOther] : nodes_) {
       std::vector<std::string> expected;
       const auto stored = master().Storage.Database.Query<std::string, std::string>(
           "SELECT tag, port || remark || settings FROM inbounds WHERE node_id = ?", id);
       for (const auto& [tag, rest] : *stored) expected.push_back(TagOnNode(tag, id) + rest);
-      EXPECT_THAT(column(*panel, "SELECT tag || port || remark || settings FROM inbounds"),
-                  testing::UnorderedElementsAreArray(expected));
+      EXPECT_THAT(withoutComments(column(*panel, "SELECT tag || port || remark || settings FROM inbounds")),
+                  testing::UnorderedElementsAreArray(withoutComments(expected)));
       EXPECT_THAT(test::Disagreements(panel->Panel->Wings.Storage.Database), IsEmpty());
+      const char* clients =
+          "SELECT port || email || clients.enable FROM clients JOIN client_inbounds ON client_id = "
+          "clients.id JOIN inbounds ON inbounds.id = inbound_id WHERE ";
+      EXPECT_THAT(column(*other_, fmt::format("{} node_id = {}", clients, atOther)),
+                  testing::IsSubsetOf(column(*panel, std::string(clients) + "TRUE")))
+          << "the other master";
     }
     EXPECT_THAT(test::Disagreements(master().Storage.Database), IsEmpty());
+    // A client that was added elsewhere may have gone with its inbound.
+    std::erase_if(used_, [&](const auto& client) {
+      const std::string isIt = " WHERE email = '" + client.first + "'";
+      return client.first.starts_with("x") &&
+             column(*master_, "SELECT email FROM clients" + isIt + " AND sync_orphaned_at = 0").empty() &&
+             std::ranges::all_of(nodes_, [&](const Member& node) {
+               return column(
+                          *node.Panel,
+                          "SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id" + isIt)
+                   .empty();
+             });
+    });
     for (const auto& [email, bytes] : used_) {
       EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'"),
                   ElementsAre(email));
@@ -268,11 +395,12 @@ class NodeFaultsTest : public test::NodePanelsTest {
                   ElementsAre(std::to_string(*bytes)))
           << email;
     }
-    EXPECT_EQ(column(*master_, "SELECT email FROM clients").size(), used_.size());
+    EXPECT_EQ(column(*master_, "SELECT email FROM clients WHERE sync_orphaned_at = 0").size(), used_.size());
   }
 
   std::mt19937 random_;
   std::vector<Member> nodes_;
+  RunningPanel* other_ = nullptr;  // leads the same nodes
   std::int64_t local_ = 0;
   int named_ = 0;
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known

@@ -53,9 +53,9 @@ nodes::NodeMutationRequest NodePanelsTest::request(const RunningPanel& node, std
           .AllowPrivateAddress = true};
 }
 
-std::int64_t NodePanelsTest::connect(const nodes::NodeMutationRequest& request) {
-  const std::int64_t id = master().Nodes.Registry.CreateFromRequest(request)->Id;
-  probe(id);
+std::int64_t NodePanelsTest::connect(const RunningPanel& master, const nodes::NodeMutationRequest& request) {
+  const std::int64_t id = master.Panel->Wings.Nodes.Registry.CreateFromRequest(request)->Id;
+  probe(master, id);
   return id;
 }
 
@@ -65,14 +65,15 @@ void NodePanelsTest::restart(RunningPanel& panel) {
   EXPECT_TRUE(panel.Panel->Start());
 }
 
-void NodePanelsTest::probe(std::int64_t id) {
-  const Node node = master().Nodes.Registry.GetById(id).value();
-  EXPECT_TRUE(master().Nodes.Heartbeats.UpdateHeartbeat(node, master().Nodes.Prober.Probe(Context(), node)));
+void NodePanelsTest::probe(const RunningPanel& master, std::int64_t id) {
+  wiring::Nodes& nodes = master.Panel->Wings.Nodes;
+  const Node node = nodes.Registry.GetById(id).value();
+  EXPECT_TRUE(nodes.Heartbeats.UpdateHeartbeat(node, nodes.Prober.Probe(Context(), node)));
 }
 
 std::string NodePanelsTest::reconcile(std::int64_t id) {
   const Node node = master().Nodes.Registry.GetById(id).value();
-  const auto reconciled = nodes::ReconcileNode(Context(), master().Storage.Database,
+  const auto reconciled = nodes::ReconcileNode(Context(), master().Storage.Database, master().Storage.Writer,
                                                *master().Runtime.Router.RemoteFor(id).value(), node);
   const auto done = Combine(reconciled->Refusals);
   return done ? "" : done.error().Text;

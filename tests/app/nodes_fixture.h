@@ -41,16 +41,21 @@ class NodePanelsTest : public PanelTest {
 
   // Adds the node to the master and returns its id. It is online.
   std::int64_t connect() { return connect(request()); }
-  std::int64_t connect(const nodes::NodeMutationRequest& request);
+  std::int64_t connect(const nodes::NodeMutationRequest& request) { return connect(*master_, request); }
+  static std::int64_t connect(const RunningPanel& master, const nodes::NodeMutationRequest& request);
 
   // Ends the panel and starts it anew on its database.
   static void restart(RunningPanel& panel);
 
   // Asks the node how it is.
-  void probe(std::int64_t id);
+  void probe(std::int64_t id) { probe(*master_, id); }
+  static void probe(const RunningPanel& master, std::int64_t id);
 
   std::string reconcile(std::int64_t id);
-  nodes::NodeSync::Outcome sync(std::int64_t id) { return master().Nodes.Sync.Run(Context(), id, {}); }
+  nodes::NodeSync::Outcome sync(std::int64_t id) { return sync(*master_, id); }
+  static nodes::NodeSync::Outcome sync(const RunningPanel& master, std::int64_t id) {
+    return master.Panel->Wings.Nodes.Sync.Run(Context(), id, {});
+  }
 
   std::int64_t addInbound(const RunningPanel& panel, const std::string& tag, std::int64_t port,
                           std::optional<std::int64_t> nodeId = {});

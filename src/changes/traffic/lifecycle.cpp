@@ -133,6 +133,38 @@ Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientL
   });
 }
 
+Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>& clients,
+                             TrafficBatch& batch) {
+  if (clients.empty()) return {};
+  std::unordered_map<std::string_view, const ClientState*> states;
+  std::vector<store::ClientLimits> expiries;
+  for (const ClientState& client : clients) {
+    states[client.Email] = &client;
+    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime});
+  }
+  TRY(store::SetClientLimits(write, expiries));
+  for (const bool enable : {true, false}) {
+    Emails emails;
+    for (const auto& [email, state] : states)
+      if (state->Enable == enable) emails.emplace_back(email);
+    if (!emails.empty()) TRY(store::SetClientsEnabled(write, emails, enable));
+  }
+  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  return batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
+      const ClientState& state = *states.at(email);
+      if (IsEnabled(entry) != state.Enable) {
+        if (state.Enable) inbound.Enabled.push_back(FromJson<Client>(entry).value_or(Client{.Email = email}));
+        else inbound.Disabled.push_back(email);
+      }
+      const json::object before = entry;
+      entry["expiryTime"] = state.ExpiryTime;
+      entry["enable"] = state.Enable;
+      return entry != before;
+    });
+  });
+}
+
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch) {
   const UnixMs now = wholeSeconds(write.Now);
   auto due = TRY(store::ClientsDueForRenewal(write, now));

@@ -17,6 +17,16 @@ Result<std::vector<store::ClientLimits>> FindDelayedStarts(store::Write& write,
 Result<void> StartDelayedClients(store::Write& write, std::vector<store::ClientLimits> clients,
                                  TrafficBatch& batch);
 
+struct ClientState {
+  std::string Email;
+  UnixMs ExpiryTime = 0;
+  bool Enable = false;
+};
+
+// Gives the clients this expiry and state, whatever their limits say.
+Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>& clients,
+                             TrafficBatch& batch);
+
 // Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows. Those
 // that are valid again start from zero and are enabled, even if the operator had disabled them.
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);

@@ -19,6 +19,8 @@ Result<Central> Central::Read(db::Handle& handle, std::int64_t nodeId, const std
   central.Resets = TRY(store::PendingNodeResets(handle, nodeId));
 
   central.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE node_id = ? ORDER BY id", nodeId));
+  central.Seen = TRY(store::SeenInbounds(handle, nodeId));
+  central.Origins = TRY(store::OriginsOfOtherNodes(handle, nodeId));
   central.Baselines = TRY(store::NodeBaselines(handle, nodeId));
   central.Attachments = TRY(store::AttachmentsAround(handle, nodeId, emails));
   std::vector<std::int64_t> ids;

@@ -5,6 +5,7 @@
 
 #include "model/node.h"
 #include "store/nodes/reports.h"
+#include "store/nodes/seen.h"
 
 namespace nodes {
 
@@ -30,6 +31,8 @@ struct Central {
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<NodePendingReset> Resets;
   std::vector<Inbound> Inbounds;  // ordered by id
+  std::vector<SeenInbound> Seen;
+  std::unordered_set<std::string> Origins;  // see store::OriginsOfOtherNodes
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
   std::unordered_map<std::string, NodeClientTraffic> Baselines;  // by email
   store::NodeAttachments Attachments;

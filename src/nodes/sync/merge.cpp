@@ -12,6 +12,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/seen.h"
 
 namespace nodes {
 namespace {
@@ -19,6 +20,7 @@ namespace {
 using Tree = core::OnlineClients::Tree;
 
 constexpr ErrorKind TagTaken;
+constexpr UnixMs memory = 600'000;  // how long a difference that comes back counts as the same
 
 // Carries out a plan within one write. A step that fails alone is logged and rolled back, and comes again
 // with the next report.
@@ -34,7 +36,9 @@ class Application {
     TRY(removeVanished());
     TRY(updateClients());
     for (const EntriesPlan& entries : plan_.Entries) takeEntries(entries);
-    TRY(startClients());
+    TRY(changeClients());
+    for (const std::string& tag : plan_.Unseen) TRY(store::ForgetSeenInbound(write_, context_.NodeId, tag));
+    TRY(store::SaveSeenInbounds(write_, plan_.Seen));
     TRY(store::MarkSyncOrphans(write_, left_));
     return plan_.Unpushed.empty() ? Result<void>() : markDirty();
   }
@@ -47,7 +51,7 @@ class Application {
   Result<void> removeVanished();
   Result<void> updateClients();
   void takeEntries(const EntriesPlan& entries);
-  Result<void> startClients();
+  Result<void> changeClients();
   Result<void> markDirty();
 
   store::Write& write_;
@@ -69,11 +73,14 @@ void Application::adopt(const AdoptionPlan& adoption) {
   if (done) {
     adopted_[adoption.Index] = inbound->Id;
     insertHosts(there, *inbound);
+    plan_.Seen.push_back({.NodeId = context_.NodeId,
+                          .Tag = there.Tag,
+                          .InboundId = inbound->Id,
+                          .Settings = there.Settings.Text});
     if (inbound->Settings == there.Settings) plan_.Pushed.push_back(*std::move(inbound));
     else plan_.Unpushed.push_back(inbound->Tag);
     return;
   }
-  plan_.TakesOver = false;
   const std::string& reason = done.error().Text;
   context_.WarnOnce(done.error().Is(TagTaken)
                         ? reason
@@ -184,13 +191,18 @@ void Application::takeEntries(const EntriesPlan& entries) {
   context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}", Quoted(entries.Tag),
                                 done.error().Text));
   std::erase_if(plan_.Pushed, [&](const Inbound& inbound) { return inbound.Id == entries.InboundId; });
+  std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == entries.InboundId; });
 }
 
 // Also on the inbounds of other panels.
-Result<void> Application::startClients() {
-  if (plan_.Clients.Started.empty()) return {};
+Result<void> Application::changeClients() {
+  if (plan_.Clients.Started.empty() && plan_.States.empty()) return {};
   changes::TrafficBatch batch;
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
+  TRY(changes::SetClientStates(write_, plan_.States, batch));
+  plan_.SwitchesHere = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
+    return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
+  });
   return batch.Store(write_);
 }
 
@@ -214,15 +226,20 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
 
 }  // namespace
 
-Result<Merger::Merged> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
-                                                const PushState& pushed) {
+Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
+                                      const PushState& pushed) {
   const std::int64_t nodeId = node.Node().Id;
   std::set<std::string> warnings;
+  const auto corrected = [&] {
+    const std::lock_guard lock(mutex_);
+    return corrected_[nodeId];
+  }();
   const MergeContext context{.NodeId = nodeId,
                              .OwnGuid = sources_.Settings.GetPanelGuid().value_or(""),
                              .Now = clock_(),
                              .Reconciled = pushed.Reconciled ? &*pushed.Reconciled : nullptr,
                              .ReconciledAt = pushed.DirtyAt,
+                             .Corrected = corrected,
                              .Tombstones = sources_.Tombstones,
                              .WarnOnce = [&](auto& warning) { warnings.insert(warning); }};
   NodeReport report = TRY(ReadReport(sources_.Database, sources_.Tombstones, std::move(snapshot)));
@@ -239,9 +256,19 @@ Result<Merger::Merged> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::
   log(nodeId, std::move(warnings));
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.InboundId);
   if (plan.IsVisible) hooks_.InvalidateSubData();
+  if (plan.SwitchesHere) hooks_.NeedRestart();
+  noteDifferences(nodeId, std::move(plan.Differences));
   notePushes(node, plan);
   showOnline(plan, report);
-  return Merged{.IsVisible = plan.IsVisible, .TookOver = plan.TakesOver};
+  return plan.IsVisible;
+}
+
+void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {
+  const UnixMs now = clock_();
+  const std::lock_guard lock(mutex_);
+  auto& corrected = corrected_[nodeId];
+  std::erase_if(corrected, [&](const auto& difference) { return now - difference.second > memory; });
+  for (std::string& difference : differences) corrected[std::move(difference)] = now;
 }
 
 void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {

@@ -34,14 +34,10 @@ class Merger {
   Merger(Sources sources, changes::Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
-  struct Merged {
-    bool IsVisible = false;  // open pages must load inbounds and clients again
-    bool TookOver = false;  // every inbound that the node reported is stored here now
-  };
-
-  // The snapshot holds the inbounds that this panel manages, and no others. A failure changes nothing.
-  Result<Merged> SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
-                                  const PushState& pushed);
+  // The snapshot holds the inbounds that this panel manages, and no others. Returns whether open pages must
+  // load inbounds and clients again. A failure changes nothing.
+  Result<bool> SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
+                                const PushState& pushed);
 
   // Whether the snapshot has an inbound that isn't stored here, by its tag.
   Result<bool> SnapshotHasUnadoptedInbounds(std::int64_t nodeId, const runtime::TrafficSnapshot& snapshot);
@@ -49,6 +45,7 @@ class Merger {
  private:
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
+  void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);
   void showOnline(const MergePlan& plan, NodeReport& report);
 
   const Sources sources_;
@@ -57,6 +54,7 @@ class Merger {
 
   std::mutex mutex_;
   std::map<std::int64_t, std::set<std::string>> warnings_;  // of the latest merge, by node id
+  std::map<std::int64_t, std::map<std::string, UnixMs>> corrected_;  // see MergeContext, by node id
 };
 
 }  // namespace nodes

@@ -17,7 +17,6 @@ using namespace std::chrono_literals;
 constexpr auto reconcilePatience = 30s;
 constexpr auto ipsPatience = 6s;
 constexpr auto patience = 4s;
-constexpr UnixMs longestPause = 30'000;  // between two merges of a node that is online
 
 constexpr const char* incomplete = ", continuing with traffic pull";
 
@@ -77,26 +76,28 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
   }
   if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
-  if (node->ConfigDirty && wasAway(nodeId)) merge(context, *node, **remote, {}, outcome);
-  const PushState pushed = reconcile(context, *node, **remote, outcome);
-  deliverResets(context, **remote);
-  if (!merge(context, *node, **remote, pushed, outcome)) {
+  const bool isSeen =
+      !isNewChange(*node) || merge(context, *node, **remote, {}, outcome) != Progress::NoAnswer;
+  if (!isSeen) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
-  {
-    const std::lock_guard lock(mutex_);
-    mergedAt_[nodeId] = clock_();
+  const PushState pushed = reconcile(context, *node, **remote, outcome);
+  deliverResets(context, **remote);
+  if (merge(context, *node, **remote, pushed, outcome) != Progress::Merged) {
+    sources_.Online.ClearNodeOnlineClients(nodeId);
+    return outcome;
   }
   if (due.ClientIps) exchangeClientIps(context.WithTimeout(ipsPatience), *node, **remote);
   if (due.GlobalTraffic) pushGlobalTraffic(context.WithTimeout(patience), *node, **remote);
   return outcome;
 }
 
-bool NodeSync::wasAway(std::int64_t nodeId) {
+// Whether something has changed here since the latest reconcile.
+bool NodeSync::isNewChange(const Node& node) {
   const std::lock_guard lock(mutex_);
-  const auto merged = mergedAt_.find(nodeId);
-  return merged == mergedAt_.end() || clock_() - merged->second > longestPause;
+  const auto last = attempts_.find(node.Id);
+  return node.ConfigDirty && (last == attempts_.end() || last->second.DirtyAt != node.ConfigDirtyAt);
 }
 
 // What this panel has changed
@@ -110,15 +111,14 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
     const std::lock_guard lock(mutex_);
     return attempts_[node.Id];
   }();
-  auto reconciled =
-      ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, remote, node, last);
+  auto reconciled = ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, sources_.Writer,
+                                  remote, node, last);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
     const std::lock_guard lock(mutex_);
-    attempts_[node.Id] = {
-        .DirtyAt = node.ConfigDirtyAt, .Pending = reconciled->Pending, .Theirs = reconciled->Theirs};
+    attempts_[node.Id] = {.DirtyAt = node.ConfigDirtyAt, .Pending = reconciled->Pending};
   }
-  outcome.IsVisible = reconciled->HasPushed;
+  outcome.IsVisible |= reconciled->HasPushed;
   logRefusals(node, reconciled->Refusals);
   if (reconciled->Refusals.empty()) {
     const auto cleared = sources_.Writer.Run(
@@ -149,25 +149,22 @@ void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
 // What the node reports
 // ---------------------------------------------------------------------------------------
 
-bool NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
-                     const PushState& pushed, Outcome& outcome) {
+NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
+                                   const PushState& pushed, Outcome& outcome) {
   auto snapshot = fetch(context, node, remote);
-  if (!logged("fetch from", node, snapshot)) return false;
+  if (!logged("fetch from", node, snapshot)) return Progress::NoAnswer;
   outcome.ActiveEmails = snapshot->OnlineEmails;
   for (const auto& [guid, emails] : snapshot->OnlineTree)
     outcome.ActiveEmails.insert(outcome.ActiveEmails.end(), emails.begin(), emails.end());
 
-  const bool canAdopt =
-      node.InboundSyncMode != "selected" || !node.InboundTags.empty() || !snapshot->ManagedAliases.empty();
   const auto merged = sources_.Merger.SetRemoteTraffic(remote, *std::move(snapshot), pushed);
-  if (!merged && merged.error().Is(db::NotFound)) return false;  // deleted meanwhile
+  if (!merged && merged.error().Is(db::NotFound)) return Progress::Failed;  // deleted meanwhile
   if (!logged("merge for", node, merged)) {
     outcome.ActiveEmails.clear();
-    return false;
+    return Progress::Failed;
   }
-  outcome.IsVisible |= merged->IsVisible;
-  if (merged->TookOver && canAdopt && !node.InboundsAdoptedAt) markAdopted(node);
-  return true;
+  outcome.IsVisible |= *merged;
+  return Progress::Merged;
 }
 
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
@@ -184,15 +181,6 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
   else
     logger::Debug("node traffic sync: fetch host groups from {} failed: {}", node.Name, groups.error().Text);
   return snapshot;
-}
-
-void NodeSync::markAdopted(const Node& node) {
-  logged("mark inbounds adopted for", node, sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    // Inbounds that were selected meanwhile are yet to be looked at.
-    const Node now = TRY(store::GetNode(write, node.Id));
-    if (!HaveSameAddress(now, node) || !HaveSameSelection(now, node)) return {};
-    return store::MarkNodeInboundsAdopted(write, node.Id);
-  }));
 }
 
 // What panels tell each other now and then

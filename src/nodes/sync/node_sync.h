@@ -1,9 +1,12 @@
 // Synchronizes one node with this panel, in both directions:
 //
-//   reconcile, if the node is dirty -> traffic resets -> the node's report -> merge
-//   now and then:  addresses of clients, and their traffic on all panels, by which the node enforces quotas
+//   if something has changed here:  the node's report -> merge -> reconcile
+//   always:                         traffic resets -> the node's report -> merge
+//   now and then:                   addresses of clients, and their traffic on all panels, by which the node
+//                                   enforces quotas
 //
-// What a node has counted while it was away is merged before the reconcile, which may delete counters there.
+// The merge before the reconcile takes over what the node's operator, other masters and the node itself have
+// changed. A push then overwrites nothing that this panel hasn't seen.
 //
 // Every step logs its own failure, and the next run makes up for it. Thread-safe: runs of one node take
 // turns.
@@ -43,14 +46,15 @@ class NodeSync {
   Outcome Run(const Context& context, std::int64_t nodeId, Due due);
 
  private:
-  bool wasAway(std::int64_t nodeId);
+  enum class Progress { Merged, Failed, NoAnswer };
+
+  bool isNewChange(const Node& node);
   PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
   void logRefusals(const Node& node, const std::vector<Error>& refusals);
   void deliverResets(const Context& context, runtime::Remote& remote);
-  bool merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
-             Outcome& outcome);
+  Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
+                 Outcome& outcome);
   Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
-  void markAdopted(const Node& node);
   void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
   void fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote);
   Result<void> mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips);
@@ -63,7 +67,6 @@ class NodeSync {
   std::mutex mutex_;
   std::map<std::int64_t, std::string> refusals_;  // what each node refuses and why, by node id
   std::map<std::int64_t, Attempt> attempts_;  // the latest reconcile of each node, by its id
-  std::map<std::int64_t, UnixMs> mergedAt_;  // by node id
 };
 
 }  // namespace nodes

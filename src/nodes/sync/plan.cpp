@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "changes/clients/inbound_clients.h"
 #include "db/expressions.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/repairs.h"
@@ -51,6 +52,32 @@ bool takeMember(const json::object& from, const char* key, json::object& entry) 
 
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 
+// Returns `theirs` with the changes that lead from `base` to `ours`.
+Result<SettingsDocument> mergeSettings(const std::string& base, const std::string& ours,
+                                       const std::string& theirs) {
+  if (ours == base) return SettingsDocument::Parse(theirs);
+  SettingsDocument changed = TRY(SettingsDocument::Parse(ours));
+  if (theirs == base) return changed;
+  SettingsDocument merged = TRY(SettingsDocument::Parse(base));
+  merged.Edit() = changed.Root().get_object();
+  TRY(merged.Rebase(theirs));
+  return merged;
+}
+
+// Ignores when the clients were created and updated, which each panel notes for itself.
+bool haveSameClients(const SettingsDocument& a, const SettingsDocument& b) {
+  const auto withoutTimes = [](json::object entry) {
+    for (const char* key : {"created_at", "updated_at"}) entry.erase(key);
+    return entry;
+  };
+  const auto isAlike = [&](const json::value& entry) {
+    const json::object* other = b.FindClient(EmailOf(entry));
+    return other && entry.is_object() &&
+           (EqualJson(*other, entry) || EqualJson(withoutTimes(*other), withoutTimes(entry.get_object())));
+  };
+  return a.Entries().size() == b.Entries().size() && std::ranges::all_of(a.Entries(), isAlike);
+}
+
 class Planner {
  public:
   Planner(db::Handle& handle, const MergeContext& context, NodeReport& report, Central& central)
@@ -64,12 +91,18 @@ class Planner {
   std::string originOf(const Inbound& reported) const;
   bool isPending(const std::string& tag) const;
   bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
+  bool isHadElsewhere(const Inbound& reported) const;
+  void noteOtherCounts(const ReportedInbound& reported);
+  bool rebase(const Inbound& stored, ReportedInbound& reported);
+  void noteSeen(const Inbound& stored, const Inbound& there);
 
   Result<void> planInbound(std::size_t index);
   void takeCounters(const Inbound& there, Inbound& next) const;
   void takeFields(const Inbound& there, Inbound& next);
   Result<bool> planEntries(const Inbound& stored, ReportedInbound& reported);
   bool noteBehind(const Inbound& stored, bool isBehind);
+  bool comesBack(const json::array& difference);
+  void giveWay(const SettingsDocument& settings);
   Result<void> planAdoption(AdoptionPlan& plan);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining,
@@ -85,11 +118,13 @@ class Planner {
 
   ClientsView view_;
   std::map<std::string_view, const Inbound*> free_;  // stored inbounds without a match, by tag
+  std::unordered_set<std::int64_t> behind_;  // inbounds that lack changes of this panel, by id
 };
 
 Result<MergePlan> Planner::Make() {
   const Node& node = plan_.Node = central_.Node;
   plan_.Resets = central_.Resets;
+  plan_.Origins = central_.Origins;
   plan_.NodeKey = central_.NodeKey;
   // What the node has refused stays pending. It mustn't keep the rest of the node out of step.
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
@@ -97,19 +132,21 @@ Result<MergePlan> Planner::Make() {
   view_.KeepsLimits = view_.IsHeld || (context_.Reconciled && context_.Reconciled->HasPushed);
   TRY(match());
 
-  plan_.TakesOver = !view_.IsHeld;
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
-    const ReportedInbound& reported = report_.Inbounds[i];
+    ReportedInbound& reported = report_.Inbounds[i];
     const Inbound* stored = plan_.Matches[i];
     const std::string& tag = reported.Inbound.Tag;
     if (!reported.Settings)
       context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
                                     reported.Problem));
-    const bool isOpen =
-        !view_.IsHeld && reported.Settings && !isPending(tag) && !(stored && isPending(stored->Tag));
-    if (isOpen && !stored) plan_.NewInbounds.push_back({.Index = i});
-    if (!isOpen && !stored) plan_.TakesOver = false;
-    view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported));
+    const bool isOpen = reported.Settings && !isPending(tag) && !(stored && isPending(stored->Tag));
+    view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
+                           (!view_.IsHeld || rebase(*stored, reported)));
+    if (stored) continue;
+    if (isHadElsewhere(reported.Inbound)) noteOtherCounts(reported);
+    else if (std::ranges::find(central_.Seen, tag, &SeenInbound::Tag) != central_.Seen.end())
+      plan_.Unpushed.push_back(tag);  // its deletion hasn't reached the node
+    else if (isOpen && !view_.IsHeld) plan_.NewInbounds.push_back({.Index = i});
   }
   plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, central_, plan_.IsVisible);
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i)
@@ -146,6 +183,13 @@ Result<void> Planner::match() {
     for (std::size_t i = 0; i < matches.size(); ++i) step(i, report_.Inbounds[i].Inbound.Tag);
   };
   each(take);
+  for (const SeenInbound& seen : central_.Seen) {
+    const auto stored = std::ranges::find(central_.Inbounds, seen.InboundId, &Inbound::Id);
+    if (stored == central_.Inbounds.end()) continue;
+    each([&](std::size_t i, const std::string& reported) {
+      if (reported == seen.Tag) take(i, stored->Tag);
+    });
+  }
   for (const auto& [tag, tagThere] : report_.Rest.ManagedAliases)
     each([&](std::size_t i, const std::string& reported) {
       if (reported == tagThere) take(i, tag);
@@ -176,6 +220,44 @@ Result<const Inbound*> Planner::findByPlace(const Inbound& reported) const {
   return found;
 }
 
+// Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
+// another node that is also a node of this one. An inbound that the node has yet to hand on may be either.
+bool Planner::isHadElsewhere(const Inbound& reported) const {
+  const std::string origin = originOf(reported);
+  return (reported.NodeID && reported.OriginNodeGuid.empty()) || origin == context_.OwnGuid ||
+         central_.Origins.contains(origin);
+}
+
+// The node's counters of these clients include what was counted elsewhere, and charged from there. Of two
+// panels that lead each other, the one with the smaller GUID charges what clients of both use.
+void Planner::noteOtherCounts(const ReportedInbound& reported) {
+  const bool isCountedHere =
+      originOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < central_.Node.Guid;
+  if (!reported.Settings) return;
+  for (const json::value& entry : reported.Settings->Entries())
+    if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !central_.IsHere(email))
+      view_.CountedElsewhere.insert(std::move(email));
+}
+
+// Puts what was changed here on top of the report.
+bool Planner::rebase(const Inbound& stored, ReportedInbound& reported) {
+  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == central_.Seen.end()) return false;
+  auto merged = mergeSettings(seen->Settings, stored.Settings.Text, reported.Settings->Text());
+  if (!merged) return false;
+  if (reported.Settings->IsChanged() || !haveSameClients(*merged, *reported.Settings))
+    behind_.insert(stored.Id);
+  reported.Settings = *std::move(merged);
+  return true;
+}
+
+void Planner::noteSeen(const Inbound& stored, const Inbound& there) {
+  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen != central_.Seen.end() && seen->Tag == there.Tag && seen->Settings == there.Settings.Text) return;
+  plan_.Seen.push_back(
+      {.NodeId = context_.NodeId, .Tag = there.Tag, .InboundId = stored.Id, .Settings = there.Settings.Text});
+}
+
 // Inbounds --------------------------------------------------------------------------------------------------
 
 // Such a report is taken for a fault of the node, and its clients are restored from here.
@@ -192,9 +274,10 @@ Result<void> Planner::planInbound(std::size_t index) {
   takeCounters(reported.Inbound, next);
   next.OriginNodeGuid = originOf(reported.Inbound);
   if (view_.IsOpen[index]) {
-    takeFields(reported.Inbound, next);
+    if (!view_.IsHeld) takeFields(reported.Inbound, next);
     const std::size_t changed = plan_.Entries.size();
-    const bool isAsThere = TRY(planEntries(stored, reported));
+    const bool isAsThere = TRY(planEntries(stored, reported)) && !view_.IsHeld;
+    noteSeen(stored, reported.Inbound);
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next)))
       plan_.Pushed.emplace_back(next).Settings = reported.Inbound.Settings;
   } else if (!view_.IsHeld && reported.Settings && isEmptied(stored, reported)) {
@@ -246,6 +329,11 @@ void Planner::planVanished() {
   if (view_.IsHeld) return;
   const Selection selection(central_.Node);
   if (report_.Inbounds.empty()) return planRecovery(selection);
+  for (const SeenInbound& seen : central_.Seen)
+    if (!isPending(seen.Tag) && std::ranges::none_of(report_.Inbounds, [&](const ReportedInbound& reported) {
+          return reported.Inbound.Tag == seen.Tag;
+        }))
+      plan_.Unseen.push_back(seen.Tag);
   for (const auto& [tag, stored] : free_) {
     if (!stored->Enable || isPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
     context_.WarnOnce(fmt::format(
@@ -261,7 +349,9 @@ void Planner::planVanished() {
 Result<bool> Planner::planEntries(const Inbound& stored, ReportedInbound& reported) {
   SettingsDocument& settings = *reported.Settings;
   const std::string& there = reported.Inbound.Settings.Text;
-  bool isBehind = settings.Text() != there;  // it has a client that was deleted here
+  // The node may have a client that was deleted here.
+  bool isBehind = view_.IsHeld ? behind_.contains(stored.Id) : settings.Text() != there;
+  giveWay(settings);
   isBehind |= LiftClientLifecycleInSettings(settings, central_.Rows);
 
   const auto here = central_.Attachments.Here.find(stored.Id);
@@ -295,6 +385,31 @@ Result<bool> Planner::planEntries(const Inbound& stored, ReportedInbound& report
 bool Planner::noteBehind(const Inbound& stored, bool isBehind) {
   if (isBehind) plan_.Unpushed.push_back(stored.Tag);
   return !isBehind;
+}
+
+// Whether this panel has put the difference right lately.
+bool Planner::comesBack(const json::array& difference) {
+  plan_.Differences.push_back(CompactJson(difference));
+  return context_.Corrected.contains(plan_.Differences.back());
+}
+
+// Otherwise two masters of one node would undo each other's changes for ever.
+void Planner::giveWay(const SettingsDocument& settings) {
+  for (const json::value& entry : settings.Entries()) {
+    const auto row = central_.Rows.find(std::string(EmailOf(entry)));
+    const json::value* expiry = FindMember(entry, "expiryTime");
+    if (row == central_.Rows.end() || !expiry || !expiry->is_int64()) continue;
+    ClientTraffic& ours = row->second;
+    const UnixMs expiryThere = expiry->get_int64();
+    const bool isEnabledThere = changes::IsEnabled(entry.get_object());
+    const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Now) ||
+                        (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
+    if ((ours.ExpiryTime <= 0 || ours.ExpiryTime == expiryThere) && ours.Enable == isEnabledThere) continue;
+    if (!comesBack({ours.Email, expiryThere, isEnabledThere}) || isOver) continue;
+    if (ours.ExpiryTime > 0) ours.ExpiryTime = expiryThere;
+    ours.Enable = isEnabledThere;
+    plan_.States.push_back({.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable});
+  }
 }
 
 Result<void> Planner::planAdoption(AdoptionPlan& plan) {
@@ -338,10 +453,16 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
     const auto record = records.find(Trim(email));
     if (record != records.end()) return takeMember({{"comment", record->second.Comment}}, "comment", entry);
     if (!old) return false;
-    bool isChanged = false;
+    json::array difference;
     if (central_.IsShared(email))
-      for (const char* key : sharedKeys) isChanged |= takeMember(*old, key, entry);
-    isBehind |= isChanged;
+      for (const char* key : sharedKeys) {
+        const json::value* value = entry.if_contains(key);
+        const json::value there = value ? *value : nullptr;
+        if (takeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+      }
+    bool isChanged = !difference.empty();
+    difference.push_back(json::string(email));
+    if (isChanged) isBehind |= !comesBack(difference);
     // The node has disabled the client by counters of its own.
     if (central_.IsShared(email) && !central_.Rows.contains(email))
       isChanged |= takeMember(*old, "enable", entry);
@@ -354,7 +475,8 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
 
 bool MergePlan::IsEmpty() const {
   return Inbounds.empty() && NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() &&
-         Clients.IsEmpty() && (Unpushed.empty() || Node.ConfigDirty);
+         Clients.IsEmpty() && States.empty() && Seen.empty() && Unseen.empty() &&
+         (Unpushed.empty() || Node.ConfigDirty);
 }
 
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
@@ -372,6 +494,8 @@ Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
   };
   if (node.ConfigDirtyAt != plan.Node.ConfigDirtyAt || node.ConfigDirty != plan.Node.ConfigDirty ||
       !std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Resets, isSame))
+    return false;
+  if (!plan.NewInbounds.empty() && TRY(store::OriginsOfOtherNodes(write, node.Id)) != plan.Origins)
     return false;
   for (const EntriesPlan& entries : plan.Entries)
     if (!TRY(store::HasSettings(write, entries.InboundId, entries.Before))) return false;

@@ -1,10 +1,15 @@
 // Compares what a node reports with what this panel stores, and plans how to merge the report.
 //
-// The node's view of its inbounds and clients is taken over, except where this panel has changes that have
-// yet to reach the node. The expiry and the state of a client are this panel's, and so is everything about a
-// client that other panels serve too. A plan is made without the writer, and is empty if nothing has changed.
+// The node's view of its inbounds and clients is taken over. What was changed here and has yet to reach the
+// node is put on top of it. The expiry and the state of a client are this panel's, and so is everything about
+// a client that other panels serve too: a difference is put right once. If it comes back, somebody else means
+// it, such as another master of the node. Then the expiry and the state are taken over, and the rest is left
+// as it is there.
+//
+// A plan is made without the writer, and is empty if nothing has changed.
 #pragma once
 
+#include "changes/traffic/lifecycle.h"
 #include "nodes/sync/central.h"
 #include "nodes/sync/reconcile.h"
 #include "nodes/sync/report.h"
@@ -44,6 +49,7 @@ struct MergePlan {
   // What the plan depends on; see IsCurrent.
   ::Node Node;
   std::vector<NodePendingReset> Resets;
+  std::unordered_set<std::string> Origins;  // see Central::Origins
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
@@ -51,14 +57,18 @@ struct MergePlan {
   std::vector<Inbound> VanishedInbounds;
   std::vector<EntriesPlan> Entries;
   ClientsPlan Clients;
+  std::vector<changes::ClientState> States;  // to be taken over, also on the inbounds of other panels
+  std::vector<SeenInbound> Seen;
+  std::vector<std::string> Unseen;  // tags that the node has no more
 
   std::vector<std::string> Unpushed;  // tags of inbounds that the node must get again
   std::vector<Inbound> Pushed;  // inbounds that will be stored exactly as the node has them
 
   std::vector<const Inbound*> Matches;  // for each reported inbound, the stored one or null; see PlanMerge
   std::string NodeKey;  // see EffectiveNodeGuid
-  bool TakesOver = false;  // nothing that the node has is left out
+  std::vector<std::string> Differences;  // from this panel's values, as keys of MergeContext::Corrected
   bool IsVisible = false;  // open pages must load their data again
+  bool SwitchesHere = false;  // clients of this panel's own inbounds were enabled or disabled
 
   bool IsEmpty() const;
 };
@@ -71,6 +81,7 @@ struct MergeContext {
   const nodes::Reconciled* Reconciled =
       nullptr;  // what the reconcile just before the report has left; null: none
   UnixMs ReconciledAt = 0;  // the node's ConfigDirtyAt from before that reconcile
+  std::map<std::string, UnixMs> Corrected;  // the differences that were put right lately, with the time
   store::ClientTombstones& Tombstones;
   std::function<void(const std::string& warning)> WarnOnce;  // for what comes with every report
 };

@@ -44,8 +44,9 @@ class Planner {
 
   std::optional<std::size_t> homeOf(const ReportedClient& reported) const;
   bool isWelcome(const ReportedClient& reported) const;
-  bool isRenewed(const ClientTraffic& there, const ClientTraffic& row,
-                 const SettingsDocument& settings) const;
+  bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
+  UnixMs listedExpiry(std::size_t inbound, const std::string& email) const;
+  void start(ClientTraffic& row, UnixMs expiry);
   bool isDisabledThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
   void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
@@ -63,8 +64,12 @@ class Planner {
 };
 
 std::optional<std::size_t> Planner::homeOf(const ReportedClient& reported) const {
+  // A client that was deleted here may still be on the node.
+  const auto isListed = [&](std::size_t i) {
+    return !view_.IsHeld || report_.Inbounds[i].Settings->FindClient(reported.Row.Email);
+  };
   for (const std::size_t i : reported.Inbounds)
-    if (view_.IsOpen[i]) return i;
+    if (view_.IsOpen[i] && isListed(i)) return i;
   return std::nullopt;
 }
 
@@ -72,41 +77,54 @@ void Planner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const auto home = homeOf(reported);
-  const bool keepsLimits = hasReset || view_.KeepsLimits || !home || central_.IsForeign(row.Email);
-  if (!keepsLimits && isRenewed(there, row, *report_.Inbounds[*home].Settings)) {
-    const std::int64_t inboundId = row.InboundId;
-    row = there;
-    row.InboundId = inboundId;
+  const auto baseline = central_.Baselines.find(row.Email);
+  // A reset deletes the baseline. What the node reports then may be from before it.
+  const bool isKnown = baseline != central_.Baselines.end();
+  const bool isFollowed = isKnown && home && !hasReset && !central_.IsForeign(row.Email);
+  const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
+  if (isFollowed && isRenewed(there, row, listed)) {
+    const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
+    using T = ClientTraffic;
+    take(&T::Up, &T::Down, &T::Enable, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
     plan_.Renewed.push_back(row);
     isVisible_ = true;
-  } else {
-    const auto baseline = central_.Baselines.find(row.Email);
-    const bool isKnown = baseline != central_.Baselines.end();
-    ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
-    if (isKnown) grown.Up = std::max<std::int64_t>(there.Up - baseline->second.Up, 0);
-    if (isKnown) grown.Down = std::max<std::int64_t>(there.Down - baseline->second.Down, 0);
-    row.Up = store::UsedTraffic(row.Up, grown.Up);
-    row.Down = store::UsedTraffic(row.Down, grown.Down);
-    if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
-    if (!there.Enable && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
-    if (!keepsLimits) takeLimits(there, row);
+    return setBaseline(there, false);
   }
+  const bool isCounted = isKnown && !view_.CountedElsewhere.contains(row.Email);
+  ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
+  if (isCounted) grown.Up = std::max<std::int64_t>(there.Up - baseline->second.Up, 0);
+  if (isCounted) grown.Down = std::max<std::int64_t>(there.Down - baseline->second.Down, 0);
+  row.Up = store::UsedTraffic(row.Up, grown.Up);
+  row.Down = store::UsedTraffic(row.Down, grown.Down);
+  if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
+  if (!there.Enable && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
+  const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);
+  if (!keepsLimits) takeLimits(there, row);
+  else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   setBaseline(there, hasReset || view_.KeepsLimits);
 }
 
 // Whether the node has renewed the client. Its entry then has the new expiry too.
-bool Planner::isRenewed(const ClientTraffic& there, const ClientTraffic& row,
-                        const SettingsDocument& settings) const {
-  const auto baseline = central_.Baselines.find(row.Email);
-  if (baseline == central_.Baselines.end() || !central_.IsRenewedByNodes(row.Email) ||
-      !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 || there.ExpiryTime <= row.ExpiryTime)
+bool Planner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
+  if (!central_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
+      there.ExpiryTime <= row.ExpiryTime)
     return false;
-  const json::object* entry = settings.FindClient(row.Email);
-  const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
-  const UnixMs listed = expiry && expiry->is_int64() ? expiry->get_int64() : 0;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
-  return row.ResetCount < there.ResetCount || there.Up < baseline->second.Up ||
-         there.Down < baseline->second.Down;
+  const NodeClientTraffic& baseline = central_.Baselines.at(row.Email);
+  return row.ResetCount < there.ResetCount || there.Up < baseline.Up || there.Down < baseline.Down;
+}
+
+// Returns the expiry in the client's entry, or 0 if that has none.
+UnixMs Planner::listedExpiry(std::size_t inbound, const std::string& email) const {
+  const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(email);
+  const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
+  return expiry && expiry->is_int64() ? expiry->get_int64() : 0;
+}
+
+// The client's time has begun on the node, with its first use.
+void Planner::start(ClientTraffic& row, UnixMs expiry) {
+  row.ExpiryTime = expiry;
+  plan_.Started.push_back({.Email = row.Email, .ExpiryTime = expiry});
 }
 
 // A node that disables a client within its limits is behind this panel, which may have raised them.
@@ -117,13 +135,6 @@ bool Planner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& r
 }
 
 void Planner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
-  const bool isStarted = row.ExpiryTime < 0 && there.ExpiryTime > 0;
-  if (central_.IsShared(row.Email)) {  // disabled by the charge, on all its inbounds
-    if (!isStarted) return;
-    row.ExpiryTime = there.ExpiryTime;
-    plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
-    return;
-  }
   ClientTraffic next = row;
   if (isDisabledThere(there, row)) next.Enable = false;
   if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
@@ -150,7 +161,7 @@ void Planner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
 }
 
 bool Planner::isWelcome(const ReportedClient& reported) const {
-  return !view_.IsHeld && homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
+  return homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
 }
 
 // It begins with the traffic from now on. Only the clients of a new inbound bring what they have used.

@@ -7,11 +7,13 @@ namespace nodes {
 
 // How far the node's view of its clients counts.
 struct ClientsView {
-  bool IsHeld = false;  // the node may lack changes of this panel: new clients are ignored
+  bool IsHeld = false;  // the node may lack changes of this panel
   bool KeepsLimits = false;  // only traffic counts
 
   // For each reported inbound, whether it is stored already and may be taken over.
   std::vector<bool> IsOpen;
+
+  std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
 };
 
 // Updates the rows in `central` to what will be stored, and removes those whose limits the node may keep to

@@ -10,6 +10,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/seen.h"
 
 namespace nodes {
 namespace {
@@ -19,20 +20,17 @@ using store::NodeInbound;
 
 class Reconcile {
  public:
-  Reconcile(db::Handle& handle, runtime::Remote& remote, const Node& node, const Attempt& last)
-      : handle_(handle), remote_(remote), node_(node), last_(last) {}
+  Reconcile(db::Database& database, store::Writer& writer, runtime::Remote& remote, const Node& node,
+            const Attempt& last)
+      : database_(database), writer_(writer), remote_(remote), node_(node), last_(last) {}
 
   Result<Reconciled> Run(const Context& context) {
     // The node is asked first, so that whatever it has from this panel is among the inbounds read after that.
     there_ = TRY(remote_.ListInboundOptions(context));
-    inbounds_ = TRY(store::GetInboundsOfNode(handle_, node_.Id));
+    inbounds_ = TRY(store::GetInboundsOfNode(database_, node_.Id));
+    seen_ = TRY(store::SeenTags(database_, node_.Id));
     const auto adopted = remote_.AdoptedInboundAliases();
-    // When ours is deleted, theirs stays until the merge has taken it over.
-    done_.Theirs = last_.Theirs;
     for (const NodeInbound& inbound : inbounds_) {
-      if (!inbound.OriginNodeGuid.empty())
-        for (const std::string& tag : {inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)})
-          done_.Theirs.erase(tag);
       keep_.insert({inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)});
       if (const auto alias = adopted.find(inbound.Tag); alias != adopted.end()) keep_.insert(alias->second);
     }
@@ -41,7 +39,7 @@ class Reconcile {
       if (!isThere(inbound)) note(findMoved(inbound), "reconcile inbound", inbound.Tag);
     findRetagged();
     // Deletions come before pushes, as a new inbound may take the port of a deleted one.
-    if (node_.InboundsAdoptedAt) deleteOthers(context);
+    deleteOthers(context);
     for (const NodeInbound& inbound : inbounds_)
       if (!unclear_.contains(inbound.Id)) note(push(context, inbound), "reconcile inbound", inbound.Tag);
     forgetOvertaken();
@@ -59,12 +57,12 @@ class Reconcile {
   // A change that was made and pushed meanwhile may have reached the node before something older from here.
   // So these inbounds are pushed once more, with the next reconcile.
   void forgetOvertaken() {
-    const auto state = store::GetNodeSyncState(handle_, node_.Id);
+    const auto state = store::GetNodeSyncState(database_, node_.Id);
     if (!state || state->DirtyAt == node_.ConfigDirtyAt) return;
     for (const std::string& tag : pushed_) remote_.ForgetPushedInbound(tag);
   }
 
-  // Whether the difference comes from this panel.
+  // Whether an inbound may be missing on the node because it was created here.
   bool isOurChange(const std::string& tag) const {
     return last_.DirtyAt != node_.ConfigDirtyAt || last_.Pending.contains(tag);
   }
@@ -103,32 +101,33 @@ class Reconcile {
     return {};
   }
 
-  // A new port gives an inbound a new tag here. If it is the only one that the node lacks, it takes the place
-  // of the only one that would be deleted: should the node refuse the new port, its clients are still served.
+  // A new port gives an inbound a new tag here. It takes the place of the old one: should the node refuse the
+  // new port, its clients are still served.
   void findRetagged() {
-    const auto isMissing = [&](const NodeInbound& inbound) { return !isThere(inbound); };
-    const auto inbound = std::ranges::find_if(inbounds_, isMissing);
-    const auto isObsolete = [&](const RemoteInboundOption& other) { return isToBeDeleted(other); };
-    const auto other = std::ranges::find_if(there_, isObsolete);
-    if (!node_.InboundsAdoptedAt || std::ranges::count_if(inbounds_, isMissing) != 1 ||
-        std::ranges::count_if(there_, isObsolete) != 1 || !wasThere(*inbound) ||
-        other->Protocol != inbound->Protocol)
-      return;
-    retagged_ = inbound->Id;
-    oldTag_ = other->Tag;
-    keep_.insert(oldTag_);
+    for (const NodeInbound& inbound : inbounds_) {
+      if (isThere(inbound)) continue;
+      for (const RemoteInboundOption& other : there_) {
+        const auto seen = seen_.find(other.Tag);
+        if (seen == seen_.end() || seen->second != inbound.Id || !keep_.insert(other.Tag).second) continue;
+        retagged_[inbound.Id] = other.Tag;
+        break;
+      }
+    }
   }
 
-  Result<void> pushRetagged(const Context& context, const Inbound& inbound) {
-    const auto done = remote_.UpdateInbound(context, {.Tag = oldTag_}, inbound);
-    if (!done) done_.Pending.insert(oldTag_);
+  Result<void> pushRetagged(const Context& context, const std::string& oldTag, const Inbound& inbound) {
+    const auto done = remote_.UpdateInbound(context, {.Tag = oldTag}, inbound);
+    if (!done) done_.Pending.insert(oldTag);
     else pushed_.push_back(inbound.Tag);
     return done;
   }
 
+  // Whether this panel had the inbound and has it no more.
   bool isToBeDeleted(const RemoteInboundOption& other) const {
-    return !other.Tag.empty() && !keep_.contains(other.Tag) && selection_.Manages(other.Tag) &&
-           !done_.Theirs.contains(other.Tag) && isOurChange(other.Tag);
+    const auto seen = seen_.find(other.Tag);
+    return seen != seen_.end() &&
+           std::ranges::find(inbounds_, seen->second, &NodeInbound::Id) == inbounds_.end() &&
+           !keep_.contains(other.Tag) && selection_.Manages(other.Tag);
   }
 
   void deleteOthers(const Context& context) {
@@ -143,17 +142,33 @@ class Reconcile {
   }
 
   Result<void> push(const Context& context, const NodeInbound& place) {
-    const auto inbound = store::GetInbound(handle_, place.Id);
+    const auto inbound = store::GetInbound(database_, place.Id);
     if (!inbound && inbound.error().Is(db::NotFound)) return {};  // deleted meanwhile
     if (!inbound) return tl::unexpected(inbound.error());
-    const auto form = runtime::BuildInboundForNodePush(handle_, *inbound);
-    if (place.Id == retagged_) return pushRetagged(context, form.value_or(*inbound));
+    const auto form = runtime::BuildInboundForNodePush(database_, *inbound);
+    if (const auto old = retagged_.find(place.Id); old != retagged_.end())
+      return pushRetagged(context, old->second, form.value_or(*inbound));
     if (!isThere(place) && !isOurChange(place.Tag)) return {};
-    if (isThere(place) && place.OriginNodeGuid.empty() && !remote_.HasAddedInbound(place.Tag))
-      TRY(checkOwner(context, *inbound));
+    if (!isThere(place)) TRY(noteAddition(*inbound));
+    else if (place.OriginNodeGuid.empty() && !hasSeen(place.Tag)) TRY(checkOwner(context, *inbound));
     if (TRY(remote_.ReconcileInbound(context, form.value_or(*inbound), isThere(place))))
       pushed_.push_back(place.Tag);
     return {};
+  }
+
+  bool hasSeen(const std::string& tag) const {
+    return seen_.contains(tag) || seen_.contains(OtherTagForm(tag, node_.Id));
+  }
+
+  // Before the push, whose answer may get lost.
+  Result<void> noteAddition(const Inbound& inbound) {
+    const auto known = seen_.find(TagOnNode(inbound.Tag, node_.Id));
+    if (known != seen_.end() && known->second == inbound.Id) return {};
+    const SeenInbound seen{.NodeId = node_.Id,
+                           .Tag = TagOnNode(inbound.Tag, node_.Id),
+                           .InboundId = inbound.Id,
+                           .Settings = inbound.Settings.Text};
+    return writer_.Run([&](store::Write& write) { return store::SaveSeenInbounds(write, {seen}); });
   }
 
   // An inbound that was created here may have the tag of one that the node had already. An update would
@@ -170,13 +185,13 @@ class Reconcile {
       const auto clients = SettingsDocument::Parse(other.Settings.Text);
       const auto isOurs = [&](const json::value& entry) { return settings.FindClient(EmailOf(entry)); };
       if (isAlike || !clients || std::ranges::all_of(clients->Entries(), isOurs)) continue;
-      done_.Theirs.insert(other.Tag);
       return Fail("the node has an inbound of its own with this tag");
     }
     return {};
   }
 
-  db::Handle& handle_;
+  db::Database& database_;
+  store::Writer& writer_;
   runtime::Remote& remote_;
   const Node& node_;
   const Attempt& last_;
@@ -187,17 +202,17 @@ class Reconcile {
   std::optional<std::vector<Inbound>> inboundsThere_;  // the same with their settings, if needed
   std::unordered_set<std::string> keep_;  // tags on the node that are not to be deleted
   std::unordered_set<std::int64_t> unclear_;
-  std::int64_t retagged_ = 0;  // the inbound that the node has under oldTag_
-  std::string oldTag_;
+  std::map<std::string, std::int64_t> seen_;  // see store::SeenTags
+  std::map<std::int64_t, std::string> retagged_;  // inbounds that the node has under an old tag, by id
   std::vector<std::string> pushed_;  // tags of what was changed on the node
   Reconciled done_;
 };
 
 }  // namespace
 
-Result<Reconciled> ReconcileNode(const Context& context, db::Handle& handle, runtime::Remote& remote,
-                                 const Node& node, const Attempt& last) {
-  return Reconcile(handle, remote, node, last).Run(context);
+Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,
+                                 runtime::Remote& remote, const Node& node, const Attempt& last) {
+  return Reconcile(database, writer, remote, node, last).Run(context);
 }
 
 }  // namespace nodes

@@ -71,23 +71,12 @@ void KnownInbounds::ForgetPushes() {
   pushed_.clear();
 }
 
-void KnownInbounds::NoteAdded(const std::string& tag) {
-  const std::lock_guard lock(mutex_);
-  added_.insert(tag);
-}
-
-bool KnownInbounds::IsAdded(const std::string& tag) const {
-  const std::lock_guard lock(mutex_);
-  return added_.contains(tag);
-}
-
 void KnownInbounds::Forget(const std::string& tag) {
   const std::lock_guard lock(mutex_);
   adopted_.erase(tag);
   for (const std::string& form : {tag, OtherTagForm(tag, nodeId_)}) {
     ids_.erase(form);
     pushed_.erase(form);
-    added_.erase(form);
   }
 }
 

@@ -5,7 +5,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 
 #include "base/fields.h"
 
@@ -56,11 +55,6 @@ class KnownInbounds {
   // Like ForgetPush, for all inbounds.
   void ForgetPushes();
 
-  // Records that the node has got the inbound from this panel.
-  void NoteAdded(const std::string& tag);
-
-  bool IsAdded(const std::string& tag) const;
-
   // Forgets everything about the inbound.
   void Forget(const std::string& tag);
 
@@ -80,7 +74,6 @@ class KnownInbounds {
   mutable std::mutex mutex_;
   std::map<std::string, std::int64_t> ids_;
   std::map<std::string, std::string> pushed_;
-  std::set<std::string> added_;
   std::map<std::string, std::string> adopted_;
 };
 

@@ -5,6 +5,7 @@
 #include "store/directory/entries.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/seen.h"
 
 namespace runtime {
 
@@ -34,7 +35,8 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   const auto node = RemoteFor(*inbound.NodeID);
   if (!node) return PushPlan{.MarkDirty = true};
   // Before the node has got the inbound from here, it may have one of its own with the same tag.
-  const bool isNew = inbound.Id && inbound.OriginNodeGuid.empty() && !(*node)->HasAddedInbound(inbound.Tag);
+  const bool isNew =
+      inbound.Id && inbound.OriginNodeGuid.empty() && !TRY(store::HasSeenInbound(database_, inbound.Id));
   return isNew ? PushPlan{.MarkDirty = true} : PushPlan{.Target = *node};
 }
 

@@ -47,10 +47,8 @@ Result<void> Remote::AddInbound(const Context& context, const Inbound& inbound) 
   TRY(checkAmneziaWGKernel(context, inbound));
   const NodeBody form = formOf(inbound);
   known_.ForgetPush(inbound.Tag);
-  const Result<RawJson> answer = api_.Post(context, "panel/api/inbounds/add", form);
-  if (answer || !answer.error().Is(NodeRefused)) known_.NoteAdded(inbound.Tag);  // the answer may be lost
-  TRY(answer);
-  const auto added = FromJson<RemoteInboundOption>(answer->Text);
+  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", form));
+  const auto added = FromJson<RemoteInboundOption>(answer.Text);
   if (added && added->Id > 0 && !added->Tag.empty()) known_.SetId(added->Tag, added->Id);
   known_.NotePush(inbound.Tag, FingerprintOf(form));
   return {};

@@ -62,9 +62,6 @@ class Remote final : public Runtime {
   // Returns all inbounds that the node has, with their settings.
   Result<std::vector<Inbound>> ListInbounds(const Context& context);
 
-  // Whether the node has got the inbound from here since this object was made.
-  bool HasAddedInbound(const std::string& tag) const { return known_.IsAdded(tag); }
-
   // Pushes the inbound, unless it was last pushed in this form. Returns whether it was pushed. `isThere` says
   // whether the node has an inbound with its tag.
   Result<bool> ReconcileInbound(const Context& context, const Inbound& inbound, bool isThere);

@@ -22,6 +22,7 @@ Result<void> restartIds(Write& write) {
   TRY(write.Execute("DELETE FROM inbound_fallbacks"));
   TRY(write.Execute("UPDATE host_tombstones SET inbound_id = 0"));
   TRY(write.Execute("UPDATE client_traffics SET inbound_id = 0"));
+  TRY(write.Execute("UPDATE node_seen_inbounds SET inbound_id = 0"));
   return {};
 }
 

@@ -8,7 +8,6 @@
 #include "store/inbounds/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/masters.h"
-#include "store/traffic/rows.h"
 
 namespace store {
 namespace {
@@ -86,7 +85,9 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
 }
 
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows) {
-  TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
+  TRY(db::InsertAll(write, rows,
+                    "ON CONFLICT(email) DO UPDATE SET inbound_id = excluded.inbound_id "
+                    "WHERE client_traffics.inbound_id NOT IN (SELECT id FROM inbounds)"));
   return {};
 }
 
@@ -130,17 +131,27 @@ Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t 
 Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
                                    const std::unordered_map<std::string, std::int64_t>& homes) {
   std::map<std::int64_t, std::vector<std::string>> moved;
-  std::vector<std::string> homeless;
   for (std::string& email :
-       TRY(write.Query<std::string>("SELECT email FROM client_traffics WHERE inbound_id = ?", inboundId))) {
-    const auto home = homes.find(email);
-    (home == homes.end() ? homeless : moved[home->second]).push_back(std::move(email));
-  }
+       TRY(write.Query<std::string>("SELECT email FROM client_traffics WHERE inbound_id = ?", inboundId)))
+    if (const auto home = homes.find(email); home != homes.end())
+      moved[home->second].push_back(std::move(email));
   for (const auto& [home, emails] : moved)
     TRY(write.Execute("UPDATE client_traffics SET inbound_id = ? WHERE " + db::In(write, "email"), home,
                       db::List(emails)));
-  TRY(DelUnusedClientStats(write, inboundId, std::move(homeless)));
+  TRY(
+      write.Execute("DELETE FROM client_traffics WHERE inbound_id = ? AND "
+                    "email NOT IN (SELECT email FROM clients)",
+                    inboundId));
   return DeleteInbound(write, inboundId);
+}
+
+Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId) {
+  // An inbound that a node has only just got from here has no origin yet.
+  const auto guids = TRY(handle.Query<std::string>(
+      "SELECT origin_node_guid FROM inbounds WHERE node_id <> ? AND origin_node_guid <> '' UNION "
+      "SELECT guid FROM nodes WHERE id <> ? AND guid <> '' AND id IN (SELECT node_id FROM inbounds)",
+      nodeId, nodeId));
+  return std::unordered_set(guids.begin(), guids.end());
 }
 
 Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeId,

@@ -35,7 +35,7 @@ Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& 
 // Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them.
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows);
 
-// Inserts rows for clients that have none. Others are left alone.
+// Inserts rows for clients that have none. Others only move to the new inbound, if theirs is gone.
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Overwrites what a node may change of an inbound, its counters included, but not its settings.
@@ -49,9 +49,12 @@ Result<bool> HasSettings(db::Handle& handle, std::int64_t inboundId, const std::
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound);
 
 // Deletes an inbound that the node no longer has, with its attachments. A client's traffic row goes to the
-// inbound that `homes` names for its email, and is deleted if the client has no inbound left.
+// inbound that `homes` names for its email. Others keep theirs for as long as they are in the directory.
 Result<void> DeleteVanishedInbound(Write& write, std::int64_t inboundId,
                                    const std::unordered_map<std::string, std::int64_t>& homes);
+
+// Returns the GUIDs of the panels whose inbounds this panel has from its other nodes.
+Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, std::int64_t nodeId);
 
 // Which clients are on the inbounds of a node, and which of them are elsewhere too.
 struct NodeAttachments {

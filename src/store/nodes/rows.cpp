@@ -31,6 +31,7 @@ namespace {
 // What was pushed to the old panel or taken over from it says nothing about the new one.
 Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
   TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0 WHERE id = ?", nodeId));
+  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
   TRY(write.Execute(
       "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,
       guid, NodeKey(nodeId)));
@@ -57,6 +58,7 @@ Result<void> DeleteNode(Write& write, std::int64_t id) {
                 inbounds.front());
   TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", id));
   TRY(write.Execute("DELETE FROM node_pending_resets WHERE node_id = ?", id));
+  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", id));
   TRY(
       write.Execute("DELETE FROM node_client_ips WHERE node_guid = ? OR node_guid IN "
                     "(SELECT guid FROM nodes WHERE id = ? AND guid <> '')",

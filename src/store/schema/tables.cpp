@@ -10,6 +10,7 @@
 #include "model/outbound_subscription.h"
 #include "model/panel/rows.h"
 #include "model/panel/users.h"
+#include "model/seen_inbound.h"
 #include "model/traffic/client.h"
 #include "model/traffic/ips.h"
 #include "model/traffic/rows.h"
@@ -27,6 +28,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_client_global_email", "client_global_traffics", "email"},
     {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
     {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
+    {"idx_node_seen_inbound", "node_seen_inbounds", "node_id, tag", Index::Unique},
 };
 
 template <class... Records>
@@ -41,7 +43,8 @@ std::span<const db::Table* const> Tables() {
   return tablesOf<User, Setting, Inbound, ClientRecord, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
-                  ClientGlobalTraffic, NodePendingReset, ApiToken, HistoryOfSeeders, TuicTrafficReceipt>();
+                  ClientGlobalTraffic, NodePendingReset, SeenInbound, ApiToken, HistoryOfSeeders,
+                  TuicTrafficReceipt>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

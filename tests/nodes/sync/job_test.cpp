@@ -64,28 +64,6 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
-TEST_P(NodeJobTest, InboundsThatAreSelectedWhileTheNodeIsAskedAreYetToBeTakenOver) {
-  wiring::Wings wings(Storage(), {});
-  test::SmallNode small;
-  Node record = small.Record();
-  record.InboundSyncMode = "selected";
-  record.InboundTags = {"web"};
-  record.Id = db::Insert(Database(), record).value();
-  std::string selection = R"(["web","more"])";
-  small.Do(listCall, [&](const auto&) {
-    EXPECT_TRUE(Database().Execute("UPDATE nodes SET inbound_tags = ?", selection));
-    return test::HttpAnswer(
-        R"({"success":true,"obj":[{"id":1,"tag":"web","port":1,"protocol":"vless","settings":"{}"}]})");
-  });
-  const auto adoptedAt = [&] {
-    return Database().Query<std::int64_t>("SELECT inbounds_adopted_at FROM nodes").value().front();
-  };
-  wings.Nodes.Sync.Run(Context(), record.Id, {});
-  EXPECT_EQ(adoptedAt(), 0) << "or the next reconcile would delete the other one";
-  wings.Nodes.Sync.Run(Context(), record.Id, {});
-  EXPECT_GT(adoptedAt(), 0);
-}
-
 TEST_P(NodeJobTest, ASelectedInboundStaysSelectedWhenItIsRenamedOnTheNode) {
   test::SmallNode small;
   Node record = small.Record();

@@ -9,6 +9,7 @@
 #include "db/record.h"
 #include "store/clients/deletion.h"
 #include "store/clients/renames.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
@@ -90,7 +91,6 @@ class MergeTest : public test::StoreTest {
   std::string merge(std::vector<Inbound> inbounds) { return merge(*node_, std::move(inbounds)); }
   std::string merge(runtime::Remote& node, std::vector<Inbound> inbounds) {
     const auto merged = merger_->SetRemoteTraffic(node, {.Inbounds = std::move(inbounds)}, pushed_);
-    tookOver_ = merged && merged->TookOver;
     if (merged && agrees_) {
       EXPECT_THAT(test::Disagreements(Database()), IsEmpty());
     }
@@ -147,13 +147,11 @@ class MergeTest : public test::StoreTest {
   std::optional<nodes::Merger> merger_;
   std::shared_ptr<runtime::Remote> node_;
   nodes::PushState pushed_;
-  bool tookOver_ = false;
   bool agrees_ = true;  // whether the four places of each client must agree after a merge
 };
 
 TEST_P(MergeTest, TakesOverANodesInboundsAndThenChargesWhatItsClientsUse) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 100, 50}}), reported("empty", 444, {})}), "");
-  EXPECT_TRUE(tookOver_);
   EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY tag"), "empty web");
   EXPECT_EQ(row("ann"), "100/50") << "the clients of a new inbound bring what they have used";
   expectRest({reported("web", 443, {{"ann", 100, 50}}), reported("empty", 444, {})});
@@ -200,21 +198,13 @@ TEST_P(MergeTest, AFailureAtAnyStatementChangesNothing) {
   EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY tag"), "next web");
 }
 
-TEST_P(MergeTest, SaysThatItTookOverOnlyWhatItHas) {
-  markDirty();
-  EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
-  EXPECT_FALSE(tookOver_) << "the node became dirty after it was asked";
-  EXPECT_EQ(column("SELECT tag FROM inbounds"), "");
-
-  clean();
+TEST_P(MergeTest, AnInboundWhoseTagIsTakenHereWaits) {
   const std::string prefixed = fmt::format("n{}-own", node_->Node().Id);
   addLocal("own", "x");
   addLocal(prefixed, "y");
   EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
-  EXPECT_FALSE(tookOver_) << "both tags are taken";
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'free' WHERE tag = ?", prefixed));
   EXPECT_EQ(merge({reported("own", 443, {{"ann"}})}), "");
-  EXPECT_TRUE(tookOver_);
   EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "own free " + prefixed);
 }
 
@@ -273,7 +263,8 @@ TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
     EXPECT_EQ(isDirty(), pushesBack) << name;
     clean();
     EXPECT_EQ(merge({reported("other", 444, {})}), "") << name;
-    ASSERT_TRUE(Database().Execute("DELETE FROM clients")) << name;
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << name;
   }
 }
 
@@ -350,8 +341,9 @@ TEST_P(MergeTest, AnInboundThatTheNodeRefusesHoldsBackNoOther) {
   EXPECT_EQ(merge(report), "");
   EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
   markDirty();  // another change, which the node has yet to get
-  EXPECT_EQ(merge({reported("web", 443, {{"late"}}), reported("refused", 444, {{"old"}})}), "");
-  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann"}, {"eve"}, {"late"}}), reported("refused", 444, {{"bob"}})}),
+            "");
+  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve late");
 }
 
 TEST_P(MergeTest, AClientOfSeveralPanelsHasOneUsageAndOneExpiry) {
@@ -426,6 +418,7 @@ TEST_P(MergeTest, TwoNodesThatAreTakenOverAtOnceMixUpNoClients) {
   const auto second = addNode("second");
   const nodes::MergeContext context{.NodeId = second->Node().Id,
                                     .Now = Now,
+                                    .Corrected = {},
                                     .Tombstones = *tombstones_,
                                     .WarnOnce = [](const std::string&) {}};
   auto report =
@@ -486,6 +479,98 @@ TEST_P(MergeTest, ARenewalReachesTheCountersOfTheClientsNodes) {
   EXPECT_EQ(row("ann"), "0/0");
   EXPECT_EQ(column("SELECT email FROM node_pending_resets"), "ann")
       << "or the node would disable her by her old traffic";
+}
+
+TEST_P(MergeTest, AStateThatComesBackAfterItWasPutRightIsTakenOver) {
+  addLocal("here", "ann");
+  EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"eve", 0, 0, true, 0, Now + day}})}), "");
+  const std::vector<Inbound> report{
+      reported("web", 443, {{"bob", 0, 0, false}, {"eve", 0, 0, true, 0, Now + 2 * day}})};
+  const auto enabled = [&] {
+    return column("SELECT email FROM client_traffics WHERE enable ORDER BY email");
+  };
+  EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(enabled(), "ann bob eve");
+  EXPECT_TRUE(isDirty()) << "the node may only lack something";
+  clean();
+  EXPECT_EQ(merge(report), "");
+  EXPECT_FALSE(isDirty()) << "another master means it";
+  EXPECT_EQ(enabled(), "ann eve");
+  EXPECT_EQ(column("SELECT expiry_time FROM clients WHERE email = 'eve'"), std::to_string(Now + 2 * day));
+  expectRest(report);
+}
+
+TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 1}, {"bob"}, {"old"}})}), "");
+  // Here, old is deleted and bob gets a quota, which the node has yet to hear of.
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    auto settings = TRY(SettingsDocument::Parse(TRY(store::GetInbound(write, id)).Settings.Text));
+    settings.RemoveClients([](const json::object& entry) { return EmailOf(entry) == "old"; });
+    settings.ChangeClients([](json::object& entry) {
+      if (EmailOf(entry) != "bob") return false;
+      entry["totalGB"] = 700;
+      return true;
+    });
+    TRY(store::SetInboundSettings(write, id, settings.Text()));
+    TRY(tables_->SyncInbound(write, id, settings));
+    TRY(store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = 'old'")),
+                                   store::TrafficData::Deleted));
+    TRY(write.Execute("UPDATE client_traffics SET total = 700 WHERE email = 'bob'"));
+    return store::MarkNodeDirty(write, node_->Node().Id);
+  }));
+  EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"old", 9, 9}, {"new"}})}), "");
+  EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
+            "bob700 new0");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann") << "she was removed there";
+}
+
+TEST_P(MergeTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
+  const UnixMs next = Now + 30 * day;
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 50, 49, true, 100, Now - 1, 30}})}), "");
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  Now += 60'000;
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    changes::TrafficBatch batch;
+    TRY(changes::DisableInvalidClients(write, batch));
+    return batch.Store(write);
+  }));
+  EXPECT_EQ(column("SELECT email FROM clients WHERE enable"), "") << "nobody has heard of the renewal";
+  EXPECT_TRUE(isDirty());
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 3, 4, true, 100, next, 30, 1}})}), "");
+  EXPECT_EQ(column("SELECT expiry_time FROM clients WHERE enable"), std::to_string(next));
+  EXPECT_EQ(row("ann"), "3/4");
+  EXPECT_TRUE(store::GetInbound(Database(), id)->Settings.Text.contains(std::to_string(next)))
+      << "or the next push would undo it";
+}
+
+TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {
+  const auto above = addNode("above");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 0}})}), "");
+  // The other node leads this one, too.
+  Inbound below = reported("web", 443, {{"ann", 5, 0}});
+  below.OriginNodeGuid = "far-guid";
+  const auto report = [&](std::int64_t up) {
+    below.ClientStats.front().Up = up;
+    return std::vector{below, reported("own", 444, {{"bob", up, 0}})};
+  };
+  for (const std::int64_t up : {5, 500, 5000}) EXPECT_EQ(merge(*above, report(up)), "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY tag"), "own web");
+  EXPECT_EQ(row("ann") + " " + row("bob"), "5/0 5000/0");
+  EXPECT_FALSE(isDirty());
+}
+
+TEST_P(MergeTest, ClientsOfAVanishedInboundKeepTheirUsageUntilTheyAreDeleted) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 70, 0}}), reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(merge({reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(row("ann"), "70/0");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 2, 0}}), reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 0}}), reported("next", 444, {{"bob"}})}), "");
+  EXPECT_EQ(row("ann"), "73/0") << "the node has made it anew";
+  EXPECT_EQ(
+      column(
+          "SELECT inbounds.tag FROM client_traffics JOIN inbounds ON inbounds.id = inbound_id ORDER BY tag"),
+      "next web");
 }
 
 TEST_ON_BOTH_ENGINES(MergeTest);

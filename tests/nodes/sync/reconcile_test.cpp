@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "store/nodes/seen.h"
 #include "support/small_node.h"
 #include "support/store_fixture.h"
 
@@ -17,7 +18,6 @@ class ReconcileTest : public test::StoreTest {
   void SetUp() override {
     StoreTest::SetUp();
     record_ = small_.Record();
-    record_.InboundsAdoptedAt = 1;
     remote_.emplace(record_, transport_);
   }
 
@@ -32,9 +32,16 @@ class ReconcileTest : public test::StoreTest {
         .value();
   }
 
+  // The node has had an inbound of this panel under this tag.
+  void see(const std::string& tag, std::int64_t inboundId) {
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+      return store::SaveSeenInbounds(write, {{.NodeId = record_.Id, .Tag = tag, .InboundId = inboundId}});
+    }));
+  }
+
   // Returns the calls that change the node.
   std::vector<std::string> reconcile(const std::string& error = "", const nodes::Attempt& last = {}) {
-    done_ = nodes::ReconcileNode(Context(), Database(), *remote_, record_, last).value();
+    done_ = nodes::ReconcileNode(Context(), Database(), Writer(), *remote_, record_, last).value();
     const auto done = Combine(done_.Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
@@ -55,6 +62,7 @@ class ReconcileTest : public test::StoreTest {
 TEST_P(ReconcileTest, ComesToRest) {
   add("n7-web", 1);
   add("new", 2);
+  see("gone", 99);
   small_.Succeed(listCall, R"([{"id":3,"tag":"web","port":1},{"id":4,"tag":"gone","port":2}])");
   EXPECT_THAT(reconcile(), ElementsAre("del/4", "update/3", "add")) << "the new one needs the port";
   small_.Succeed(listCall, R"([{"id":3,"tag":"web","port":1},{"id":5,"tag":"new","port":2}])");
@@ -62,13 +70,12 @@ TEST_P(ReconcileTest, ComesToRest) {
 }
 
 TEST_P(ReconcileTest, LeavesAloneWhatItDoesNotManage) {
-  small_.Succeed(listCall, R"([{"id":3,"tag":"theirs"},{"id":4,"tag":"ours"}])");
+  small_.Succeed(listCall, R"([{"id":3,"tag":"theirs"},{"id":4,"tag":"ours"},{"id":5,"tag":"new"}])");
   record_.InboundSyncMode = "selected";
-  record_.InboundTags = {"n7-ours"};
-  record_.InboundsAdoptedAt = 0;
-  EXPECT_THAT(reconcile(), ElementsAre()) << "nothing was taken over yet";
-  record_.InboundsAdoptedAt = 1;
-  EXPECT_THAT(reconcile(), ElementsAre("del/4"));
+  record_.InboundTags = {"n7-ours", "new"};
+  see("theirs", 1);
+  see("ours", 2);
+  EXPECT_THAT(reconcile(), ElementsAre("del/4")) << "one isn't selected any more, one was never here";
 }
 
 TEST_P(ReconcileTest, OneRefusalHoldsUpNoOther) {
@@ -93,6 +100,7 @@ TEST_P(ReconcileTest, FollowsAnInboundWhoseTagTheNodeChanged) {
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 444 WHERE id = ?", moved));
   EXPECT_THAT(reconcile(), ElementsAre("update/3"));
   EXPECT_THAT(small_.LastRequest(), testing::HasSubstr("&tag=is&"));
+  see("is", moved);
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE id = ?", moved));
   EXPECT_THAT(reconcile(), ElementsAre("del/3"));
 }
@@ -134,19 +142,19 @@ TEST_P(ReconcileTest, AnInboundThatCouldNotBePushedTakesNoOtherWithItWhenItIsDel
   const std::string error = R"(reconcile inbound "web": the node has an inbound of its own with this tag)";
   EXPECT_THAT(reconcile(error), ElementsAre());
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
-  record_.ConfigDirtyAt = 1;
-  const auto next = [&] { return reconcile("", {.DirtyAt = 0, .Pending = {}, .Theirs = done_.Theirs}); };
-  EXPECT_THAT(next(), ElementsAre());
+  EXPECT_THAT(reconcile(), ElementsAre());
 
-  add("web", 2, "far-guid");  // the merge has taken it over
-  EXPECT_THAT(next(), ElementsAre("update/3"));
+  see("web", add("web", 2, "far-guid"));  // the merge has taken it over
+  EXPECT_THAT(reconcile(), ElementsAre("update/3"));
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
-  EXPECT_THAT(next(), ElementsAre("del/3"));
+  EXPECT_THAT(reconcile(), ElementsAre("del/3"));
 }
 
 TEST_P(ReconcileTest, ARetryLeavesAloneWhatTheNodeHasChangedMeanwhile) {
   add("bad", 1);
   add("good", 2);
+  see("stuck", 98);
+  see("gone", 99);
   small_.Succeed(listCall, R"([{"id":4,"tag":"good"},{"id":5,"tag":"stuck"},{"id":6,"tag":"gone"}])");
   small_.Refuse("POST /panel/api/inbounds/add", "port in use");
   small_.Refuse("POST /panel/api/inbounds/del/5", "busy");
@@ -154,21 +162,32 @@ TEST_P(ReconcileTest, ARetryLeavesAloneWhatTheNodeHasChangedMeanwhile) {
       "reconcile delete \"stuck\": remote: busy\nreconcile inbound \"bad\": remote: port in use";
   EXPECT_THAT(reconcile(error), ElementsAre("del/5", "del/6", "add", "update/4"));
 
-  const nodes::Attempt last{.DirtyAt = record_.ConfigDirtyAt, .Pending = done_.Pending, .Theirs = {}};
+  const nodes::Attempt last{.DirtyAt = record_.ConfigDirtyAt, .Pending = done_.Pending};
   small_.Succeed(listCall, R"([{"id":5,"tag":"stuck"},{"id":7,"tag":"new"}])");
   EXPECT_THAT(reconcile(error, last), ElementsAre("del/5", "add")) << "the node's operator has deleted one";
   record_.ConfigDirtyAt = 1;
   EXPECT_THAT(reconcile(error + "\nreconcile inbound \"good\": remote: port in use", last),
-              testing::Contains("del/7"))
+              ElementsAre("del/5", "add", "add"))
       << "something was changed here";
 }
 
 TEST_P(ReconcileTest, AnInboundWhoseNewPortIsRefusedStaysOnTheOldOne) {
-  add("n7-in-444-tcp", 444, "far-guid");
-  small_.Succeed(listCall, R"([{"id":3,"tag":"in-443-tcp","port":443,"protocol":"vless"}])");
+  see("in-443-tcp", add("n7-in-444-tcp", 444, "far-guid"));
+  see("in-80-tcp", add("n7-in-81-tcp", 81, "far-guid"));
+  small_.Succeed(listCall, R"([{"id":3,"tag":"in-443-tcp","port":443,"protocol":"vless"},
+                               {"id":4,"tag":"in-80-tcp","port":80,"protocol":"vless"}])");
   small_.Refuse("POST /panel/api/inbounds/update/3", "port in use");
   EXPECT_THAT(reconcile(R"(reconcile inbound "n7-in-444-tcp": remote: port in use)"),
-              ElementsAre("update/3"));
+              ElementsAre("update/3", "update/4"));
+}
+
+TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {
+  add("web", 443);
+  small_.Succeed(listCall, "[]");
+  EXPECT_THAT(reconcile(), ElementsAre("add"));
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
+  small_.Succeed(listCall, R"([{"id":3,"tag":"web","port":443,"protocol":"vless"}])");
+  EXPECT_THAT(reconcile(), ElementsAre("del/3"));
 }
 
 TEST_ON_BOTH_ENGINES(ReconcileTest);

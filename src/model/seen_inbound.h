@@ -1,0 +1,16 @@
+// One of this panel's inbounds as its node had it when this panel last looked. What differs from it has
+// changed since: on the node, here, or on both.
+#pragma once
+
+#include "base/fields.h"
+
+struct SeenInbound {
+  std::int64_t Id = 0;
+  std::int64_t NodeId = 0;
+  std::string Tag;  // on the node
+  std::int64_t InboundId = 0;  // it may have been deleted since
+  std::string Settings;
+
+  static constexpr const char* Table = "node_seen_inbounds";
+  static std::span<const Field> Fields();
+};

@@ -1,0 +1,25 @@
+// What each node has of this panel's inbounds, as this panel last saw it. It tells what has changed on the
+// node from what has changed here, and what was deleted here from what the node has added.
+#pragma once
+
+#include <map>
+
+#include "model/seen_inbound.h"
+#include "store/writer.h"
+
+namespace store {
+
+Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t nodeId);
+
+// Returns the ids of the inbounds by their tags on the node.
+Result<std::map<std::string, std::int64_t>> SeenTags(db::Handle& handle, std::int64_t nodeId);
+
+// Whether the node has had the inbound, or may have got it.
+Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId);
+
+// Replaces what was seen of the same inbounds, and under the same tags.
+Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds);
+
+Result<void> ForgetSeenInbound(Write& write, std::int64_t nodeId, const std::string& tag);
+
+}  // namespace store
