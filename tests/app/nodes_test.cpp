@@ -65,8 +65,8 @@ TEST_P(NodesTest, AReconcileDeletesOnlyWhatTheMasterHasTakenOver) {
   EXPECT_THAT(reconcile(id), testing::StartsWith(R"(reconcile inbound "refused": remote: )"));
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
 
-  ASSERT_TRUE(master().Storage.Writer.Run(
-      [&](store::Write& write) { return store::MarkNodeInboundsAdopted(write, id); }));
+  sync(id);
+  call(*master_, "/inbounds/del/" + column(*master_, "SELECT id FROM inbounds WHERE tag = 'own'").at(0), {});
   EXPECT_EQ(reconcile(id), "");
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("refused", "web"));
 }
