@@ -207,7 +207,7 @@ Result<const Inbound*> Planner::findByPlace(const Inbound& reported) const {
   const Inbound* found = nullptr;
   for (const auto& [tag, stored] : free_) {
     // The node may have given a new inbound another tag than it was created with.
-    const bool isNew = stored->OriginNodeGuid.empty() && !isPending(stored->Tag);
+    const bool isNew = stored->OriginNodeGuid.empty() && !view_.IsHeld && !isPending(stored->Tag);
     const std::string& origin = isNew ? central_.NodeKey : stored->OriginNodeGuid;
     if (origin != originOf(reported) || stored->Port != reported.Port ||
         stored->Protocol != reported.Protocol || Trim(stored->Listen) != Trim(reported.Listen))
