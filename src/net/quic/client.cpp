@@ -43,7 +43,7 @@ class Dialer final : public Transport::Host {
   }
 
   // Not earlier, as the library resets the window if the server refuses early data.
-  void Established() override { transport_->Trust(); }
+  void Established() override { transport_->Trust(Memory::Large); }
 
  private:
   Path pathOf(const UdpSocket& socket) const { return {socket.Local(), server_}; }

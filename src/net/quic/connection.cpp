@@ -22,7 +22,7 @@ Connection::~Connection() {
 
 void Connection::OnChange(std::function<void()> changed) { transport_->OnChange(std::move(changed)); }
 
-void Connection::Trust() { transport_->Trust(); }
+void Connection::Trust(Memory memory) { transport_->Trust(memory); }
 
 std::unique_ptr<Stream> Connection::AcceptStream() {
   return handleOf(transport_, transport_->Streams().Accept());

@@ -32,8 +32,8 @@ class Connection {
   void OnChange(std::function<void()> changed);
 
   // Says that the peer has logged in. Until then a server's connection counts as a stranger (see
-  // StrangerLimits), and has small windows and little memory. Idempotent.
-  void Trust();
+  // StrangerLimits), and has the smallest windows and memory. Idempotent.
+  void Trust(Memory memory = Memory::Large);
 
   // Returns the next stream that the peer has opened, or null.
   std::unique_ptr<Stream> AcceptStream();

@@ -12,6 +12,10 @@ enum class Congestion { NewReno, Bbr };
 
 enum class Direction { OneWay, TwoWay };
 
+// What a peer that has logged in may make a connection hold, such as unread bytes: some 60 MB or 10 MB at
+// worst. A small one is slower at receiving.
+enum class Memory { Small, Large };
+
 struct Terms {
   std::vector<std::string> Protocols;  // ALPN, the preferred first: 1 to 8 names of 1 to 31 bytes
   quic::Congestion Congestion = Congestion::NewReno;

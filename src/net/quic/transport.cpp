@@ -50,9 +50,10 @@ void Transport::OnChange(std::function<void()> changed) {
   report();
 }
 
-void Transport::Trust() {
-  if (ending_ || std::exchange(trusted_, true)) return;
-  ngtcp2_conn_extend_max_offset(native_.get(), ofTrusted.Window - ofStranger.Window);
+void Transport::Trust(Memory memory) {
+  if (ending_ || allowance_ != &ofStranger) return;
+  allowance_ = memory == Memory::Large ? &large : &small;
+  ngtcp2_conn_extend_max_offset(native_.get(), allowance_->Window - ofStranger.Window);
   host_->Trusted();
   wake();
 }
@@ -139,7 +140,7 @@ void Transport::sendTicket() {
 }
 
 void Transport::enforceAllowance() {
-  if (heap_.Used() + streams_.Memory() <= allowance().Bookkeeping) return;
+  if (heap_.Used() + streams_.Memory() <= allowance_->Bookkeeping) return;
   ngtcp2_ccerr error;
   ngtcp2_ccerr_default(&error);
   error.error_code = NGTCP2_INTERNAL_ERROR;

@@ -57,7 +57,7 @@ class Transport : public std::enable_shared_from_this<Transport> {
 
   // For Connection and Client, which have the contracts.
   void OnChange(std::function<void()> changed);
-  void Trust();
+  void Trust(Memory memory);
   StreamTable& Streams() { return streams_; }
   StreamState* OpenStream(Direction direction);
   std::optional<std::string> ReceiveDatagram() { return incoming_.Pop(); }
@@ -85,10 +85,10 @@ class Transport : public std::enable_shared_from_this<Transport> {
     std::size_t Bookkeeping;  // the library's heap and the streams' state
   };
   static constexpr Allowance ofStranger{256 << 10, 128 << 10, 1 << 20};
-  static constexpr Allowance ofTrusted{16 << 20, 1 << 20, 48 << 20};
+  static constexpr Allowance small{1 << 20, 256 << 10, 8 << 20};
+  static constexpr Allowance large{16 << 20, 1 << 20, 48 << 20};
 
   // In transport.cpp.
-  const Allowance& allowance() const { return trusted_ ? ofTrusted : ofStranger; }
   void wake();
   void report();
   void takeTurn();
@@ -127,12 +127,12 @@ class Transport : public std::enable_shared_from_this<Transport> {
   std::unique_ptr<TlsSession> tls_;
   std::unique_ptr<ngtcp2_conn, void (*)(ngtcp2_conn*)> native_{nullptr, ngtcp2_conn_del};
 
+  const Allowance* allowance_ = &ofStranger;
   std::string protocol_;
   std::string ticket_;  // a server's, until it is sent
   bool woken_ = false;  // the timer is set for the loop's next round
   bool hasNews_ = false;  // `changed_` is due
   bool justEstablished_ = false;
-  bool trusted_ = false;
   bool wantsStream_ = false;  // OpenStream has returned null
   bool datagramsTurn_ = true;
   bool wasReset_ = false;  // by a stateless reset

@@ -87,7 +87,7 @@ struct Transport::Events {
   static int datagram(ngtcp2_conn*, std::uint32_t, const std::uint8_t* bytes, std::size_t size,
                       void* transport) {
     Transport& self = of(transport);
-    if (self.incoming_.Push(TextOf(bytes, size), self.allowance().Datagrams)) self.report();
+    if (self.incoming_.Push(TextOf(bytes, size), self.allowance_->Datagrams)) self.report();
     return 0;
   }
 

@@ -117,7 +117,8 @@ void Session::authenticate(const Authenticate& command) {
   user_ = user;
   ++user_->Sessions;
   user_->LastActive = now();
-  connection_->Trust();
+  connection_->Trust(user_->Sessions <= mostLargeSessions ? net::quic::Memory::Large
+                                                          : net::quic::Memory::Small);
   udp_ = std::make_unique<UdpRelay>(UdpRelay::Sources{
       .Loop = sources_.Loop,
       .Relay = sources_.Relay,

@@ -173,6 +173,13 @@ TEST_F(TuicServerTest, TheAssociationIdleLongestMakesRoomForANewOne) {
   EXPECT_EQ(exchange(1), 1) << "it was idle longest";
 }
 
+TEST_F(TuicServerTest, TheOldestConnectionOfAClientMakesRoomForANewOne) {
+  std::vector<std::unique_ptr<Client>> connections;
+  while (connections.size() < 67) connections.push_back(LogIn());
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(EndOf(*connections[i]), "0x0 tuic: too many connections");
+  EXPECT_EQ(Exchange(*connections[3], At(echo.Port()), "hello\n"), "hello\n");
+}
+
 TEST_F(TuicServerTest, RepliesWaitForAClientThatAllowsFewStreams) {
   constexpr int packets = 100;
   clientOptions.Terms.Streams = 3;
