@@ -96,6 +96,7 @@ Status Monitor::refresh() {
 
 void Monitor::addCore(Status& status) const {
   status.Xray = statusOf(sources_.Xray, sources_.Environment);
+  std::ranges::move(hooks_.GetUnserved(), std::back_inserter(status.Xray.LeftOut));
   const auto process = sources_.Xray.CurrentProcess();
   status.AppStats.Uptime = process && process->IsRunning() ? process->GetUptime().count() : 0;
 }

@@ -35,6 +35,9 @@ class Monitor {
   struct Hooks {
     std::function<void(Event)> Publish = {};  // called when an outbound fails or recovers
     std::function<bool()> AmneziaWGRuns = [] { return false; };
+
+    // Returns the inbounds that the panel's own servers can't serve.
+    std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

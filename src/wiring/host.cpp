@@ -10,6 +10,14 @@ std::string probePage(const Storage& storage) {
   return page.empty() ? storage.Settings.GetXrayOutboundTestUrl().value_or("") : page;
 }
 
+core::RefusedInbounds unservedBy(const Servers& servers) {
+  core::RefusedInbounds unserved;
+  for (const auto& inbounds :
+       {servers.Tuic.Unserved(), servers.AmneziaWG.Unserved(), servers.Mtproto.Unserved()})
+    for (const auto& [tag, reason] : inbounds) unserved.push_back({tag, reason});
+  return unserved;
+}
+
 }  // namespace
 
 Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks)
@@ -29,14 +37,15 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
       LoadChecks(host::Machine(),
                  {.IsWanted = [&storage](auto& type) { return notify::IsLoadWanted(storage.Settings, type); },
                   .Publish = hooks.Publish}),
-      Monitor(
-          {.Environment = storage.Environment,
-           .Database = storage.Database,
-           .Settings = storage.Settings,
-           .Xray = core.Xray,
-           .Http = outside.Http,
-           .Echoes = host::EchoServices::Of(storage.Environment)},
-          {.Publish = hooks.Publish, .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); }},
-          storage.Now) {}
+      Monitor({.Environment = storage.Environment,
+               .Database = storage.Database,
+               .Settings = storage.Settings,
+               .Xray = core.Xray,
+               .Http = outside.Http,
+               .Echoes = host::EchoServices::Of(storage.Environment)},
+              {.Publish = hooks.Publish,
+               .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); },
+               .GetUnserved = [&servers] { return unservedBy(servers); }},
+              storage.Now) {}
 
 }  // namespace wiring

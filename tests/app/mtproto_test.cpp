@@ -68,6 +68,20 @@ class MtprotoPanelTest : public test::PanelTest {
   std::int64_t inboundId_ = 0;
 };
 
+TEST_P(MtprotoPanelTest, TheStatusSaysWhyAnInboundIsNotServed) {
+  const auto unserved = [&] { return wings().Host.Monitor.CurrentStatus().Xray.LeftOut; };
+  EXPECT_THAT(unserved(), IsEmpty());
+  std::filesystem::remove_all(bin_);
+  succeed("/inbounds/update/" + std::to_string(inboundId_), {{"enable", true},
+                                                             {"listen", "127.0.0.1"},
+                                                             {"port", test::FreePort()},
+                                                             {"protocol", "mtproto"},
+                                                             {"settings", inbound().Settings.Text}});
+  ASSERT_EQ(unserved().size(), 1U);
+  EXPECT_EQ(unserved()[0].Tag, inbound().Tag);
+  EXPECT_THAT(unserved()[0].Reason, testing::HasSubstr("there is no program"));
+}
+
 TEST_P(MtprotoPanelTest, AClientIsCountedAndCutOffAtItsQuotaWhileAnotherGoesOn) {
   const App ann = connect("ann");
   const App ben = connect("ben");
