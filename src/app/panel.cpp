@@ -23,7 +23,7 @@ void stopCore(core::XrayService& xray) {
 }
 
 void stopServers(const char* protocol, auto& servers, changes::ServerTraffic& traffic) {
-  servers.StopAll();
+  servers.End();  // an admin can still make the core restart, which applies what is stored to the servers
   if (const auto flushed = traffic.FlushStoppedTraffic(); !flushed)
     logger::Warning("persist final {} traffic on shutdown failed: {}", protocol, flushed.error().Text);
 }

@@ -20,7 +20,13 @@
 
 namespace servers {
 
-// An Instance is what an inbound is to run with. It has an `Id`, the inbound's.
+// An inbound that is to be served, and has no server.
+struct UnservedInbound {
+  std::string Tag;
+  std::string Reason;
+};
+
+// An Instance is what an inbound is to run with. It has the inbound's `Id` and `Tag`.
 template <class Instance, class Server>
 class InboundServers {
  public:
@@ -33,6 +39,7 @@ class InboundServers {
   // changes.
   Result<void> Follow(std::int64_t inboundId, const Read& read) {
     const std::lock_guard lock(mutex_);
+    if (ended_) return {};
     const std::vector<Instance> instances = TRY(read());
     if (!instances.empty()) return ensure(instances.front());
     remove(inboundId);
@@ -42,21 +49,33 @@ class InboundServers {
   // Makes what `read` returns the only inbounds that are served. Failures to serve one are only logged.
   Result<void> FollowAll(const Read& read) {
     const std::lock_guard lock(mutex_);
-    reconcile(TRY(read()));
+    if (!ended_) reconcile(TRY(read()));
     return {};
   }
 
   void StopAll() {
     const std::lock_guard lock(mutex_);
-    for (auto server = servers_.begin(); server != servers_.end();) {
-      const std::int64_t id = server->first;
-      if (const auto stopped = stopServer(server++); !stopped)
-        logger::Warning("stopping inbound {} on shutdown: {}", id, stopped.error().Text);
-    }
+    stopAll();
+  }
+
+  // Like StopAll, but for good: Follow and FollowAll do nothing from then on.
+  void End() {
+    const std::lock_guard lock(mutex_);
+    ended_ = true;
+    stopAll();
   }
 
   // Waits for nothing.
   bool HasRunning() const { return running_ > 0; }
+
+  // Likewise.
+  std::vector<UnservedInbound> Unserved() const {
+    const std::lock_guard lock(failuresMutex_);
+    std::vector<UnservedInbound> unserved;
+    for (const auto& [id, failure] : failures_)
+      if (!failure.HasServer) unserved.push_back({failure.Tag, failure.Reason});
+    return unserved;
+  }
 
  protected:
   InboundServers() = default;
@@ -98,22 +117,36 @@ class InboundServers {
       if (!wanted.contains(server->first)) removeServer(server);
       server = next;
     }
-    std::erase_if(failures_, [&](const auto& failure) { return !wanted.contains(failure.first); });
+    forgetFailures([&](std::int64_t id) { return !wanted.contains(id); });
     for (const Instance& instance : instances) (void)ensure(instance);
   }
 
   void remove(std::int64_t inboundId) {
     if (const auto server = servers_.find(inboundId); server != servers_.end()) removeServer(server);
+    forgetFailures([&](std::int64_t id) { return id == inboundId; });
   }
 
   Result<void> ensure(const Instance& instance) {
     Result<void> applied = apply(instance);
-    std::string& logged = failures_[instance.Id];
-    const std::string reason = applied ? "" : applied.error().Text;
-    if (reason != std::exchange(logged, reason) && !reason.empty())
-      if (const std::string line = describeFailure(instance, reason); !line.empty())
+    if (applied) forgetFailures([&](std::int64_t id) { return id == instance.Id; });
+    else if (noteFailure(instance, applied.error().Text))
+      if (const std::string line = describeFailure(instance, applied.error().Text); !line.empty())
         logger::Warning("{}", line);
     return applied;
+  }
+
+  // Returns whether it is another failure than the last.
+  bool noteFailure(const Instance& instance, const std::string& reason) {
+    const std::lock_guard lock(failuresMutex_);
+    Failure& noted = failures_[instance.Id];
+    const bool isNew = noted.Reason != reason;
+    noted = {instance.Tag, reason, servers_.contains(instance.Id)};
+    return isNew;
+  }
+
+  void forgetFailures(const std::function<bool(std::int64_t inboundId)>& selects) {
+    const std::lock_guard lock(failuresMutex_);
+    std::erase_if(failures_, [&](const auto& failure) { return selects(failure.first); });
   }
 
   Result<void> apply(const Instance& instance) {
@@ -124,6 +157,14 @@ class InboundServers {
     servers_[instance.Id] = TRY(start(instance));
     running_ = servers_.size();
     return {};
+  }
+
+  void stopAll() {
+    for (auto server = servers_.begin(); server != servers_.end();) {
+      const std::int64_t id = server->first;
+      if (const auto stopped = stopServer(server++); !stopped)
+        logger::Warning("stopping inbound {} on shutdown: {}", id, stopped.error().Text);
+    }
   }
 
   void removeServer(typename Running::iterator server) {
@@ -138,14 +179,21 @@ class InboundServers {
     const std::int64_t id = server->first;
     TRY(stop(id, *server->second));
     servers_.erase(server);
-    failures_.erase(id);
     running_ = servers_.size();
     return {};
   }
 
   Running servers_;
-  std::map<std::int64_t, std::string> failures_;  // the last that was logged, by inbound id
   std::atomic<std::size_t> running_ = 0;
+  bool ended_ = false;
+
+  struct Failure {
+    std::string Tag;
+    std::string Reason;
+    bool HasServer = false;  // which runs on as it was
+  };
+  mutable std::mutex failuresMutex_;
+  std::map<std::int64_t, Failure> failures_;  // the last of each inbound, by its id
 };
 
 }  // namespace servers

@@ -10,7 +10,7 @@ namespace servers {
 // A client's traffic since the last collection.
 struct ClientTrafficDelta {
   std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
-  std::string Email;
+  std::string Email;  // "" if the traffic counts for the inbound alone
   std::string UUID;  // of a TUIC client, in lower case, with hyphens
   std::int64_t InboundID = 0;
   std::string InboundTag;  // if the traffic also counts for the inbound; "" if the core counts that

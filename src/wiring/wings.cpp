@@ -12,6 +12,12 @@ Result<void> checkDns(const std::string& text) {
   return {};
 }
 
+// What the servers have counted names traffic rows that now belong to others. Their job starts them again.
+void stopAndForget(auto& servers, changes::ServerTraffic& traffic) {
+  servers.StopAll();
+  traffic.ForgetUncharged();
+}
+
 }  // namespace
 
 Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
@@ -56,6 +62,9 @@ void Wings::forgetRows() {
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Subscriptions.Inbounds.PurgeAll();
+  stopAndForget(Servers.Tuic, Traffic.TuicTraffic);
+  stopAndForget(Servers.Mtproto, Traffic.MtprotoTraffic);
+  stopAndForget(Servers.AmneziaWG, Traffic.AmneziaWGTraffic);
   if (const auto marked = Storage.Writer.Run(store::AdoptNodesAnew); !marked)
     logger::Warning("Import: nodes may lose what was created since the backup: {}", marked.error().Text);
 }

@@ -211,6 +211,20 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
 
 // Imports ---------------------------------------------------------------------------------------------------
 
+TEST_P(UpkeepTest, WhatOldClientsHaveMovedIsChargedToNobody) {
+  const RunningPanel& source = StartPanel(On(GetParam()));
+  addClients(source, "bob");
+  const std::string backup = download(source, "getDb").Body;
+  const RunningPanel& target = StartPanel(On(GetParam()));
+  addClients(target, "ann");
+  const changes::TrafficJournal journal(target.Environment.GetDBFolderPath() + "/tuic-traffic-journal");
+  ASSERT_TRUE(journal.Store({.ID = NewUuid(), .Deltas = {{.TrafficID = 1, .Email = "ann0", .Down = 5}}}));
+  EXPECT_EQ(restore(target, backup), "");
+  wingsOf(target).Traffic.TuicTraffic.Run();
+  EXPECT_THAT(databaseOf(target).Query<std::int64_t>("SELECT down FROM client_traffics").value(),
+              ElementsAre(0));
+}
+
 TEST_P(UpkeepTest, TheSettingsOfThisMachineAreKeptOnRequest) {
   const RunningPanel& source = StartPanel(On(GetParam()));
   ASSERT_TRUE(settingsOf(source).SetAll({{"subTitle", "theirs"},

@@ -16,6 +16,7 @@ constexpr int flushAttempts = 3;
 std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   std::vector<ClientTraffic> records;
   for (const auto& delta : batch.Deltas) {
+    if (delta.Email.empty()) continue;
     ClientTraffic& record = records.emplace_back();
     record.Email = delta.Email;
     record.Up = delta.Up;
@@ -84,6 +85,15 @@ Result<void> ServerTraffic::FlushStoppedTraffic() {
     if (attempt < flushAttempts) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
   return Wrap(std::move(replayed).error(), "traffic retained in durable journal");
+}
+
+void ServerTraffic::ForgetUncharged() {
+  const std::lock_guard lock(mutex_);
+  std::ignore = servers_.Collect();
+  owed_.reset();
+  settled_.clear();
+  if (const auto cleared = journal_.Clear(); !cleared)
+    logger::Warning("{} job: clear traffic journal failed: {}", servers_.Protocol, cleared.error().Text);
 }
 
 // What an earlier run may have failed to charge goes first, under the id that it had then.

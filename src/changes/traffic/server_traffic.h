@@ -43,6 +43,10 @@ class ServerTraffic {
   // Charges the last traffic, after the servers have stopped. Fails if it is left to the next panel, or lost.
   Result<void> FlushStoppedTraffic();
 
+  // Drops what is counted and not charged yet, on disk too. Call it when the clients' rows have been
+  // replaced, after the servers have stopped.
+  void ForgetUncharged();
+
  private:
   Result<void> chargeCounted(std::vector<ClientTraffic>& charged);
   Result<void> chargeOwed();

@@ -37,4 +37,10 @@ Result<void> TrafficJournal::Replay(const std::function<Result<void>(const Count
   return {};
 }
 
+Result<void> TrafficJournal::Clear() const {
+  std::error_code error;
+  std::filesystem::remove_all(folder_, error);
+  return error ? Fail("remove {}: {}", folder_, error.message()) : Result<void>();
+}
+
 }  // namespace changes

@@ -24,6 +24,9 @@ class TrafficJournal {
   // between, the next Replay has the batch again. Stops at the first failure.
   Result<void> Replay(const std::function<Result<void>(const CountedTraffic&)>& charge) const;
 
+  // Deletes all batches.
+  Result<void> Clear() const;
+
  private:
   std::string pathOf(const CountedTraffic& batch) const { return folder_ + "/" + batch.ID + ".json"; }
 

@@ -20,15 +20,13 @@ class ServerTrafficTest : public test::TrafficTest {
         {.Writer = Writer(), .Xray = Xray(), .Charge = Traffic().Charge, .JournalFolder = folder / "journal"},
         {.Protocol = "tuic",
          .ApplyAll = [] { return std::vector<std::string>(); },
-         .Collect = [this] { return Servers().Tuic.CollectClientTraffic(); },
+         .Collect = [this] { return counted.Take(); },
          .GetActiveClients = [] { return std::vector<std::string>(); }},
         [this] { return Now; }};
   }
 
-  // The TUIC servers count this for ann.
-  void flow(std::int64_t down) {
-    Servers().Tuic.RequeueClientTraffic({{.TrafficID = Row("ann").Id, .Email = "ann", .Down = down}});
-  }
+  // The servers count this for ann.
+  void flow(std::int64_t down) { counted.Add({{.TrafficID = Row("ann").Id, .Email = "ann", .Down = down}}); }
 
   // No client can be charged while the work runs.
   void withoutRows(const std::function<void()>& work) {
@@ -45,6 +43,7 @@ class ServerTrafficTest : public test::TrafficTest {
   }
 
   const test::TemporaryFolder folder;
+  servers::UncollectedTraffic counted;
 };
 
 TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
@@ -57,7 +56,7 @@ TEST_P(ServerTrafficTest, EachByteIsChargedOnceHoweverOftenTheDatabaseFails) {
   const std::int64_t id = Row("ann").Id;
   withoutRows([&] {
     EXPECT_FALSE(tuic.Run());
-    Servers().Tuic.RequeueClientTraffic({{.TrafficID = id, .Email = "ann", .Down = 100}});
+    counted.Add({{.TrafficID = id, .Email = "ann", .Down = 100}});
     EXPECT_FALSE(tuic.Run());
   });
   EXPECT_EQ(Row("ann").Down, 1);
@@ -87,6 +86,29 @@ TEST_P(ServerTrafficTest, WhatCannotBeChargedAtTheEndIsChargedByTheNextPanelOnce
     EXPECT_EQ(Row("ann").Down, 55);
     EXPECT_THAT(journal(), IsEmpty());
   }
+}
+
+TEST_P(ServerTrafficTest, WhatWasCountedForReplacedRowsIsChargedToNobody) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  auto tuic = job();
+  flow(1);
+  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  EXPECT_THAT(journal(), SizeIs(1));
+  flow(10);
+  withoutRows([&] { EXPECT_FALSE(tuic.Run()); });
+  flow(100);
+  tuic.ForgetUncharged();
+  ASSERT_TRUE(tuic.Run());
+  EXPECT_EQ(Row("ann").Down, 0);
+}
+
+TEST_P(ServerTrafficTest, TrafficMayCountForTheInboundAlone) {
+  AddInbound({.Protocol = "vless", .Tag = "tunnel"}, {Named("ann")});
+  counted.Add({{.InboundTag = "tunnel", .Up = 3, .Down = 4}});
+  const auto news = job().Run();
+  ASSERT_TRUE(news);
+  EXPECT_THAT(news->Clients, IsEmpty());
+  EXPECT_EQ(Database().Query<std::int64_t>("SELECT up + down FROM inbounds").value().at(0), 7);
 }
 
 TEST_P(ServerTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
