@@ -11,6 +11,7 @@
 #include "model/ports.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_clients.h"
+#include "servers/relay/socks.h"
 #include "servers/tuic/users.h"
 
 namespace core {
@@ -20,11 +21,9 @@ constexpr const char* loopback = R"("127.0.0.1")";
 constexpr const char* sniffing =
     R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
 
-constexpr std::size_t longestUser = 255;  // in SOCKS5
-
 // Returns the emails that can have an account, each once.
 std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
-  std::erase_if(emails, [](const std::string& email) { return email.empty() || email.size() > longestUser; });
+  std::erase_if(emails, std::not_fn(servers::FitsSocksLogin));
   std::ranges::sort(emails);
   emails.erase(std::ranges::unique(emails).begin(), emails.end());
   return emails;

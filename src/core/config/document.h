@@ -14,7 +14,7 @@ struct InboundConfig {
   std::string Tag;
   RawJson Sniffing;
 
-  // Set for the relay of a TUIC inbound; neither serialized nor compared.
+  // Set for the relay of a TUIC or AmneziaWG inbound; neither serialized nor compared.
   bool TuicRelay = false;
   std::int64_t TuicInboundID = 0;
 

@@ -9,6 +9,7 @@
 
 #include "base/parallel.h"
 #include "net/dial.h"
+#include "servers/relay/socks.h"
 
 namespace core {
 namespace {
@@ -16,7 +17,6 @@ namespace {
 using namespace std::string_literals;
 
 constexpr int probesAtOnce = 16;  // one by one, 50,000 accounts would take more than 10 s
-constexpr std::size_t longestText = 255;  // in SOCKS5
 
 Result<void> send(const Descriptor& socket, const std::string& bytes) {
   if (::send(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL) == std::ssize(bytes)) return {};
@@ -47,8 +47,7 @@ Result<bool> accepts(const Context& context, std::int64_t port, const RelayAccou
   TRY(send(socket, "\5\1\2"s));
   if (TRY(receiveTwo(context, socket)) != "\5\2"s)
     return Fail("TUIC relay did not require password authentication");
-  const auto text = [](const std::string& value) { return static_cast<char>(value.size()) + value; };
-  TRY(send(socket, "\1"s + text(account.User) + text(account.Pass)));
+  TRY(send(socket, servers::SocksLogin(account.User, account.Pass)));
   const std::string answer = TRY(receiveTwo(context, socket));
   if (answer[0] != 1) return Fail("TUIC relay returned an invalid authentication response");
   if (answer[1] != 0) return false;
@@ -79,11 +78,10 @@ Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay) {
   if (relay.Protocol != "socks" || FindText(settings, "auth") != "password" ||
       relay.Listen.Text != R"("127.0.0.1")")
     return Fail("TUIC relay must require authentication on loopback");
-  const auto fits = [](const std::string& text) { return !text.empty() && text.size() <= longestText; };
   std::vector<RelayAccount> accounts;
   for (const json::value& element : Elements(settings, "accounts")) {
     accounts.push_back({std::string(FindText(element, "user")), std::string(FindText(element, "pass"))});
-    if (!fits(accounts.back().User) || !fits(accounts.back().Pass))
+    if (!servers::FitsSocksLogin(accounts.back().User) || !servers::FitsSocksLogin(accounts.back().Pass))
       return Fail("TUIC relay credentials exceed SOCKS5 bounds");
   }
   return accounts;

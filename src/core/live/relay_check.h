@@ -1,4 +1,4 @@
-// Checks over SOCKS5 whether the running core has a TUIC relay with exactly its accounts.
+// Checks over SOCKS5 whether the running core has a relay with exactly its accounts.
 #pragma once
 
 #include "base/context.h"

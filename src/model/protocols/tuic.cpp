@@ -5,7 +5,6 @@
 namespace {
 
 constexpr std::int64_t largestDatagram = 65507;
-constexpr std::int64_t largestPacket = 65245;  // largestDatagram minus TUIC's header
 
 struct Choice {
   std::string_view Key;
@@ -44,8 +43,8 @@ Result<void> normalize(json::object& block) {
   if (packet->is_null()) *packet = 0;
   if (!packet->is_int64()) return Fail("TUIC max_udp_relay_packet_size must be an integer");
   if (packet->get_int64() > largestDatagram)
-    return Fail("TUIC max_udp_relay_packet_size must not exceed {}", largestPacket);
-  *packet = std::min(packet->get_int64(), largestPacket);
+    return Fail("TUIC max_udp_relay_packet_size must not exceed {}", LargestTuicPacket);
+  *packet = std::min(packet->get_int64(), LargestTuicPacket);
   return {};
 }
 
@@ -106,7 +105,7 @@ Result<TuicServerSettings> TuicServerOf(const json::value& settings) {
   }
   server.CongestionControl = NormalizeCongestionControl(server.CongestionControl).value_or("new_reno");
   if (server.MaxUdpRelayPacketSize <= largestDatagram)
-    server.MaxUdpRelayPacketSize = std::min(server.MaxUdpRelayPacketSize, largestPacket);
+    server.MaxUdpRelayPacketSize = std::min(server.MaxUdpRelayPacketSize, LargestTuicPacket);
   return server;
 }
 

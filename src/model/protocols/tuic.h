@@ -4,6 +4,9 @@
 #include "base/fields.h"
 #include "base/json.h"
 
+// The most bytes of a datagram that MaxUdpRelayPacketSize can allow.
+inline constexpr std::int64_t LargestTuicPacket = 65245;
+
 // The values that a TUIC server runs with, and that its clients are told.
 struct TuicServerSettings {
   std::string Certificate;  // PEM, or the path of a file

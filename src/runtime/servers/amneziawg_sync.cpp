@@ -2,6 +2,7 @@
 
 #include "core/assembly/relays.h"
 #include "store/inbounds/served.h"
+#include "store/traffic/rows.h"
 
 namespace runtime {
 namespace {

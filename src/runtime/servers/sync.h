@@ -9,7 +9,6 @@
 
 #include "db/database.h"
 #include "servers/inbound_servers.h"
-#include "store/traffic/rows.h"
 #include "store/views/core_data.h"
 
 namespace runtime {
@@ -52,15 +51,14 @@ Result<void> KeepUsableClients(db::Handle& handle, std::vector<Instance>& instan
   std::vector<std::string> emails;
   for (const Instance& instance : instances)
     for (const auto& client : instance.*clients) emails.push_back(client.Email);
-  const auto disabled = TRY(store::TrafficDisabledEmails(handle, emails));
-  const store::TrafficIds ids = TRY(store::TrafficIdsOf(handle, emails));
-  for (Instance& instance : instances) {
-    std::erase_if(instance.*clients, [&](const auto& client) { return disabled.contains(client.Email); });
-    for (auto& client : instance.*clients) {
-      const auto id = ids.find(client.Email);
-      client.TrafficID = id == ids.end() ? 0 : id->second;
-    }
-  }
+  const store::ServedTraffics traffics = TRY(store::GetServedTraffics(handle, emails));
+  for (Instance& instance : instances)
+    std::erase_if(instance.*clients, [&](auto& client) {
+      const auto row = traffics.find(client.Email);
+      const store::ServedTraffic traffic = row == traffics.end() ? store::ServedTraffic() : row->second;
+      client.TrafficID = traffic.Id;
+      return !traffic.Enable;
+    });
   std::erase_if(instances, [](const Instance& instance) { return (instance.*clients).empty(); });
   return {};
 }

@@ -7,11 +7,10 @@
 #include "base/wireguard_keys.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "net/wireguard/config.h"
+#include "servers/relay/socks.h"
 
 namespace servers::amneziawg {
 namespace {
-
-constexpr std::size_t longestEmail = 255;  // that the relay takes
 
 void appendLine(std::string& text, std::string_view key, const auto& value) {
   fmt::format_to(std::back_inserter(text), "{}={}\n", key, value);
@@ -26,8 +25,7 @@ std::string textOf(const net::Prefix& prefix) {
 }
 
 Result<UsablePeer> readKeys(const Peer& peer) {
-  if (peer.Email.empty() || peer.Email.size() > longestEmail)
-    return Fail("the email must contain 1 to {} bytes", longestEmail);
+  if (!FitsSocksLogin(peer.Email)) return Fail("the email must contain 1 to 255 bytes");
   UsablePeer usable{.Email = peer.Email, .ForwardedPorts = peer.ForwardedPorts};
   auto publicKey = KeyToHex(peer.PublicKey);
   if (!publicKey) return Wrap(std::move(publicKey).error(), "invalid public key");

@@ -71,6 +71,7 @@ struct Server::Parts {
   }
 
   const std::int64_t InboundId;
+  std::string Tag;  // the inbound's; belongs to the caller's thread
   const servers::Relay Relay;
   TrafficLog Log;
   ByteBudget WaitingDatagrams{mostWaitingBytes};
@@ -147,6 +148,7 @@ Result<void> Server::Update(const Instance& instance) {
 }
 
 Result<void> Server::configure(const Instance& instance) {
+  parts_->Tag = instance.Tag;
   if (instance == parts_->Applied) {
     parts_->RetryForwards();
     return {};
@@ -170,6 +172,12 @@ Result<void> Server::configure(const Instance& instance) {
   for (const std::string& warning : warnings)
     logger::Warning("amneziawgnet: inbound {}: {}", instance.Id, warning);
   return {};
+}
+
+ClientTrafficDelta Server::CollectDatagrams() {
+  UdpRelay::Traffic traffic;
+  parts_->Loop->Call([&] { traffic = parts_->Udp->TakeTraffic(); });
+  return {.InboundID = parts_->InboundId, .InboundTag = parts_->Tag, .Up = traffic.Up, .Down = traffic.Down};
 }
 
 Diagnostics Server::Diagnose(std::span<const Peer> peers) {

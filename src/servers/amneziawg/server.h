@@ -10,6 +10,7 @@
 #include "servers/amneziawg/diagnostics.h"
 #include "servers/amneziawg/instance.h"
 #include "servers/relay/dial.h"
+#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -34,6 +35,10 @@ class Server {
   // nothing; the flows of those that are gone end. If only the new port can't be bound it fails, but applies
   // the rest and stays on the former port. After any other failure all is as it was.
   Result<void> Update(const Instance& instance);
+
+  // Returns what all clients together have moved over UDP since the last call. The core counts only their TCP
+  // connections for the inbound.
+  ClientTrafficDelta CollectDatagrams();
 
   // Returns an entry for each of these peers whose key can be read, in their order.
   Diagnostics Diagnose(std::span<const Peer> peers);

@@ -22,7 +22,7 @@ Servers::Servers(Sources sources)
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   const std::lock_guard lock(mutex_);
   for (const auto& [id, server] : running()) {
-    readKernelPeers(*server);
+    collect(*server);
     if (server->Interface) kernel_.KeepRules(*server->Interface);
   }
   return uncollected_.Take();
@@ -83,8 +83,8 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
 }
 
 Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
+  collect(running);
   if (running.Interface) {
-    readKernelPeers(running);
     TRY(kernel_.Remove(*running.Interface));
     peers_.Forget(inboundId);
   }
@@ -110,6 +110,12 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer
   if (running.Interface)
     return fmt::format("amneziawgkern: stopped kernel interface for removed inbound {}", inboundId);
   return fmt::format("amneziawgnet: stopped embedded interface for removed inbound {}", inboundId);
+}
+
+void Servers::collect(RunningServer& running) {
+  if (!running.Server) return readKernelPeers(running);
+  const ClientTrafficDelta datagrams = running.Server->CollectDatagrams();
+  if (datagrams.Up + datagrams.Down > 0) uncollected_.Add({datagrams});
 }
 
 void Servers::readKernelPeers(RunningServer& running) {

@@ -31,8 +31,9 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   };
   explicit Servers(Sources sources);
 
-  // Returns what the clients in the kernel have transferred since the last call, also at inbounds that were
-  // stopped since. The core counts those in user space.
+  // Returns what nobody else has counted since the last call, also at inbounds that were stopped since: the
+  // traffic of the clients in the kernel, and for each inbound in user space the sum over UDP. The core
+  // counts those clients, but only TCP for their inbound.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
 
   // What the last CollectClientTraffic has learned of the clients in the kernel.
@@ -52,6 +53,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   std::string describeRemoval(std::int64_t inboundId, const RunningServer& running) const override;
 
   Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance);
+  void collect(RunningServer& running);
   void readKernelPeers(RunningServer& running);
 
   const Sources sources_;

@@ -28,6 +28,13 @@ class UdpRelay {
   // Forgets the ports of addresses that belong to another client now, or to none.
   void CloseLostIn(const Clients& next);
 
+  // Returns the bytes that all clients have moved since the last call.
+  struct Traffic {
+    std::int64_t Up = 0;
+    std::int64_t Down = 0;
+  };
+  Traffic TakeTraffic() { return std::exchange(traffic_, {}); }
+
  private:
   struct Association {
     std::shared_ptr<Client> Owner;
@@ -42,6 +49,7 @@ class UdpRelay {
   void closeIdle();
 
   const Sources sources_;
+  Traffic traffic_;
   std::unordered_map<net::Endpoint, Association> associations_;  // by the client's port
   net::Timer timer_;
 };

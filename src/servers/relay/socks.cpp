@@ -8,11 +8,6 @@ constexpr char withoutLogin = 0;
 constexpr char withPassword = 2;
 constexpr AddressTypes socksTypes{.Name = 3, .IPv4 = 1, .IPv6 = 4};
 
-std::string loginOf(const std::string& user, const std::string& password) {
-  const auto text = [](const std::string& value) { return static_cast<char>(value.size()) + value; };
-  return '\1' + text(user) + text(password);
-}
-
 std::string requestFor(SocksRequest::Command command, const Address& target) {
   std::string request{version, static_cast<char>(command), 0};
   AppendAddress(request, target, socksTypes);
@@ -30,9 +25,16 @@ const char* nameOf(int addressType) {
 
 }  // namespace
 
+bool FitsSocksLogin(std::string_view text) { return !text.empty() && text.size() <= 255; }
+
+std::string SocksLogin(const std::string& user, const std::string& password) {
+  const auto text = [](const std::string& value) { return static_cast<char>(value.size()) + value; };
+  return '\1' + text(user) + text(password);
+}
+
 SocksRequest::SocksRequest(const RelayTexts& texts, Command command, const std::string& user,
                            const std::string& password, const Address& target)
-    : texts_(texts), login_(loginOf(user, password)), request_(requestFor(command, target)) {}
+    : texts_(texts), login_(SocksLogin(user, password)), request_(requestFor(command, target)) {}
 
 std::string SocksRequest::Greeting() { return {version, 2, withoutLogin, withPassword}; }
 

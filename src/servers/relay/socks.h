@@ -6,6 +6,12 @@
 
 namespace servers {
 
+// Whether a text can be a user or a password.
+bool FitsSocksLogin(std::string_view text);
+
+// The message with which a client logs in.
+std::string SocksLogin(const std::string& user, const std::string& password);
+
 // The sentences with which a protocol's log reports what went wrong on the way into the core.
 struct RelayTexts {
   // With the address as "{}".
@@ -41,7 +47,7 @@ class SocksRequest {
  public:
   enum class Command : std::uint8_t { Connect = 1, Associate = 3 };
 
-  // User and password have 1 to 255 bytes. For Associate, `target` is the default address.
+  // User and password must fit (see above). For Associate, `target` is the default address.
   SocksRequest(const RelayTexts& texts, Command command, const std::string& user, const std::string& password,
                const Address& target);
 

@@ -4,6 +4,7 @@
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "servers/relay/socks.h"
 
 namespace servers::tuic {
 namespace {
@@ -28,9 +29,6 @@ struct Entry {
 
 enum class Clients { Enabled, All };
 
-// The email is the client's name at the relay, where it has a byte for its length.
-bool isRelayEmail(const std::string& email) { return !email.empty() && email.size() <= 255; }
-
 Result<std::vector<TuicClientSettings>> readClients(std::int64_t inboundId, const json::value& settings,
                                                     Clients which) {
   std::vector<TuicClientSettings> clients;
@@ -42,7 +40,7 @@ Result<std::vector<TuicClientSettings>> readClients(std::int64_t inboundId, cons
     if (uuid.empty()) uuid = LowerAscii(Trim(entry.Id));
     const bool isWanted = entry.Enable || which == Clients::All;
     if (!isWanted || uuid.empty() || entry.Password.empty()) continue;
-    if (!isRelayEmail(entry.Email)) ++excluded;
+    if (!FitsSocksLogin(entry.Email)) ++excluded;  // it is the client's name at the relay
     else clients.push_back({entry.TrafficID, std::move(uuid), entry.Password, entry.Email});
   }
   if (excluded > 0)
@@ -93,14 +91,6 @@ std::string StructuralFingerprint(const Instance& instance) {
                         Join(server.ALPN, ","), std::to_string(server.ZeroRTTHandshake),
                         std::to_string(server.MaxIdleTime), std::to_string(server.AuthenticationTimeout),
                         std::to_string(server.MaxUdpRelayPacketSize)}));
-}
-
-std::string UsersFingerprint(const Instance& instance) {
-  std::vector<std::string> users;
-  for (const TuicClientSettings& client : instance.Clients)
-    users.push_back(joined({std::to_string(client.TrafficID), client.Email, client.UUID, client.Password}));
-  std::ranges::sort(users);
-  return Sha256(Join(users, ""));
 }
 
 Result<std::string> ReadPem(const std::string& setting) {

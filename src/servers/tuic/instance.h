@@ -11,6 +11,8 @@ struct TuicClientSettings {
   std::string UUID;  // in lower case
   std::string Password;
   std::string Email;
+
+  bool operator==(const TuicClientSettings&) const = default;
 };
 
 struct Instance {
@@ -36,9 +38,6 @@ Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound);
 
 // Changes with the values that a server keeps for its life, and with the content of the certificate's files.
 std::string StructuralFingerprint(const Instance& instance);
-
-// Changes with the clients, but not with their order.
-std::string UsersFingerprint(const Instance& instance);
 
 // Returns the PEM text that a certificate or key setting holds or names.
 Result<std::string> ReadPem(const std::string& setting);

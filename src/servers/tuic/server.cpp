@@ -11,7 +11,6 @@ namespace {
 
 using logger::Level;
 
-constexpr std::int64_t largestPacket = 65245;
 constexpr std::int64_t longestTimeout = 3600;  // seconds
 constexpr std::size_t mostWaitingBytes = 1 << 20;
 
@@ -53,8 +52,9 @@ Result<net::KeyPair> loadCertificate(const TuicServerSettings& server) {
 
 Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
   const TuicServerSettings& server = instance.Server;
-  if (server.MaxUdpRelayPacketSize > largestPacket)
-    return Fail("tuic: max UDP relay packet size {} exceeds {}", server.MaxUdpRelayPacketSize, largestPacket);
+  if (server.MaxUdpRelayPacketSize > LargestTuicPacket)
+    return Fail("tuic: max UDP relay packet size {} exceeds {}", server.MaxUdpRelayPacketSize,
+                LargestTuicPacket);
   net::quic::ServerOptions options;
   options.Keys = TRY(loadCertificate(server));
   if (!instance.Listen.empty()) {
@@ -144,13 +144,10 @@ void Server::Parts::Configure(const std::string& tag, const std::string& congest
                               const std::string& logLevel) {
   Tag = tag;
   Log.Configure(tag, logLevel);
-  const auto controller = NormalizeCongestionControl(congestionControl);
-  if (!controller)
-    Log.Write(Level::Warning, "unsupported congestion controller {}; using new_reno",
-              Quoted(congestionControl));
-  const std::string name = controller.value_or("new_reno");
-  Quic->SetCongestion(name == "bbr" ? net::quic::Congestion::Bbr : net::quic::Congestion::NewReno);
-  Controller = name == "cubic" ? "cubic is not available; applied new_reno" : "applied " + name;
+  Quic->SetCongestion(congestionControl == "bbr" ? net::quic::Congestion::Bbr
+                                                 : net::quic::Congestion::NewReno);
+  Controller = congestionControl == "cubic" ? "cubic is not available; applied new_reno"
+                                            : "applied " + congestionControl;
 }
 
 void Server::Parts::End() {

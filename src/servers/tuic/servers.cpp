@@ -10,11 +10,6 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   return uncollected_.Take();
 }
 
-void Servers::RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas) {
-  const std::lock_guard lock(mutex_);
-  uncollected_.Add(deltas);
-}
-
 std::vector<std::string> Servers::GetActiveClients(std::chrono::seconds window) {
   const std::lock_guard lock(mutex_);
   std::vector<std::string> emails;
@@ -24,13 +19,14 @@ std::vector<std::string> Servers::GetActiveClients(std::chrono::seconds window) 
 }
 
 Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
-  TRY(UserRegistry::ValidateClients(instance.Clients));
+  const bool hasNewClients = running.Clients != instance.Clients;
+  if (hasNewClients) TRY(UserRegistry::ValidateClients(instance.Clients));
   if (instance.Clients.empty() || running.Structure != StructuralFingerprint(instance)) return false;
   running.Server->UpdateRuntimeSettings(instance.Tag, instance.Server.CongestionControl,
                                         instance.Server.LogLevel);
-  if (std::string users = UsersFingerprint(instance); running.Users != users) {
+  if (hasNewClients) {
     running.Server->UpdateUsers(instance.Clients);
-    running.Users = std::move(users);
+    running.Clients = instance.Clients;
   }
   return true;
 }
@@ -46,7 +42,7 @@ Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) 
   if (!server)
     return Wrap(std::move(server).error(), "tuic: start server on {} for {}", instance.BindTo(), instance.Id);
   return std::make_unique<RunningServer>(*std::move(server), StructuralFingerprint(instance),
-                                         UsersFingerprint(instance));
+                                         instance.Clients);
 }
 
 Result<void> Servers::stop(std::int64_t, RunningServer& running) {

@@ -8,8 +8,8 @@ namespace servers::tuic {
 
 struct RunningServer {
   std::unique_ptr<tuic::Server> Server;
-  std::string Structure;  // fingerprints of the instance
-  std::string Users;
+  std::string Structure;  // fingerprint of the instance
+  std::vector<TuicClientSettings> Clients;
 };
 
 class Servers final : public InboundServers<Instance, RunningServer> {
@@ -21,9 +21,6 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // Returns one delta for each client with traffic since the last call, including that of servers that were
   // stopped since.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
-
-  // Takes back what could not be stored. The next CollectClientTraffic returns it again.
-  void RequeueClientTraffic(const std::vector<ClientTrafficDelta>& deltas);
 
   // Returns the emails of the clients that were active during this time.
   std::vector<std::string> GetActiveClients(std::chrono::seconds window);

@@ -71,12 +71,14 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
   return data;
 }
 
-Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails) {
-  TrafficIds ids;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"), db::List(emails)))))
-    ids.emplace(std::move(email), id);
-  return ids;
+Result<ServedTraffics> GetServedTraffics(db::Handle& handle, const std::vector<std::string>& emails) {
+  ServedTraffics traffics;
+  if (emails.empty()) return traffics;
+  for (auto& [id, enable, email] : TRY((handle.Query<std::int64_t, bool, std::string>(
+           "SELECT id, enable, email FROM client_traffics WHERE " + db::In(handle, "email"),
+           db::List(emails)))))
+    traffics.emplace(std::move(email), ServedTraffic{id, enable});
+  return traffics;
 }
 
 }  // namespace store

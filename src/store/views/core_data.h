@@ -47,8 +47,12 @@ struct CoreData {
 // Inbounds, clients and fallbacks come from one consistent snapshot.
 Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings);
 
-// The ids of traffic rows by email. The panel's own protocol servers count a client's bytes under this id.
-using TrafficIds = std::unordered_map<std::string, std::int64_t>;
-Result<TrafficIds> TrafficIdsOf(db::Handle& handle, const std::vector<std::string>& emails);
+// What the panel's own protocol servers need of a traffic row.
+struct ServedTraffic {
+  std::int64_t Id = 0;  // under which they count the client's bytes
+  bool Enable = true;
+};
+using ServedTraffics = std::unordered_map<std::string, ServedTraffic>;  // by email
+Result<ServedTraffics> GetServedTraffics(db::Handle& handle, const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -75,13 +75,5 @@ TEST(TuicInstance, OnlyWhatTakesANewServerChangesItsStructure) {
   EXPECT_NE(StructuralFingerprint(instance), first);
 }
 
-TEST(TuicInstance, TheOrderOfClientsIsNoChange) {
-  const TuicClientSettings a{1, "ab", "pw", "a"}, b{2, "cd", "pw", "b"};
-  const std::string both = UsersFingerprint({.Clients = {a, b}});
-  EXPECT_EQ(UsersFingerprint({.Clients = {b, a}}), both);
-  EXPECT_NE(UsersFingerprint({.Clients = {a}}), both);
-  EXPECT_NE(UsersFingerprint({.Clients = {a, {2, "cd", "new", "b"}}}), both);
-}
-
 }  // namespace
 }  // namespace servers::tuic

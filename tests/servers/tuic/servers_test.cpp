@@ -7,8 +7,6 @@
 namespace servers::tuic {
 namespace {
 
-using testing::IsEmpty;
-
 class TuicServersTest : public TuicTest {
  protected:
   TuicServersTest() {
@@ -51,6 +49,8 @@ TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
   EXPECT_TRUE(survives(instance));
   instance.Clients = {anna, ben};
   EXPECT_TRUE(survives(instance));
+  instance.Clients = {ben, anna};
+  EXPECT_TRUE(survives(instance));
   instance.Clients = {anna, anna};
   EXPECT_TRUE(survives([&] { EXPECT_FALSE(Serve(servers, instance)); }));
   instance.Clients = {anna};
@@ -79,20 +79,18 @@ TEST_F(TuicServersTest, TheSameFailureIsLoggedOnce) {
     return line.contains(fmt::format("failed to start server: tuic: start server on {}", instance.BindTo()));
   };
   EXPECT_EQ(std::ranges::count_if(logger::GetLogs(1000, "warning"), isFailure), 1);
+  ASSERT_EQ(servers.Unserved().size(), 1U);
+  EXPECT_EQ(servers.Unserved()[0].Tag, instance.Tag);
+  ServeNone(servers);
+  EXPECT_TRUE(servers.Unserved().empty());
 }
 
-TEST_F(TuicServersTest, TrafficThatCouldNotBeStoredIsReturnedAgainInOneSum) {
-  const ClientTrafficDelta first{
-      .TrafficID = 7, .Email = "anna", .UUID = "x", .InboundID = 1, .Up = 1, .Down = 2};
-  ClientTrafficDelta second = first;
-  second.Email = "renamed";
-  servers.RequeueClientTraffic({first});
-  servers.RequeueClientTraffic({second, {.Email = "ben", .UUID = "y", .InboundID = 1, .Up = 5}});
-  std::vector<std::string> sums;
-  for (const ClientTrafficDelta& delta : servers.CollectClientTraffic())
-    sums.push_back(fmt::format("{} {}/{}", delta.Email, delta.Up, delta.Down));
-  EXPECT_THAT(sums, testing::UnorderedElementsAre("renamed 2/4", "ben 5/0"));
-  EXPECT_THAT(servers.CollectClientTraffic(), IsEmpty());
+TEST_F(TuicServersTest, NothingIsServedAfterTheEnd) {
+  ASSERT_TRUE(Serve(servers, instance));
+  EXPECT_FALSE(survives([&] { servers.End(); }));
+  EXPECT_TRUE(Serve(servers, instance));
+  ServeOnly(servers, std::vector{instance});
+  EXPECT_FALSE(servers.HasRunning());
 }
 
 }  // namespace
