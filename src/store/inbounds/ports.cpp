@@ -174,7 +174,7 @@ std::int64_t apiPortIn(const std::string& config) {
 Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings, std::int64_t egressPort) {
   const AllSetting all = TRY(settings.GetAllSetting());
   BuiltInPorts ports{{std::string(panelTag), settings.PanelPort(all), all.WebListen},
-                     {"api", apiPortIn(settings.GetXrayConfigTemplate().value_or("")), loopback.Listen},
+                     {"api", apiPortIn(TRY(settings.GetXrayConfigTemplate())), loopback.Listen},
                      {"amneziawg-egress", egressPort, loopback.Listen}};
   if (all.SubEnable) ports.push_back({"subscription", all.SubPort, all.SubListen});
   return ports;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/wireguard_keys.h"
+#include "net/certificates.h"
 #include "subscription/clash/document.h"
 #include "subscription/clash/mihomo_fixture.h"
 #include "subscription/subscription_fixture.h"
@@ -34,6 +35,7 @@ class StoredClashTest : public test::SubscriptionTest {
 
 TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
   const std::string serverKey = GenerateWireguardKeypair().PrivateKey;
+  const net::KeyPair tuicKeys = net::SelfSigned({"a.org"}).value();
   const std::vector<std::int64_t> inbounds = {
       Add("vless", "", reality),
       Add("vmess", "", R"({"network": "ws", "wsSettings": {"path": "/ws"}})"),
@@ -42,7 +44,10 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
           R"({"method": "2022-blake3-aes-128-gcm", "password": "MDEyMzQ1Njc4OWFiY2RlZg==", "clients": []})"),
       Add("hysteria", R"({"version": 2, "clients": []})",
           fmt::format(R"({{"network": "hysteria", {}}})", tls)),
-      Add("tuic", R"({"server": {"certificate": "SECRET", "private_key": "SECRET"}, "clients": []})"),
+      Add("tuic",
+          json::serialize(json::object{
+              {"server", {{"certificate", tuicKeys.CertificatePem}, {"private_key", tuicKeys.KeyPem}}},
+              {"clients", json::array()}})),
       Add("wireguard", fmt::format(R"({{"secretKey": "{}", "clients": []}})", serverKey)),
       Add("amneziawg", "{}")};
   AddHost({.InboundId = inbounds[1], .Address = "cdn.org", .Port = 8443});
@@ -67,7 +72,7 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
                                    "wireguard panel.example", "wireguard panel.example"));
 
   const json::value& amnezia = content.Entries.back().Inbound->Settings.at("server");
-  std::vector<std::string> secrets = {"SECRET", "stranger", serverKey,
+  std::vector<std::string> secrets = {"SECRET", "PRIVATE KEY", "stranger", serverKey,
                                       std::string(FindText(amnezia, "privateKey"))};
   for (const subscription::Entry& entry : ofStranger.Entries)
     secrets.insert(secrets.end(),
