@@ -111,6 +111,7 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
     static_cast<Obfuscation31&>(instance.Server) = {
         .RekeyAfterTime = "1", .RekeyTimeout = "1", .RejectAfterTime = "3"};
     instance.Peers[0].PresharedKey = test::TunnelKeys(9).Private;
+    instance.Peers[0].ForwardedPorts = "3000";
     const Environment environment;
     RelayGates gates;
     openGate(gates);
@@ -124,6 +125,15 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
                                     .AllowedIPs = "0.0.0.0/0",
                                     .Endpoint = "127.0.0.1:2000"});
     test::RunInOwnNetwork("ip route add 192.0.2.0/24 dev " + client.Interface());
+
+    // The client doesn't know these times and goes on with keys that the server has dropped. So the server
+    // must always have something to send, or it wouldn't ask for new ones.
+    test::RunningSocket outsider("127.0.0.1:0");
+    const std::jthread knocking([&](const std::stop_token& end) {
+      for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(50)))
+        outsider.Send("127.0.0.1:3000", "hello");
+    });
+
     App app({net::Ip::Parse("192.0.2.1").Take(), echo.Port()});
     std::string noise(1'000'000, '\0');
     for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = static_cast<char>(i * i >> 7);
