@@ -3,29 +3,14 @@
 #include "net/netstack/ip/bytes.h"
 #include "net/netstack/stack.h"
 #include "net/netstack/tcp/segment.h"
+#include "script.h"
 
 using namespace net::netstack;
 using net::Ip;
 
 namespace {
 
-// Takes the input apart. Beyond its end there are only zeros.
-class Script {
- public:
-  explicit Script(std::string_view rest) : rest_(rest) {}
-
-  bool IsOver() const { return rest_.empty(); }
-  std::uint8_t Byte() { return IsOver() ? 0 : static_cast<std::uint8_t>(Bytes(1)[0]); }
-  std::int8_t Near() { return static_cast<std::int8_t>(Byte()); }
-  std::string_view Bytes(std::size_t count) {
-    const std::string_view taken = rest_.substr(0, count);
-    rest_.remove_prefix(taken.size());
-    return taken;
-  }
-
- private:
-  std::string_view rest_;
-};
+std::int8_t nearby(Script& script) { return static_cast<std::int8_t>(script.Byte()); }
 
 // A stack, and a client that speaks to it.
 class Conversation {
@@ -84,8 +69,8 @@ class Conversation {
     const std::uint8_t ports = script.Byte();
     Segment segment{.Path = {{target, static_cast<std::uint16_t>(80 + ports % 2)},
                              {source, static_cast<std::uint16_t>(7 + ports / 2 % 2)}},
-                    .Sequence = received_ + script.Near(),
-                    .Acknowledged = sent_ + script.Near(),
+                    .Sequence = received_ + nearby(script),
+                    .Acknowledged = sent_ + nearby(script),
                     .Flags = script.Byte(),
                     .Window = static_cast<std::uint16_t>(script.Byte() * 257)};
     if (connected_) segment.Path.Local = *connected_;

@@ -3,6 +3,7 @@
 #include "base/encoding.h"
 #include "net/wireguard/engine.h"
 #include "net/wireguard/ip_packet.h"
+#include "script.h"
 
 using namespace net::wireguard;
 
@@ -13,23 +14,6 @@ constexpr std::string_view obfuscated =
     "s1=88\ns2=131\ns3=37\ns4=19\nh1=100-199\nh2=200-299\nh3=300-399\nh4=400-499\ncontent_padding_addition="
     "14-43\n"
     "random_trailers=true\n";
-
-// Takes the input apart. Beyond its end there are only zeros.
-class Script {
- public:
-  explicit Script(std::string_view rest) : rest_(rest) {}
-
-  bool IsOver() const { return rest_.empty(); }
-  std::uint8_t Byte() { return IsOver() ? 0 : static_cast<std::uint8_t>(Bytes(1)[0]); }
-  std::string_view Bytes(std::size_t count) {
-    const std::string_view taken = rest_.substr(0, count);
-    rest_.remove_prefix(taken.size());
-    return taken;
-  }
-
- private:
-  std::string_view rest_;
-};
 
 // A server, and a client with a session.
 class Network {

@@ -16,6 +16,7 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
       Tree(Registry, storage.Database, storage.Settings, core.Xray.Online(), storage.Now),
       Heartbeats(storage.Database, storage.Writer, storage.Settings, runtime.Router,
                  host.Monitor.SystemHistory),
+      Setup(Registry, Prober, Heartbeats, core.Xray),
       HeartbeatJob({.Database = storage.Database,
                     .Writer = storage.Writer,
                     .Settings = storage.Settings,

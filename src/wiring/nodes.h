@@ -2,7 +2,7 @@
 // It works in the background, on top of all other services.
 #pragma once
 
-#include "nodes/heartbeat.h"
+#include "nodes/setup.h"
 #include "nodes/sync/job.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
@@ -22,6 +22,7 @@ struct Nodes {
   const nodes::Prober Prober;
   nodes::Tree Tree;
   nodes::Heartbeats Heartbeats;
+  nodes::Setup Setup;
   nodes::NodeHeartbeatJob HeartbeatJob;
   nodes::Merger Merger;
   nodes::NodeSync Sync;

@@ -5,8 +5,6 @@
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
 #include "db/record.h"
-#include "nodes/setup.h"
-#include "wiring/core.h"
 #include "wiring/host.h"
 
 namespace api {
@@ -22,10 +20,6 @@ constexpr const char* deleted = "pages.nodes.toasts.delete";
 constexpr const char* tested = "pages.nodes.toasts.test";
 constexpr const char* savedMtls = "pages.nodes.toasts.saveMtls";
 constexpr const char* reloadedMtls = "pages.nodes.toasts.reloadMtls";
-
-nodes::Setup setupOf(const Services& panel) {
-  return {panel.Nodes.Registry, panel.Nodes.Prober, panel.Nodes.Heartbeats, panel.Core.Xray};
-}
 
 // A node that isn't there is told apart from a change that failed.
 Answer changed(const Result<void>& done) {
@@ -45,13 +39,13 @@ Answer get(const Services& panel, web::Request& request) {
 
 Answer add(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
-  return TRY(setupOf(panel).Add(request.Caller, wanted));
+  return TRY(panel.Nodes.Setup.Add(request.Caller, wanted));
 }
 
 Answer update(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
-  return changed(setupOf(panel).Update(request.Caller, id, wanted));
+  return changed(panel.Nodes.Setup.Update(request.Caller, id, wanted));
 }
 
 Answer remove(const Services& panel, web::Request& request) {
@@ -62,7 +56,7 @@ Answer remove(const Services& panel, web::Request& request) {
 Answer setEnable(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
   const auto form = TRY(ReadBody<EnableForm>(request));
-  return changed(setupOf(panel).SetEnable(id, form.Enable));
+  return changed(panel.Nodes.Setup.SetEnable(id, form.Enable));
 }
 
 // Calls of nodes
@@ -70,7 +64,7 @@ Answer setEnable(const Services& panel, web::Request& request) {
 
 Answer test(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
-  return TRY(setupOf(panel).Test(request.Caller, wanted));
+  return TRY(panel.Nodes.Setup.Test(request.Caller, wanted));
 }
 
 Answer certFingerprint(const Services&, web::Request& request) {

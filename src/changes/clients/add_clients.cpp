@@ -144,7 +144,8 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
 
     store::CompactOrphans(database_, inboundId, edit.Settings);
     TRY(append(edit, clients));
-    const store::BuiltInPorts ports = TRY(store::GetBuiltInPorts(settings_));
+    store::BuiltInPorts ports;  // that clients may not forward
+    if (protocol == "amneziawg") ports = TRY(store::GetBuiltInPorts(settings_));
     edit.Rows = [&, ports](store::Write& write) -> Result<void> {
       TRY(store::CheckEmailsExistForClients(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));

@@ -51,27 +51,8 @@ void appendLine(std::string& text, std::string_view key, const auto& value) {
 }
 
 Result<void> checkValues(const Instance& instance) {
-  const AmneziaWGServer& server = instance.Server;
-  const std::pair<std::string_view, const std::string*> values[] = {
-      {"privateKey", &server.PrivateKey},
-      {"headerProtectionKey", &server.HeaderProtectionKey},
-      {"contentPaddingAddition", &server.ContentPaddingAddition},
-      {"rekeyAfterTime", &server.RekeyAfterTime},
-      {"rekeyTimeout", &server.RekeyTimeout},
-      {"rejectAfterTime", &server.RejectAfterTime},
-      {"keepaliveTimeout", &server.KeepaliveTimeout},
-      {"maxHandshakeAttempts", &server.MaxHandshakeAttempts},
-      {"H1", &server.H1},
-      {"H2", &server.H2},
-      {"H3", &server.H3},
-      {"H4", &server.H4},
-      {"I1", &server.I1},
-      {"I2", &server.I2},
-      {"I3", &server.I3},
-      {"I4", &server.I4},
-      {"I5", &server.I5},
-  };
-  for (const auto& [name, value] : values) TRY(ValidateConfigValue(name, *value));
+  for (const auto& [name, value] : ToStoredForm(instance.Server))
+    if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   for (const Peer& peer : instance.Peers) TRY(ValidateConfigValue("email", peer.Email));
   return {};
 }

@@ -2,7 +2,7 @@
 // panel recognizes an interface as its own.
 //
 // It owns an interface if the file from which that was configured lies in the panel's folder and looks just
-// like RenderKernelFile makes it.
+// like MakeKernelConfig makes it.
 #pragma once
 
 #include <functional>

@@ -4,11 +4,11 @@
 
 #include "base/host_port.h"
 #include "base/text.h"
+#include "model/protocols/credentials.h"
 
 namespace servers::mtproto {
 namespace {
 
-constexpr std::size_t adTagDigits = 32;
 constexpr std::int64_t latestExpiry = 253'402'300'799;  // the last second of the year 9999
 
 struct ClientEntry {
@@ -31,8 +31,7 @@ struct ClientEntry {
 
 std::string usableAdTag(const std::string& text) {
   std::string tag = Trim(text);
-  const bool isHex = tag.find_first_not_of("0123456789abcdefABCDEF") == tag.npos;
-  return tag.size() == adTagDigits && isHex ? tag : "";
+  return CheckAdTag(tag) ? tag : "";
 }
 
 // The proxy refuses all clients if it can't read one of them.

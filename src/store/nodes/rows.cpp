@@ -4,6 +4,20 @@
 #include "store/nodes/marks.h"
 
 namespace store {
+namespace {
+
+// What was pushed to the old panel or taken over from it says nothing about the new one.
+Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
+  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0 WHERE id = ?", nodeId));
+  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
+  TRY(write.Execute(
+      "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,
+      guid, NodeKey(nodeId)));
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  return MarkNodeDirty(write, nodeId);
+}
+
+}  // namespace
 
 Result<Node> GetNode(db::Handle& handle, std::int64_t id) {
   return db::First<Node>(handle, "WHERE id = ?", id);
@@ -25,21 +39,6 @@ Result<void> SaveNode(Write& write, const Node& node) {
   TRY(db::Save(write, node));
   return {};
 }
-
-namespace {
-
-// What was pushed to the old panel or taken over from it says nothing about the new one.
-Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
-  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0 WHERE id = ?", nodeId));
-  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
-  TRY(write.Execute(
-      "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,
-      guid, NodeKey(nodeId)));
-  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
-  return MarkNodeDirty(write, nodeId);
-}
-
-}  // namespace
 
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
   TRY(db::Save(write, heartbeat));
