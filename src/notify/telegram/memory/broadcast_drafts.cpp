@@ -60,6 +60,14 @@ void BroadcastDrafts::SetPrompt(Actor actor, std::int64_t message) {
   prompts_[actor] = message;
 }
 
+bool BroadcastDrafts::ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message) {
+  const std::lock_guard lock(mutex_);
+  const auto prompt = prompts_.find(actor);
+  if (prompt == prompts_.end() || prompt->second != old) return false;
+  prompt->second = message;
+  return true;
+}
+
 std::int64_t BroadcastDrafts::TakePrompt(Actor actor) {
   const std::lock_guard lock(mutex_);
   const auto prompt = prompts_.extract(actor);

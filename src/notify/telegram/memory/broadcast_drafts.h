@@ -28,6 +28,9 @@ class BroadcastDrafts {
   void SetPrompt(Actor actor, std::int64_t message);
   std::int64_t TakePrompt(Actor actor);
 
+  // Returns false, and changes nothing, if `old` is no longer the one.
+  bool ReplacePrompt(Actor actor, std::int64_t old, std::int64_t message);
+
   // Drops all drafts, and waits for `finish`.
   void Stop();
 

@@ -37,9 +37,10 @@ void ask(const Tools& tools, Actor actor) {
   ForgetBroadcastPrompt(tools, actor);
   tools.Inputs.Set(actor, Awaited::Broadcast);
   tools.Broadcasts.SetPrompt(actor, beingAsked);
-  tools.Broadcasts.SetPrompt(actor,
-                             tools.Messenger.Send(actor.Chat, tools.Texts("tgbot.messages.broadcastAskText"),
-                                                  CancelBroadcastButton(tools.Texts)));
+  const std::int64_t question = tools.Messenger.Send(
+      actor.Chat, tools.Texts("tgbot.messages.broadcastAskText"), CancelBroadcastButton(tools.Texts));
+  const bool isOpen = tools.Broadcasts.ReplacePrompt(actor, beingAsked, question);
+  if (!isOpen) tools.Messenger.Delete(actor.Chat, question);
 }
 
 // Shows the draft to its author, who has it right above the card.
