@@ -11,7 +11,7 @@
 #include "support/recording_runtime.h"
 #include "support/temporary_folder.h"
 #include "table.h"
-#include "wiring/traffic.h"
+#include "wiring/wings.h"
 #include "wiring/wiring_fixture.h"
 
 namespace {
@@ -63,13 +63,13 @@ class Panel {
     check(Storage.Writer.Run([&](store::Write& write) -> Result<void> {
       const std::int64_t id = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, id, all));
-      return Changes.Tables.SyncInbound(write, id, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
+      return Wings.Changes.Tables.SyncInbound(write, id, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
     }));
     if (!dsn.empty()) check(Storage.Database.Execute("ANALYZE clients, client_inbounds, client_traffics"));
   }
 
   bool Charge(const std::vector<ClientTraffic>& clients) {
-    const bool disabled = check(Traffic.Charge.AddTraffic({}, clients)).ClientsDisabled;
+    const bool disabled = check(Wings.Traffic.Charge.AddTraffic({}, clients)).ClientsDisabled;
     router_.Calls();
     return disabled;
   }
@@ -81,10 +81,7 @@ class Panel {
 
  public:
   wiring::Storage Storage;
-  wiring::Core Core{Storage, {}};
-  wiring::Outside Outside{Storage, Core};
-  wiring::Changes Changes{Storage, Core, router_, {}};
-  wiring::Traffic Traffic{Storage, Core, Outside, Changes};
+  wiring::Wings Wings{Storage, {}, &router_};
 };
 
 // The least that a charge needs: one update, and one search for clients that are due or used up.
@@ -161,7 +158,7 @@ Cycle measureCycle(Panel& panel, int count) {
     check(database.Execute("UPDATE clients SET traffic_reset = 'daily' WHERE " + db::In(database, "email"),
                            db::List(emails)));
     fastest.Reset = std::min(fastest.Reset, bench::Milliseconds([&] {
-                               panel.Traffic.PeriodicResets.Run("daily", TimeZone::Utc());
+                               panel.Wings.Traffic.PeriodicResets.Run("daily", TimeZone::Utc());
                                return 0;
                              }));
     check(database.Execute("UPDATE clients SET traffic_reset = 'never' WHERE traffic_reset = 'daily'"));

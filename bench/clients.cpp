@@ -7,7 +7,7 @@
 #include "support/recording_runtime.h"
 #include "support/temporary_folder.h"
 #include "table.h"
-#include "wiring/changes.h"
+#include "wiring/wings.h"
 #include "wiring/wiring_fixture.h"
 
 namespace {
@@ -44,7 +44,8 @@ class Panel {
     check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
       Inbound = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, Inbound, all));
-      return changes_.Tables.SyncInbound(write, Inbound, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
+      return wings_.Changes.Tables.SyncInbound(write, Inbound,
+                                               TRY(SettingsDocument::Parse(inbound.Settings.Text)));
     }));
   }
 
@@ -57,16 +58,15 @@ class Panel {
 
   std::int64_t Inbound = 0;
   db::Database& Database() { return storage_.Database; }
-  changes::InboundClients& Clients() { return changes_.InboundClients; }
-  changes::BulkClients& Bulk() { return changes_.BulkClients; }
+  changes::InboundClients& Clients() { return wings_.Changes.InboundClients; }
+  changes::BulkClients& Bulk() { return wings_.Changes.BulkClients; }
 
  private:
   test::TemporaryFolder folder_;
   const Environment environment_ = test::EnvironmentIn(folder_.Path());
   wiring::Storage storage_{environment_, Codec(), db::Sqlite(folder_.Path() + "/panel.db"), SystemClock};
   test::RecordingRouter router_;
-  wiring::Core core_{storage_, {}};
-  wiring::Changes changes_{storage_, core_, router_, {}};
+  wiring::Wings wings_{storage_, {}, &router_};
 };
 
 std::vector<std::string> emails(int from, int count) {

@@ -42,8 +42,8 @@ int main() {
   if (status != 200) return fmt::print(stderr, "the panel did not answer\n"), 2;
 
   const bool soon =
-      bench::Row("first answer, seconds after the start", waited / 1000, bench::Bound::Most, 0.5);
+      bench::Row("first answer, seconds after the start", waited / 1000, bench::Bound::Most, 0.3);
   Context().Sleep(10s);  // the frequent jobs have all run by then
-  const bool small = bench::Row("idle memory, MB", residentMegabytes(*panel), bench::Bound::Most, 60);
+  const bool small = bench::Row("idle memory, MB", residentMegabytes(*panel), bench::Bound::Most, 40);
   return soon && small ? 0 : 1;
 }

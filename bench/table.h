@@ -30,10 +30,10 @@ double Milliseconds(const Work& work) {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Runs `subject` and `yardstick` alternately and compares their fastest runs, which were disturbed least.
-// They must return a value, so that the compiler can't optimize their work away.
+// Runs `subject` and `yardstick` alternately and returns the milliseconds of their fastest runs, which were
+// disturbed least. They must return a value, so that the compiler can't optimize their work away.
 template <class Subject, class Yardstick>
-bool AtMost(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+std::pair<double, double> Fastest(const Subject& subject, const Yardstick& yardstick) {
   constexpr int rounds = 15;
   double measured = Milliseconds(subject);
   double bare = Milliseconds(yardstick);
@@ -41,7 +41,22 @@ bool AtMost(std::string_view what, double limit, const Subject& subject, const Y
     measured = std::min(measured, Milliseconds(subject));
     bare = std::min(bare, Milliseconds(yardstick));
   }
+  return {measured, bare};
+}
+
+// Compares how long they take.
+template <class Subject, class Yardstick>
+bool AtMost(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+  const auto [measured, bare] = Fastest(subject, yardstick);
   return Row(what, measured / bare, Bound::Most, limit,
+             fmt::format("{:.1f} ms against {:.1f}", measured, bare));
+}
+
+// Compares how fast they are.
+template <class Subject, class Yardstick>
+bool AtLeast(std::string_view what, double limit, const Subject& subject, const Yardstick& yardstick) {
+  const auto [measured, bare] = Fastest(subject, yardstick);
+  return Row(what, bare / measured, Bound::Least, limit,
              fmt::format("{:.1f} ms against {:.1f}", measured, bare));
 }
 

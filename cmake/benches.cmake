@@ -1,17 +1,21 @@
-# bench(NAME LIBRARIES...): bench/NAME.cpp as the program bench_NAME. The target `benches` builds all of them.
+# bench(NAME LIBRARIES...): bench/NAME.cpp as the program bench_NAME. The target `benches` links all of them. Every
+# build compiles them, so that none falls behind the code that it measures.
 add_custom_target(benches)
 function(bench name)
-  add_executable(bench_${name} EXCLUDE_FROM_ALL bench/${name}.cpp)
-  target_link_libraries(bench_${name} PRIVATE ${ARGN})
+  add_library(compiled_bench_${name} OBJECT bench/${name}.cpp)
+  target_link_libraries(compiled_bench_${name} PRIVATE ${ARGN})
+  add_executable(bench_${name} EXCLUDE_FROM_ALL)
+  target_link_libraries(bench_${name} PRIVATE compiled_bench_${name} ${ARGN})
   add_dependencies(benches bench_${name})
 endfunction()
 
 bench(start test_support)
 add_dependencies(bench_start tolvi)
-target_compile_definitions(bench_start PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
+target_compile_definitions(compiled_bench_start PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
 bench(json base)
 bench(netstack net)
 bench(quic net)
+bench(tuic servers)
 bench(wireguard net_fixture)
 bench(tunnel servers net_fixture test_support)
 bench(build core)

@@ -11,7 +11,7 @@
 namespace net {
 namespace {
 
-constexpr std::size_t bytesPerRound = 32 << 10;  // then the loop's other sockets have their turn
+constexpr std::size_t bytesPerRound = 64 << 10;  // then the loop's other sockets have their turn
 
 // What a stream has received mostly goes on before the next stream's turn, so they can share it.
 char* sharedBuffer() {
