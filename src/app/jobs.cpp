@@ -119,7 +119,6 @@ Scheduler::Job checkMemory(wiring::Wings& wings) {
 
 std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
-    if (!job.Run) continue;
     job.Run = [&gate, run = std::move(job.Run)](const Context& context) {
       const host::Gate::Pass pass(gate);
       run(context);
@@ -224,7 +223,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,
                   Tasks& tasks) {
   for (const PeriodicJob& job : jobs) {
-    if (!job.Run || job.Schedule.empty()) continue;
+    if (job.Schedule.empty()) continue;
     if (job.Setting) {
       tasks.Start(job.Name, [&settings, &scheduler, job](const Context& context) {
         followSetting(context, job, settings, scheduler);

@@ -22,7 +22,7 @@ struct PeriodicJob {
   // The key of the setting that holds the schedule, if any. A change takes effect within a minute.
   const char* Setting = nullptr;
 
-  Scheduler::Job Run = {};  // a job without a function is skipped
+  Scheduler::Job Run;
 
   // AtOnceToo and AfterAMinuteToo add one run outside the schedule. FiveSecondsLater delays the start of the
   // schedule.

@@ -178,8 +178,7 @@ void Panel::stop(Reason reason) {
       if (server_) (server_.get()->*part)();
     };
   };
-  // The steps run from top to bottom. A restart leaves the core and the protocol servers running. Steps
-  // without a function are placeholders and are skipped.
+  // The steps run from top to bottom. A restart leaves the core and the protocol servers running.
   const struct {
     const char* Name;
     Reason Least;
@@ -214,7 +213,7 @@ void Panel::stop(Reason reason) {
       {"subscription server", Reason::Restart, [this] { subscriptions_.Stop(); }},
   };
   for (const auto& step : steps) {
-    if (!step.Stop || step.Least > reason) continue;
+    if (step.Least > reason) continue;
     logger::Debug("stopping {}", step.Name);
     RunGuarded(step.Name, step.Stop);
   }

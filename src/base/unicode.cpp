@@ -80,11 +80,5 @@ std::size_t CharacterSize(std::string_view text) {
   return 0;
 }
 
-std::size_t CountCharacters(std::string_view text) {
-  std::size_t count = 0;
-  for (; !text.empty(); ++count) text.remove_prefix(std::max<std::size_t>(CharacterSize(text), 1));
-  return count;
-}
-
 std::string LowerUnicode(std::string_view text) { return mapped(text, lower); }
 std::string UpperUnicode(std::string_view text) { return mapped(text, upper); }

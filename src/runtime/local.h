@@ -14,7 +14,7 @@ namespace runtime {
 using ApplyInbound = std::function<Result<void>(std::int64_t inboundId)>;
 
 struct ProtocolServers {
-  ApplyInbound Mtproto = [](std::int64_t) { return Result<void>(); };
+  ApplyInbound Mtproto;
   ApplyInbound AmneziaWG;
   ApplyInbound Tuic;
 };

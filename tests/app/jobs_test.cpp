@@ -22,8 +22,7 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   wiring::Notify notify(panel.Wings, panel.Languages, panel.TelegramMemory);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.SetToNeedRestart();
-    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
-      if (job.Run) job.Run(Context());
+    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
   };
   runJobs();
   logger::Debug("from here on");

@@ -52,7 +52,6 @@ TEST(UnicodeTest, LowersEveryAlphabet) {
       {"A\xFF\xC3", "a\xFF\xC3"},
   };
   for (const auto& [text, lower] : cases) EXPECT_EQ(LowerUnicode(text), lower);
-  EXPECT_EQ(CountCharacters("aä漢🙂\xFF"), 5u);
   EXPECT_EQ(UpperUnicode("iäпσ漢ßkÿ\xFF"), "IÄПΣ漢ẞKŸ\xFF");
 }
 
