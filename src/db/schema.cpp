@@ -44,6 +44,19 @@ Result<void> create(Handle& handle, const Table& table) {
   return {};
 }
 
+// Older versions declared some flags as numbers or text, for which PostgreSQL refuses "WHERE enable".
+Result<void> makeBoolean(Handle& handle, const Table& table, const Field& field) {
+  // PostgreSQL can't change the type of a column that has a default.
+  const std::string alter = fmt::format("ALTER TABLE {} ALTER COLUMN {} ", table.Name, field.Column);
+  TRY(handle.Execute(alter + "DROP DEFAULT"));
+  TRY(handle.Execute(alter + fmt::format("TYPE BOOLEAN USING COALESCE({}::text IN ('1', 'true', 't', "
+                                         "'yes'), FALSE)",
+                                         field.Column)));
+  const bool isSet = std::get<std::int64_t>(StoredForm(field, table.Blank));
+  TRY(handle.Execute(alter + (isSet ? "SET DEFAULT TRUE" : "SET DEFAULT FALSE")));
+  return {};
+}
+
 // Adds missing columns and zeroes NULL numbers: adding to a NULL counter yields NULL or the largest value.
 Result<void> complete(Handle& handle, const Table& table, const std::vector<StoredColumn>& stored) {
   std::string changes;
@@ -56,6 +69,8 @@ Result<void> complete(Handle& handle, const Table& table, const std::vector<Stor
       continue;
     }
     const Member member = field.Of(table.Blank);
+    if (handle.IsPostgres() && std::holds_alternative<bool*>(member) && found->Type != "boolean")
+      TRY(makeBoolean(handle, table, field));
     const bool isNumber =
         std::holds_alternative<std::int64_t*>(member) || std::holds_alternative<double*>(member);
     if (!found->Nullable || !isNumber || &field == &table.Columns.front()) continue;
@@ -114,13 +129,14 @@ Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> ta
 Result<ColumnsByTable> StoredTables(Handle& handle) {
   const char* sql =
       handle.IsPostgres()
-          ? "SELECT table_name, column_name, is_nullable = 'YES' FROM information_schema.columns "
+          ? "SELECT table_name, column_name, is_nullable = 'YES', data_type FROM information_schema.columns "
             "WHERE table_schema = current_schema()"
-          : "SELECT t.name, c.name, c.\"notnull\" = 0 FROM sqlite_schema AS t "
+          : "SELECT t.name, c.name, c.\"notnull\" = 0, c.type FROM sqlite_schema AS t "
             "JOIN pragma_table_info(t.name) AS c WHERE t.type = 'table'";
   ColumnsByTable tables;
-  for (auto& [table, column, nullable] : TRY((handle.Query<std::string, std::string, bool>(sql))))
-    tables[table].push_back({std::move(column), nullable});
+  for (auto& [table, column, nullable, type] :
+       TRY((handle.Query<std::string, std::string, bool, std::string>(sql))))
+    tables[table].push_back({std::move(column), nullable, std::move(type)});
   return tables;
 }
 
@@ -133,25 +149,6 @@ Result<bool> HasColumn(Handle& handle, const std::string& table, const std::stri
   const auto found = tables.find(table);
   return found != tables.end() &&
          std::ranges::find(found->second, column, &StoredColumn::Name) != found->second.end();
-}
-
-Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::string& column) {
-  if (!transaction.IsPostgres()) return {};
-  const auto types = TRY(transaction.Query<std::string>(
-      "SELECT data_type FROM information_schema.columns "
-      "WHERE table_schema = current_schema() AND table_name = ? AND column_name = ?",
-      table.Name, column));
-  const auto field = std::ranges::find(table.Columns, column, &Field::Column);
-  if (types.empty() || types[0] == "boolean" || field == table.Columns.end()) return {};
-  // PostgreSQL can't change the type of a column that has a default.
-  const std::string alter = fmt::format("ALTER TABLE {} ALTER COLUMN {} ", table.Name, column);
-  TRY(transaction.Execute(alter + "DROP DEFAULT"));
-  TRY(transaction.Execute(alter + fmt::format("TYPE BOOLEAN USING COALESCE({}::text IN ('1', 'true', 't', "
-                                              "'yes'), FALSE)",
-                                              column)));
-  const bool isSet = std::get<std::int64_t>(StoredForm(*field, table.Blank));
-  TRY(transaction.Execute(alter + (isSet ? "SET DEFAULT TRUE" : "SET DEFAULT FALSE")));
-  return {};
 }
 
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column) {

@@ -14,14 +14,15 @@ struct TableIndex {
 };
 
 // Creates missing tables, columns and indexes, and replaces NULL with 0 in numeric columns that aren't
-// optional. Never drops, renames or retypes anything. An index that a field declares is named
-// idx_TABLE_COLUMN.
+// optional. On PostgreSQL, turns flags that are numbers or text into BOOLEAN. Never drops, renames or retypes
+// anything else. An index that a field declares is named idx_TABLE_COLUMN.
 Result<void> PrepareTables(Handle& transaction, std::span<const Table* const> tables,
                            std::span<const TableIndex> indexes = {});
 
 struct StoredColumn {
   std::string Name;
   bool Nullable = false;
+  std::string Type;  // as the engine calls it
 };
 using ColumnsByTable = std::map<std::string, std::vector<StoredColumn>>;
 
@@ -30,10 +31,6 @@ Result<ColumnsByTable> StoredTables(Handle& handle);
 
 Result<bool> HasTable(Handle& handle, const std::string& table);
 Result<bool> HasColumn(Handle& handle, const std::string& table, const std::string& column);
-
-// Converts a column that an older version declared as a number or text to BOOLEAN. Does nothing on SQLite,
-// which has no such type.
-Result<void> MakeBoolean(Handle& transaction, const Table& table, const std::string& column);
 
 // Does nothing if there is no such column.
 Result<void> DropColumn(Handle& handle, const std::string& table, const std::string& column);

@@ -95,10 +95,9 @@ TEST_P(SchemaTest, TurnsNumbersIntoFlags) {
   ASSERT_TRUE(database.Execute(
       "CREATE TABLE outbound_subscriptions(id INTEGER PRIMARY KEY, enabled NUMERIC DEFAULT 1)"));
   ASSERT_TRUE(database.Execute("INSERT INTO outbound_subscriptions VALUES(1, 1), (2, 0), (3, NULL)"));
-  ASSERT_TRUE(store::PrepareSchema(database));
   for (int run = 0; run < 2; ++run) {
-    const auto made = db::MakeBoolean(database, db::TableOf<OutboundSubscription>(), "enabled");
-    ASSERT_TRUE(made) << made.error().Text;
+    const auto prepared = store::PrepareSchema(database);
+    ASSERT_TRUE(prepared) << prepared.error().Text;
   }
   ASSERT_TRUE(database.Execute("INSERT INTO outbound_subscriptions(id) VALUES(4)"));
   EXPECT_EQ(database.Query<int>("SELECT id FROM outbound_subscriptions WHERE enabled ORDER BY id"),
