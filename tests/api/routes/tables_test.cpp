@@ -67,7 +67,6 @@ TEST(RoutesTest, TokensMayCallNoMoreThanTheyShould) {
 TEST(RoutesTest, WhatNodesAndMonitorsCallIsThere) {
   std::set<std::string> known;
   for (const api::Route& route : allRoutes()) known.insert(fmt::format("{} {}", route.Method, route.Pattern));
-  if (known.size() < 185) GTEST_SKIP() << "routes are still missing: " << 185 - known.size();
   for (const auto& [name, scopes] : openedRoutes) EXPECT_TRUE(known.contains(name)) << name;
 }
 
