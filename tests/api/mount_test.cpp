@@ -77,7 +77,7 @@ TEST_P(FrameTest, HidesFromStrangers) {
 
 TEST_P(FrameTest, TellsFailuresInTheCallersLanguage) {
   const api::Route plain{.Method = "POST"};
-  const api::Route route{.Method = "POST", .Succeeded = "enabled", .Failed = "fail", .BadId = "get"};
+  const api::Route route{.Method = "POST", .Succeeded = "enabled", .Failed = "fail", .BadId = ""};
   api::Answer withObject = Fail("broken\n");
   withObject.Beside = {"[1]"};
   struct Case {
