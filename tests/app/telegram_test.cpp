@@ -116,6 +116,9 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   Succeed("/setting/update", {{"tgBotChatId", "42"}});
   EXPECT_EQ(Test(), "Test message sent to Telegram");
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
+
+  telegram.SetWebhook("https://bot.example/hook");
+  EXPECT_THAT(Test(), HasSubstr("a webhook is set for this bot"));
 }
 
 TEST_P(TelegramBotTest, PressesThatWaitDuringAChangeOfTheSettingsAreCarriedOut) {

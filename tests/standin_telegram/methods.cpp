@@ -145,6 +145,11 @@ Telegram::Answer Telegram::getMe(const Call&) {
                       {"supports_inline_queries", isInline_}};
 }
 
+Telegram::Answer Telegram::getWebhookInfo(const Call&) {
+  return json::object{
+      {"url", webhook_}, {"has_custom_certificate", false}, {"pending_update_count", updates_.size()}};
+}
+
 Telegram::Answer Telegram::getUserProfilePhotos(const Call& call) {
   if (call.Number("user_id") != BotId) REFUSE(400, "Bad Request: user not found");
   json::array photos;

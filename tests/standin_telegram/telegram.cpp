@@ -218,6 +218,13 @@ void Telegram::SetInline(bool isOn) {
   isInline_ = isOn;
 }
 
+void Telegram::SetWebhook(const std::string& url) {
+  std::unique_lock lock(mutex_);
+  webhook_ = url;
+  ++poll_;  // ends the poll under way
+  change(lock);
+}
+
 void Telegram::ForgetFiles() {
   const std::lock_guard lock(mutex_);
   files_.clear();
@@ -350,6 +357,7 @@ Telegram::Answer Telegram::run(const std::string& target, const Call& call) {
   static const std::map<std::string_view, Method> methods = {
       {"getUpdates", &Telegram::getUpdates},
       {"getMe", &Telegram::getMe},
+      {"getWebhookInfo", &Telegram::getWebhookInfo},
       {"getUserProfilePhotos", &Telegram::getUserProfilePhotos},
       {"setMyCommands", &Telegram::setMyCommands},
       {"sendMessage", &Telegram::sendMessage},
@@ -394,6 +402,10 @@ Telegram::Answer Telegram::getUpdates(const Call& call) {
   ++calls_["getUpdates"];
   const int poll = ++poll_;
   change(lock);
+  if (!webhook_.empty())
+    return tl::unexpected(Refusal{409,
+                                  "Conflict: can't use getUpdates method while webhook is active; use "
+                                  "deleteWebhook to delete the webhook first"});
   std::erase_if(updates_, [&](const auto& update) { return update.first < call.Number("offset"); });
   changed_.wait_for(lock, std::chrono::seconds(call.Number("timeout")),
                     [&] { return closing_ || !updates_.empty() || poll_ != poll; });

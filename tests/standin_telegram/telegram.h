@@ -128,6 +128,7 @@ class Telegram {
 
   void SetAvatar(const std::string& fileId);
   void SetInline(bool isOn);
+  void SetWebhook(const std::string& url);  // "" deletes it
 
   // No file id is valid any more, as if the bot were another.
   void ForgetFiles();
@@ -185,6 +186,7 @@ class Telegram {
   Answer run(const std::string& target, const Call& call);
   Answer getUpdates(const Call& call);
   Answer getMe(const Call& call);
+  Answer getWebhookInfo(const Call& call);
   Answer getUserProfilePhotos(const Call& call);
   Answer setMyCommands(const Call& call);
   Answer sendMessage(const Call& call);
@@ -234,6 +236,7 @@ class Telegram {
   int garbledCalls_ = 0;
   std::string avatar_;
   bool isInline_ = true;
+  std::string webhook_;
   std::vector<std::string> refusals_;
   std::map<std::string, int> calls_;
   SmallServer server_{[this](Peer& peer) { talk(peer); }};

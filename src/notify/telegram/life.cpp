@@ -117,6 +117,10 @@ Result<void> BotLife::Test(const Context& context) const {
   if (!running) return Fail("telegram bot is not running (check token and chat ID)");
   if (const auto me = running->Api.GetMe(trial); !me)
     return Fail("telegram API test failed: API unreachable: {}", me.error().Text);
+  if (running->Api.HasWebhook(trial).value_or(false))
+    return Fail(
+        "telegram API test failed: a webhook is set for this bot, so the panel gets none of its messages; "
+        "remove it with deleteWebhook");
   const auto sent =
       TryAdminChats(trial, running->Api, running->Admins, running->Texts("pages.settings.tgTestSuccess"));
   if (!sent) return Wrap(sent.error(), "telegram API test failed");

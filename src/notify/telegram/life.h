@@ -45,7 +45,8 @@ class BotLife {
   // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
   void Run(std::string name, std::function<void(const Tools&)> work) const;
 
-  // Sends a line to the admins. Fails unless each of them gets it, or if there is none.
+  // Sends a line to the admins. Fails unless each of them gets it, if there is none, or if the bot can't
+  // receive messages.
   Result<void> Test(const Context& context) const;
 
   Result<BotCapabilities> AskCapabilities(const Context& context) const;

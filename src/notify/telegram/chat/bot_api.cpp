@@ -148,6 +148,11 @@ Result<BotIdentity> BotApi::GetMe(const Context& context) const {
                      .ReadsGroups = isTrue("can_read_all_group_messages")};
 }
 
+Result<bool> BotApi::HasWebhook(const Context& context) const {
+  const json::value webhook = TRY(call(context, "getWebhookInfo", {}, briefly));
+  return !FindText(webhook, "url").empty();
+}
+
 Result<std::string> BotApi::GetAvatar(const Context& context, std::int64_t botId) const {
   const json::value found =
       TRY(call(context, "getUserProfilePhotos", {{"user_id", botId}, {"limit", 1}}, briefly));

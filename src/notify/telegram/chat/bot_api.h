@@ -89,6 +89,9 @@ class BotApi {
 
   Result<BotIdentity> GetMe(const Context& context) const;
 
+  // Whether Telegram sends the updates to a webhook. It then refuses GetUpdates.
+  Result<bool> HasWebhook(const Context& context) const;
+
   // Returns the id of the bot's avatar in its largest size, or "" if it has none.
   Result<std::string> GetAvatar(const Context& context, std::int64_t botId) const;
 
