@@ -74,19 +74,22 @@ void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews
   pushOutbounds(wings.Storage.Database, hub);
 }
 
+void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news) {
+  if (!hub.HasClients() || news.Clients.empty()) return;
+  std::vector<std::string> emails;
+  for (const ClientTraffic& client : news.Clients) emails.push_back(client.Email);
+  auto rows = store::GetActiveClientTraffics(storage.Database, emails, storage.Now());
+  pushStats(storage.Database, hub,
+            {.Rows = orNothing(std::move(rows), "get client traffics for websocket failed:")});
+}
+
 void PushTuicTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news) {
   if (!hub.HasClients()) return;
   hub.Broadcast(
       "traffic",
       {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"tuic","clientTrafficIntervalMs":{}}})",
                    ToJson(news.Clients).Text, news.Interval.count())});
-
-  // On a large panel, the news of the core's traffic leave out the clients that it doesn't see.
-  std::vector<std::string> emails;
-  for (const ClientTraffic& client : news.Clients) emails.push_back(client.Email);
-  auto rows = store::GetActiveClientTraffics(storage.Database, emails, storage.Now());
-  pushStats(storage.Database, hub,
-            {.Rows = orNothing(std::move(rows), "get client traffics for websocket failed:")});
+  PushServerTraffic(storage, hub, news);
 }
 
 void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news) {

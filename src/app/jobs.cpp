@@ -53,6 +53,12 @@ Scheduler::Job tuicServers(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
+Scheduler::Job serverTraffic(changes::ServerTraffic& traffic, wiring::Storage& storage, web::Hub& hub) {
+  return [&traffic, &storage, &hub](const Context&) {
+    if (const auto news = traffic.Run()) api::PushServerTraffic(storage, hub, *news);
+  };
+}
+
 Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
   return [&nodes, &hub](const Context& context) {
     nodes.HeartbeatJob.Run(context);
@@ -177,11 +183,11 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers",
        .Schedule = "@every 10s",
-       .Run = [&wings](const Context&) { wings.Traffic.MtprotoTraffic.Run(); },
+       .Run = serverTraffic(wings.Traffic.MtprotoTraffic, wings.Storage, hub),
        .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG servers",
        .Schedule = "@every 10s",
-       .Run = [&wings](const Context&) { wings.Traffic.AmneziaWGTraffic.Run(); },
+       .Run = serverTraffic(wings.Traffic.AmneziaWGTraffic, wings.Storage, hub),
        .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG outbounds",
        .Schedule = "@every 10s",

@@ -1,7 +1,7 @@
 // MTProto inbounds on a whole panel, with a stand-in for mtg.
 #include <gmock/gmock.h>
 
-#include "app/panel_fixture.h"
+#include "app/open_page.h"
 #include "db/record.h"
 #include "store/inbounds/rows.h"
 #include "support/ports.h"
@@ -98,6 +98,19 @@ TEST_P(MtprotoPanelTest, AClientIsCountedAndCutOffAtItsQuotaWhileAnotherGoesOn) 
   succeed("/clients/resetTraffic/ann", {});
   EXPECT_EQ(say(connect("ann"), text), text);
   EXPECT_EQ(say(ben, text), text);
+}
+
+TEST_P(MtprotoPanelTest, OpenPagesOfALargePanelSeeItsClientsUse) {
+  std::vector<ClientTraffic> crowd(5000);
+  for (std::size_t i = 0; i < crowd.size(); ++i) crowd[i].Email = std::to_string(i);
+  ASSERT_TRUE(db::InsertAll(wings().Storage.Database, crowd));
+  test::OpenPage page(*panel_);
+  const App ben = connect("ben");
+  EXPECT_EQ(say(ben, "hello"), "hello");
+  json::value stats = page.Next("client_stats");
+  while (!stats.as_object().contains("clients")) stats = page.Next("client_stats");
+  ASSERT_EQ(stats.at("clients").as_array().size(), 1);
+  EXPECT_EQ(stats.at("clients").at(0).at("email"), "ben");
 }
 
 TEST_P(MtprotoPanelTest, ThePanelsEndEndsTheProcessesAndChargesTheirLastTraffic) {
