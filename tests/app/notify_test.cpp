@@ -132,6 +132,9 @@ TEST_P(NotifyTest, AdminsGiveCommandsInDiscord) {
   const test::Discord::Message backup = discord.NextMessage();
   ASSERT_EQ(backup.Files.size(), 2);
   EXPECT_THAT(backup.Files[1], StartsWith("config.json: {"));
+  discord.LargestRequest = 5000;
+  EXPECT_THAT(Ask("!backup"), HasSubstr("Request entity too large"));
+  discord.LargestRequest = 10 << 20;
 
   Succeed("/setting/update", {{"discordBotBackup", true}});
   EXPECT_THAT(Ask("!report"),

@@ -29,6 +29,12 @@ std::vector<std::string> wordsOf(std::string_view text) {
   return words;
 }
 
+// "inbounds" for "!Inbounds all".
+std::string commandNameOf(const std::vector<std::string>& words) {
+  std::string name = words.empty() ? "" : LowerAscii(words.front());
+  return name.erase(0, name.find_first_not_of("!/"));
+}
+
 // One command under way.
 class Command {
  public:
@@ -67,15 +73,18 @@ class Command {
     say(std::move(card));
   }
 
-  void Report() { (void)SendReport(context_, panel_); }
+  void Report() { note(SendReport(context_, panel_)); }
 
   void Backup() {
     const auto database = panel_.Backups.GetDb(context_, "");
     if (!database) return say(text_("discord.commands.backupFailed", {{"Error", database.error().Text}}));
     Embed card = panel_.Discord.NewEmbed(text_, text_("discord.commands.backupTitle"), Color::Blue);
     card.Description = text_("discord.commands.backupDescription", {{"Time", card.Timestamp}});
-    (void)panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}},
-                                              Attachments(panel_, database));
+    const auto sent = panel_.Discord.SendMessageWithFiles(context_, {.Embeds = {std::move(card)}},
+                                                          Attachments(panel_, database));
+    note(sent);
+    // Discord takes small files only.
+    if (!sent) say(text_("discord.commands.backupFailed", {{"Error", sent.error().Text}}));
   }
 
   void Usage() {
@@ -111,7 +120,7 @@ class Command {
     for (const auto& group : SplitInboundFields(fields, base)) {
       const auto sent = panel_.Discord.SendMessage(context_, {.Embeds = embedsOf(head, group)}, 5s);
       if (context_.Ended()) return;
-      if (!sent) logger::Warning("Discord inbounds command: send failed: {}", sent.error().Text);
+      note(sent);
     }
   }
 
@@ -124,10 +133,16 @@ class Command {
   }
 
  private:
-  void say(std::string_view content) const {
-    (void)panel_.Discord.SendMessage(context_, {.Content = TruncateUnits(content, longestContent)});
+  // Without a right in the channel, the bot can't say there what is wrong.
+  void note(const Result<void>& sent) const {
+    if (!sent && !context_.Ended())
+      logger::Warning("Discord {} command: send failed: {}", commandNameOf(words_), sent.error().Text);
   }
-  void say(Embed card) const { (void)panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}}); }
+
+  void say(std::string_view content) const {
+    note(panel_.Discord.SendMessage(context_, {.Content = TruncateUnits(content, longestContent)}));
+  }
+  void say(Embed card) const { note(panel_.Discord.SendMessage(context_, {.Embeds = {std::move(card)}})); }
 
   void cantRead(const Error& error) const {
     say(text_("discord.commands.inboundsFailed", {{"Error", error.Text}}));
@@ -192,9 +207,8 @@ constexpr std::pair<std::string_view, void (Command::*)()> commands[] = {
 
 // Returns the command that the first word names, or null.
 auto commandOf(const std::vector<std::string>& words) -> void (Command::*)() {
-  std::string name = words.empty() ? "" : LowerAscii(words.front());
-  name.erase(0, name.find_first_not_of("!/"));
-  const auto found = std::ranges::find(commands, name, [](const auto& command) { return command.first; });
+  const auto found =
+      std::ranges::find(commands, commandNameOf(words), [](const auto& command) { return command.first; });
   return found == std::end(commands) ? nullptr : found->second;
 }
 

@@ -123,6 +123,9 @@ std::string Discord::post(const std::string& request) {
     return HttpAnswer("", "404 Not Found");
   if (!request.contains("\r\nAuthorization: Bot token\r\n")) return HttpAnswer("", "401 Unauthorized");
   if (!request.contains("\r\nUser-Agent: DiscordBot (https://")) return HttpAnswer("", "403 Forbidden");
+  if (request.size() > LargestRequest)
+    return HttpAnswer(R"({"message": "Request entity too large", "code": 40005})",
+                      "413 Request Entity Too Large");
   Message message = messageOf(request);
   const std::string fault = faultOf(message.Payload, !message.Files.empty());
   if (!fault.empty()) return HttpAnswer(fault, "400 Bad Request");

@@ -46,6 +46,7 @@ class Discord {
   const std::string Channel = "100";
   std::atomic<int> Interval = 40'000;  // of heartbeats, in milliseconds
   std::atomic<bool> Acknowledges = true;
+  std::atomic<std::size_t> LargestRequest = 10 << 20;
   std::atomic<int> RefusesWith = 0;  // the code with which the gateway closes instead of taking an identity
 
  private:
