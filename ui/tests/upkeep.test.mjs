@@ -11,7 +11,7 @@ import { after, test } from 'node:test'
 import { visit } from './browser.mjs'
 import { writeGeodata } from './geodata.mjs'
 import { operate } from './operator.mjs'
-import { build, startPanel } from './panel.mjs'
+import { build, startPanel, until } from './panel.mjs'
 import { addClients, addInbound } from './samples.mjs'
 
 const sha256 = (bytes) => createHash('sha256').update(bytes).digest('hex')
@@ -109,6 +109,33 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   await page.getByRole('link', { name: 'Clients' }).click()
   await row('anna').waitFor()
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
+})
+
+test('the bot sends a backup to the operators, if there is one that can', async () => {
+  const sent = []
+  const telegram = createServer((request, response) => {
+    const method = request.url.split('/').at(-1)
+    if (method === 'getUpdates') return // a poll without updates is held
+    request.resume().on('end', () => {
+      sent.push(method)
+      const result = method === 'getMe' ? { id: 1, is_bot: true, username: 'panel_bot' } : { message_id: 1 }
+      response.end(JSON.stringify({ ok: true, result }))
+    })
+  }).listen(0, '127.0.0.1')
+  await once(telegram, 'listening')
+  after(() => telegram.close().closeAllConnections())
+  const host = `http://127.0.0.1:${telegram.address().port}`
+  const panel = await startPanel({ withCore: false, variables: { TOLVI_TELEGRAM_API: host } })
+
+  await panel.post('setting/update', { tgBotEnable: true, tgBotChatId: '42' })
+  const page = await visit('panel/settings/backup', { panel })
+  const { press, told } = operate(page)
+  await press('Send to Telegram')
+  await page.getByText('bot is not initialised').waitFor()
+  await panel.post('setting/update', { tgBotToken: `1234567:${'a'.repeat(35)}` })
+  await press('Send to Telegram')
+  await told('The bot sends the backup')
+  await until(() => sent.includes('sendDocument'))
 })
 
 test('the page follows a panel that takes the address of its backup', async () => {
