@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { operate } from './operator.mjs'
 import { freePort, startPanel, until } from './panel.mjs'
 
 const panel = await startPanel()
@@ -35,4 +36,14 @@ test('a client sees its usage, apps and links, and the figures follow', async ()
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await page.getByText('Used up').waitFor()
   assert.deepEqual(page.faults, [])
+})
+
+test('the operator sees why another subscription gives nothing', async () => {
+  const externalLinks = [{ kind: 'subscription', value: 'http://127.0.0.1:1/sub' }]
+  await panel.post('clients/anna/externalLinks', { externalLinks })
+  await fetch(`${site}s/key`)
+  await until(async () => (await panel.get('clients/get/anna')).externalLinks[0].lastFetchAt)
+  const page = await visit('panel/clients', { panel })
+  await operate(page).choose('anna', 'External links')
+  await page.getByRole('dialog').getByText('connection refused').waitFor()
 })
