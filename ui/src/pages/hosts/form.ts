@@ -1,4 +1,5 @@
 import { isIPv6, isPrefix } from '../../lib/addresses'
+import { api } from '../../lib/api'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { fingerprints } from '../../lib/inbounds'
 import type { InboundOption } from '../../lib/types'
@@ -91,6 +92,13 @@ const secured: Field<any>[] = [
   { key: 'allowInsecure', label: 'hosts.insecure', type: 'switch' },
 ]
 
+/** Of the server that answers to the group's name or first address now. */
+async function pinServer(group: any) {
+  const [, host = '', port] = /^(\[.+\]|[^:]*)(?::(\d+))?$/.exec(group.hosts?.[0] ?? '') ?? []
+  const server = `${namesOf(group)[0] ?? host}:${port ?? (group.port || 443)}`
+  group.pinnedPeerCertSha256 = await api.postForm<string[]>('server/getRemoteCertHash', { server })
+}
+
 const security = (): Field<any>[] => [
   {
     key: 'security',
@@ -151,6 +159,7 @@ export const hostSections = (values: HostGroup, inbounds: InboundOption[]): Sect
   {
     title: 'security.tls',
     values,
+    tools: values.hosts?.some(Boolean) ? [{ label: 'tls.pin', run: () => pinServer(values) }] : [],
     fields: security(),
     summary: ['security', 'snis', 'overrideSniFromAddress', 'keepSniBlank', 'allowInsecure'],
   },

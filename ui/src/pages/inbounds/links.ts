@@ -16,7 +16,8 @@ function keysOf(inbound: Inbound) {
   const { privateKey: tunnelKey, s1, s2, s3, s4, h1, h2, h3, h4, headerProtectionKey } = server ?? {}
   const disguise = [s1, s2, s3, s4, h1, h2, h3, h4, headerProtectionKey]
   const own = [method, password, secretKey, decryption, fakeTlsDomain, tunnelKey, ...disguise]
-  return [...own, privateKey, settings?.pinnedPeerCertSha256].join()
+  const checked = [settings?.mldsa65Verify, settings?.echConfigList].filter(Boolean)
+  return [[...own, privateKey, settings?.pinnedPeerCertSha256].join(), ...checked]
 }
 
 /** Where a part is a list, a link holds one entry of it: removing an entry voids links, adding one doesn't. */

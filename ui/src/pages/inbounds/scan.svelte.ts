@@ -11,6 +11,7 @@ export interface Site {
   feasible: boolean
   /** Milliseconds. */
   latencyMs: number
+  certChainBytes: number
   /** Why it isn't feasible. */
   reason: string
 }

@@ -6,6 +6,7 @@ import { letters } from '../../lib/random'
 import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
 import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
+import { ech, pinCertificate, signature } from './generated'
 import { hex, newRealityKey, publicRealityKey } from './keys'
 import { targetKeyOf } from './scan.svelte'
 import TargetScan from './TargetScan.svelte'
@@ -259,6 +260,7 @@ function tls(stream: any, nodeId?: number): Section[] {
       title: 'tls.more',
       values: tls,
       summary: ['serverName', 'alpn'],
+      tools: [{ label: 'tls.pin', run: () => pinCertificate(tls) }],
       fields: [
         { key: 'serverName', label: 'tls.name', type: 'code', example: 'example.com' },
         {
@@ -269,8 +271,10 @@ function tls(stream: any, nodeId?: number): Section[] {
           warn: ({ alpn }) => (isUpgrade(stream.network) && alpn?.includes('h2') ? 'tls.alpnUnfit' : undefined),
         },
         { key: 'minVersion', label: 'tls.version', type: 'choice', options: optionsOf(['', '1.2', '1.3']) },
+        ...below('settings', [{ key: 'pinnedPeerCertSha256', label: 'hosts.pins', type: 'list' }]),
       ],
     },
+    ech(tls),
   ]
 }
 
@@ -327,6 +331,7 @@ function reality(stream: any): Section[] {
         { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
       ]),
     },
+    signature(reality),
   ]
 }
 
