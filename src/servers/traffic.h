@@ -20,6 +20,12 @@ struct ClientTrafficDelta {
   static std::span<const Field> Fields();
 };
 
+// What all clients of a server have moved together.
+struct MovedBytes {
+  std::int64_t Up = 0;
+  std::int64_t Down = 0;
+};
+
 // Returns by how much a counter has grown. One below its last value has begun again from zero.
 inline std::int64_t Growth(std::int64_t before, std::int64_t now) {
   return now < before ? now : now - before;

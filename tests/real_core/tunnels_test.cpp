@@ -124,6 +124,26 @@ TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   comeAndGoBeside(ofBen, inbound);
 }
 
+TEST_P(TunnelsTest, AnInboundHasTheTrafficOfItsClientsAndNoOther) {
+  const json::object tuic = addTuicInbound(), amneziawg = addAmneziaWGInbound();
+  addClient(tuic, {{"email", "ann"}});
+  addClient(amneziawg, {{"email", "ben"}});
+  Reconcile();
+  runJobs();
+  const auto used = [&](const json::object& inbound) {
+    const json::object stored = Stored(inbound);
+    return std::pair(stored.at("up").as_int64(), stored.at("down").as_int64());
+  };
+  for (const json::object& inbound : {tuic, amneziawg}) EXPECT_EQ(used(inbound), std::pair(0L, 0L));
+
+  EXPECT_TRUE(tuicApp(tuic, "ann").Download(megabyte));
+  EXPECT_TRUE(test::ClientApp(wireguardOutbound(amneziawg, "ben")).Download(megabyte));
+  for (const auto& [inbound, email] : {std::pair(tuic, "ann"), {amneziawg, "ben"}})
+    EXPECT_TRUE(becomes(email, [&](const ClientTraffic& row) {
+      return row.Down >= megabyte && used(inbound) == std::pair(row.Up, row.Down);
+    })) << email;
+}
+
 TEST_WITH_REAL_CORE(TunnelsTest);
 
 }  // namespace

@@ -90,7 +90,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
 
 Result<void> Charge::addTraffic(store::Write& write, const std::vector<core::Traffic>& tags,
                                 const std::vector<ClientTraffic>& clients) {
-  TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound)));
+  TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound), store::CountedBy::Core));
   return AddClientTraffic(write, clients);
 }
 

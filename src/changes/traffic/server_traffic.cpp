@@ -119,7 +119,7 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
-    TRY(store::AddInboundTraffic(write, inboundSums(batch)));
+    TRY(store::AddInboundTraffic(write, inboundSums(batch), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
 }

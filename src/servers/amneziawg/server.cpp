@@ -75,6 +75,7 @@ struct Server::Parts {
   const servers::Relay Relay;
   TrafficLog Log;
   ByteBudget WaitingDatagrams{mostWaitingBytes};
+  MovedBytes Moved;  // since the last collection
   Clients Known;
   FlowLimits Limits{FlowLimits::ForDatagrams};
   std::unique_ptr<amneziawg::Tunnel> Tunnel;
@@ -99,8 +100,8 @@ Result<void> Server::Parts::Open(const Options& options, const Instance& instanc
     if (const auto& client = Known.OwnerOf(path.Remote.Ip)) Udp->Carry(client, path, datagram);
   };
   Tunnel = TRY(Tunnel::Open(*Loop, tunnel, {.Accepted = accept, .Received = receive}));
-  Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Log);
-  Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Log});
+  Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Moved, Log);
+  Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Moved, Log});
   Forwards = std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Log});
   return {};
 }
@@ -174,10 +175,10 @@ Result<void> Server::configure(const Instance& instance) {
   return {};
 }
 
-ClientTrafficDelta Server::CollectDatagrams() {
-  UdpRelay::Traffic traffic;
-  parts_->Loop->Call([&] { traffic = parts_->Udp->TakeTraffic(); });
-  return {.InboundID = parts_->InboundId, .InboundTag = parts_->Tag, .Up = traffic.Up, .Down = traffic.Down};
+ClientTrafficDelta Server::CollectTraffic() {
+  MovedBytes moved;
+  parts_->Loop->Call([&] { moved = std::exchange(parts_->Moved, {}); });
+  return {.InboundID = parts_->InboundId, .InboundTag = parts_->Tag, .Up = moved.Up, .Down = moved.Down};
 }
 
 Diagnostics Server::Diagnose(std::span<const Peer> peers) {

@@ -36,9 +36,9 @@ class Server {
   // the rest and stays on the former port. After any other failure all is as it was.
   Result<void> Update(const Instance& instance);
 
-  // Returns what all clients together have moved over UDP since the last call. The core counts only their TCP
-  // connections for the inbound.
-  ClientTrafficDelta CollectDatagrams();
+  // Returns what all clients together have moved since the last call. It counts for the inbound alone, as the
+  // core counts each client.
+  ClientTrafficDelta CollectTraffic();
 
   // Returns an entry for each of these peers whose key can be read, in their order.
   Diagnostics Diagnose(std::span<const Peer> peers);

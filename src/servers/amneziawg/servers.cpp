@@ -114,8 +114,8 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer
 
 void Servers::collect(RunningServer& running) {
   if (!running.Server) return readKernelPeers(running);
-  const ClientTrafficDelta datagrams = running.Server->CollectDatagrams();
-  if (datagrams.Up + datagrams.Down > 0) uncollected_.Add({datagrams});
+  const ClientTrafficDelta traffic = running.Server->CollectTraffic();
+  if (traffic.Up + traffic.Down > 0) uncollected_.Add({traffic});
 }
 
 void Servers::readKernelPeers(RunningServer& running) {

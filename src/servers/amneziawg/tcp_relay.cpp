@@ -17,9 +17,13 @@ void TcpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& pat
                 Quoted(place->Owner->Email), reason.error().Text);
     close(place);
   };
-  place->Stream = std::make_unique<RelayedStream>(loop_, relay_, client->Email,
-                                                  Address{.Ip = path.Local.Ip, .Port = path.Local.Port},
-                                                  std::move(stream), RelayedStream::Hooks{.Ended = ended});
+  const auto count = [this](std::int64_t MovedBytes::*direction) {
+    return [&sum = moved_.*direction](std::size_t bytes) { sum += static_cast<std::int64_t>(bytes); };
+  };
+  place->Stream = std::make_unique<RelayedStream>(
+      loop_, relay_, client->Email, Address{.Ip = path.Local.Ip, .Port = path.Local.Port}, std::move(stream),
+      RelayedStream::Hooks{
+          .Uploaded = count(&MovedBytes::Up), .Downloaded = count(&MovedBytes::Down), .Ended = ended});
 }
 
 std::vector<net::Ip> TcpRelay::AddressesLostIn(const Clients& next) const {

@@ -7,6 +7,7 @@
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/relay/association.h"
+#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -17,6 +18,7 @@ class UdpRelay {
     const servers::Relay& Relay;
     Tunnel::Stack& Stack;
     FlowLimits& Limits;
+    MovedBytes& Moved;
     TrafficLog& Log;
   };
   explicit UdpRelay(const Sources& sources);
@@ -27,13 +29,6 @@ class UdpRelay {
 
   // Forgets the ports of addresses that belong to another client now, or to none.
   void CloseLostIn(const Clients& next);
-
-  // Returns the bytes that all clients have moved since the last call.
-  struct Traffic {
-    std::int64_t Up = 0;
-    std::int64_t Down = 0;
-  };
-  Traffic TakeTraffic() { return std::exchange(traffic_, {}); }
 
  private:
   struct Association {
@@ -49,7 +44,6 @@ class UdpRelay {
   void closeIdle();
 
   const Sources sources_;
-  Traffic traffic_;
   std::unordered_map<net::Endpoint, Association> associations_;  // by the client's port
   net::Timer timer_;
 };

@@ -81,19 +81,14 @@ bool UserRegistry::isServed(const std::shared_ptr<User>& user) const {
 
 std::vector<ClientTrafficDelta> UserRegistry::CollectTrafficDeltas(const std::string& inboundTag) {
   std::vector<ClientTrafficDelta> deltas;
-  const auto collect = [&](const User& user, std::int64_t& up, std::int64_t& down, const std::string& tag) {
-    if (up > 0 || down > 0)
-      deltas.push_back({.TrafficID = user.Client.TrafficID,
-                        .Email = user.Client.Email,
-                        .UUID = user.Client.UUID,
-                        .InboundTag = tag,
-                        .Up = up,
-                        .Down = down});
-    up = down = 0;
-  };
   for (const auto& user : recent_) {
-    collect(*user, user->BytesUp, user->BytesDown, "");
-    collect(*user, user->DatagramBytesUp, user->DatagramBytesDown, inboundTag);
+    if (user->BytesUp == 0 && user->BytesDown == 0) continue;
+    deltas.push_back({.TrafficID = user->Client.TrafficID,
+                      .Email = user->Client.Email,
+                      .UUID = user->Client.UUID,
+                      .InboundTag = inboundTag,
+                      .Up = std::exchange(user->BytesUp, 0),
+                      .Down = std::exchange(user->BytesDown, 0)});
   }
   const net::Moment since = std::chrono::steady_clock::now() - longestWindow;
   std::erase_if(recent_, [&](const auto& user) {

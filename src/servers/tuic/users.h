@@ -22,10 +22,8 @@ struct User {
   const TuicClientSettings Client;  // its UUID is in lower case, with hyphens
   const std::string UUID;  // 16 bytes
 
-  std::int64_t BytesUp = 0;  // over TCP, since the last collection
+  std::int64_t BytesUp = 0;  // since the last collection
   std::int64_t BytesDown = 0;
-  std::int64_t DatagramBytesUp = 0;  // over UDP, likewise
-  std::int64_t DatagramBytesDown = 0;
   std::size_t Sessions = 0;  // connections that are logged in
   std::size_t Flows = 0;  // TCP connections and UDP associations of all sessions
   net::Moment LastActive = net::Moment::min();
@@ -51,8 +49,7 @@ class UserRegistry {
   std::shared_ptr<User> Authenticate(const net::quic::Connection& connection, std::string_view uuid,
                                      std::string_view token);
 
-  // Returns the users with traffic, and sets their counters to 0. What they moved over UDP stands apart, with
-  // the inbound's tag: the core counts only their TCP connections for the inbound.
+  // Returns the users with traffic, and sets their counters to 0.
   std::vector<ClientTrafficDelta> CollectTrafficDeltas(const std::string& inboundTag);
 
   // Returns the emails of those who were active during this time, of up to 10 minutes.

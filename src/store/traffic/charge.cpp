@@ -36,11 +36,12 @@ void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t dow
   sum = {UsedTraffic(sum.Up, up), UsedTraffic(sum.Down, down)};
 }
 
-Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag) {
+Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy counter) {
   const std::string rows = movedRows(write, byTag);
   if (rows.empty()) return {};
-  TRY(write.Execute(fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL",
-                                addingGiven(), given(write)),
+  const char* unlessRelayed = counter == CountedBy::Core ? " AND protocol NOT IN ('tuic', 'amneziawg')" : "";
+  TRY(write.Execute(fmt::format("UPDATE inbounds SET {} FROM {} WHERE tag = given.name AND node_id IS NULL{}",
+                                addingGiven(), given(write), unlessRelayed),
                     rows));
   return {};
 }

@@ -25,8 +25,13 @@ class TrafficSums {
   std::unordered_map<std::string, Bytes> sums_;
 };
 
+enum class CountedBy {
+  Server,  // one of the panel's own
+  Core,  // its counters of relays are ignored: they include the panel's checks, and the server counts too
+};
+
 // Skips tags that no inbound of this panel has.
-Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag);
+Result<void> AddInboundTraffic(Write& write, const TrafficSums& byTag, CountedBy counter);
 
 // Also raises the last-online time of the clients that moved bytes. Skips emails without a traffic row.
 Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail);

@@ -111,6 +111,17 @@ TEST_P(ServerTrafficTest, TrafficMayCountForTheInboundAlone) {
   EXPECT_EQ(Database().Query<std::int64_t>("SELECT up + down FROM inbounds").value().at(0), 7);
 }
 
+TEST_P(ServerTrafficTest, WhatTheCoreCountsAtARelayIsNoTrafficOfTheInbound) {
+  std::vector<core::Traffic> counted;
+  for (const char* protocol : {"tuic", "amneziawg", "vless"}) {
+    AddInbound({.Protocol = protocol, .Tag = protocol}, {});
+    counted.push_back({.IsInbound = true, .Tag = protocol, .Down = 95});
+  }
+  ASSERT_TRUE(Traffic().Charge.AddTraffic(counted, {}));
+  EXPECT_THAT(Database().Query<std::int64_t>("SELECT down FROM inbounds ORDER BY id").value(),
+              testing::ElementsAre(0, 0, 95));
+}
+
 TEST_P(ServerTrafficTest, ABatchUnderAnotherNameIsLeftAlone) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   flow(5);

@@ -140,7 +140,7 @@ TEST_F(TuicServerTest, DatagramsTravelOnBothCarriersAndInFragments) {
   const auto deltas = tuic->CollectClientTraffic();
   ASSERT_EQ(deltas.size(), 1U);
   EXPECT_EQ(std::tie(deltas[0].Up, deltas[0].Down), std::tuple(3406, 3406));
-  EXPECT_EQ(deltas[0].InboundTag, "in-443-udp") << "the core doesn't count datagrams for the inbound";
+  EXPECT_EQ(deltas[0].InboundTag, "in-443-udp");
 }
 
 TEST_F(TuicServerTest, AnAssociationAnswersOnItsFirstCarrierUntilItIsDissociated) {
