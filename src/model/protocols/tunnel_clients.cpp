@@ -2,7 +2,9 @@
 
 #include "base/text.h"
 #include "base/wireguard_keys.h"
+#include "model/inbounds/settings.h"
 #include "model/protocols/amneziawg.h"
+#include "model/protocols/forwarded_ports.h"
 
 namespace {
 
@@ -58,6 +60,14 @@ bool IsAmneziaWGPeer(const json::value& entry) {
   const json::value* enable = FindMember(entry, "enable");
   return enable && *enable == true && !FindText(entry, "publicKey").empty() &&
          !Elements(entry, "allowedIPs").empty();
+}
+
+const json::value* FindPortForwarder(const json::value& settings, std::int64_t port) {
+  if (RunsInKernel("amneziawg", settings) || !FindObject(settings, "server")) return nullptr;
+  for (const json::value& client : Elements(settings, "clients"))
+    if (IsAmneziaWGPeer(client) && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port))
+      return &client;
+  return nullptr;
 }
 
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {

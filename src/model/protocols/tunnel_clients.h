@@ -15,6 +15,10 @@ std::vector<std::string> TunnelAddressesOf(const json::value& entry);
 // address.
 bool IsAmneziaWGPeer(const json::value& entry);
 
+// Returns the entry of the client to whom an AmneziaWG inbound forwards this port of the host, or null. Only
+// clients that can connect have their ports forwarded.
+const json::value* FindPortForwarder(const json::value& settings, std::int64_t port);
+
 // Fills in the missing keys and addresses of clients that are about to join an inbound, and fails if an
 // address that they bring is in use. `claimed` holds the addresses used in the other tunnel inbounds
 // (store::OtherTunnelAllowedIPs). Does nothing for other protocols.

@@ -108,21 +108,11 @@ Result<void> checkRelaysOfOthers(db::Handle& handle, const Wanted& wanted, const
   return {};
 }
 
-// Returns the entry that forwards the port, or null. Only clients that can connect have their ports
-// forwarded.
-const json::value* findForwarder(const json::value& settings, std::int64_t port) {
-  if (RunsInKernel("amneziawg", settings) || !FindObject(settings, "server")) return nullptr;
-  for (const json::value& client : Elements(settings, "clients"))
-    if (IsAmneziaWGPeer(client) && ForwardedPorts(FindText(client, "forwardedPorts")).Include(port))
-      return &client;
-  return nullptr;
-}
-
 Result<void> checkForwarded(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   for (const Neighbour& other : neighbours) {
     if (other.Protocol != "amneziawg") continue;
     const json::value settings = ParseJson(TRY(settingsOf(handle, other)), OneBlock()).value_or(nullptr);
-    if (const json::value* client = findForwarder(settings, wanted.Stored.Port))
+    if (const json::value* client = FindPortForwarder(settings, wanted.Stored.Port))
       return Fail("port {} ({}) already forwarded on inbound {} on * by its client {}\n", wanted.Stored.Port,
                   TransportTagSuffix(wanted.Uses), nameOf(other), FindText(*client, "email"));
   }

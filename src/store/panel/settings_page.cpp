@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/ports.h"
+#include "model/protocols/tunnel_clients.h"
 #include "model/stream/finalmask.h"
 #include "net/listen_trial.h"
 #include "net/url.h"
@@ -180,6 +181,13 @@ Result<void> SettingsPage::checkListener(const char* name, const std::string& li
     if (!(InboundTransports(inbound.Protocol, stream, settings) & Tcp)) continue;
     if (ListenOverlaps({listen}, {inbound.Listen, StreamV6Only(stream)}))
       return Fail("the {} can't listen on port {}: inbound {} holds it", name, port, inbound.Tag);
+  }
+  const char* amneziawg = "WHERE enable AND node_id IS NULL AND protocol = 'amneziawg'";
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(database_, amneziawg))) {
+    const json::value settings = ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr);
+    if (const json::value* client = FindPortForwarder(settings, port))
+      return Fail("the {} can't listen on port {}: inbound {} forwards it to its client {}", name, port,
+                  inbound.Tag, FindText(*client, "email"));
   }
   const bool held = hooks_.HoldsPort && hooks_.HoldsPort(port);
   const auto tried = net::TryListen(listen, held ? 0 : port);

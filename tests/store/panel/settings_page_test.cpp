@@ -278,6 +278,23 @@ TEST_P(SettingsPageTest, RefusesThePortOfAnInbound) {
   }
 }
 
+TEST_P(SettingsPageTest, RefusesAPortThatIsForwardedToAClient) {
+  std::int64_t port;
+  { port = Listener().Port; }
+  const std::string settings =
+      fmt::format(R"({{"server": {{}}, "clients": [{{"email": "ann", "enable": true, "publicKey": "k",)"
+                  R"("allowedIPs": ["10.8.1.2/32"], "forwardedPorts": "80, {}"}}]}})",
+                  port);
+  ASSERT_TRUE(db::Insert(
+      Database(),
+      Inbound{
+          .Enable = true, .Port = 51820, .Protocol = "amneziawg", .Settings = {settings}, .Tag = "tunnel"}));
+  EXPECT_EQ(
+      Save([&](AllSetting& s) { s.WebPort = port; }),
+      fmt::format("the panel can't listen on port {}: inbound tunnel forwards it to its client ann", port));
+  EXPECT_NE(Save([&](AllSetting& s) { s.SubPort = port; }), "");
+}
+
 TEST_P(SettingsPageTest, MeasuresThePanelByThePortThatItListensOn) {
   Use(plain, {{"TOLVI_PORT", "2096"}});
   EXPECT_EQ(Save([](AllSetting& s) { s.SubPort = 2053; }), "");
