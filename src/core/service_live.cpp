@@ -110,7 +110,7 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
   std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
   if (!built) return Outcome::NeedsRestart;
   if (const auto prepared = relays_.Prepare(update.Next, plan->TuicRelayChanges); !prepared) {
-    logger::Info("hot apply: build the TUIC relays failed: {}", prepared.error().Text);
+    logger::Info("hot apply: build the relays failed: {}", prepared.error().Text);
     return Outcome::NeedsRestart;
   }
 
@@ -121,7 +121,7 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
   return applied;
 }
 
-// Replaces the TUIC relays first, then applies the rest of the plan.
+// Replaces the relays first, then applies the rest of the plan.
 Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
   const std::lock_guard turn(restart_);
   Run& run = update.Of;

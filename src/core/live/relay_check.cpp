@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 
 #include "base/parallel.h"
+#include "model/ports.h"
 #include "net/dial.h"
 #include "servers/relay/socks.h"
 
@@ -36,20 +37,20 @@ Result<std::string> receiveTwo(const Context& context, const Descriptor& socket)
   return bytes;
 }
 
-// Returns whether the relay at this port of loopback accepts the login.
-Result<bool> accepts(const Context& context, std::int64_t port, const RelayAccount& account) {
+Result<bool> accepts(const Context& context, const InboundConfig& relay, const RelayAccount& account) {
   const Descriptor socket =
-      TRY(net::Dial(context, "127.0.0.1", static_cast<std::uint16_t>(port), net::Reach::Private));
+      TRY(net::Dial(context, "127.0.0.1", static_cast<std::uint16_t>(relay.Port), net::Reach::Private));
   // A reset leaves no connection in TIME-WAIT. Tens of thousands would use up the local ports.
   const linger reset{.l_onoff = 1, .l_linger = 0};
   setsockopt(socket.Get(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset));
 
   TRY(send(socket, "\5\1\2"s));
   if (TRY(receiveTwo(context, socket)) != "\5\2"s)
-    return Fail("TUIC relay did not require password authentication");
+    return Fail("{} relay did not require password authentication", ProtocolBehind(relay));
   TRY(send(socket, servers::SocksLogin(account.User, account.Pass)));
   const std::string answer = TRY(receiveTwo(context, socket));
-  if (answer[0] != 1) return Fail("TUIC relay returned an invalid authentication response");
+  if (answer[0] != 1)
+    return Fail("{} relay returned an invalid authentication response", ProtocolBehind(relay));
   if (answer[1] != 0) return false;
   // The core logs an error for a login without a request, and a UDP association opens nothing outside.
   TRY(send(socket, "\5\3\0\1\0\0\0\0\0\0"s));
@@ -58,11 +59,12 @@ Result<bool> accepts(const Context& context, std::int64_t port, const RelayAccou
 }
 
 // Fails with `complaint` unless the relay accepts all the accounts, or none of them.
-Result<void> expect(const Context& context, std::int64_t port, std::span<const RelayAccount> accounts,
-                    bool accepted, const char* complaint) {
-  for (const Result<bool>& answer : Parallel(
-           accounts.size(), probesAtOnce, [&](std::size_t i) { return accepts(context, port, accounts[i]); }))
-    if (TRY(answer) != accepted) return Fail("{}", complaint);
+Result<void> expect(const Context& context, const InboundConfig& relay,
+                    std::span<const RelayAccount> accounts, bool accepted, const char* complaint) {
+  for (const Result<bool>& answer : Parallel(accounts.size(), probesAtOnce, [&](std::size_t i) {
+         return accepts(context, relay, accounts[i]);
+       }))
+    if (TRY(answer) != accepted) return Fail("{} relay {}", ProtocolBehind(relay), complaint);
   return {};
 }
 
@@ -73,16 +75,20 @@ std::span<const Field> RelayAccount::Fields() {
   return fields;
 }
 
+std::string_view ProtocolBehind(const InboundConfig& relay) {
+  return relay.Port == AmneziaWGRelayPort(relay.TuicInboundID) ? "AmneziaWG" : "TUIC";
+}
+
 Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay) {
   const json::object settings = TRY(ParseJsonObject(relay.Settings.Text));
   if (relay.Protocol != "socks" || FindText(settings, "auth") != "password" ||
       relay.Listen.Text != R"("127.0.0.1")")
-    return Fail("TUIC relay must require authentication on loopback");
+    return Fail("{} relay must require authentication on loopback", ProtocolBehind(relay));
   std::vector<RelayAccount> accounts;
   for (const json::value& element : Elements(settings, "accounts")) {
     accounts.push_back({std::string(FindText(element, "user")), std::string(FindText(element, "pass"))});
     if (!servers::FitsSocksLogin(accounts.back().User) || !servers::FitsSocksLogin(accounts.back().Pass))
-      return Fail("TUIC relay credentials exceed SOCKS5 bounds");
+      return Fail("{} relay credentials exceed SOCKS5 bounds", ProtocolBehind(relay));
   }
   return accounts;
 }
@@ -94,15 +100,15 @@ Result<void> CheckRelay(const Context& context, const InboundConfig& relay, cons
 
   RelayAccount stranger{"_tuic_probe_", "invalid"};
   while (passwords.contains(stranger.User)) stranger.User += '_';
-  TRY(expect(context, relay.Port, {&stranger, 1}, false, "TUIC relay accepted an unknown account"));
-  TRY(expect(context, relay.Port, accounts, true, "TUIC relay did not install every configured account"));
+  TRY(expect(context, relay, {&stranger, 1}, false, "accepted an unknown account"));
+  TRY(expect(context, relay, accounts, true, "did not install every configured account"));
   if (!previous) return {};
   std::vector<RelayAccount> removed = TRY(AccountsOf(*previous));
   std::erase_if(removed, [&](const RelayAccount& account) {
     const auto known = passwords.find(account.User);
     return known != passwords.end() && known->second == account.Pass;
   });
-  return expect(context, relay.Port, removed, false, "TUIC relay retained a removed account");
+  return expect(context, relay, removed, false, "retained a removed account");
 }
 
 }  // namespace core

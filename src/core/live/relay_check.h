@@ -13,6 +13,9 @@ struct RelayAccount {
   static std::span<const Field> Fields();
 };
 
+// Returns "TUIC" or "AmneziaWG", for messages.
+std::string_view ProtocolBehind(const InboundConfig& relay);
+
 // Returns the accounts of a relay. Fails unless it is a SOCKS inbound on loopback that requires a login, with
 // names and passwords that SOCKS5 can carry.
 Result<std::vector<RelayAccount>> AccountsOf(const InboundConfig& relay);

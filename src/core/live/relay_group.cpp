@@ -82,11 +82,11 @@ Result<void> RelayGroup::Stage(CoreApi& api, servers::RelayGates& gates, const B
   for (const InboundReplacement& change : changes_)
     if (change.Next)
       if (auto checked = AccountsOf(*change.Next); !checked)
-        return Wrap(std::move(checked).error(), "TUIC relay {} update", change.Next->Tag);
+        return Wrap(std::move(checked).error(), "{} relay {} update", Protocol(), change.Next->Tag);
   TRY(shut(gates));
   Result<void> replaced = replace(api, changes_, built);
   if (!replaced) {
-    const Error failure = Wrap(std::move(replaced).error(), "TUIC relay update").value();
+    const Error failure = Wrap(std::move(replaced).error(), "{} relay update", Protocol()).value();
     const Result<void> restored = restore(api, built);
     return restored ? tl::unexpected(failure) : Combine({failure, restored.error()});
   }
@@ -100,6 +100,10 @@ Result<void> RelayGroup::Rollback(CoreApi& api, const BuiltRelays& built) {
   return isChanged_ ? restore(api, built) : Result<void>();
 }
 
+std::string_view RelayGroup::Protocol() const {
+  return ProtocolBehind(*inboundsOf(changes_.front()).front());
+}
+
 // If a gate can't be shut, those that are shut already open again as they were.
 Result<void> RelayGroup::shut(servers::RelayGates& gates) {
   const net::Moment deadline = std::chrono::steady_clock::now() + patience;
@@ -111,7 +115,7 @@ Result<void> RelayGroup::shut(servers::RelayGates& gates) {
     servers::RelayGate* const gate = gates.At(port);
     if (!gate) continue;
     auto update = gate->BeginUpdate(deadline);
-    if (!update) return Wrap(std::move(update).error(), "pause TUIC relay");
+    if (!update) return Wrap(std::move(update).error(), "pause {} relay", Protocol());
     updates.emplace(port, *std::move(update));
   }
   shut_ = std::move(updates);

@@ -1,4 +1,4 @@
-// Replaces TUIC relays in the running core while no server can use them.
+// Replaces relays in the running core while no server can use them.
 #pragma once
 
 #include <map>
@@ -16,7 +16,7 @@ using BuiltRelays = std::map<std::string, Built>;
 void OpenGate(servers::RelayUpdate update, const InboundConfig& relay,
               const std::vector<RelayAccount>& accounts);
 
-// Whether the changes touch a common port, tag or TUIC inbound, and so must succeed or fail together.
+// Whether the changes touch a common port, tag or inbound, and so must succeed or fail together.
 bool BelongTogether(const InboundReplacement& a, const InboundReplacement& b);
 
 // Groups the changes that belong together, directly or through others. Keeps their order.
@@ -39,6 +39,7 @@ class RelayGroup {
   Result<void> Rollback(CoreApi& api, const BuiltRelays& built);
 
   const RelayChanges& Changes() const { return changes_; }
+  std::string_view Protocol() const;  // see ProtocolBehind
   bool IsChanged() const { return isChanged_; }
 
  private:

@@ -73,12 +73,13 @@ Result<void> RelaySync::Publish(const Config& config) {
 
 Result<void> RelaySync::publish(const Context& context, const InboundConfig& relay) const {
   const auto accounts = AccountsOf(relay);
-  if (!accounts) return Wrap(accounts.error(), "TUIC relay {} not ready", relay.Tag);
+  const std::string_view protocol = ProtocolBehind(relay);
+  if (!accounts) return Wrap(accounts.error(), "{} relay {} not ready", protocol, relay.Tag);
   auto update = gates_.At(relay.Port)->BeginUpdate(std::chrono::steady_clock::now() + context.Remaining());
-  if (!update) return Wrap(std::move(update).error(), "publish TUIC relay {} readiness", relay.Tag);
+  if (!update) return Wrap(std::move(update).error(), "publish {} relay {} readiness", protocol, relay.Tag);
   if (auto ready = awaitRelay(context, relay); !ready) {
     std::move(*update).FinishUnready(relay.TuicInboundID);
-    return Wrap(std::move(ready).error(), "TUIC relay {} not ready", relay.Tag);
+    return Wrap(std::move(ready).error(), "{} relay {} not ready", protocol, relay.Tag);
   }
   OpenGate(*std::move(update), relay, *accounts);
   return {};
@@ -130,7 +131,7 @@ std::unique_ptr<StagedTuicRelays> RelaySync::Stage(CoreApi& api, const Config& r
       if (!group->IsChanged() || !RoutingRulesDiffer(running.RouterConfig, next.RouterConfig,
                                                      tagsOf(group->Changes()), OtherRules::Included))
         continue;
-      defer(*group, {"TUIC relay update waits for dependent routing", {}});
+      defer(*group, {fmt::format("{} relay update waits for dependent routing", group->Protocol()), {}});
       if (const auto done = group->Rollback(api, built_); !done) failures.push_back(done.error());
     }
   staged->Effective = WithDeferredRelays(running, next, deferred);
@@ -139,8 +140,10 @@ std::unique_ptr<StagedTuicRelays> RelaySync::Stage(CoreApi& api, const Config& r
   std::erase_if(untouched, [&](const InboundReplacement& repair) {
     return std::ranges::any_of(changes, std::bind_front(BelongTogether, repair));
   });
-  if (auto repaired = apply(untouched, api, gates_, built_); !repaired)
-    failures.push_back(Wrap(std::move(repaired).error(), "repair TUIC relay").value());
+  if (auto repaired = apply(untouched, api, gates_, built_); !repaired) {
+    const std::string_view protocol = ProtocolBehind(*untouched.front().Next);
+    failures.push_back(Wrap(std::move(repaired).error(), "repair {} relay", protocol).value());
+  }
   staged->Failures = Combine(std::move(failures));
   return staged;
 }

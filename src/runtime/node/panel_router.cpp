@@ -41,15 +41,15 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
 }
 
 void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {
-  if (const auto applied = applyLocalServer(inboundId); !applied)
-    logger::Debug("immediate change of the servers of inbound {} failed: {}", inboundId,
-                  applied.error().Text);
+  if (const auto applied = applyLocalServer(inboundId); !applied) logger::Debug("{}", applied.error().Text);
 }
 
 Result<void> PanelRouter::applyLocalServer(std::int64_t inboundId) {
   const Inbound inbound = TRY(store::GetInbound(database_, inboundId));
   if (inbound.NodeID || IsServedByCore(inbound.Protocol)) return {};
-  return local_->UpdateInbound(Context(), inbound, inbound);
+  const Result<void> applied = local_->UpdateInbound(Context(), inbound, inbound);
+  if (applied) return {};
+  return Wrap(applied.error(), "{}: immediate apply failed for inbound {}", inbound.Protocol, inboundId);
 }
 
 void PanelRouter::InvalidateNode(std::int64_t nodeId) {

@@ -76,6 +76,13 @@ EgressAssociation::Flow* EgressAssociation::findOrOpen(const net::Endpoint& targ
   if (known != flows_.end()) return &known->second;
   const Exit* const exit = find(sources_, tag_);
   if (!exit) return nullptr;
+  if (!exit->Names->Reaches(target.Ip)) {
+    sources_.Log.Warn("egress-dial",
+                      "amneziawgnet: egress {}: dial udp {}: tunnel has no route for address family "
+                      "(device addresses {})",
+                      Quoted(tag_), target.Text(), exit->Names->Addresses());
+    return nullptr;
+  }
   const auto close = [this, target] { flows_.erase(target); };
   const auto reply = [this, target](std::string_view datagram) {
     socket_->Send(*core_, PackDatagram({.Ip = target.Ip, .Port = target.Port}, datagram));
@@ -136,7 +143,9 @@ void EgressVisit::perform(const SocksVisit::Request& request) {
   };
   if (!request.Target.Name.empty()) question_ = exit->Names->Resolve(request.Target.Name, resolved);
   else if (exit->Names->Reaches(request.Target.Ip)) resolved(request.Target.Ip);
-  else resolved(Fail("tunnel has no route for {}", request.Target.Ip.Text()));
+  else
+    resolved(Fail("tunnel has no route for {} (device addresses {})", request.Target.Ip.Text(),
+                  exit->Names->Addresses()));
 }
 
 void EgressVisit::connect(const net::Endpoint& target) {

@@ -17,6 +17,7 @@ const RelayTexts relayTexts{
     .BoundToName = "amneziawgnet: unparseable resolved SOCKS5 domain reply address",
     .DatagramTooLarge = "amneziawgnet: UDP packet exceeds the maximum SOCKS datagram size",
     .PendingLimit = "amneziawgnet: pending UDP packet limit reached",
+    .ManyWaiting = "amneziawgnet: pending connection limit reached",
 };
 
 }  // namespace servers::amneziawg

@@ -23,6 +23,12 @@ std::string defaultServer(bool hasIPv4, bool hasIPv6) {
   return hasIPv6 && !hasIPv4 ? "[2606:4700:4700::1111]:53" : "1.1.1.1:53";
 }
 
+std::string textOf(const std::vector<net::Ip>& addresses) {
+  std::vector<std::string> texts;
+  for (const net::Ip& address : addresses) texts.push_back(address.Text());
+  return "[" + Join(texts, " ") + "]";
+}
+
 const char* nameOf(DnsType type) { return type == DnsType::A ? "TypeA" : "TypeAAAA"; }
 
 }  // namespace
@@ -122,6 +128,7 @@ TunnelResolver::TunnelResolver(net::Loop& loop, Tunnel::Stack& stack, const std:
       stack_(stack),
       hasIPv4_(std::ranges::any_of(addresses, &net::Ip::IsV4)),
       hasIPv6_(!std::ranges::all_of(addresses, &net::Ip::IsV4)),
+      addresses_(textOf(addresses)),
       server_(server.empty() ? defaultServer(hasIPv4_, hasIPv6_) : std::move(server)) {}
 
 TunnelResolver::~TunnelResolver() {

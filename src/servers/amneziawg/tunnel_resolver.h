@@ -19,6 +19,9 @@ class TunnelResolver {
   // Whether the tunnel has an address of this family, without which nothing comes back.
   bool Reaches(const net::Ip& address) const { return address.IsV4() ? hasIPv4_ : hasIPv6_; }
 
+  // The tunnel's addresses, for messages.
+  const std::string& Addresses() const { return addresses_; }
+
   const std::string& Server() const { return server_; }
 
   // Calls `done` within 4 s, from the loop; with an error if the resolver is destroyed meanwhile. Answers are
@@ -39,6 +42,7 @@ class TunnelResolver {
   Tunnel::Stack& stack_;
   bool hasIPv4_ = false;
   bool hasIPv6_ = false;
+  const std::string addresses_;
   const std::string server_;
   std::unordered_map<std::string, Answer> answers_;
   std::map<std::string, std::unique_ptr<Lookup>> lookups_;  // in progress, by host

@@ -32,9 +32,8 @@ RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command 
 }
 
 void RelayDial::enter(const std::string& email) {
-  auto place = relay_.Gate->Enter(loop_, relay_.InboundId, email, [this] { connect(); });
-  if (!place) return failLater(std::move(place).error());
-  place_ = *std::move(place);
+  place_ = relay_.Gate->Enter(loop_, relay_.InboundId, email, [this] { connect(); });
+  if (!place_) failLater({relay_.Texts.ManyWaiting, {}});
 }
 
 void RelayDial::connect() {

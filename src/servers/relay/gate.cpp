@@ -15,15 +15,14 @@ constexpr bool isRelayPort(std::int64_t port) {
 
 }  // namespace
 
-Result<std::unique_ptr<RelayGate::Place>> RelayGate::Enter(net::Loop& loop, std::int64_t inboundId,
-                                                           const std::string& email,
-                                                           std::function<void()> admitted) {
+std::unique_ptr<RelayGate::Place> RelayGate::Enter(net::Loop& loop, std::int64_t inboundId,
+                                                   const std::string& email, std::function<void()> admitted) {
   const std::lock_guard lock(mutex_);
   const auto dial = std::make_shared<Dial>(Dial{loop, inboundId, email, std::move(admitted)});
   const auto waitsToo = [&](const auto& other) { return !other->IsAdmitted && other->Email == email; };
   const bool passes = admits(*dial);
   if (!passes && (waiting_ >= mostWaiting || std::ranges::count_if(dials_, waitsToo) >= mostWaitingOfOne))
-    return Fail("tuic relay: pending connection limit reached");
+    return nullptr;
   const auto place = dials_.insert(dials_.end(), dial);
   ++waiting_;
   if (passes) admit(dial);

@@ -3,7 +3,7 @@
 //
 // A server dials:
 //
-//   place_ = TRY(gate.Enter(loop, inboundId, email, [this] { connectAndLogIn(); }));
+//   place_ = gate.Enter(loop, inboundId, email, [this] { connectAndLogIn(); });
 //   ...
 //   place_.reset();  // logged in
 //
@@ -32,9 +32,9 @@ class RelayGate {
   class Place;
 
   // Calls `admitted` from the loop once the relay is ready for this inbound and has the email's account. That
-  // may never happen, so the caller needs a timeout. Fails at once if too many dials are waiting.
-  Result<std::unique_ptr<Place>> Enter(net::Loop& loop, std::int64_t inboundId, const std::string& email,
-                                       std::function<void()> admitted);
+  // may never happen, so the caller needs a timeout. Returns null if too many dials are waiting.
+  std::unique_ptr<Place> Enter(net::Loop& loop, std::int64_t inboundId, const std::string& email,
+                               std::function<void()> admitted);
 
   // Whether the relay was ready for this inbound at the end of the last update.
   bool ReadyFor(std::int64_t inboundId) const;

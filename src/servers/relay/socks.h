@@ -33,6 +33,7 @@ struct RelayTexts {
   const char* BoundToName;
   const char* DatagramTooLarge;
   const char* PendingLimit;
+  const char* ManyWaiting;  // of connections, for the relay to be ready
 };
 
 // The conversation that opens a connection or a UDP association.

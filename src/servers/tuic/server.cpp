@@ -29,6 +29,7 @@ constexpr RelayTexts texts{
     .BoundToName = "tuic socks: unparseable domain reply address",
     .DatagramTooLarge = "tuic socks: UDP packet exceeds the maximum SOCKS datagram size",
     .PendingLimit = "tuic: pending UDP packet limit reached",
+    .ManyWaiting = "tuic relay: pending connection limit reached",
 };
 
 std::chrono::seconds timeoutOf(std::int64_t seconds) {

@@ -25,10 +25,8 @@ class RelayGateTest : public testing::Test {
 
   Dial enter(std::int64_t inboundId, const std::string& email) {
     Dial dial;
-    loop->Call([&] {
-      auto place = gate.Enter(*loop, inboundId, email, [told = dial.Told] { told->set_value(); });
-      if (place) dial.Place = *std::move(place);
-    });
+    loop->Call(
+        [&] { dial.Place = gate.Enter(*loop, inboundId, email, [told = dial.Told] { told->set_value(); }); });
     settle();
     return dial;
   }

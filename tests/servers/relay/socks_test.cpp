@@ -23,6 +23,7 @@ constexpr RelayTexts texts{
     .BoundToName = "name",
     .DatagramTooLarge = "large",
     .PendingLimit = "limit",
+    .ManyWaiting = "waiting",
 };
 
 // Lets the server's bytes arrive one by one, and returns what the client sends and how it ends.
