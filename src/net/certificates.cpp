@@ -1,5 +1,6 @@
 #include "net/certificates.h"
 
+#include <openssl/core_names.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -192,6 +193,16 @@ Result<void> CheckPairPem(const KeyPair& pair) {
   const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> server(SSL_CTX_new(TLS_server_method()));
   if (!server || !SSL_CTX_use_certificate(server.get(), certificate.get())) return opensslFailure("tls");
   return {};
+}
+
+std::string WithPublicPart(const std::string& keyPem) {
+  const Key key = parseKey(keyPem);
+  if (!key) return keyPem;
+  EVP_PKEY_set_int_param(key.get(), OSSL_PKEY_PARAM_EC_INCLUDE_PUBLIC, 1);  // other keys always have it
+  const Buffer pem(BIO_new(BIO_s_mem()));
+  const bool written = PEM_write_bio_PrivateKey(pem.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr);
+  ERR_clear_error();
+  return written ? contents(pem) : keyPem;
 }
 
 Result<void> CheckCertificateBundle(std::string_view pem) {

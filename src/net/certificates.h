@@ -31,6 +31,10 @@ Result<void> CheckPair(const std::string& certificateFile, const std::string& ke
 // Like CheckPair, for PEM texts in memory.
 Result<void> CheckPairPem(const KeyPair& pair);
 
+// Returns the private key in the form that every TLS library reads: with its public part, which some programs
+// leave out. A text that isn't a key comes back as it is.
+std::string WithPublicPart(const std::string& keyPem);
+
 // Fails unless the text holds certificates and nothing else.
 Result<void> CheckCertificateBundle(std::string_view pem);
 

@@ -140,7 +140,8 @@ Result<std::unique_ptr<TlsContext>> TlsContext::ForServer(const KeyPair& keys,
   std::unique_ptr<TlsContext> context(new TlsContext(GNUTLS_SERVER, std::move(protocols), earlyData));
   TRY(context->prepare());
   const gnutls_datum_t chain = datumOf(keys.CertificatePem);
-  const gnutls_datum_t key = datumOf(keys.KeyPem);
+  const std::string keyPem = WithPublicPart(keys.KeyPem);
+  const gnutls_datum_t key = datumOf(keyPem);
   TRY(check(
       gnutls_certificate_set_x509_key_mem(context->credentials_.get(), &chain, &key, GNUTLS_X509_FMT_PEM),
       "certificate and key"));

@@ -1,5 +1,6 @@
 #include <random>
 
+#include "base/child_process.h"
 #include "base/random.h"
 #include "net/quic/quic_fixture.h"
 
@@ -65,6 +66,17 @@ TEST_F(QuicServerTest, RefusesOptionsThatCannotWork) {
     ASSERT_FALSE(opened) << expected;
     EXPECT_TRUE(opened.error().Text.starts_with(expected)) << opened.error().Text;
   }
+}
+
+TEST_F(QuicServerTest, TakesAKeyWithoutItsPublicPart) {
+  const auto openssl = [](std::vector<std::string> arguments, std::string input) {
+    return RunCommand({},
+                      {.Program = "openssl", .Arguments = std::move(arguments), .Input = std::move(input)})
+        ->Output;
+  };
+  const std::string bare = openssl({"ec", "-no_public"}, serverOptions.Keys.KeyPem);
+  serverOptions.Keys.KeyPem = openssl({"pkcs8", "-topk8", "-nocrypt"}, bare);  // as Java writes it
+  Connect();
 }
 
 TEST_F(QuicServerTest, ChoosesItsPreferredProtocolAndRefusesOthers) {
