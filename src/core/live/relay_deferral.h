@@ -1,4 +1,4 @@
-// What the core can run when some of its TUIC relays could not be replaced.
+// What the core can run when some of its relays could not be replaced.
 #pragma once
 
 #include <set>

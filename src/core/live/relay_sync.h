@@ -1,5 +1,5 @@
-// Keeps the relays of the running core, and the gates through which the TUIC servers reach them, in step with
-// the configuration.
+// Keeps the relays of the running core, and the gates through which the protocol servers reach them, in step
+// with the configuration.
 #pragma once
 
 #include "core/live/relay_group.h"

@@ -1,8 +1,8 @@
-// The interface through which restarts and live changes of the core coordinate with the TUIC servers and
-// their relays.
+// The interface through which restarts and live changes of the core coordinate with the relays of TUIC and
+// AmneziaWG inbounds and their servers.
 //
 // XrayService never makes two of these calls at once. The base classes do nothing, which suits a panel
-// without TUIC servers.
+// without such servers.
 #pragma once
 
 #include <memory>
@@ -19,7 +19,7 @@ struct InboundReplacement {
 };
 using RelayChanges = std::vector<InboundReplacement>;
 
-// The result of replacing relays in the running core. Their TUIC servers wait until it is destroyed.
+// The result of replacing relays in the running core. Their servers wait until it is destroyed.
 class StagedTuicRelays {
  public:
   virtual ~StagedTuicRelays() = default;
