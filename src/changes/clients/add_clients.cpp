@@ -98,6 +98,11 @@ Result<void> takeStoredLimits(db::Handle& handle, const std::vector<Client>& cli
 
 }  // namespace
 
+// Returns the ports that clients may not forward.
+Result<store::BuiltInPorts> InboundClients::builtInPorts() const {
+  return store::GetBuiltInPorts(settings_, egressPort_());
+}
+
 Result<void> InboundClients::checkForwardedPorts(store::Write& write, const Inbound& inbound,
                                                  const store::BuiltInPorts& ports,
                                                  const std::vector<Client>& clients) {
@@ -144,8 +149,8 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
 
     store::CompactOrphans(database_, inboundId, edit.Settings);
     TRY(append(edit, clients));
-    store::BuiltInPorts ports;  // that clients may not forward
-    if (protocol == "amneziawg") ports = TRY(store::GetBuiltInPorts(settings_));
+    store::BuiltInPorts ports;
+    if (protocol == "amneziawg") ports = TRY(builtInPorts());
     edit.Rows = [&, ports](store::Write& write) -> Result<void> {
       TRY(store::CheckEmailsExistForClients(write, clients));
       if (IsTunnelProtocol(protocol)) TRY(checkAddresses(write, inboundId, clients));

@@ -137,15 +137,14 @@ bool IsEnabled(const json::object& client) {
   return enable && *enable == true;
 }
 
-InboundClients::InboundClients(db::Database& database, store::Writer& writer, const store::Settings& settings,
-                               store::ClientTables& tables, runtime::Router& router, InboundLocks& locks,
-                               Hooks hooks, Clock clock)
-    : database_(database),
-      writer_(writer),
-      settings_(settings),
-      tables_(tables),
-      router_(router),
-      locks_(locks),
+InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)
+    : database_(sources.Database),
+      writer_(sources.Writer),
+      settings_(sources.Settings),
+      tables_(sources.Tables),
+      router_(sources.Router),
+      locks_(sources.Locks),
+      egressPort_(sources.EgressPort),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 

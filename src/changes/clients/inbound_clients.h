@@ -73,9 +73,18 @@ bool IsEnabled(const json::object& client);
 
 class InboundClients {
  public:
-  InboundClients(db::Database& database, store::Writer& writer, const store::Settings& settings,
-                 store::ClientTables& tables, runtime::Router& router, InboundLocks& locks, Hooks hooks,
-                 Clock clock);
+  struct Sources {
+    db::Database& Database;
+    store::Writer& Writer;
+    const store::Settings& Settings;
+    store::ClientTables& Tables;
+    runtime::Router& Router;
+    InboundLocks& Locks;
+
+    // Returns the port of loopback through which the core reaches AmneziaWG outbounds.
+    std::function<std::int64_t()> EgressPort;
+  };
+  InboundClients(const Sources& sources, Hooks hooks, Clock clock);
 
   using Edit = std::function<Result<void>(ClientsEdit&)>;
 
@@ -146,6 +155,7 @@ class InboundClients {
   bool restartsOnClientDisable() const;
 
   Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients, Limits limits);
+  Result<store::BuiltInPorts> builtInPorts() const;
   static Result<void> checkForwardedPorts(store::Write& write, const Inbound& inbound,
                                           const store::BuiltInPorts& ports,
                                           const std::vector<Client>& clients);
@@ -156,6 +166,7 @@ class InboundClients {
   store::ClientTables& tables_;
   runtime::Router& router_;
   InboundLocks& locks_;
+  const std::function<std::int64_t()> egressPort_;
   const Hooks hooks_;
   const Clock clock_;
 };

@@ -85,7 +85,8 @@ Result<void> InboundClients::UpdateInboundClient(std::int64_t inboundId, const s
 
 Result<InboundClients::Edit> InboundClients::Updating(
     std::string email, std::function<Result<Client>(std::int64_t, const Client&)> next) const {
-  const store::BuiltInPorts ports = TRY(store::GetBuiltInPorts(settings_));
+  store::BuiltInPorts ports;
+  if (TRY(store::MayForwardPorts(database_, email))) ports = TRY(builtInPorts());
   return [=, this](ClientsEdit& edit) -> Result<void> {
     const json::object* stored = email.empty() ? nullptr : findPerson(edit.Settings, email);
     if (!stored) return FailAs(UnknownClient, "empty client ID\n");

@@ -24,8 +24,7 @@ inline constexpr std::int64_t UsualAmneziaWGEgressPort = 64900;
 
 // Reads the panel's settings, so call it before a write begins. The AmneziaWG outbounds are reached through
 // `egressPort`.
-Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings,
-                                     std::int64_t egressPort = UsualAmneziaWGEgressPort);
+Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings, std::int64_t egressPort);
 
 // Fails, naming the holder, if the inbound's port or its relay port is taken. Disabled inbounds keep their
 // ports. `settings` are the inbound's, with or without its entries. An inbound that has no row yet has the id
@@ -38,6 +37,9 @@ Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, cons
 
 // Whether another inbound of this panel listens on the port or has it as its MTProto relay port.
 Result<bool> IsPortOfAnotherInbound(db::Handle& handle, std::int64_t inboundId, std::int64_t port);
+
+// Whether the client is on an AmneziaWG inbound of this panel, so that ports may be forwarded to it.
+Result<bool> MayForwardPorts(db::Handle& handle, const std::string& email);
 
 // The ports of one machine that are in use, and so can't be forwarded to AmneziaWG clients.
 struct PortConflictContext {
