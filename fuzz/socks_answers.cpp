@@ -7,7 +7,7 @@ using namespace servers;
 
 namespace {
 
-constexpr RelayTexts texts{"{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "", "", ""};
+constexpr RelayTexts texts{"{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "{}", "", "", "", ""};
 
 void converse(std::string_view pieces) {
   SocksRequest request(texts, SocksRequest::Command::Associate, "user", "password", {});
