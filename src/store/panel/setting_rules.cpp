@@ -14,7 +14,8 @@
 namespace store {
 namespace {
 
-Result<void> checkAddress(const std::string& address, const char* complaint) {
+Result<void> normalizeAddress(std::string& address, const char* complaint) {
+  address = Trim(address);
   if (address.empty() || net::Address::Parse(address)) return {};
   return Fail("{} {}\n", complaint, address);
 }
@@ -123,8 +124,8 @@ struct Rule {
 std::vector<Rule> rules(std::int64_t panelPort) {
   using S = AllSetting;
   return {
-      {{"webListen"}, [](S& s) { return checkAddress(s.WebListen, "web listen is not valid ip:"); }},
-      {{"subListen"}, [](S& s) { return checkAddress(s.SubListen, "Sub listen is not valid ip:"); }},
+      {{"webListen"}, [](S& s) { return normalizeAddress(s.WebListen, "web listen is not valid ip:"); }},
+      {{"subListen"}, [](S& s) { return normalizeAddress(s.SubListen, "Sub listen is not valid ip:"); }},
       {{"webDomain"}, [](S& s) { return checkDomain(s.WebDomain); }},
       {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
       {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},

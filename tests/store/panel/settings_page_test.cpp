@@ -219,6 +219,8 @@ TEST_P(SettingsPageTest, StoresTheNormalForm) {
               s.TgRunTime = " ";
               s.TimeLocation = "";
               s.TrustedProxyCIDRs = " 10.0.0.1, fd00::/8,,";
+              s.SubEnable = false;  // nobody tries to listen there
+              s.SubListen = " 127.0.0.1 ";
               s.SmtpFrom = "The Panel <panel@example.org>";
             }),
             "");
@@ -228,6 +230,7 @@ TEST_P(SettingsPageTest, StoresTheNormalForm) {
   EXPECT_EQ(stored.SubURI, "https://example.org/s");
   EXPECT_EQ(stored.WebBasePath, "/panel/");
   EXPECT_EQ(stored.SubJsonPath, "/");
+  EXPECT_EQ(stored.SubListen, "127.0.0.1");
 }
 
 TEST_P(SettingsPageTest, RefusesAnAddressThatServersCouldNotOpen) {
