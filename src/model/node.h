@@ -41,7 +41,7 @@ struct Node {
 
   bool ConfigDirty = false;  // changes of its inbounds have yet to be pushed to it
   UnixMs ConfigDirtyAt = 0;
-  std::int64_t InboundsAdoptedAt = 0;  // seconds
+  std::int64_t InboundsAdoptedAt = 0;  // unused; older panels need the column
   bool DownNotified = false;
 
   // Computed on request, not stored.

@@ -13,14 +13,6 @@ using namespace std::chrono_literals;
 
 constexpr int nodesAtOnce = 32;
 
-// Newly selected inbounds have to be taken over from the node.
-bool selectionGrew(const Node& old, const Node& node) {
-  if (node.InboundSyncMode == "all") return old.InboundSyncMode == "selected";
-  return std::ranges::any_of(node.InboundTags, [&](const std::string& tag) {
-    return std::ranges::find(old.InboundTags, tag) == old.InboundTags.end();
-  });
-}
-
 Result<void> checkToken(const Node& node) {
   if (!node.ApiToken.empty() || !node.Enable || node.TlsVerifyMode == "mtls") return {};
   return Fail("apiToken is required unless mtls is enabled\n");
@@ -113,10 +105,8 @@ Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest re
   const Node wanted = TRY(ToNode(request));
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     Node node = TRY(store::GetNode(write, id));
-    // Behind another address there may be another panel, whose own inbounds this one has never seen.
-    const bool isElsewhere = !HaveSameAddress(node, wanted);
-    if (isElsewhere || selectionGrew(node, wanted)) node.InboundsAdoptedAt = 0;
-    if (isElsewhere) node.Status = "unknown";
+    // Behind another address there may be another panel.
+    if (!HaveSameAddress(node, wanted)) node.Status = "unknown";
     takeOver(node, wanted);
     if (request.ClearApiToken) node.ApiToken.clear();
     if (!wanted.ApiToken.empty()) node.ApiToken = TRY(sources_.Codec.Encrypt(id, wanted.ApiToken));

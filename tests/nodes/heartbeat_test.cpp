@@ -180,7 +180,7 @@ TEST_P(HeartbeatTest, AnotherPanelBehindTheSameAddressLosesNothing) {
     small.Succeed(
         statusCall,
         fmt::format(R"({{"xray":{{"version":"25.1"}},"panelVersion":"3.9","panelGuid":"{}"}})", guid));
-    ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbounds_adopted_at = 5, config_dirty = ?", false));
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
     run();
   };
   const auto origins = [&] {
@@ -188,7 +188,6 @@ TEST_P(HeartbeatTest, AnotherPanelBehindTheSameAddressLosesNothing) {
   };
   for (const char* guid : {"old", "old", ""}) {
     report(guid);
-    EXPECT_EQ(stored(id).InboundsAdoptedAt, 5) << guid;
     EXPECT_FALSE(stored(id).ConfigDirty) << guid;
   }
   EXPECT_THAT(origins(), ElementsAre("old"));
@@ -197,7 +196,6 @@ TEST_P(HeartbeatTest, AnotherPanelBehindTheSameAddressLosesNothing) {
   EXPECT_NE(wings_->Runtime.Router.RemoteFor(id).value(), remote)
       << "it remembers what was pushed to the old panel";
   EXPECT_EQ(stored(id).Guid, "new");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "or the reconcile would delete that panel's own inbounds";
   EXPECT_TRUE(stored(id).ConfigDirty);
   EXPECT_THAT(origins(), ElementsAre(""));
 }

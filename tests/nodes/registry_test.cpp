@@ -44,7 +44,7 @@ TEST_P(RegistryTest, NothingThatIsShownHoldsTheToken) {
 
 TEST_P(RegistryTest, AnUpdateKeepsWhatTheRequestDoesNotSay) {
   const std::int64_t id = registry().CreateFromRequest(request())->Id;
-  ASSERT_TRUE(Database().Execute("UPDATE nodes SET guid = 'g', status = 'online', inbounds_adopted_at = 5"));
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET guid = 'g', status = 'online'"));
   const auto update = [&](const std::function<void(nodes::NodeMutationRequest&)>& edit) {
     nodes::NodeMutationRequest wanted = request();
     wanted.ApiToken = "";
@@ -56,28 +56,14 @@ TEST_P(RegistryTest, AnUpdateKeepsWhatTheRequestDoesNotSay) {
   EXPECT_EQ(update([](auto& wanted) { wanted.Port = 1; }), "");
   EXPECT_EQ(stored(id).ApiToken, "secret");
   EXPECT_EQ(stored(id).Guid + stored(id).Status, "gunknown");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "behind the new address there may be another panel";
   EXPECT_TRUE(stored(id).ConfigDirty);
   EXPECT_EQ(before->Node().Port, 2053);
   EXPECT_EQ(wings_->Runtime.Router.RemoteFor(id).value()->Node().Port, 1);
 
   EXPECT_EQ(update([](auto&) {}), "");
-  ASSERT_TRUE(Database().Execute("UPDATE nodes SET status = 'online', inbounds_adopted_at = 5"));
+  ASSERT_TRUE(Database().Execute("UPDATE nodes SET status = 'online'"));
   EXPECT_EQ(update([](auto& wanted) { wanted.Remark = "moved"; }), "");
   EXPECT_EQ(stored(id).Status, "online");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 5);
-
-  const auto select = [](std::vector<std::string> tags) {
-    return [=](nodes::NodeMutationRequest& wanted) {
-      wanted.InboundSyncMode = "selected";
-      wanted.InboundTags = tags;
-    };
-  };
-  EXPECT_EQ(update(select({"a", "b"})), "");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 0) << "newly selected inbounds have yet to be taken over";
-  ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbounds_adopted_at = 5"));
-  EXPECT_EQ(update(select({"b"})), "");
-  EXPECT_EQ(stored(id).InboundsAdoptedAt, 5);
 
   EXPECT_EQ(update([](auto& wanted) {
               wanted.ClearApiToken = true;

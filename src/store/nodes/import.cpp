@@ -3,7 +3,7 @@
 namespace store {
 
 Result<void> AdoptNodesAnew(Write& write) {
-  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0, config_dirty = ?", false));
+  TRY(write.Execute("UPDATE nodes SET config_dirty = ?", false));
   TRY(write.Execute("DELETE FROM node_seen_inbounds"));
   return {};
 }

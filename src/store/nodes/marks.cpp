@@ -67,12 +67,6 @@ Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt) {
   return {};
 }
 
-Result<void> MarkNodeInboundsAdopted(Write& write, std::int64_t nodeId) {
-  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = ? WHERE id = ? AND inbounds_adopted_at = 0",
-                    write.Now / 1000, nodeId));
-  return {};
-}
-
 Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified) {
   TRY(write.Execute("UPDATE nodes SET down_notified = ? WHERE id = ?", notified, nodeId));
   return {};

@@ -34,10 +34,6 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
 // `dirtyAt` was read.
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
 
-// Records that this panel has taken over the node's own inbounds. From then on, a reconcile deletes those
-// that this panel doesn't know. The first time counts.
-Result<void> MarkNodeInboundsAdopted(Write& write, std::int64_t nodeId);
-
 // Records whether a notice that the node is down is out, with none that it is up again.
 Result<void> SetDownNotified(Write& write, std::int64_t nodeId, bool notified);
 

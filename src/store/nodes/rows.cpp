@@ -8,7 +8,6 @@ namespace {
 
 // What was pushed to the old panel or taken over from it says nothing about the new one.
 Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
-  TRY(write.Execute("UPDATE nodes SET inbounds_adopted_at = 0 WHERE id = ?", nodeId));
   TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
   TRY(write.Execute(
       "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,

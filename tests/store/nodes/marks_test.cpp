@@ -40,12 +40,6 @@ TEST_P(NodeMarksTest, AMarkOutlastsThePushOfAnEarlierChange) {
   EXPECT_TRUE(state().Dirty);
   EXPECT_EQ(Write([&](store::Write& write) { return store::ClearNodeDirty(write, node, pushed + 1); }), "");
   EXPECT_FALSE(state().Dirty);
-
-  const auto adopt = [&](store::Write& write) { return store::MarkNodeInboundsAdopted(write, node); };
-  EXPECT_EQ(Write(adopt), "");
-  Now += 60'000;
-  EXPECT_EQ(Write(adopt), "");
-  EXPECT_EQ(Column("SELECT inbounds_adopted_at FROM nodes"), std::to_string(Now / 1000 - 60));
 }
 
 TEST_P(NodeMarksTest, ChangesWaitForANodeThatIsNotThere) {
