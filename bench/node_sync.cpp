@@ -107,9 +107,12 @@ void bareSql(Master& master, std::int64_t nodeId, const std::vector<Inbound>& re
     TRY(write.Execute("UPDATE inbounds SET up = ? WHERE tag = ?", report[0].Up, report[0].Tag));
     TRY(write.Execute(
         "UPDATE client_traffics SET up = up + given.more FROM " + given + " WHERE email = given.name", text));
-    TRY(write.Execute("UPDATE node_client_traffics SET up = given.reported FROM " + given +
-                          " WHERE email = given.name AND node_id = ?",
-                      text, nodeId));
+    // For an UPDATE, SQLite would read the whole list for each of the node's rows.
+    TRY(
+        write.Execute("INSERT INTO node_client_traffics(node_id, email, up, down) "
+                      "SELECT ?, name, reported, 0 FROM " +
+                          given + " WHERE TRUE ON CONFLICT(node_id, email) DO UPDATE SET up = excluded.up",
+                      nodeId, text));
     return {};
   }));
 }
