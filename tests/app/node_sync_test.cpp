@@ -149,15 +149,55 @@ TEST_P(NodeSyncTest, TwoPanelsThatLeadEachOtherChargeEachByteOnce) {
   syncBoth();
   EXPECT_EQ(stateOf(*master_) + stateOf(*node_), atRest);
   EXPECT_EQ(row("bob") + " " + row("eve"), "20/0 4000/0");
-  // The master may count for both, or each for itself.
-  EXPECT_THAT(there("SELECT up FROM client_traffics WHERE email = 'ann'"), ElementsAre("300"));
-  EXPECT_THAT(row("ann"), testing::AnyOf("301/0", "1/0"));
+  EXPECT_THAT(there("SELECT up FROM client_traffics WHERE email = 'ann'").at(0) + " " + row("ann"),
+              testing::AnyOf("300 301/0", "301 1/0"))
+      << "one of them counts for both";
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
 }
 
-// Draws changes, traffic and faults, lets the panels come to rest, and compares them. To try many seeds:
+TEST_P(NodeSyncTest, WhatWasDeletedElsewhereStaysDeleted) {
+  const RunningPanel& other = StartPanel();
+  const std::int64_t idAtOther = connect(other, request(*node_, node_->Port));
+  const auto syncAll = [&] {
+    for (int i = 0; i < 3; ++i) {
+      sync(id_);
+      sync(other, idAtOther);
+    }
+  };
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  const std::int64_t old = addInbound(*master_, "old", test::FreePort(), id_);
+  const auto clients = [&] {
+    return there("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id ORDER BY email");
+  };
+
+  // The last clients of an inbound.
+  for (const RunningPanel* panel : std::array<const RunningPanel*, 2>{&other, node_}) {
+    for (const char* email : {"ann", "bob"}) addClient(email, {web});
+    syncAll();
+    for (const char* email : {"ann", "bob"}) call(*panel, fmt::format("/clients/del/{}", email), {});
+    syncAll();
+    EXPECT_THAT(clients(), IsEmpty());
+    EXPECT_THAT(column(*master_, "SELECT client_id || '' FROM client_inbounds"), IsEmpty());
+    for (const char* email : {"ann", "bob"}) call(*master_, fmt::format("/clients/del/{}", email), {});
+    syncAll();
+  }
+
+  // An inbound, while something else is changed here.
+  addClient("eve", {old});
+  syncAll();
+  call(*node_, "/inbounds/del/" + there("SELECT id || '' FROM inbounds WHERE tag = 'old'").at(0), {});
+  addClient("kim", {web});
+  syncAll();
+  EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds"), ElementsAre("web"));
+  EXPECT_THAT(clients(), ElementsAre("kim"));
+}
+
+// Draws changes, traffic and faults, lets the panels come to rest, and compares them. To try many seeds, or
+// some of them:
 //   NODE_SYNC_SEEDS=300 build/debug/app_tests --gtest_filter='*Whatever*'
+//   NODE_SYNC_SEEDS=17-19 ...
 class NodeFaultsTest : public test::NodePanelsTest {
  protected:
   struct Member {
@@ -219,6 +259,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
                                    "WHERE inbound_id = {}",
                                    id)))
       if (used_.contains(email)) used_[email] = std::nullopt;
+    logger::Info("drawn: delete inbound {}", id);
     call(*master_, fmt::format("/inbounds/del/{}", id), {});
   }
 
@@ -266,9 +307,23 @@ class NodeFaultsTest : public test::NodePanelsTest {
     used_.erase(email);
   }
 
-  // Another master of the same nodes, or a node's own operator, adds or switches a client.
+  // Either another master of the same nodes, or a node with its own operator.
+  const RunningPanel& elsewhere() { return draw(2) ? *other_ : *any(nodes_).Panel; }
+
+  // The client may have been on other inbounds, too.
+  void deleteClientElsewhere() {
+    const RunningPanel& panel = elsewhere();
+    const auto emails = column(panel, "SELECT email FROM clients WHERE sync_orphaned_at = 0");
+    if (emails.empty()) return;
+    const std::string& email = any(emails);
+    logger::Info("drawn: delete {} elsewhere", email);
+    panel.Post("/clients/del/" + email, {});  // it may be gone already
+    mayBeGone_.insert(email);
+    used_[email] = std::nullopt;
+  }
+
   void changeElsewhere() {
-    const RunningPanel& panel = draw(2) ? *other_ : *any(nodes_).Panel;
+    const RunningPanel& panel = elsewhere();
     const auto inbounds =
         panel.Panel->Wings.Storage.Database.Query<std::int64_t>("SELECT id FROM inbounds").value();
     const auto emails = column(panel, "SELECT email FROM clients WHERE sync_orphaned_at = 0");
@@ -287,7 +342,11 @@ class NodeFaultsTest : public test::NodePanelsTest {
   void step() {
     const std::string email = used_.empty() ? "" : any(used_).first;
     const bool isKnown = !column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'").empty();
-    switch (draw(18)) {
+    const std::size_t drawn = draw(20);
+    logger::Info("drawn: {} with {}", drawn, email);
+    switch (drawn) {
+      case 18:
+      case 19: return deleteClientElsewhere();
       case 14:
       case 15: return changeElsewhere();
       case 16: return isKnown ? reset(email) : void();
@@ -378,7 +437,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     // A client that was added elsewhere may have gone with its inbound.
     std::erase_if(used_, [&](const auto& client) {
       const std::string isIt = " WHERE email = '" + client.first + "'";
-      return client.first.starts_with("x") &&
+      return (client.first.starts_with("x") || mayBeGone_.contains(client.first)) &&
              column(*master_, "SELECT email FROM clients" + isIt + " AND sync_orphaned_at = 0").empty() &&
              std::ranges::all_of(nodes_, [&](const Member& node) {
                return column(
@@ -404,12 +463,15 @@ class NodeFaultsTest : public test::NodePanelsTest {
   std::int64_t local_ = 0;
   int named_ = 0;
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
+  std::set<std::string> mayBeGone_;  // clients that were deleted elsewhere
 };
 
 TEST_P(NodeFaultsTest, WhateverHappensThePanelsAgreeInTheEndAndEachByteIsChargedOnce) {
   const char* wanted = std::getenv("NODE_SYNC_SEEDS");
-  const int seeds = wanted ? std::atoi(wanted) : 3;
-  for (int seed = 1; seed <= seeds && !HasFailure(); ++seed) {
+  int first = 1, last = 3;
+  if (wanted && std::sscanf(wanted, "%d-%d", &first, &last) == 1) last = std::exchange(first, 1);
+  for (int seed = first; seed <= last && !HasFailure(); ++seed) {
+    logger::Info("seed {}", seed);
     SCOPED_TRACE(fmt::format("seed {}", seed));
     random_.seed(seed);
     for (int i = 0; i < 25; ++i) step();

@@ -89,7 +89,8 @@ void Application::adopt(const AdoptionPlan& adoption) {
 }
 
 Result<Inbound> Application::insert(const AdoptionPlan& adoption) {
-  const auto& [there, settings, problem] = report_.Inbounds[adoption.Index];
+  const ReportedInbound& reported = report_.Inbounds[adoption.Index];
+  const Inbound& there = reported.Inbound;
   const std::string& origin = there.OriginNodeGuid;
   const Inbound form{.Up = there.Up,
                      .Down = there.Down,
@@ -105,7 +106,7 @@ Result<Inbound> Application::insert(const AdoptionPlan& adoption) {
                      .Listen = there.Listen,
                      .Port = there.Port,
                      .Protocol = there.Protocol,
-                     .Settings = {settings->Text()},
+                     .Settings = {reported.Settings->Text()},
                      .StreamSettings = there.StreamSettings,
                      .Tag = there.Tag,
                      .Sniffing = there.Sniffing,

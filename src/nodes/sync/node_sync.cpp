@@ -96,8 +96,8 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
 // Whether something has changed here since the latest reconcile.
 bool NodeSync::isNewChange(const Node& node) {
   const std::lock_guard lock(mutex_);
-  const auto last = attempts_.find(node.Id);
-  return node.ConfigDirty && (last == attempts_.end() || last->second.DirtyAt != node.ConfigDirtyAt);
+  const auto last = reconciledAt_.find(node.Id);
+  return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
 }
 
 // What this panel has changed
@@ -107,16 +107,12 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
                               Outcome& outcome) {
   PushState pushed{.DirtyAt = node.ConfigDirtyAt};
   if (!node.ConfigDirty) return pushed;
-  const Attempt last = [&] {
-    const std::lock_guard lock(mutex_);
-    return attempts_[node.Id];
-  }();
-  auto reconciled = ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, sources_.Writer,
-                                  remote, node, last);
+  auto reconciled =
+      ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, sources_.Writer, remote, node);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
     const std::lock_guard lock(mutex_);
-    attempts_[node.Id] = {.DirtyAt = node.ConfigDirtyAt, .Pending = reconciled->Pending};
+    reconciledAt_[node.Id] = node.ConfigDirtyAt;
   }
   outcome.IsVisible |= reconciled->HasPushed;
   logRefusals(node, reconciled->Refusals);

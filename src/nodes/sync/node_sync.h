@@ -66,7 +66,7 @@ class NodeSync {
 
   std::mutex mutex_;
   std::map<std::int64_t, std::string> refusals_;  // what each node refuses and why, by node id
-  std::map<std::int64_t, Attempt> attempts_;  // the latest reconcile of each node, by its id
+  std::map<std::int64_t, UnixMs> reconciledAt_;  // ConfigDirtyAt from before the latest reconcile, by node id
 };
 
 }  // namespace nodes

@@ -50,6 +50,10 @@ bool takeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
+json::object entryOf(const ClientRecord& record) {
+  return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
+}
+
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 
 // Returns `theirs` with the changes that lead from `base` to `ours`.
@@ -108,6 +112,7 @@ class Planner {
   Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining,
                              SettingsDocument& settings);
   void planVanished();
+  void forgetLost();
   void planRecovery(const Selection& selection);
 
   db::Handle& handle_;
@@ -260,9 +265,12 @@ void Planner::noteSeen(const Inbound& stored, const Inbound& there) {
 
 // Inbounds --------------------------------------------------------------------------------------------------
 
-// Such a report is taken for a fault of the node, and its clients are restored from here.
+// Whether the node has lost the list of the inbound's clients, which is restored from here.
 bool Planner::isEmptied(const Inbound& stored, const ReportedInbound& reported) const {
-  return reported.Settings->Entries().empty() && central_.Attachments.Here.contains(stored.Id);
+  const auto here = central_.Attachments.Here.find(stored.Id);
+  return here != central_.Attachments.Here.end() &&
+         std::ranges::any_of(reported.Unlisted,
+                             [&](const auto& email) { return here->second.contains(email); });
 }
 
 Result<void> Planner::planInbound(std::size_t index) {
@@ -313,6 +321,14 @@ void Planner::takeFields(const Inbound& there, Inbound& next) {
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
 }
 
+// Nothing was deleted on a node that has no inbounds at all. As if they were new, it gets back even those
+// that are still missing when it has some again.
+void Planner::forgetLost() {
+  for (const SeenInbound& seen : central_.Seen)
+    if (std::ranges::find(central_.Inbounds, seen.InboundId, &Inbound::Id) != central_.Inbounds.end())
+      plan_.Unseen.push_back(seen.Tag);
+}
+
 // A node that has nothing at all has lost it, and gets it back.
 void Planner::planRecovery(const Selection& selection) {
   for (const auto& [tag, stored] : free_)
@@ -326,6 +342,7 @@ void Planner::planRecovery(const Selection& selection) {
 
 // Stored inbounds that the node has no more. One that is disabled here may be missing there.
 void Planner::planVanished() {
+  if (report_.Inbounds.empty()) forgetLost();
   if (view_.IsHeld) return;
   const Selection selection(central_.Node);
   if (report_.Inbounds.empty()) return planRecovery(selection);
@@ -422,8 +439,7 @@ Result<void> Planner::planAdoption(AdoptionPlan& plan) {
   return {};
 }
 
-// Returns the clients that are to be attached. One that other panels serve, but no other inbound of this
-// node, only happens to have the same email.
+// Returns the clients that are to be attached.
 Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) {
   Emails joining;
   for (const json::value& entry : settings.Entries()) {
@@ -449,9 +465,9 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
-    const json::object* old = stored.FindClient(email);
     const auto record = records.find(Trim(email));
-    if (record != records.end()) return takeMember({{"comment", record->second.Comment}}, "comment", entry);
+    const json::object known = record == records.end() ? json::object() : entryOf(record->second);
+    const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
     json::array difference;
     if (central_.IsShared(email))
@@ -471,6 +487,18 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
   return isBehind;
 }
 
+// A client with the same credentials here and there is one client. A second master of several nodes would
+// otherwise have it on the first of them only.
+void recognize(const NodeReport& report, Central& central) {
+  const auto& others = central.Attachments.Elsewhere;
+  for (const ReportedClient& client : report.Clients) {
+    const auto other = others.find(client.Row.Email);
+    if (other != others.end() && !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
+        client.Row.UUID == other->second.UUID)
+      central.Recognized.insert(client.Row.Email);
+  }
+}
+
 }  // namespace
 
 bool MergePlan::IsEmpty() const {
@@ -484,6 +512,7 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
   std::vector<std::string> emails;
   for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
   central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
+  recognize(report, central);
   return Planner(handle, context, report, central).Make();
 }
 

@@ -20,9 +20,8 @@ using store::NodeInbound;
 
 class Reconcile {
  public:
-  Reconcile(db::Database& database, store::Writer& writer, runtime::Remote& remote, const Node& node,
-            const Attempt& last)
-      : database_(database), writer_(writer), remote_(remote), node_(node), last_(last) {}
+  Reconcile(db::Database& database, store::Writer& writer, runtime::Remote& remote, const Node& node)
+      : database_(database), writer_(writer), remote_(remote), node_(node) {}
 
   Result<Reconciled> Run(const Context& context) {
     // The node is asked first, so that whatever it has from this panel is among the inbounds read after that.
@@ -62,9 +61,12 @@ class Reconcile {
     for (const std::string& tag : pushed_) remote_.ForgetPushedInbound(tag);
   }
 
-  // Whether an inbound may be missing on the node because it was created here.
-  bool isOurChange(const std::string& tag) const {
-    return last_.DirtyAt != node_.ConfigDirtyAt || last_.Pending.contains(tag);
+  // Whether an inbound that the node lacks was deleted there. A node without any inbound has lost them all,
+  // and one that is disabled here may be missing there.
+  bool wasDeletedThere(const NodeInbound& inbound) const {
+    const auto isIt = [&](const auto& seen) { return seen.second == inbound.Id; };
+    return !there_.empty() && inbound.Enable && !inbound.OriginNodeGuid.empty() &&
+           std::ranges::any_of(seen_, isIt);
   }
 
   bool isThere(const NodeInbound& inbound) const {
@@ -148,7 +150,7 @@ class Reconcile {
     const auto form = runtime::BuildInboundForNodePush(database_, *inbound);
     if (const auto old = retagged_.find(place.Id); old != retagged_.end())
       return pushRetagged(context, old->second, form.value_or(*inbound));
-    if (!isThere(place) && !isOurChange(place.Tag)) return {};
+    if (!isThere(place) && wasDeletedThere(place)) return {};
     if (!isThere(place)) TRY(noteAddition(*inbound));
     else if (place.OriginNodeGuid.empty() && !hasSeen(place.Tag)) TRY(checkOwner(context, *inbound));
     if (TRY(remote_.ReconcileInbound(context, form.value_or(*inbound), isThere(place))))
@@ -163,12 +165,12 @@ class Reconcile {
   // Before the push, whose answer may get lost.
   Result<void> noteAddition(const Inbound& inbound) {
     const auto known = seen_.find(TagOnNode(inbound.Tag, node_.Id));
-    if (known != seen_.end() && known->second == inbound.Id) return {};
+    if (known != seen_.end() && known->second == inbound.Id && inbound.OriginNodeGuid.empty()) return {};
     const SeenInbound seen{.NodeId = node_.Id,
                            .Tag = TagOnNode(inbound.Tag, node_.Id),
                            .InboundId = inbound.Id,
                            .Settings = inbound.Settings.Text};
-    return writer_.Run([&](store::Write& write) { return store::SaveSeenInbounds(write, {seen}); });
+    return writer_.Run([&](store::Write& write) { return store::NoteAddedInbound(write, seen); });
   }
 
   // An inbound that was created here may have the tag of one that the node had already. An update would
@@ -194,7 +196,6 @@ class Reconcile {
   store::Writer& writer_;
   runtime::Remote& remote_;
   const Node& node_;
-  const Attempt& last_;
   const Selection selection_{node_};
 
   std::vector<NodeInbound> inbounds_;
@@ -211,8 +212,8 @@ class Reconcile {
 }  // namespace
 
 Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,
-                                 runtime::Remote& remote, const Node& node, const Attempt& last) {
-  return Reconcile(database, writer, remote, node, last).Run(context);
+                                 runtime::Remote& remote, const Node& node) {
+  return Reconcile(database, writer, remote, node).Run(context);
 }
 
 }  // namespace nodes

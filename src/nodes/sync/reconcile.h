@@ -14,24 +14,16 @@ struct Reconciled {
   bool HasPushed = false;  // something has changed on the node
 };
 
-// An earlier reconcile of the node.
-struct Attempt {
-  UnixMs DirtyAt = -1;  // the node's ConfigDirtyAt from before it; -1: there was none
-  std::unordered_set<std::string> Pending;
-};
-
 // Pushes what the node lacks or has in another form, and deletes what this panel has deleted. An inbound that
 // the node refuses holds up no other. Fails if nothing could be compared.
 //
 // To know whether a change was made meanwhile, read the node before, and pass its ConfigDirtyAt to
 // store::ClearNodeDirty if nothing was refused. Inbounds that this panel has never had are left alone, even
 // if a new one here has the same tag.
-//
-// `last` is the node's latest reconcile. If nothing was changed here since, only what it has left pending is
-// added: whatever else is missing was deleted on the node, and is for the merge to delete here.
+// An inbound that the node had and has no more was deleted there, and is for the merge to delete here.
 //
 // May take many calls of the node, so the context needs a deadline. No lock is held meanwhile.
 Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,
-                                 runtime::Remote& remote, const Node& node, const Attempt& last = {});
+                                 runtime::Remote& remote, const Node& node);
 
 }  // namespace nodes

@@ -35,6 +35,18 @@ void readInto(const db::Handle& handle, store::ClientTombstones& tombstones, Rep
   else reported.Problem = settings.error().Text;
 }
 
+// A traffic row has these only for a client that is attached to the inbound.
+bool isAttached(const ClientTraffic& row) { return !row.UUID.empty() || !row.SubId.empty(); }
+
+std::vector<std::string> unlistedIn(const Inbound& inbound) {
+  const auto settings = SettingsDocument::Parse(inbound.Settings.Text);
+  std::vector<std::string> unlisted;
+  if (!settings || !settings->Entries().empty()) return unlisted;
+  for (const ClientTraffic& row : inbound.ClientStats)
+    if (isAttached(row)) unlisted.push_back(row.Email);
+  return unlisted;
+}
+
 // The traffic rows of a node may name clients that its settings no longer list.
 std::unordered_set<std::string> peopleIn(const SettingsDocument& settings) {
   std::unordered_set<std::string> people;
@@ -48,6 +60,7 @@ class Clients {
 
   void Add(std::size_t index, ReportedInbound& inbound) {
     const auto people = inbound.Settings ? peopleIn(*inbound.Settings) : std::unordered_set<std::string>();
+    if (people.empty()) inbound.Unlisted = unlistedIn(inbound.Inbound);
     for (ClientTraffic& row : inbound.Inbound.ClientStats) {
       if (row.Email.empty() || !db::CanStoreText(handle_, row.Email)) continue;
       const bool isListed = !inbound.Settings || people.contains(FoldedEmail(row.Email));

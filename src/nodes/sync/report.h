@@ -15,6 +15,10 @@ struct ReportedInbound {
   // nullopt if nothing but the counters can be used, for the reason in Problem.
   std::optional<SettingsDocument> Settings;
   std::string Problem;
+
+  // If its settings list no clients at all: those that the node has attached to it all the same. It must have
+  // lost the list, as whoever removes a client also detaches it.
+  std::vector<std::string> Unlisted;
 };
 
 struct ReportedClient {

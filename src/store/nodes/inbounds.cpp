@@ -12,10 +12,11 @@ Result<std::vector<std::int64_t>> GetNodeIds(db::Handle& handle) {
 }
 
 Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int64_t nodeId) {
-  const auto rows = TRY((handle.Query<std::int64_t, std::string, std::string, std::int64_t, std::string,
-                                      std::string>(
-      "SELECT id, tag, listen, port, protocol, origin_node_guid FROM inbounds WHERE node_id = ? ORDER BY id",
-      nodeId)));
+  const auto rows =
+      TRY((handle.Query<std::int64_t, std::string, std::string, std::int64_t, std::string, std::string, bool>(
+          "SELECT id, tag, listen, port, protocol, origin_node_guid, enable FROM inbounds WHERE node_id = ? "
+          "ORDER BY id",
+          nodeId)));
   std::vector<NodeInbound> inbounds;
   for (const auto& row : rows) inbounds.push_back(std::make_from_tuple<NodeInbound>(row));
   return inbounds;

@@ -16,6 +16,7 @@ struct NodeInbound {
   std::int64_t Port = 0;
   std::string Protocol;
   std::string OriginNodeGuid;  // the panel it was adopted from
+  bool Enable = false;
 };
 
 // Returns the inbounds that this panel stores for a node, ordered by id.

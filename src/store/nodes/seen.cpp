@@ -30,6 +30,11 @@ Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbo
   return {};
 }
 
+Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
+  TRY(write.Execute("UPDATE inbounds SET origin_node_guid = '' WHERE id = ?", inbound.InboundId));
+  return SaveSeenInbounds(write, {inbound});
+}
+
 Result<void> ForgetSeenInbound(Write& write, std::int64_t nodeId, const std::string& tag) {
   TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ? AND tag = ?", nodeId, tag));
   return {};

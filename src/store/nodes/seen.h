@@ -20,6 +20,10 @@ Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId);
 // Replaces what was seen of the same inbounds, and under the same tags.
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds);
 
+// Call it before an inbound is added to its node, as the answer may get lost. Until the node reports the
+// inbound, it counts as a new one.
+Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound);
+
 Result<void> ForgetSeenInbound(Write& write, std::int64_t nodeId, const std::string& tag);
 
 }  // namespace store

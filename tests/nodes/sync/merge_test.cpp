@@ -225,6 +225,29 @@ TEST_P(MergeTest, ANodesClientWithTheEmailOfAnotherChangesNoLimitOfThatOne) {
   EXPECT_FALSE(isDirty());
 }
 
+TEST_P(MergeTest, AClientWithTheSameCredentialsOnTwoNodesIsOne) {
+  const auto second = addNode("second");
+  const auto report = [](const std::string& tag, std::int64_t up, const std::string& subIdOfBob) {
+    Inbound inbound = reported(tag, 443, {{"ann", up, 0, true, 700}, {"bob", up}});
+    inbound.ClientStats[0].SubId = "sub-ann";
+    inbound.ClientStats[1].SubId = subIdOfBob;
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["subId"] = EmailOf(entry) == "ann" ? "sub-ann" : subIdOfBob;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(merge(report("web", 0, "sub-bob")), "");
+  agrees_ = false;  // the second bob has an entry here, but no attachment
+  for (const std::int64_t up : {0, 5}) EXPECT_EQ(merge(*second, report("far", up, "sub-other")), "");
+  EXPECT_EQ(column("SELECT email || tag FROM clients JOIN client_inbounds ON client_id = clients.id JOIN "
+                   "inbounds ON inbounds.id = inbound_id ORDER BY email, tag"),
+            "annfar annweb bobweb");
+  EXPECT_EQ(row("ann"), "5/0");
+}
+
 TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   constexpr std::int64_t quota = 100;
   struct Case {
@@ -293,10 +316,31 @@ TEST_P(MergeTest, ReportsThatMakeNoSenseDeleteNothing) {
   EXPECT_EQ(merge({reported("", 443, {})}), "the node reports an inbound without a tag");
   EXPECT_EQ(merge({broken, wrong}), "");
   EXPECT_EQ(test::Dump(Database()), stored);
+}
 
-  EXPECT_EQ(merge({reported("web", 443, {}), reported("second", 444, {{"bob"}})}), "");
-  EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob");
-  EXPECT_TRUE(isDirty()) << "the node gets its clients back";
+TEST_P(MergeTest, AnEmptyListOfClientsIsAFaultOfTheNodeOnlyIfTheyAreStillAttachedThere) {
+  const std::vector<Inbound> known{reported("web", 443, {{"ann", 5, 5}, {"bob"}})};
+  struct Case {
+    const char* Name;
+    const char* SubId;  // in their traffic rows; null: there are none
+    bool IsFault;
+  };
+  const Case cases[] = {
+      {"lost", "s1", true}, {"taken off the inbound", "", false}, {"deleted", nullptr, false}};
+  for (const auto& [name, subId, isFault] : cases) {
+    EXPECT_EQ(merge(known), "") << name;
+    clean();
+    Inbound empty = known[0];
+    empty.Settings = reported("web", 443, {}).Settings;
+    for (ClientTraffic& row : empty.ClientStats) row.SubId = subId ? subId : "";
+    if (!subId) empty.ClientStats.clear();
+    EXPECT_EQ(merge({empty}), "") << name;
+    EXPECT_EQ(
+        column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id ORDER BY email"),
+        isFault ? "ann bob" : "")
+        << name;
+    EXPECT_EQ(isDirty(), isFault) << name << ": the node gets its clients back";
+  }
 }
 
 TEST_P(MergeTest, AClientThatLeavesANodeIsKeptForAWhile) {
@@ -450,6 +494,7 @@ TEST_P(MergeTest, ANodeThatHasLostEverythingGetsItBack) {
   EXPECT_EQ(merge({}), "");
   EXPECT_TRUE(isDirty());
   EXPECT_EQ(column("SELECT tag FROM inbounds"), "web");
+  EXPECT_EQ(column("SELECT tag FROM node_seen_inbounds"), "") << "what it hasn't got back yet isn't deleted";
 }
 
 TEST_P(MergeTest, ANewInboundIsItselfUnderTheTagThatTheNodeGaveIt) {

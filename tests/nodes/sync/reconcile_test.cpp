@@ -40,8 +40,8 @@ class ReconcileTest : public test::StoreTest {
   }
 
   // Returns the calls that change the node.
-  std::vector<std::string> reconcile(const std::string& error = "", const nodes::Attempt& last = {}) {
-    done_ = nodes::ReconcileNode(Context(), Database(), Writer(), *remote_, record_, last).value();
+  std::vector<std::string> reconcile(const std::string& error = "") {
+    done_ = nodes::ReconcileNode(Context(), Database(), Writer(), *remote_, record_).value();
     const auto done = Combine(done_.Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
@@ -150,9 +150,9 @@ TEST_P(ReconcileTest, AnInboundThatCouldNotBePushedTakesNoOtherWithItWhenItIsDel
   EXPECT_THAT(reconcile(), ElementsAre("del/3"));
 }
 
-TEST_P(ReconcileTest, ARetryLeavesAloneWhatTheNodeHasChangedMeanwhile) {
+TEST_P(ReconcileTest, LeavesAloneWhatTheNodeHasAddedAndDeletedMeanwhile) {
   add("bad", 1);
-  add("good", 2);
+  see("good", add("good", 2, "far-guid"));
   see("stuck", 98);
   see("gone", 99);
   small_.Succeed(listCall, R"([{"id":4,"tag":"good"},{"id":5,"tag":"stuck"},{"id":6,"tag":"gone"}])");
@@ -162,13 +162,25 @@ TEST_P(ReconcileTest, ARetryLeavesAloneWhatTheNodeHasChangedMeanwhile) {
       "reconcile delete \"stuck\": remote: busy\nreconcile inbound \"bad\": remote: port in use";
   EXPECT_THAT(reconcile(error), ElementsAre("del/5", "del/6", "add", "update/4"));
 
-  const nodes::Attempt last{.DirtyAt = record_.ConfigDirtyAt, .Pending = done_.Pending};
   small_.Succeed(listCall, R"([{"id":5,"tag":"stuck"},{"id":7,"tag":"new"}])");
-  EXPECT_THAT(reconcile(error, last), ElementsAre("del/5", "add")) << "the node's operator has deleted one";
-  record_.ConfigDirtyAt = 1;
-  EXPECT_THAT(reconcile(error + "\nreconcile inbound \"good\": remote: port in use", last),
-              ElementsAre("del/5", "add", "add"))
-      << "something was changed here";
+  EXPECT_THAT(reconcile(error), ElementsAre("del/5", "add"));
+}
+
+TEST_P(ReconcileTest, ANodeThatHasLostItsInboundsGetsThemBackEvenIfThatTakesSeveralAttempts) {
+  see("web", add("web", 1, "far-guid"));
+  see("off", add("off", 2, "far-guid"));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ? WHERE tag = 'off'", false));
+  const char* others = R"([{"id":9,"tag":"own"}])";
+  small_.Succeed(listCall, others);
+  EXPECT_THAT(reconcile(), ElementsAre("add")) << "one was deleted there, one may be missing as it is off";
+
+  small_.Refuse("POST /panel/api/inbounds/add", "busy");
+  const std::string error =
+      "reconcile inbound \"web\": remote: busy\nreconcile inbound \"off\": remote: busy";
+  small_.Succeed(listCall, "[]");
+  EXPECT_THAT(reconcile(error), ElementsAre("add", "add"));
+  small_.Succeed(listCall, others);
+  EXPECT_THAT(reconcile(error), ElementsAre("add", "add"));
 }
 
 TEST_P(ReconcileTest, AnInboundWhoseNewPortIsRefusedStaysOnTheOldOne) {
