@@ -301,6 +301,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
   void rename(const std::string& email) {
     const std::string next = fmt::format("c{}", ++named_);
     used_[next] = used_[email];
+    if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
     beginAnew(next, [&] {
       call(*master_, "/clients/update/" + email, {{"email", next}, {"enable", true}, {"subId", email}});
     });
@@ -388,8 +389,13 @@ class NodeFaultsTest : public test::NodePanelsTest {
     for (const Member& node : nodes_) {
       probe(node.Id);
       sync(node.Id);
-      if (draw(2)) sync(*other_, node.IdAtOther);
+      if (draw(2)) syncOther(node);
     }
+  }
+
+  void syncOther(const Member& node) {
+    probe(*other_, node.IdAtOther);
+    sync(*other_, node.IdAtOther);
   }
 
   bool isSettled() {
@@ -404,7 +410,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     int calm = 0;
     for (int i = 0; i < 60 && calm < 4; ++i) {
       syncAll();
-      for (const Member& node : nodes_) sync(*other_, node.IdAtOther);
+      for (const Member& node : nodes_) syncOther(node);
       calm = isSettled() ? calm + 1 : 0;
     }
     EXPECT_EQ(calm, 4);
@@ -416,6 +422,20 @@ class NodeFaultsTest : public test::NodePanelsTest {
     for (std::string& inbound : inbounds) inbound = std::regex_replace(inbound, comment, "");
     return inbounds;
   }
+  static std::vector<std::string> disagreementsOf(const RunningPanel& node) {
+    static const std::regex comment("comment [^,]*, ");
+    auto lines = test::Disagreements(node.Panel->Wings.Storage.Database);
+    std::erase_if(lines, [](const std::string& line) {
+      const std::string rest = std::regex_replace(line, comment, "");
+      const auto entry = rest.find(": "), row = rest.find("; directory: ");
+      return row != std::string::npos && rest.substr(entry + 2, row - entry - 2) == rest.substr(row + 13);
+    });
+    return lines;
+  }
+
+  // The mark of a client that has come back is cleared later.
+  static constexpr const char* isKept =
+      "(sync_orphaned_at = 0 OR id IN (SELECT client_id FROM client_inbounds))";
 
   void compare() {
     for (const auto& [panel, wire, id, atOther] : nodes_) {
@@ -425,7 +445,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
       for (const auto& [tag, rest] : *stored) expected.push_back(TagOnNode(tag, id) + rest);
       EXPECT_THAT(withoutComments(column(*panel, "SELECT tag || port || remark || settings FROM inbounds")),
                   testing::UnorderedElementsAreArray(withoutComments(expected)));
-      EXPECT_THAT(test::Disagreements(panel->Panel->Wings.Storage.Database), IsEmpty());
+      EXPECT_THAT(disagreementsOf(*panel), IsEmpty());
       const char* clients =
           "SELECT port || email || clients.enable FROM clients JOIN client_inbounds ON client_id = "
           "clients.id JOIN inbounds ON inbounds.id = inbound_id WHERE ";
@@ -438,7 +458,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     std::erase_if(used_, [&](const auto& client) {
       const std::string isIt = " WHERE email = '" + client.first + "'";
       return (client.first.starts_with("x") || mayBeGone_.contains(client.first)) &&
-             column(*master_, "SELECT email FROM clients" + isIt + " AND sync_orphaned_at = 0").empty() &&
+             column(*master_, "SELECT email FROM clients" + isIt + " AND " + isKept).empty() &&
              std::ranges::all_of(nodes_, [&](const Member& node) {
                return column(
                           *node.Panel,
@@ -454,7 +474,10 @@ class NodeFaultsTest : public test::NodePanelsTest {
                   ElementsAre(std::to_string(*bytes)))
           << email;
     }
-    EXPECT_EQ(column(*master_, "SELECT email FROM clients WHERE sync_orphaned_at = 0").size(), used_.size());
+    std::vector<std::string> expected;
+    for (const auto& [email, bytes] : used_) expected.push_back(email);
+    EXPECT_THAT(column(*master_, std::string("SELECT email FROM clients WHERE ") + isKept),
+                testing::UnorderedElementsAreArray(expected));
   }
 
   std::mt19937 random_;

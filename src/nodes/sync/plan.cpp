@@ -56,6 +56,29 @@ json::object entryOf(const ClientRecord& record) {
 
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 
+// Returns what tells an entry from those of all other clients, whatever its email; "" if it has no such
+// values.
+std::string identityOf(const json::value& entry) {
+  const auto text = [&](const char* key) { return std::string(FindText(entry, key)); };
+  const std::string secret = text("id") + "\n" + text("password");
+  return text("subId").empty() || secret == "\n" ? "" : text("subId") + "\n" + secret;
+}
+
+// A client that was renamed on one side, and added or changed on the other, is in `merged` under both names.
+void removeOldNames(const SettingsDocument& base, const SettingsDocument& ours, SettingsDocument& merged) {
+  std::unordered_map<std::string, std::string_view> emails;  // in `ours`, by identity
+  for (const json::value& entry : ours.Entries()) emails.emplace(identityOf(entry), EmailOf(entry));
+  emails.erase("");
+  std::unordered_set<std::string> old;
+  for (const json::value& entry : merged.Entries()) {
+    const auto other = emails.find(identityOf(entry));
+    if (other == emails.end() || ours.FindClient(EmailOf(entry))) continue;
+    old.emplace(base.FindClient(other->second) ? other->second : EmailOf(entry));
+  }
+  if (old.empty()) return;
+  merged.RemoveClients([&](const json::object& entry) { return old.contains(std::string(EmailOf(entry))); });
+}
+
 // Returns `theirs` with the changes that lead from `base` to `ours`.
 Result<SettingsDocument> mergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs) {
@@ -65,6 +88,7 @@ Result<SettingsDocument> mergeSettings(const std::string& base, const std::strin
   SettingsDocument merged = TRY(SettingsDocument::Parse(base));
   merged.Edit() = changed.Root().get_object();
   TRY(merged.Rebase(theirs));
+  removeOldNames(TRY(SettingsDocument::Parse(base)), changed, merged);
   return merged;
 }
 

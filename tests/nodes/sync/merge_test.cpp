@@ -570,6 +570,51 @@ TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
   EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann") << "she was removed there";
 }
 
+TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
+  const auto settings = [](const std::vector<std::string>& emails, const std::string& comment) {
+    Inbound inbound = reported("web", 443, {{"ann"}});
+    auto document = SettingsDocument::Parse(inbound.Settings.Text).value();
+    for (const std::string& email : emails)
+      document.AppendClient(
+          {{"email", email}, {"enable", true}, {"subId", "s"}, {"id", "u"}, {"comment", comment}});
+    return document;
+  };
+  const auto there = [&](const std::vector<std::string>& emails, const std::string& remark) {
+    Inbound inbound = reported("web", 443, {{"ann"}});
+    inbound.Remark = remark;
+    inbound.Settings.Text = settings(emails, remark).Text();
+    for (const std::string& email : emails) inbound.ClientStats.push_back({.Enable = true, .Email = email});
+    return std::vector{inbound};
+  };
+  struct Case {
+    std::vector<std::string> Before;
+    const char* Here;
+    const char* There;
+    std::string After;
+  };
+  // First a client that the node has got from here but hasn't reported yet, then one that is renamed there.
+  for (const auto& [before, here, thereNow, after] :
+       {Case{{}, "bobby", "bob", "ann bobby"}, Case{{"bob"}, "bob", "robert", "ann robert"}}) {
+    EXPECT_EQ(merge(there(before, "")), "");
+    const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      const SettingsDocument changed = settings({here}, "changed here");
+      TRY(store::SetInboundSettings(write, id, changed.Text()));
+      TRY(store::AddClientStats(write, id, {{.Email = here, .Enable = true}}));
+      TRY(tables_->SyncInbound(write, id, changed));
+      return store::MarkNodeDirty(write, node_->Node().Id);
+    }));
+    EXPECT_EQ(merge(there({thereNow}, "changed there")), "");
+    EXPECT_EQ(
+        column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id ORDER BY email"),
+        after);
+    clean();
+    ASSERT_TRUE(Database().Execute("DELETE FROM client_traffics WHERE email <> 'ann'"));
+    EXPECT_EQ(merge(there({}, "")), "");
+    ASSERT_TRUE(Database().Execute("DELETE FROM clients WHERE email <> 'ann'"));
+  }
+}
+
 TEST_P(MergeTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   const UnixMs next = Now + 30 * day;
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 50, 49, true, 100, Now - 1, 30}})}), "");
