@@ -50,10 +50,6 @@ bool takeMember(const json::object& from, const char* key, json::object& entry) 
   return true;
 }
 
-json::object entryOf(const ClientRecord& record) {
-  return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
-}
-
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 
 // Returns what tells an entry from those of all other clients, whatever its email; "" if it has no such
@@ -463,7 +459,8 @@ Result<void> Planner::planAdoption(AdoptionPlan& plan) {
   return {};
 }
 
-// Returns the clients that are to be attached.
+// Returns the clients that are to be attached. One that other panels serve, but no other inbound of this
+// node, only happens to have the same email.
 Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) {
   Emails joining;
   for (const json::value& entry : settings.Entries()) {
@@ -489,9 +486,9 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
+    const json::object* old = stored.FindClient(email);
     const auto record = records.find(Trim(email));
-    const json::object known = record == records.end() ? json::object() : entryOf(record->second);
-    const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
+    if (record != records.end()) return takeMember({{"comment", record->second.Comment}}, "comment", entry);
     if (!old) return false;
     json::array difference;
     if (central_.IsShared(email))
@@ -511,18 +508,6 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
   return isBehind;
 }
 
-// A client with the same credentials here and there is one client. A second master of several nodes would
-// otherwise have it on the first of them only.
-void recognize(const NodeReport& report, Central& central) {
-  const auto& others = central.Attachments.Elsewhere;
-  for (const ReportedClient& client : report.Clients) {
-    const auto other = others.find(client.Row.Email);
-    if (other != others.end() && !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
-        client.Row.UUID == other->second.UUID)
-      central.Recognized.insert(client.Row.Email);
-  }
-}
-
 }  // namespace
 
 bool MergePlan::IsEmpty() const {
@@ -536,7 +521,6 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
   std::vector<std::string> emails;
   for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
   central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
-  recognize(report, central);
   return Planner(handle, context, report, central).Make();
 }
 

@@ -225,29 +225,6 @@ TEST_P(MergeTest, ANodesClientWithTheEmailOfAnotherChangesNoLimitOfThatOne) {
   EXPECT_FALSE(isDirty());
 }
 
-TEST_P(MergeTest, AClientWithTheSameCredentialsOnTwoNodesIsOne) {
-  const auto second = addNode("second");
-  const auto report = [](const std::string& tag, std::int64_t up, const std::string& subIdOfBob) {
-    Inbound inbound = reported(tag, 443, {{"ann", up, 0, true, 700}, {"bob", up}});
-    inbound.ClientStats[0].SubId = "sub-ann";
-    inbound.ClientStats[1].SubId = subIdOfBob;
-    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
-    settings.ChangeClients([&](json::object& entry) {
-      entry["subId"] = EmailOf(entry) == "ann" ? "sub-ann" : subIdOfBob;
-      return true;
-    });
-    inbound.Settings.Text = settings.Text();
-    return std::vector{inbound};
-  };
-  EXPECT_EQ(merge(report("web", 0, "sub-bob")), "");
-  agrees_ = false;  // the second bob has an entry here, but no attachment
-  for (const std::int64_t up : {0, 5}) EXPECT_EQ(merge(*second, report("far", up, "sub-other")), "");
-  EXPECT_EQ(column("SELECT email || tag FROM clients JOIN client_inbounds ON client_id = clients.id JOIN "
-                   "inbounds ON inbounds.id = inbound_id ORDER BY email, tag"),
-            "annfar annweb bobweb");
-  EXPECT_EQ(row("ann"), "5/0");
-}
-
 TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   constexpr std::int64_t quota = 100;
   struct Case {
