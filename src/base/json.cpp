@@ -111,11 +111,14 @@ void appendArray(std::string& text, const json::array& array, Form form) {
     return;
   }
   text += '[';
-  bool first = true;
-  for (const json::value& element : array) {
-    if (!std::exchange(first, false)) text += ',';
+  const std::size_t start = text.size();
+  for (std::size_t i = 0; i < array.size(); ++i) {
+    if (i) text += ',';
+    // The elements of a long list have about the same length. Growing a text of megabytes would copy it, and
+    // touch twice the memory.
+    if (i == 100) text.reserve(start + (text.size() - start) / i * array.size() / 8 * 9);
     breakLine(text, form.Inner());
-    append(text, element, form.Inner());
+    append(text, array[i], form.Inner());
   }
   breakLine(text, form);
   text += ']';
