@@ -27,5 +27,5 @@ find_package(yaml-cpp REQUIRED)
 set(SUBSCRIPTION_LIBRARIES yaml-cpp ctemplate OpenSSL::Crypto)
 
 pkg_check_modules(QRENCODE REQUIRED IMPORTED_TARGET libqrencode)
-pkg_check_modules(GD REQUIRED IMPORTED_TARGET gdlib)
-set(NOTIFY_LIBRARIES PkgConfig::QRENCODE PkgConfig::GD)
+pkg_check_modules(PNG REQUIRED IMPORTED_TARGET libpng)
+set(NOTIFY_LIBRARIES PkgConfig::QRENCODE PkgConfig::PNG)

@@ -21,7 +21,7 @@ add_library(test_support STATIC ${sources} tests/standin_core/control.cpp)
 test_code(test_support)
 target_compile_definitions(test_support PUBLIC STANDIN_CORE="$<TARGET_FILE:standin_core>")
 add_dependencies(test_support standin_core)
-target_link_libraries(test_support PRIVATE PkgConfig::GD)
+target_link_libraries(test_support PRIVATE PkgConfig::PNG)
 set_source_files_properties(tests/support/standin_mtg.cpp PROPERTIES
   COMPILE_DEFINITIONS STANDIN_MTG="${CMAKE_SOURCE_DIR}/tests/standin_mtg/mtg")
 target_link_libraries(test_support PUBLIC store GTest::gtest GTest::gmock)

@@ -1,6 +1,6 @@
 #include "standin_telegram/rules.h"
 
-#include <gd.h>
+#include <png.h>
 
 #include "base/json_members.h"
 #include "base/text.h"
@@ -185,11 +185,15 @@ Result<TelegramKeyboard> ReadTelegramKeyboard(const json::value& markup) {
 }
 
 Result<void> CheckTelegramPhoto(std::string_view bytes) {
-  gdImage* const image =
-      gdImageCreateFromPngPtr(static_cast<int>(bytes.size()), const_cast<char*>(bytes.data()));
-  if (!image) return Fail("Bad Request: IMAGE_PROCESS_FAILED");
-  const int width = gdImageSX(image), height = gdImageSY(image);
-  gdImageDestroy(image);
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
+    return Fail("Bad Request: IMAGE_PROCESS_FAILED");
+  image.format = PNG_FORMAT_RGB;
+  std::vector<char> pixels(PNG_IMAGE_SIZE(image));
+  if (!png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr))
+    return Fail("Bad Request: IMAGE_PROCESS_FAILED");
+  const auto [width, height] = std::pair(image.width, image.height);
   if (width + height > 10'000 || width > 20 * height || height > 20 * width)
     return Fail("Bad Request: PHOTO_INVALID_DIMENSIONS");
   return {};

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include <gd.h>
+#include <png.h>
 #include <qrencode.h>
 
 #include "base/logger.h"
@@ -11,9 +11,13 @@ namespace notify::telegram {
 namespace {
 
 constexpr int tileSize = 512;
-constexpr int tileColour = 0x0D0F14;
-constexpr int white = 0xFFFFFF;
-constexpr int black = 0x000000;
+
+struct Colour {
+  std::uint8_t red, green, blue;
+};
+constexpr Colour tileColour{0x0D, 0x0F, 0x14};
+constexpr Colour white{0xFF, 0xFF, 0xFF};
+constexpr Colour black{0, 0, 0};
 
 constexpr std::size_t mostCodes = 6;
 constexpr std::size_t mostLinks = 4;
@@ -24,26 +28,36 @@ constexpr int columns = 3;
 constexpr int quietModules = 4;  // the white frame that readers need
 
 struct Free {
-  void operator()(gdImage* image) const { gdImageDestroy(image); }
   void operator()(QRcode* code) const { QRcode_free(code); }
 };
-using Image = std::unique_ptr<gdImage, Free>;
 using Pattern = std::unique_ptr<QRcode, Free>;
 
-Image makeImage(int width, int height, int colour) {
-  Image image(gdImageCreateTrueColor(width, height));
-  if (image) gdImageFilledRectangle(image.get(), 0, 0, width - 1, height - 1, colour);
-  return image;
-}
+class Image {
+ public:
+  Image(int width, int height, Colour background)
+      : width_(width), pixels_(static_cast<std::size_t>(width * height), background) {}
 
-// Returns "" on failure.
-std::string toPng(const Image& image) {
-  int size = 0;
-  void* const bytes = image ? gdImagePngPtr(image.get(), &size) : nullptr;
-  std::string png(static_cast<const char*>(bytes), bytes ? static_cast<std::size_t>(size) : 0);
-  gdFree(bytes);
-  return png;
-}
+  void FillSquare(int left, int top, int size, Colour colour) {
+    for (int y = top; y < top + size; ++y) std::fill_n(pixels_.begin() + y * width_ + left, size, colour);
+  }
+
+  // Returns "" on failure.
+  std::string Png() const {
+    png_image header{};
+    header.version = PNG_IMAGE_VERSION;
+    header.width = static_cast<png_uint_32>(width_);
+    header.height = static_cast<png_uint_32>(pixels_.size()) / header.width;
+    header.format = PNG_FORMAT_RGB;
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(header);
+    std::string png(size, '\0');
+    const bool written = png_image_write_to_memory(&header, png.data(), &size, 0, pixels_.data(), 0, nullptr);
+    return written ? png.substr(0, size) : "";
+  }
+
+ private:
+  int width_;
+  std::vector<Colour> pixels_;
+};
 
 Pattern encode(const std::string& content) {
   const auto* const bytes = reinterpret_cast<const unsigned char*>(content.data());
@@ -51,15 +65,13 @@ Pattern encode(const std::string& content) {
 }
 
 // Each module gets whole pixels, as blurred ones are hard to read.
-void draw(gdImage& image, const QRcode& code, int left, int top) {
+void draw(Image& image, const QRcode& code, int left, int top) {
   const int module = std::min(codeSize / code.width, (codeSize + 2 * gap) / (code.width + 2 * quietModules));
   const int margin = (codeSize - module * code.width) / 2;
   for (int row = 0; row < code.width; ++row)
     for (int column = 0; column < code.width; ++column) {
       if (!(code.data[row * code.width + column] & 1)) continue;
-      const int x = left + margin + column * module;
-      const int y = top + margin + row * module;
-      gdImageFilledRectangle(&image, x, y, x + module - 1, y + module - 1, black);
+      image.FillSquare(left + margin + column * module, top + margin + row * module, module, black);
     }
 }
 
@@ -78,8 +90,8 @@ Html legendLine(const Texts& texts, const QrCode& code, std::size_t number) {
 
 const std::string& DarkTile() {
   static const std::string tile = [] {
-    std::string png = toPng(makeImage(tileSize, tileSize, tileColour));
-    if (png.empty()) logger::Warning("Failed to encode the fallback screen art: out of memory");
+    std::string png = Image(tileSize, tileSize, tileColour).Png();
+    if (png.empty()) logger::Warning("Failed to encode the fallback screen art");
     return png;
   }();
   return tile;
@@ -115,13 +127,12 @@ std::optional<QrSheet> DrawQrSheet(const Texts& texts, const std::vector<QrCode>
   const int count = static_cast<int>(drawn.size());
   const int width = std::min(count, columns);
   const int height = (count + columns - 1) / columns;
-  const Image sheet = makeImage(width * step + gap, height * step + gap, white);
-  if (!sheet) return {};
+  Image sheet(width * step + gap, height * step + gap, white);
   for (int i = 0; i < count; ++i)
-    draw(*sheet, *drawn[static_cast<std::size_t>(i)], i % columns * step + gap, i / columns * step + gap);
-  std::string picture = toPng(sheet);
+    draw(sheet, *drawn[static_cast<std::size_t>(i)], i % columns * step + gap, i / columns * step + gap);
+  std::string picture = sheet.Png();
   if (picture.empty()) {
-    logger::Warning("Failed to encode the QR sheet: out of memory");
+    logger::Warning("Failed to encode the QR sheet");
     return {};
   }
   return QrSheet{.Picture = std::move(picture), .Legend = legend + lineEnd};
