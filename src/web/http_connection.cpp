@@ -314,7 +314,7 @@ std::string HttpConnection::headOf(const Response& response, std::size_t size, b
 // There are seats for half of the workers. Who has one keeps it, so that a crowd can't end an upload.
 void HttpConnection::takeSeat() {
   if (hasSeat_ || !answered_) return;
-  hasSeat_ = ++site_->TakenSeats <= std::max<std::size_t>(site_->Workers.Size() / 2, 1);
+  hasSeat_ = ++site_->TakenSeats <= std::max<std::size_t>(site_->Workers.MostThreads() / 2, 1);
   if (!hasSeat_) --site_->TakenSeats;
 }
 
