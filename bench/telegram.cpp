@@ -72,7 +72,7 @@ class Panel {
   const Environment environment_ = test::EnvironmentIn(folder_.Path());
   wiring::Storage storage_{environment_, Codec(), db::Sqlite(folder_.Path() + "/panel.db"), SystemClock};
   wiring::Wings wings_{storage_, {}};
-  const web::Languages languages_ = check(web::Languages::Load());
+  const web::Languages languages_;
   test::Bot bot_{wings_, languages_, transport()};
 
  public:

@@ -59,13 +59,10 @@ Result<std::unique_ptr<Panel>> Panel::Open(const ::Environment& environment, Hoo
 Result<std::unique_ptr<Panel>> Panel::Open(std::unique_ptr<wiring::Storage> storage, Hooks hooks) {
   auto newUser = storage->Writer.Run(store::EnsureFirstUser);
   if (!newUser) return Wrap(newUser.error(), "Error creating the first panel user");
-  auto languages = TRY(web::Languages::Load());
-  return std::unique_ptr<Panel>(
-      new Panel(std::move(storage), *std::move(newUser), std::move(languages), std::move(hooks)));
+  return std::unique_ptr<Panel>(new Panel(std::move(storage), *std::move(newUser), std::move(hooks)));
 }
 
-Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser,
-             web::Languages languages, Hooks hooks)
+Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser, Hooks hooks)
     : storage_(std::move(storage)),
       NewUser(std::move(newUser)),
       ProcessStart(storage_->Now()),
@@ -79,7 +76,6 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
            .HoldsPort = [this](std::int64_t port) { return port == port_ || subscriptions_.HoldsPort(port); },
            .Restart = std::move(hooks.Restart),
            .Replace = std::move(hooks.Replace)}),
-      Languages(std::move(languages)),
       FrontEnd(web::FrontEndFiles()),
       LoginLimiter(storage_->Now),
       Workers(workers),

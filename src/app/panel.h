@@ -82,8 +82,7 @@ class Panel {
   WorkerPool Workers;
 
  private:
-  Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser,
-        web::Languages languages, Hooks hooks);
+  Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::FirstUser> newUser, Hooks hooks);
 
   enum class Reason { Restart, End };
   void stop(Reason reason);

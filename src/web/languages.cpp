@@ -51,15 +51,17 @@ std::vector<Wish> parseWishes(std::string_view accepted) {
 
 }  // namespace
 
-Result<Languages> Languages::Load() {
-  Languages languages;
-  for (const auto& [path, file] : Catalogues()) {
-    Catalogue& catalogue = languages.catalogues_[std::string(path.substr(0, path.find('.')))];
-    for (const auto& [id, text] : TRY(ParseJsonObject(file.Bytes))) {
-      if (text.is_string()) catalogue[id] = text.as_string();
-    }
-  }
-  return languages;
+Languages::Languages() {
+  for (const auto& [path, file] : Catalogues()) catalogues_[path.substr(0, path.find('.'))].Json = file.Bytes;
+}
+
+const Languages::Texts& Languages::textsOf(Catalogue& catalogue) {
+  std::call_once(catalogue.IsParsed, [&] {
+    const json::object texts = ParseJsonObject(catalogue.Json).value();
+    for (const auto& [id, text] : texts)
+      if (text.is_string()) catalogue.Texts[id] = text.get_string();
+  });
+  return catalogue.Texts;
 }
 
 std::string_view Languages::Choose(std::string_view accepted) const {
@@ -111,8 +113,8 @@ const std::string* Languages::find(std::string_view language, std::string_view i
   for (const std::string_view candidate : {language, standard}) {
     const auto catalogue = catalogues_.find(candidate);
     if (catalogue == catalogues_.end()) continue;
-    if (const auto found = catalogue->second.find(id); found != catalogue->second.end())
-      return &found->second;
+    const Texts& texts = textsOf(catalogue->second);
+    if (const auto found = texts.find(id); found != texts.end()) return &found->second;
   }
   return nullptr;
 }

@@ -9,8 +9,8 @@ namespace test {
 namespace {
 
 const web::Languages& languages() {
-  static const web::Languages loaded = web::Languages::Load().value();
-  return loaded;
+  static const web::Languages languages;
+  return languages;
 }
 
 wiring::Wings::Hooks notifyingPages(wiring::Wings::Hooks hooks, const api::Services& panel) {

@@ -10,7 +10,7 @@
 namespace {
 
 TEST(LanguagesTest, TheClosestLanguageIsChosen) {
-  const auto languages = web::Languages::Load().value();
+  const web::Languages languages;
   const struct {
     const char* accepted;
     const char* language;
@@ -51,7 +51,7 @@ TEST(LanguagesTest, EveryCatalogueFitsTheEnglishOne) {
 }
 
 TEST(LanguagesTest, PlaceholdersAreFilledOnce) {
-  const auto languages = web::Languages::Load().value();
+  const web::Languages languages;
   EXPECT_EQ(languages.Text("en-US", "tgbot.messages.port", {{"Port", "{{ .Port }}"}}),
             "🔌 Port: {{ .Port }}\r\n");
   EXPECT_EQ(languages.Html("en-US", "tgbot.messages.subURL", {{"URL", "a&b"}}),

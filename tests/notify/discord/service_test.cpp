@@ -32,7 +32,7 @@ class DiscordServiceTest : public testing::Test {
 
   test::Discord discord;
   test::StoredSettings stored{{{"discordBotToken", " Bot token "}, {"discordChannelId", " 100 "}}};
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   const net::HttpClient http;
   const notify::DiscordService service{{.Settings = stored.Settings,
                                         .Languages = languages,

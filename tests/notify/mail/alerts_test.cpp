@@ -16,7 +16,7 @@ struct Shown {
 };
 
 Shown format(const Event& event) {
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   const auto alert = notify::AlertOf(event, {.Cpu = 80});
   if (!alert) return {};
   const notify::AlertMail mail = notify::FormatAlertMail(*alert, 0, "host", {languages, "en-US"});
@@ -85,7 +85,7 @@ TEST(EmailAlertsTest, MailsARepeatedEventOnceAMinute) {
                                {"smtpFrom", "panel@example.org"},
                                {"smtpTo", "ann@example.org"},
                                {"smtpEnabledEvents", "login.attempt,node.down,cpu.high"}});
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   UnixMs now = 1'700'000'000'000;
   const Clock clock = [&] { return now; };
   const notify::EmailService mail(stored.Settings, clock);

@@ -23,7 +23,7 @@ class TelegramTest : public testing::Test {
   std::vector<std::chrono::milliseconds> Pauses;
   std::vector<net::Request> Requests;
 
-  const web::Languages Languages = web::Languages::Load().value();
+  const web::Languages Languages;
   const notify::telegram::Texts Texts{Languages, "en-US"};
   const std::unique_ptr<notify::telegram::BotApi> Api = Connect();
 

@@ -16,7 +16,7 @@ constexpr std::int64_t hour = 3'600'000, day = 24 * hour;
 std::string dateOf(UnixMs moment) { return FormatTime(moment, TimeZone()); }
 
 TEST(ClientCardTest, TellsAllThatIsKnown) {
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   const Texts texts(languages, "en-US");
   const CardFacts facts{
       .Clients = {{"<anna>",
@@ -35,7 +35,7 @@ TEST(ClientCardTest, TellsAllThatIsKnown) {
 }
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   const Texts texts(languages, "en-US");
   const struct {
     UnixMs Expiry;

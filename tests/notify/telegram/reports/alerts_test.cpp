@@ -11,7 +11,7 @@ using namespace notify;
 using namespace notify::telegram;
 
 TEST(TelegramAlerts, TellEachEventInItsWords) {
-  const web::Languages languages = web::Languages::Load().value();
+  const web::Languages languages;
   const Texts texts(languages, "en-US");
   const std::string host = HostName("unknown"), head = "<b>📡 " + host + "</b>\n";
   const EventFilter filter{.Cpu = 80};
