@@ -2,6 +2,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/inbound_clients.h"
 #include "db/record.h"
+#include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
 
 namespace changes {
@@ -16,6 +17,7 @@ struct Edited {
   ::Inbound Inbound;
   SettingsDocument Settings;
   ClientsEdit Change{.Inbound = Inbound, .Settings = Settings};
+  bool IsChanged = false;
 };
 
 // The part that one inbound has in the change.
@@ -24,14 +26,14 @@ struct Share {
   runtime::PushPlan Plan;
   bool IsOutdated = false;  // the edit was made by a plan that has changed since
 
-  bool IsChanged() const { return Edited && Edited->Settings.IsChanged(); }
+  bool IsChanged() const { return Edited && Edited->IsChanged; }
 };
 
 Result<std::unique_ptr<Edited>> makeEdit(Inbound inbound, const InboundClients::Edit& edit) {
   SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(inbound.Settings.Text)));
   auto edited = std::make_unique<Edited>(std::move(inbound), std::move(settings));
   TRY(edit(edited->Change));
-  edited->Settings.Text();  // serialized now, and not in the write
+  edited->IsChanged = edited->Settings.IsChanged();  // serializes it now, and not in the write
   return edited;
 }
 
@@ -48,9 +50,9 @@ Result<void> prepare(db::Handle& handle, runtime::Router& router, std::int64_t i
 // Traffic accounting changes entries without their inbound's lock. Merging its changes with the edit could
 // end differently on each inbound, so the edit is repeated on what is stored now.
 Result<void> saveSettings(store::Write& write, const InboundClients::Edit& edit, Share& share) {
-  Inbound stored = TRY(store::GetInboundForUpdate(write, share.Edited->Inbound.Id));
-  if (share.IsOutdated || stored.Settings.Text != share.Edited->Settings.Base())
-    share.Edited = TRY(makeEdit(std::move(stored), edit));
+  const std::int64_t id = share.Edited->Inbound.Id;
+  if (!TRY(store::HasSettings(write, id, share.Edited->Settings.Base())) || share.IsOutdated)
+    share.Edited = TRY(makeEdit(TRY(store::GetInboundForUpdate(write, id)), edit));
   if (!share.IsChanged()) return {};
   Edited& edited = *share.Edited;
   if (edited.Change.Rows) TRY(edited.Change.Rows(write));

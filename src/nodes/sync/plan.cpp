@@ -9,6 +9,7 @@
 #include "model/inbounds/tags.h"
 #include "nodes/selection.h"
 #include "nodes/sync/plan_clients.h"
+#include "store/directory/commit.h"
 #include "store/directory/rows.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"

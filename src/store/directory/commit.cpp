@@ -35,10 +35,19 @@ Result<Emails> findOrphans(db::Handle& handle, std::int64_t inboundId, const Set
 
 }  // namespace
 
+Result<bool> HasSettings(Write& write, std::int64_t inboundId, const std::string& settings) {
+  return !TRY(write.Query<std::int64_t>(
+                  "SELECT id FROM inbounds WHERE id = ? AND settings = ?" + db::ForUpdate(write), inboundId,
+                  settings))
+              .empty();
+}
+
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings) {
-  auto stored = TRY(write.Query<std::string>(
-      "SELECT settings FROM inbounds WHERE id = ?" + db::ForUpdate(write), inbound.Id));
-  if (!stored.empty() && stored[0] != settings.Base()) TRY(settings.Rebase(std::move(stored[0])));
+  if (!TRY(HasSettings(write, inbound.Id, settings.Base()))) {
+    auto stored = TRY(write.Query<std::string>(
+        "SELECT settings FROM inbounds WHERE id = ?" + db::ForUpdate(write), inbound.Id));
+    if (!stored.empty()) TRY(settings.Rebase(std::move(stored[0])));
+  }
   inbound.Settings.Text = settings.Text();
   if (!settings.IsChanged()) return {};
   return SetInboundSettings(write, inbound.Id, inbound.Settings.Text);

@@ -8,6 +8,10 @@
 
 namespace store {
 
+// Returns whether the inbound still has exactly these settings, and locks its row if it does. Cheaper than
+// GetInboundForUpdate, because it doesn't copy the settings, which may be megabytes.
+Result<bool> HasSettings(Write& write, std::int64_t inboundId, const std::string& settings);
+
 // Stores `settings`, which were parsed from the inbound and edited before the write began. If another write
 // has changed the stored settings since, the edit is rebased onto them. Afterwards `inbound` and `settings`
 // hold what is stored. An inbound that no longer exists is not an error here; the sync that must follow

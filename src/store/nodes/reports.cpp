@@ -104,12 +104,6 @@ Result<void> SaveReportedInbound(Write& write, const Inbound& inbound) {
   return {};
 }
 
-Result<bool> HasSettings(db::Handle& handle, std::int64_t inboundId, const std::string& settings) {
-  return !TRY(handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE id = ? AND settings = ?", inboundId,
-                                         settings))
-              .empty();
-}
-
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound) {
   const auto isTaken = [&](const std::string& tag) -> Result<bool> {
     return !TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = ?", tag)).empty();

@@ -41,9 +41,6 @@ Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic
 // Overwrites what a node may change of an inbound, its counters included, but not its settings.
 Result<void> SaveReportedInbound(Write& write, const Inbound& inbound);
 
-// Whether the inbound still has exactly these settings.
-Result<bool> HasSettings(db::Handle& handle, std::int64_t inboundId, const std::string& settings);
-
 // Inserts an inbound that this panel takes over from the node. It gets its own tag or, if that is taken, the
 // same with the node's prefix. Returns nullopt if both are taken.
 Result<std::optional<Inbound>> InsertReportedInbound(Write& write, std::int64_t nodeId, Inbound inbound);
