@@ -4,6 +4,7 @@
 #include "base/panic.h"
 #include "base/wireguard_keys.h"
 #include "model/emails.h"
+#include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
 #include "subscription/collect/reach.h"
@@ -29,18 +30,43 @@ void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::o
     if (const json::value* member = FindMember(*outer, key)) stream[key] = *member;
 }
 
-void readPeers(InboundView& view) {
-  auto clients = ParseInboundSettingsClients(view.Row.Settings.Text);
-  if (!clients) {
-    logger::Error("SubService - matchingClients: inbound {} tunnel settings: {}", view.Row.Id,
-                  clients.error().Text);
-    return;
+// The part of an entry that a view needs. Reading whole entries would take several times as long, every ten
+// seconds.
+struct Peer {
+  std::string Email;
+  std::string PrivateKey;
+  std::string PublicKey;
+  std::string PreSharedKey;
+  std::vector<std::string> AllowedIPs;
+  std::optional<KeepAliveValue> KeepAlive;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field keepAlive = {
+        .Json = "keepAlive", .Read = [](std::string_view text, void* record) -> Result<void> {
+          static_cast<Peer*>(record)->KeepAlive = TRY(KeepAliveFromJson(text));
+          return {};
+        }};
+    static constexpr Field fields[] = {
+        Key<&Peer::Email>("email"),           Key<&Peer::PrivateKey>("privateKey"),
+        Key<&Peer::PublicKey>("publicKey"),   Key<&Peer::PreSharedKey>("preSharedKey"),
+        Key<&Peer::AllowedIPs>("allowedIPs"), keepAlive,
+    };
+    return fields;
   }
-  for (Client& client : *clients)
-    if (!client.Email.empty())
-      view.Peers.try_emplace(FoldedEmail(client.Email), std::move(client.PrivateKey),
-                             std::move(client.PublicKey), std::move(client.PreSharedKey),
-                             std::move(client.AllowedIPs), std::move(client.KeepAlive));
+};
+
+Result<void> readPeers(InboundView& view) {
+  const SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(view.Row.Settings.Text)));
+  std::unordered_map<std::string, TunnelIdentity> peers;
+  for (const json::value& entry : settings.Entries()) {
+    if (!entry.is_object()) continue;
+    Peer peer = TRY(FromJson<Peer>(entry.get_object()));
+    if (!peer.Email.empty())
+      peers.try_emplace(FoldedEmail(peer.Email), std::move(peer.PrivateKey), std::move(peer.PublicKey),
+                        std::move(peer.PreSharedKey), std::move(peer.AllowedIPs), std::move(peer.KeepAlive));
+  }
+  view.Peers = std::move(peers);
+  return {};
 }
 
 Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id) {
@@ -49,7 +75,9 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
 
   view.Settings = SettingsWithoutClients(view.Row.Settings.Text);
   if (!view.Settings.is_object()) view.Settings = json::object();
-  if (IsTunnelProtocol(view.Row.Protocol)) readPeers(view);
+  if (IsTunnelProtocol(view.Row.Protocol))
+    if (const auto read = readPeers(view); !read)
+      logger::Error("SubService - matchingClients: inbound {} tunnel settings: {}", id, read.error().Text);
   if (view.Row.Protocol == "wireguard")
     view.PublicKey = PublicKeyFromPrivate(FindText(view.Settings, "secretKey")).value_or("");
 
