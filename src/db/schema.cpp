@@ -159,7 +159,7 @@ Result<void> DropColumn(Handle& handle, const std::string& table, const std::str
 
 Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int64_t last) {
   if (!handle.IsPostgres()) {
-    TRY(RestartIds(handle, table));
+    TRY(handle.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table));
     TRY(handle.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", table, last));
     return {};
   }
@@ -169,12 +169,6 @@ Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int
                      "FROM pg_get_serial_sequence(?, 'id') AS s WHERE s IS NOT NULL",
                      last, table));
   return {};
-}
-
-Result<bool> RestartIds(Handle& handle, const std::string& table) {
-  if (handle.IsPostgres()) return false;
-  TRY(handle.Execute("DELETE FROM sqlite_sequence WHERE name = ?", table));
-  return true;
 }
 
 }  // namespace db

@@ -39,8 +39,4 @@ Result<void> DropColumn(Handle& handle, const std::string& table, const std::str
 // undo it.
 Result<void> ContinueIdsAfter(Handle& handle, const std::string& table, std::int64_t last);
 
-// Makes an empty table generate ids from 1 again, and returns true. On PostgreSQL, where a rollback couldn't
-// undo it, does nothing and returns false.
-Result<bool> RestartIds(Handle& handle, const std::string& table);
-
 }  // namespace db

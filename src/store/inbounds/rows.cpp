@@ -2,7 +2,6 @@
 
 #include "db/expressions.h"
 #include "db/record.h"
-#include "db/schema.h"
 #include "model/inbounds/hosts.h"
 #include "store/inbounds/hosts.h"
 
@@ -12,17 +11,6 @@ namespace {
 Result<void> leaveBalancers(Write& write, std::int64_t id) {
   for (SubBalancer& balancer : TRY(db::Find<SubBalancer>(write, "")))
     if (std::erase(balancer.InboundIds, id) > 0) TRY(db::Save(write, balancer));
-  return {};
-}
-
-// Restarts the ids once no inbound is left. New inbounds must not inherit the rows that refer to the old ids.
-Result<void> restartIds(Write& write) {
-  const bool isEmpty = TRY(write.Query<std::int64_t>("SELECT id FROM inbounds LIMIT 1")).empty();
-  if (!isEmpty || !TRY(db::RestartIds(write, "inbounds"))) return {};
-  TRY(write.Execute("DELETE FROM inbound_fallbacks"));
-  TRY(write.Execute("UPDATE host_tombstones SET inbound_id = 0"));
-  TRY(write.Execute("UPDATE client_traffics SET inbound_id = 0"));
-  TRY(write.Execute("UPDATE node_seen_inbounds SET inbound_id = 0"));
   return {};
 }
 
@@ -103,8 +91,7 @@ Result<void> DeleteInbound(Write& write, std::int64_t id) {
   TRY(DetachInbound(write, id));
   TRY(write.Execute("DELETE FROM inbounds WHERE id = ?", id));
   TRY(DeleteHosts(write, "inbound_id = ?", id));
-  TRY(leaveBalancers(write, id));
-  return restartIds(write);
+  return leaveBalancers(write, id);
 }
 
 }  // namespace store

@@ -53,8 +53,8 @@ Result<void> ResetTrafficOfAllInbounds(Write& write);
 Result<void> DetachInbound(Write& write, std::int64_t inboundId);
 
 // Deletes the inbound with its attachments and hosts, and removes it from the subscription balancers. Its
-// clients, their traffic rows and its fallbacks stay. On SQLite, deleting the last inbound restarts the ids
-// at 1 and clears all references to the old ids.
+// clients, their traffic rows and its fallbacks stay. No later inbound gets its id: a master would take that
+// one for this, renamed.
 Result<void> DeleteInbound(Write& write, std::int64_t id);
 
 }  // namespace store

@@ -396,19 +396,10 @@ TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT client_id FROM client_inbounds").value(), IsEmpty());
 }
 
-TEST_P(InboundsTest, InheritNothingWhenTheirNumbersBeginAgain) {
-  Inbound inbound = vless(443, "[" + entryOf("ann") + "]");
-  inbound.StreamSettings.Text = R"({"externalProxy":[{"dest":"a.org","port":443}]})";
-  const std::int64_t first = added(inbound).Id;
-  ASSERT_TRUE(Inbounds().SetFallbacks(first, {{.Dest = "80"}}));
+TEST_P(InboundsTest, NeverGetTheNumberOfAnother) {
+  const std::int64_t first = added(vless(443)).Id;
   ASSERT_TRUE(Inbounds().DelInbound(first));
-  const std::int64_t next = added(vless(443)).Id;
-  EXPECT_EQ(next, Database().IsPostgres() ? 2 : 1);
-  EXPECT_THAT(column(fmt::format("SELECT dest FROM inbound_fallbacks WHERE master_id = {}", next)),
-              IsEmpty());
-  for (const std::string table : {"client_traffics", "host_tombstones"})
-    EXPECT_THAT(Database().Query<std::int64_t>("SELECT inbound_id FROM " + table).value(),
-                ElementsAre(testing::Ne(next)));
+  EXPECT_GT(added(vless(444)).Id, first) << "a master would take it for the first one, with another port";
 }
 
 TEST_P(InboundsTest, AreSwitchedOnWhereTheirPortIsFree) {
