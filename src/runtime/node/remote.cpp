@@ -40,7 +40,9 @@ Result<std::int64_t> Remote::findInbound(const Context& context, const std::stri
   if (const auto id = known_.FindId(tag)) return *id;
   TRY(ListInboundOptions(context));
   if (const auto id = known_.FindId(tag)) return *id;
-  return Fail("remote inbound with tag {} not found on node {}", Quoted(tag), Node().Name);
+  return tl::unexpected(
+      Error{fmt::format("remote inbound with tag {} not found on node {}", Quoted(tag), Node().Name),
+            {&NodeRefused, &MissingOnNode}});
 }
 
 Result<void> Remote::AddInbound(const Context& context, const Inbound& inbound) {

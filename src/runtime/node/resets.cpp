@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/parallel.h"
+#include "store/nodes/inbound_resets.h"
 #include "store/nodes/marks.h"
 
 namespace runtime {
@@ -13,6 +14,20 @@ constexpr auto patience = 4s;
 constexpr int nodesAtOnce = 32;
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
+
+// Each reset leaves the queue at once: if a slow node ends the delivery halfway, it must not make the first
+// resets again and again.
+template <class Queued>
+Result<void> oneByOne(const std::vector<Queued>& resets, const auto& send, const auto& remove) {
+  Result<void> first;
+  for (const Queued& reset : resets) {
+    const Result<void> done = send(reset);
+    if (done || done.error().Is(MissingOnNode)) TRY(remove(reset));
+    else if (!done.error().Is(NodeRefused)) return done;
+    else if (first) first = done;
+  }
+  return first;
+}
 
 }  // namespace
 
@@ -48,6 +63,23 @@ Result<void> NodeResets::DeliverNodeResets(const Context& context, std::int64_t 
 }
 
 Result<void> NodeResets::deliver(const Context& context, std::int64_t nodeId, Runtime& node) {
+  const Result<void> inbounds = deliverInbounds(context, nodeId, node);
+  if (!inbounds && !inbounds.error().Is(NodeRefused)) return inbounds;
+  TRY(deliverClients(context, nodeId, node));
+  return inbounds;
+}
+
+Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t nodeId, Runtime& node) {
+  const auto queued = TRY(store::PendingInboundResets(database_, nodeId));
+  return oneByOne(
+      queued, [&](const auto& reset) { return node.ResetInboundTraffic(context, {.Tag = reset.second}); },
+      [&](const auto& reset) {
+        return writer_.Run(
+            [&](store::Write& write) { return store::RemoveInboundReset(write, reset.first); });
+      });
+}
+
+Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nodeId, Runtime& node) {
   const Resets queued = TRY(store::PendingNodeResets(database_, nodeId));
   for (std::size_t begin = 0; begin < queued.size(); begin += largestBatch) {
     const std::size_t end = std::min(begin + largestBatch, queued.size());
@@ -65,17 +97,10 @@ Result<void> NodeResets::deliverTogether(const Context& context, const Resets& r
   return remove(resets);
 }
 
-// Each reset leaves the queue at once: if a slow node ends the delivery halfway, it must not reset the first
-// clients again and again.
 Result<void> NodeResets::deliverOneByOne(const Context& context, const Resets& resets, Runtime& node) {
-  Result<void> first;
-  for (const NodePendingReset& reset : resets) {
-    const Result<void> done = node.ResetClientTraffic(context, {}, reset.Email);
-    if (done || done.error().Is(MissingOnNode)) TRY(remove({reset}));
-    else if (!done.error().Is(NodeRefused)) return done;
-    else if (first) first = done;
-  }
-  return first;
+  return oneByOne(
+      resets, [&](const auto& reset) { return node.ResetClientTraffic(context, {}, reset.Email); },
+      [&](const auto& reset) { return remove({reset}); });
 }
 
 Result<void> NodeResets::remove(const Resets& delivered) {

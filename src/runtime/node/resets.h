@@ -1,5 +1,6 @@
-// Sends queued traffic resets to nodes. A reset is queued in the write that makes it (store/nodes/marks.h),
-// and stays queued until its node has taken it. Thread-safe.
+// Sends queued traffic resets to nodes, of clients (store/nodes/marks.h) and of inbounds
+// (store/nodes/inbound_resets.h). A reset is queued in the write that makes it, and stays queued until its
+// node has taken it. Thread-safe.
 #pragma once
 
 #include <map>
@@ -17,8 +18,8 @@ class NodeResets {
   NodeResets(db::Database& database, store::Writer& writer, Router& router)
       : database_(database), writer_(writer), router_(router) {}
 
-  // Sends everything that is queued for the node. A client that the node refuses to reset stays queued and
-  // holds up no other; one that it doesn't have needs no reset. Ends early if the node can't be reached.
+  // Sends everything that is queued for the node. What the node refuses to reset stays queued and holds up
+  // nothing else; what it doesn't have needs no reset. Ends early if the node can't be reached.
   // Returns the first failure. If a delivery to the node is under way already, that one sends it all.
   Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
 
@@ -34,6 +35,8 @@ class NodeResets {
   bool hasMore(std::int64_t nodeId);
 
   Result<void> deliver(const Context& context, std::int64_t nodeId, Runtime& node);
+  Result<void> deliverInbounds(const Context& context, std::int64_t nodeId, Runtime& node);
+  Result<void> deliverClients(const Context& context, std::int64_t nodeId, Runtime& node);
   Result<void> deliverTogether(const Context& context, const Resets& resets, Runtime& node);
   Result<void> deliverOneByOne(const Context& context, const Resets& resets, Runtime& node);
   Result<void> remove(const Resets& delivered);

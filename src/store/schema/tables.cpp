@@ -10,6 +10,7 @@
 #include "model/outbound_subscription.h"
 #include "model/panel/rows.h"
 #include "model/panel/users.h"
+#include "model/pending_inbound_reset.h"
 #include "model/seen_inbound.h"
 #include "model/traffic/client.h"
 #include "model/traffic/ips.h"
@@ -43,8 +44,8 @@ std::span<const db::Table* const> Tables() {
   return tablesOf<User, Setting, Inbound, ClientRecord, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
-                  ClientGlobalTraffic, NodePendingReset, SeenInbound, ApiToken, HistoryOfSeeders,
-                  TuicTrafficReceipt>();
+                  ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, ApiToken,
+                  HistoryOfSeeders, TuicTrafficReceipt>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

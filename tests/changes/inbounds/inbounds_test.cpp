@@ -57,6 +57,13 @@ class InboundsTest : public test::ChangesTest {
   changes::Inbounds& Inbounds() { return Changes().Inbounds; }
 };
 
+  changes::Hooks Hooks() override {
+    changes::Hooks hooks = ChangesTest::Hooks();
+    hooks.DeliverNodeResets = [this](const auto& nodeIds) { resetOn_ = nodeIds; };
+    return hooks;
+  }
+  std::vector<std::int64_t> resetOn_;  // nodes
+
 TEST_P(InboundsTest, ComeWithTheirClients) {
   Inbound inbound = vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]");
   inbound.TrafficResetDay = 45;
@@ -457,8 +464,8 @@ TEST_P(InboundsTest, OfNodesAreSwitchedResetAndDeletedAtOnce) {
   EXPECT_EQ(StoredInbound(id).LastTrafficResetTime, Now);
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
   EXPECT_EQ(Inbounds().DelInbounds({id}).Deleted, 1);
-  EXPECT_THAT(Calls(), ElementsAre("node 1: UpdateInbound web", "node 1: ResetInboundTraffic web",
-                                   "node 1: ResetAllTraffics", "node 1: DelInbound web"));
+  EXPECT_THAT(Calls(),
+              ElementsAre("node 1: UpdateInbound web", "node 1: ResetAllTraffics", "node 1: DelInbound web"));
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 2) << "one for each reset, none for the switch and the deletion";
   EXPECT_TRUE(Inbounds().ResetInboundTraffic(id).error().Is(db::NotFound));
@@ -483,3 +490,7 @@ TEST_P(InboundsTest, LoseNoClientThatJoinsDuringAnEdit) {
 TEST_ON_BOTH_ENGINES(InboundsTest);
 
 }  // namespace
+  EXPECT_EQ(resetOn_, std::vector{node});
+  EXPECT_EQ(Database().Query<std::int64_t>("SELECT inbound_id FROM node_pending_inbound_resets"),
+            std::vector{id})
+      << "the node has yet to make it";

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "model/inbounds/inbound.h"
+#include "store/nodes/inbound_resets.h"
 #include "support/recording_runtime.h"
 #include "support/store_fixture.h"
 
@@ -59,6 +61,29 @@ TEST_P(NodeResetsTest, WhatWasTakenIsNotSentAgainAfterTheNodeIsCutOff) {
   EXPECT_EQ(deliver(), "timeout");
   EXPECT_EQ(router_.Calls().size(), 2);
   EXPECT_THAT(queued(), ElementsAre("bob", "eve"));
+}
+
+TEST_P(NodeResetsTest, InboundsAreResetToo) {
+  for (const char* tag : {"stubborn", "unknown", "web"})
+    ASSERT_TRUE(db::Insert(Database(), Inbound{.Tag = tag, .NodeID = 3}));
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Tag = "elsewhere", .NodeID = 4}));
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Tag = "here"}));
+  ASSERT_TRUE(Writer().Run(store::QueueAllInboundResets));
+  queue({"ann"});
+  router_.Answer = [&](const std::string& call) -> Result<void> {
+    if (call.ends_with("stubborn")) return FailAs(runtime::NodeRefused, "no");
+    if (call.ends_with("unknown")) return FailAs(runtime::MissingOnNode, "not found");
+    // Reset again meanwhile, in the same moment of the clock.
+    if (call.ends_with("web")) {
+      EXPECT_TRUE(Writer().Run([](store::Write& write) { return store::QueueInboundReset(write, 3); }));
+    }
+    return {};
+  };
+  EXPECT_EQ(deliver(), "no");
+  EXPECT_THAT(queued(), IsEmpty());
+  EXPECT_EQ(Database().Query<std::string>("SELECT tag FROM node_pending_inbound_resets queued "
+                                          "JOIN inbounds ON inbounds.id = inbound_id ORDER BY tag"),
+            (std::vector<std::string>{"elsewhere", "stubborn", "web"}));
 }
 
 TEST_P(NodeResetsTest, ManyGoInOneCall) {

@@ -1,0 +1,23 @@
+// The queue of inbounds whose own counters were reset here, and have yet to be reset on their nodes. Until
+// then a node reports the old ones. store/nodes/marks.h has the queue of clients.
+#pragma once
+
+#include "model/pending_inbound_reset.h"
+#include "store/writer.h"
+
+namespace store {
+
+// Does nothing for an inbound of this panel.
+Result<void> QueueInboundReset(Write& write, std::int64_t inboundId);
+
+// Queues the inbounds of all nodes.
+Result<void> QueueAllInboundResets(Write& write);
+
+// Returns the queued resets with the tags of their inbounds.
+Result<std::vector<std::pair<PendingInboundReset, std::string>>> PendingInboundResets(db::Handle& handle,
+                                                                                      std::int64_t nodeId);
+
+// Removes a delivered reset from the queue, unless it was queued again since it was read.
+Result<void> RemoveInboundReset(Write& write, const PendingInboundReset& delivered);
+
+}  // namespace store
