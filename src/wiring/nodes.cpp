@@ -41,7 +41,6 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
             .Online = core.Xray.Online()},
            storage.Now),
       TrafficSyncJob({.Database = storage.Database,
-                      .Writer = storage.Writer,
                       .Online = core.Xray.Online(),
                       .Charge = traffic.Charge,
                       .Sync = Sync},

@@ -5,6 +5,7 @@
 
 #include "app/nodes_fixture.h"
 #include "db/record.h"
+#include "store/clients/deletion.h"
 #include "store/nodes/marks.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -69,6 +70,52 @@ TEST_P(NodesTest, AReconcileDeletesOnlyWhatTheMasterHasTakenOver) {
   call(*master_, "/inbounds/del/" + column(*master_, "SELECT id FROM inbounds WHERE tag = 'own'").at(0), {});
   EXPECT_EQ(reconcile(id), "");
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("refused", "web"));
+}
+
+TEST_P(NodesTest, WhatHappensWhileTheNodeIsAwayLeavesNothingBehindThere) {
+  test::Wire wire(node_->Port);
+  const std::int64_t id = connect(request(*node_, wire.Port()));
+  const std::int64_t inbound = addInbound(*master_, "web", test::FreePort(), id);
+  const auto add = [&](const char* email, const char* subId) {
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"subId", subId}}}, {"inboundIds", {inbound}}});
+  };
+  const auto whileAway = [&](const std::function<void()>& change) {
+    sync(id);
+    wire.Now = test::Wire::State::CutOff;
+    probe(id);
+    change();
+    wire.Now = test::Wire::State::Sound;
+    probe(id);
+    sync(id);
+  };
+  add("ann", "first");
+  add("ben", "second");
+  whileAway([&] {
+    call(*master_, "/clients/update/ann", {{"email", "anna"}, {"enable", true}, {"subId", "first"}});
+    call(*master_, "/clients/del/ben", {});
+  });
+  EXPECT_THAT(there("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id"),
+              ElementsAre("anna"));
+  ASSERT_TRUE(node().Storage.Database.Execute("UPDATE client_traffics SET up = 5"));
+  add("ben", "third");
+  add("ann", "fourth");
+  EXPECT_THAT(there("SELECT email || sub_id FROM clients ORDER BY email"),
+              ElementsAre("annfourth", "annafirst", "benthird"))
+      << "at once, without a synchronization";
+
+  ASSERT_TRUE(node().Storage.Database.Execute("UPDATE inbounds SET up = 70"));
+  sync(id);
+  EXPECT_THAT(column(*master_, "SELECT up FROM inbounds"), ElementsAre("70"));
+  whileAway([&] {
+    call(*master_, "/clients/del/ben", {});
+    call(*master_, fmt::format("/inbounds/{}/resetTraffic", inbound), {});
+  });
+  EXPECT_THAT(column(*master_, "SELECT up FROM inbounds"), ElementsAre("0"));
+  EXPECT_THAT(there("SELECT up FROM inbounds"), ElementsAre("0"));
+  wiring::Storage& far = node().Storage;
+  ASSERT_TRUE(store::ReapSyncOrphans(far.Database, far.Writer, far.Now() + 900'000));
+  EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "anna"));
 }
 
 TEST_P(NodesTest, AnUnknownClientHoldsUpNoReset) {

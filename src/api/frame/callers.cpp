@@ -59,6 +59,13 @@ std::optional<Scope> Authenticate(const Services& panel, web::Request& request) 
   return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
 }
 
+changes::Sender SenderOf(const Services& panel, web::Request& request) {
+  const auto caller = Authenticate(panel, request);
+  const bool isMaster = caller == NodeSync || caller == NodeAdmin;
+  return isMaster || !request.GetHeader("X-kor-Master-Push").empty() ? changes::Sender::Master
+                                                                     : changes::Sender::Panel;
+}
+
 bool MayCall(Scope caller, const Route& route, std::string_view method) {
   if (caller == Admin) return true;
   if (caller == Monitor) return route.Scopes & Monitor && (method == "GET" || method == "HEAD");

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "api/frame/route.h"
+#include "changes/sender.h"
 #include "model/panel/users.h"
 
 namespace api {
@@ -10,6 +11,9 @@ namespace api {
 // Returns the caller's scope, which is Admin for a logged-in user, or nullopt if the caller is not
 // authenticated. Sets request.ByToken.
 std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
+
+// Returns whether the caller is a master that manages this panel as its node.
+changes::Sender SenderOf(const Services& panel, web::Request& request);
 
 // Returns whether this scope may call the route with this HTTP method.
 bool MayCall(Scope caller, const Route& route, std::string_view method);

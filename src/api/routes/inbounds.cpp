@@ -68,13 +68,6 @@ Answer getKernelReadiness(const Services& panel, web::Request&) {
 
 // Changes -------------------------------------------------------------------------------------------------
 
-changes::Sender senderOf(const Services& panel, web::Request& request) {
-  const auto caller = Authenticate(panel, request);
-  const bool isMaster = caller == NodeSync || caller == NodeAdmin;
-  return isMaster || !request.GetHeader("X-kor-Master-Push").empty() ? changes::Sender::Master
-                                                                     : changes::Sender::Panel;
-}
-
 void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
@@ -83,7 +76,7 @@ Answer add(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
   inbound.UserId = userOf(panel, request);
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), senderOf(panel, request)));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), SenderOf(panel, request)));
 }
 
 Answer update(const Services& panel, web::Request& request) {
@@ -91,7 +84,7 @@ Answer update(const Services& panel, web::Request& request) {
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
-  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), senderOf(panel, request)));
+  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), SenderOf(panel, request)));
   if (wantsBare(request)) return store::WithoutClients(std::move(stored));
   return stored;
 }

@@ -47,13 +47,15 @@ Result<ClientRecord> Directory::getRecord(const std::string& email) {
   return store::GetRecordByEmail(database_, email);
 }
 
-Result<void> Directory::Create(ClientCreatePayload payload) {
+Result<void> Directory::Create(ClientCreatePayload payload, Sender sender) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     Client& client = payload.Client;
     TRY(PrepareNewcomer(client, clock_()));
     if (payload.InboundIds.empty()) return Fail("at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
+    if (sender == Sender::Master)
+      TRY(writer_.Run([&](store::Write& write) { return store::MakeWayFor(write, {client}); }));
     const auto names = TRY(store::ClientNames::Find(database_, {client.Email}, {client.SubID}));
     const Result<bool> isReused = CheckNames(names, client);
     if (!isReused) return asLine(isReused.error());
@@ -87,7 +89,8 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
   });
 }
 
-Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds) {
+Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
+                                          Sender sender) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email});
     const ClientRecord record = TRY(getRecord(email));
@@ -95,9 +98,12 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
     const InboundIds leaving = EachOnce(Among(inboundIds, attached));
     if (TRY(Targets::Find(database_, leaving)).Existing(leaving) != leaving)
       return FailAs(db::NotFound, "record not found");
-    return OnAllInbounds(leaving, [&](std::int64_t id) {
+    TRY(OnAllInbounds(leaving, [&](std::int64_t id) {
       return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .CutsConnections = true});
-    });
+    }));
+    if (sender == Sender::Panel) return {};
+    return Partly(
+        writer_.Run([&](store::Write& write) { return store::MarkSyncOrphans(write, {record.Email}); }));
   });
 }
 

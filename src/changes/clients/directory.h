@@ -12,6 +12,7 @@
 #include "changes/client_locks.h"
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
+#include "changes/sender.h"
 #include "model/clients/payload.h"
 #include "store/clients/external_links.h"
 
@@ -22,8 +23,9 @@ class Directory {
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
             store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
 
-  // If a client with this email and subscription id exists, attaches it to the given inbounds instead.
-  Result<void> Create(ClientCreatePayload payload);
+  // If a client with this email and subscription id exists, attaches it to the given inbounds instead. A
+  // master's new client replaces others of its name that are on no inbound.
+  Result<void> Create(ClientCreatePayload payload, Sender sender = Sender::Panel);
 
   struct Update {
     ::Client Client;  // the new values, which may include a new email
@@ -41,9 +43,10 @@ class Directory {
   // Skips inbounds that already have the client. Fails with db::NotFound for an unknown client or inbound.
   Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
 
-  // Skips inbounds that don't have the client. The client keeps its directory row and its traffic. Fails with
-  // db::NotFound for an unknown client.
-  Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds);
+  // Skips inbounds that don't have the client. The client keeps its directory row and its traffic; if a
+  // master takes it off its last inbound, only for a while. Fails with db::NotFound for an unknown client.
+  Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
+                                 Sender sender = Sender::Panel);
 
   // Replaces the links to other servers that the client's subscription includes.
   Result<void> SetExternalLinksByEmail(const std::string& email,

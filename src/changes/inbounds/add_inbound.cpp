@@ -6,6 +6,7 @@
 #include "model/inbounds/settings.h"
 #include "model/stream/checks.h"
 #include "runtime/forms.h"
+#include "store/clients/deletion.h"
 #include "store/directory/attachments.h"
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
@@ -47,6 +48,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   const Result<void> verdict = tryToServe(draft, nullptr);
   const auto turn = sources_.ClientLocks.LockClients(draft.Emails());
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    if (sender == Sender::Master) TRY(store::MakeWayFor(write, clients));
     TRY(insert(write, draft, std::move(clients), surroundings));
     TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);

@@ -12,10 +12,6 @@
 
 namespace changes {
 
-// Where an inbound comes from. If a master sent it, its TLS certificates are not validated, and an update
-// also replaces its clients and its enabled state.
-enum class Sender { Panel, Master };
-
 struct Draft {
   // Parses the inbound and normalizes its fields and stream settings. Fails if the settings don't parse.
   static Result<Draft> Of(::Inbound inbound);

@@ -17,6 +17,7 @@
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
+#include "changes/sender.h"
 #include "core/template/template.h"
 #include "core/trial/trials.h"
 #include "model/inbounds/inbound.h"
@@ -62,11 +63,13 @@ class Inbounds {
   Inbounds(Sources sources, Hooks hooks, Clock clock)
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
-  // Returns the inbound as stored. `inbound.ClientStats` may hold initial traffic rows for its clients.
+  // Returns the inbound as stored. `inbound.ClientStats` may hold initial traffic rows for its clients. TLS
+  // certificates that a master sends are not validated.
   Result<Inbound> AddInbound(Inbound inbound, Sender sender);
 
   // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
-  // change only if a master is the sender. Fails with db::NotFound if there is no such inbound.
+  // change only if a master is the sender. Clients that a master takes off their last inbound are deleted
+  // after a while. Fails with db::NotFound if there is no such inbound.
   Result<Inbound> UpdateInbound(Inbound inbound, Sender sender);
 
   // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.

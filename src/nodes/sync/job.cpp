@@ -1,7 +1,6 @@
 #include "nodes/sync/job.h"
 
 #include "base/logger.h"
-#include "store/clients/deletion.h"
 #include "store/nodes/rows.h"
 
 namespace nodes {
@@ -52,7 +51,6 @@ std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
   }
   if (context.Ended()) return std::nullopt;
   enforceLimits();
-  clearOrphanMarks();
   sources_.Online.RefreshLocalOnline({}, {}, clock_(), onlineWindow);
   if (outcome.IsVisible) hooks_.NotifyPages(changes::Stale::Inbounds);
   return NodeTrafficNews{.ActiveEmails = std::move(outcome.ActiveEmails), .Speeds = takeSpeeds()};
@@ -105,14 +103,6 @@ void NodeTrafficSyncJob::enforceLimits() {
   const auto charged = sources_.Charge.AddTraffic({}, {});
   if (!charged) logger::Warning("node traffic sync: depletion check failed: {}", charged.error().Text);
   else if (charged->ClientsDisabled) hooks_.NotifyPages(changes::Stale::Inbounds);
-}
-
-void NodeTrafficSyncJob::clearOrphanMarks() {
-  const auto cleared = [this]() -> Result<void> {
-    if (!TRY(store::HasRescuedOrphans(sources_.Database))) return {};
-    return sources_.Writer.Run(store::ClearSyncOrphanMarks);
-  }();
-  if (!cleared) logger::Warning("setRemoteTraffic: clear orphan marks failed: {}", cleared.error().Text);
 }
 
 std::optional<std::vector<core::Traffic>> NodeTrafficSyncJob::takeSpeeds() {

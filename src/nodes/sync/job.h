@@ -21,7 +21,6 @@ class NodeTrafficSyncJob {
  public:
   struct Sources {
     db::Database& Database;
-    store::Writer& Writer;
     core::OnlineClients& Online;
     changes::Charge& Charge;
     nodes::NodeSync& Sync;
@@ -50,7 +49,6 @@ class NodeTrafficSyncJob {
   std::vector<std::int64_t> begin(const std::vector<Node>& nodes);
   void work(const Context& context);
   void enforceLimits();
-  void clearOrphanMarks();
   std::optional<std::vector<core::Traffic>> takeSpeeds();
 
   const Sources sources_;

@@ -1,9 +1,13 @@
 #include "store/clients/deletion.h"
 
+#include <unordered_map>
+#include <unordered_set>
+
 #include "base/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "store/clients/devices.h"
+#include "store/directory/attachments.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -67,6 +71,7 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
 }
 
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
   TRY(write.Execute(fmt::format("UPDATE clients SET sync_orphaned_at = ?, updated_at = ? "
                                 "WHERE sync_orphaned_at = 0 AND {} AND NOT {}",
                                 db::In(write, "email"), isAttached),
@@ -74,18 +79,29 @@ Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& email
   return {};
 }
 
-Result<bool> HasRescuedOrphans(db::Handle& handle) {
-  return !TRY(handle.Query<std::int64_t>(fmt::format(
-                  "SELECT id FROM clients WHERE sync_orphaned_at > 0 AND {} LIMIT 1", isAttached)))
-              .empty();
-}
-
-Result<void> ClearSyncOrphanMarks(Write& write) {
-  TRY(write.Execute(fmt::format("UPDATE clients SET sync_orphaned_at = 0, updated_at = ? "
-                                "WHERE sync_orphaned_at > 0 AND {}",
-                                isAttached),
-                    write.Now));
-  return {};
+Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers) {
+  if (newcomers.empty()) return {};
+  std::vector<std::string> emails;
+  std::unordered_set<std::string> subIds;
+  std::unordered_map<std::string, std::string> people;  // subscription ids by email
+  for (const Client& client : newcomers) {
+    emails.push_back(client.Email);
+    if (!client.SubID.empty()) subIds.insert(client.SubID);
+    people[client.Email] = client.SubID;
+  }
+  const std::string condition = fmt::format("WHERE ({} OR {}) AND NOT {}", FoldedEmailIn(write, "email"),
+                                            db::In(write, "sub_id"), isAttached);
+  auto others = TRY(db::Find<ClientRecord>(write, condition, FoldedEmailList(emails),
+                                           db::List(std::vector(subIds.begin(), subIds.end()))));
+  std::erase_if(others, [&](const ClientRecord& other) {
+    const auto newcomer = people.find(other.Email);
+    return newcomer != people.end() && newcomer->second == other.SubID;
+  });
+  if (others.empty()) return {};
+  for (ClientRecord& other : others)
+    if (subIds.contains(other.SubID)) other.SubID.clear();  // the newcomer keeps the devices
+  TRY(spareSharedSubIds(write, others));
+  return DeleteClientRecords(write, others, TrafficData::Deleted);
 }
 
 Result<std::int64_t> ReapSyncOrphans(db::Database& database, Writer& writer, UnixMs now) {

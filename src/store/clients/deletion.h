@@ -1,7 +1,7 @@
 // Deleting clients from all tables, at once or after a grace period.
 //
 // The grace period is for sync orphans: clients that lost their last inbound because a node stopped reporting
-// them. They are deleted after 15 minutes, unless they are attached again.
+// them, or because a master took them off. They are deleted after 15 minutes, unless they are attached again.
 #pragma once
 
 #include "model/clients/record.h"
@@ -20,11 +20,9 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
 // already.
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails);
 
-// Whether ClearSyncOrphanMarks has anything to do.
-Result<bool> HasRescuedOrphans(db::Handle& handle);
-
-// Cancels the grace period of every client that is attached to an inbound again.
-Result<void> ClearSyncOrphanMarks(Write& write);
+// Deletes the clients on no inbound that have the email or the subscription id of a newcomer, and are not
+// that newcomer itself. So a client that a master has deleted, or renamed, is in nobody's way.
+Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers);
 
 // Deletes the orphans whose grace period is over, and returns their number. Works in batches of one write
 // each, so a failure leaves the earlier batches deleted.

@@ -98,6 +98,7 @@ ClientRecord Sync::merge(const ClientRecord& stored, const Client& client) const
   ClientRecord row = stored;
   ApplyClientRecordMerge(row, ToRecord(client));
   row.Flow = stored.Flow;  // settleFlows derives it from all attachments
+  row.SyncOrphanedAt = 0;
   if (!IsTunnelProtocol(protocol_) || onLowerTunnel_.contains(stored.Id)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;

@@ -10,6 +10,7 @@
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/settings.h"
 #include "model/traffic/client.h"
+#include "store/clients/deletion.h"
 #include "store/directory/rows.h"
 #include "support/agreement.h"
 #include "support/json.h"
@@ -55,7 +56,6 @@ class InboundsTest : public test::ChangesTest {
   }
 
   changes::Inbounds& Inbounds() { return Changes().Inbounds; }
-};
 
   changes::Hooks Hooks() override {
     changes::Hooks hooks = ChangesTest::Hooks();
@@ -63,6 +63,7 @@ class InboundsTest : public test::ChangesTest {
     return hooks;
   }
   std::vector<std::int64_t> resetOn_;  // nodes
+};
 
 TEST_P(InboundsTest, ComeWithTheirClients) {
   Inbound inbound = vless(443, "[" + entryOf("ann") + "," + entryOf("bob") + "]");
@@ -242,6 +243,36 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound in-8443-tcp"));
   edit.Port = 9443;
   EXPECT_EQ(Inbounds().UpdateInbound(edit, Sender::Master)->Tag, "mine");
+}
+
+TEST_P(InboundsTest, OfMastersTakeTheClientsAlongThatTheMasterHasNoMore) {
+  const auto entries = [](const std::vector<std::string>& emails) {
+    std::string text;
+    for (const std::string& email : emails)
+      text += fmt::format(R"({}{{"id":"{}","email":"{}","enable":true,"subId":"sub of {}"}})",
+                          text.empty() ? "" : ",", Named(email).ID, email, email.substr(0, 3));
+    return "[" + text + "]";
+  };
+  const std::int64_t id = added(vless(443, entries({"ann", "ben", "eve", "own"}))).Id;
+  added(vless(444, entries({"eve"})));
+  ASSERT_TRUE(Changes().Directory.DetachByEmailMany("own", {id}));
+  const auto push = [&](const std::vector<std::string>& emails) {
+    Inbound inbound = StoredInbound(id);
+    inbound.Settings.Text = R"({"decryption":"none","clients":)" + entries(emails) + "}";
+    return !!Inbounds().UpdateInbound(inbound, Sender::Master);
+  };
+  const auto known = [&] { return column("SELECT email FROM clients ORDER BY email"); };
+
+  ASSERT_TRUE(push({"anna"}));
+  EXPECT_THAT(known(), ElementsAre("anna", "ben", "eve", "own")) << "ann was renamed";
+  Now += 600'000;
+  ASSERT_TRUE(push({"anna", "ben"})) << "he was only on his way to another inbound";
+  ASSERT_TRUE(push({"anna"}));
+  Now += 600'000;
+  EXPECT_EQ(store::ReapSyncOrphans(Database(), Writer(), Now), 0);
+  Now += 300'000;
+  EXPECT_EQ(store::ReapSyncOrphans(Database(), Writer(), Now), 1);
+  EXPECT_THAT(known(), ElementsAre("anna", "eve", "own")) << "who was detached here stays";
 }
 
 TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
@@ -460,7 +491,11 @@ TEST_P(InboundsTest, OfNodesAreSwitchedResetAndDeletedAtOnce) {
   ASSERT_TRUE(Inbounds().SetInboundEnable(id, false));
   ASSERT_TRUE(Inbounds().ResetInboundTraffic(id));
   EXPECT_EQ(StoredInbound(id).Up + StoredInbound(id).LastTrafficResetTime, 0);
+  EXPECT_EQ(resetOn_, std::vector{node});
   ASSERT_TRUE(Inbounds().ResetAllTraffics());
+  EXPECT_EQ(Database().Query<std::int64_t>("SELECT inbound_id FROM node_pending_inbound_resets"),
+            std::vector{id})
+      << "the node has yet to make it";
   EXPECT_EQ(StoredInbound(id).LastTrafficResetTime, Now);
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
   EXPECT_EQ(Inbounds().DelInbounds({id}).Deleted, 1);
@@ -490,7 +525,3 @@ TEST_P(InboundsTest, LoseNoClientThatJoinsDuringAnEdit) {
 TEST_ON_BOTH_ENGINES(InboundsTest);
 
 }  // namespace
-  EXPECT_EQ(resetOn_, std::vector{node});
-  EXPECT_EQ(Database().Query<std::int64_t>("SELECT inbound_id FROM node_pending_inbound_resets"),
-            std::vector{id})
-      << "the node has yet to make it";

@@ -66,7 +66,6 @@ TEST_P(SyncOrphansTest, AreReapedWhenNobodyTookThemBack) {
   EXPECT_EQ(Write(mark("a")), "");  // does not begin anew
   EXPECT_EQ(store::ReapSyncOrphans(Database(), Writer(), Now), 0);
   EXPECT_EQ(Put(1, R"([{"email": "b"}])"), "");
-  EXPECT_EQ(Write(store::ClearSyncOrphanMarks), "");
   EXPECT_EQ(Put(1, "[]"), "");
   Now += 1;
   EXPECT_EQ(store::ReapSyncOrphans(Database(), Writer(), Now), 2);
