@@ -13,7 +13,7 @@ namespace wiring {
 struct Nodes {
   struct Hooks {
     std::function<void(Event)> Publish;  // must not block
-    std::function<void(const std::function<void()>& work)> AtGate;  // see NodeTrafficSyncJob::Hooks
+    nodes::NodeTrafficSyncJob::AtGate AtGate;
   };
   Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
         Hooks hooks);

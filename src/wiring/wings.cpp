@@ -54,7 +54,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Nodes(Storage, Core, Host, Runtime, Changes, Traffic,
             {.Publish = hooks.Publish, .AtGate = [this](auto& work) {
                const host::Gate::Pass pass(Upkeep.Gate);
-               work();
+               work(pass.UntilWanted());
              }}) {}
 
 void Wings::forgetRows() {

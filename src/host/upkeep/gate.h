@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <functional>
 
+#include "base/context.h"
 #include "base/ranked_mutex.h"
 #include "base/result.h"
 
@@ -19,6 +20,9 @@ class Gate {
    public:
     explicit Pass(Gate& gate) : gate_(gate) { gate_.enter(); }
     ~Pass() { gate_.leave(); }
+
+    // Returns a context that ends when an import waits for the pass. For long work that can be broken off.
+    Context UntilWanted() const { return gate_.untilShut(); }
 
    private:
     const RankGuard rank_{LockRank::Upkeep};  // an import waits for this thread, which must not wait for it
@@ -46,6 +50,7 @@ class Gate {
   void enter();
   void leave();
   void open();
+  Context untilShut();
 
   const std::chrono::milliseconds patience_;
 
@@ -53,6 +58,7 @@ class Gate {
   std::condition_variable changed_;
   int passes_ = 0;
   bool isShut_ = false;
+  Context untilShut_;
 };
 
 }  // namespace host

@@ -81,16 +81,27 @@ void NodeTrafficSyncJob::work(const Context& context) {
     const Turn turn = waiting_.front();
     waiting_.pop_front();
     lock.unlock();
-    NodeSync::Outcome outcome;
-    RunGuarded(fmt::format("node-traffic-sync:{}", turn.NodeId),
-               [&] { hooks_.AtGate([&] { outcome = sources_.Sync.Run(context, turn.NodeId, turn.Due); }); });
+    const NodeSync::Outcome outcome = synchronize(context, turn);
     lock.lock();
     busy_.erase(turn.NodeId);
     outcome_.IsVisible |= outcome.IsVisible;
-    std::ranges::move(outcome.ActiveEmails, std::back_inserter(outcome_.ActiveEmails));
+    std::ranges::copy(outcome.ActiveEmails, std::back_inserter(outcome_.ActiveEmails));
     done_.notify_all();
   }
   --workers_;
+}
+
+// An import of the database can't wait for a slow node.
+NodeSync::Outcome NodeTrafficSyncJob::synchronize(const Context& context, const Turn& turn) {
+  NodeSync::Outcome outcome;
+  RunGuarded(fmt::format("node-traffic-sync:{}", turn.NodeId), [&] {
+    hooks_.AtGate([&](const Context& gate) {
+      const Context either = context.WithCancel();
+      const auto watch = gate.OnCancel([&] { either.Cancel(); });
+      outcome = sources_.Sync.Run(either, turn.NodeId, turn.Due);
+    });
+  });
+  return outcome;
 }
 
 void NodeTrafficSyncJob::WaitUntilIdle() {

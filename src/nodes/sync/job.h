@@ -25,9 +25,12 @@ class NodeTrafficSyncJob {
     changes::Charge& Charge;
     nodes::NodeSync& Sync;
   };
+  // Calls `work`, which uses the database, when no import is replacing that. The context that it passes on
+  // ends when an import begins to wait for the work.
+  using AtGate = std::function<void(const std::function<void(const Context&)>& work)>;
+
   struct Hooks {
-    // Calls `work`, which uses the database, when no import is replacing that.
-    std::function<void(const std::function<void()>& work)> AtGate;
+    NodeTrafficSyncJob::AtGate AtGate;
     std::function<void(changes::Stale)> NotifyPages;  // must not block
   };
   NodeTrafficSyncJob(Sources sources, Hooks hooks, Clock clock)
@@ -48,6 +51,7 @@ class NodeTrafficSyncJob {
 
   std::vector<std::int64_t> begin(const std::vector<Node>& nodes);
   void work(const Context& context);
+  NodeSync::Outcome synchronize(const Context& context, const Turn& turn);
   void enforceLimits();
   std::optional<std::vector<core::Traffic>> takeSpeeds();
 

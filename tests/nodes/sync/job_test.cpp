@@ -64,6 +64,30 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
+TEST_P(NodeJobTest, AnImportWaitsForNoSlowNode) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode slow;
+  Node record = slow.Record();
+  record.ConfigDirty = true;
+  record.ConfigDirtyAt = 1;
+  ASSERT_TRUE(db::Insert(Database(), record));
+  std::promise<void> isAsked;
+  std::promise<void> answers;
+  int calls = 0;
+  slow.Do(listCall, [&, wait = answers.get_future().share()](const auto&) {
+    if (++calls == 2) {  // by the reconcile, which may take 30 s
+      isAsked.set_value();
+      wait.wait();
+    }
+    return test::HttpAnswer(R"({"success":true,"obj":[]})");
+  });
+  const auto run = std::async(std::launch::async, [&] { wings.Nodes.TrafficSyncJob.Run(Context()); });
+  isAsked.get_future().wait();
+  EXPECT_TRUE(wings.Upkeep.Gate.WhileShut([] { return Result<void>(); }));
+  EXPECT_EQ(calls, 2) << "the rest is for the next run";
+  answers.set_value();
+}
+
 TEST_P(NodeJobTest, ASelectedInboundStaysSelectedWhenItIsRenamedOnTheNode) {
   test::SmallNode small;
   Node record = small.Record();
