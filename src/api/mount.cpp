@@ -4,7 +4,9 @@
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
+#include "store/nodes/marks.h"
 #include "web/steps.h"
+#include "wiring/storage.h"
 #include "wiring/upkeep.h"
 
 namespace api {
@@ -27,6 +29,22 @@ Answer handle(const Services& panel, const Route& route, web::Request& request) 
   return route.Handler(panel, request);
 }
 
+bool changesInbounds(const Route& route) {
+  const std::string_view pattern = route.Pattern;
+  return route.Method != std::string_view("GET") &&
+         (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
+}
+
+web::Response run(const Services& panel, const Route& route, web::Request& request) {
+  const UnixMs begun = panel.Now();
+  Answer answer = handle(panel, route, request);
+  const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
+                         store::WaitsForNode(panel.Storage.Database, begun);
+  web::Response response = ToResponse(panel, route, request, std::move(answer));
+  if (isPending) SayNodePending(response);
+  return response;
+}
+
 web::Response serve(const Services& panel, const Route& route, web::Request& request,
                     std::optional<Scope> caller) {
   if (!caller) return refuseStranger(request);
@@ -34,7 +52,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);
-    return ToResponse(panel, route, unpacked, handle(panel, route, unpacked));
+    return run(panel, route, unpacked);
   });
 }
 

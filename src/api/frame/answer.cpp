@@ -68,6 +68,10 @@ web::Response Envelope(bool success, std::string_view message, const RawJson& ob
   return {.Body = std::move(body)};
 }
 
+void SayNodePending(web::Response& envelope) {
+  envelope.Body.insert(envelope.Body.size() - 1, R"(,"nodePending":true)");
+}
+
 web::Response ToResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   web::Response response = toResponse(panel, route, request, std::move(answer));

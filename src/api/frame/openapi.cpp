@@ -92,11 +92,15 @@ json::object bodyOf(const Route& route) {
 
 // Every response except a file has the same envelope.
 json::object answerOf(const Route& route) {
-  json::object properties{
-      {"success", typed("boolean")}, {"msg", typed("string")}, {"obj", schemaOf(route.Reply)}};
+  json::object properties{{"success", typed("boolean")},
+                          {"msg", typed("string")},
+                          {"obj", schemaOf(route.Reply)},
+                          {"nodePending", typed("boolean")}};
   json::object answer =
       content("application/json", {{"type", "object"}, {"properties", std::move(properties)}});
-  answer["description"] = "The result; \"success\" is false after a failure, and \"msg\" tells why.";
+  answer["description"] =
+      "The result; \"success\" is false after a failure, and \"msg\" tells why. \"nodePending\" is true if a "
+      "node that is away has yet to get the change.";
   return answer;
 }
 

@@ -52,6 +52,17 @@ bool HasPendingNode(db::Handle& handle, const std::string& email) {
   return inboundIds && AnyNodePending(handle, *inboundIds);
 }
 
+bool WaitsForNode(db::Handle& handle, UnixMs since) {
+  const auto waiting = handle.Query<std::int64_t>(
+      "SELECT id FROM nodes WHERE (NOT enable OR status <> 'online') AND "
+      "((config_dirty AND config_dirty_at >= ?) OR "
+      "id IN (SELECT node_id FROM node_pending_resets WHERE queued_at >= ?) OR "
+      "id IN (SELECT node_id FROM inbounds JOIN node_pending_inbound_resets ON inbound_id = inbounds.id "
+      "WHERE queued_at >= ?)) LIMIT 1",
+      since, since * 1'000'000, since);
+  return waiting && !waiting->empty();
+}
+
 Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId) {
   if (nodeId <= 0) return Fail("invalid node id");
   const auto states = TRY((handle.Query<bool, std::string, bool, UnixMs>(

@@ -20,6 +20,10 @@ bool AnyNodePending(db::Handle& handle, const std::vector<std::int64_t>& inbound
 // Like AnyNodePending, for the inbounds that the client is attached to.
 bool HasPendingNode(db::Handle& handle, const std::string& email);
 
+// Whether a change or a traffic reset made since then waits for a node that is disabled or not online.
+// Returns false if the query fails.
+bool WaitsForNode(db::Handle& handle, UnixMs since);
+
 struct NodeSyncState {
   bool Enable = false;
   std::string Status;

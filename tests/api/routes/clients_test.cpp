@@ -83,7 +83,21 @@ TEST_P(ClientsApiTest, AnswersSayWhenANodeMustWait) {
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET node_id = 1 WHERE id = 2"));
   EXPECT_EQ(Written(Post("/clients/add", {{"client", {{"email", "ann"}}}, {"inboundIds", {1, 2}}})["obj"]),
             Written(R"({"nodePending": true})"));
-  EXPECT_EQ(post("ann/detach", R"({"inboundIds":[1]})"), said("Inbound client has been deleted."));
+  const auto waits = [&](const char* path, const char* body = "{}") {
+    Now += 1000;
+    const json::object answer = Post(path, ParseJson(body).value());
+    EXPECT_EQ(answer.at("success"), true) << path << answer;
+    return answer.contains("nodePending");
+  };
+  EXPECT_FALSE(waits("/clients/ann/detach", R"({"inboundIds":[1]})"));
+  EXPECT_TRUE(waits("/clients/bulkDisable", R"({"emails":["ann"]})"));
+  EXPECT_TRUE(waits("/clients/groups/bulkAdd", R"({"emails":["ann"],"group":"friends"})"));
+  EXPECT_TRUE(waits("/clients/bulkResetTraffic", R"({"emails":["ann"]})"));
+  EXPECT_TRUE(waits("/inbounds/2/resetTraffic"));
+  EXPECT_TRUE(waits("/clients/del/ann"));
+  EXPECT_TRUE(waits("/inbounds/setEnable/2", R"({"enable":false})"));
+  EXPECT_TRUE(waits("/inbounds/bulkDel", R"({"ids":[2]})"));
+  EXPECT_FALSE(waits("/inbounds/setEnable/1", R"({"enable":false})"));
 }
 
 TEST_P(ClientsApiTest, PagesAreAskedForInTheQuery) {
