@@ -5,12 +5,12 @@
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
-#include "base/logger.h"
 #include "base/text.h"
 #include "model/inbounds/tags.h"
 #include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/warnings.h"
 
 namespace {
 
@@ -106,6 +106,7 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
 }
 
 TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
+  test::NewWarnings();
   const std::int64_t port = test::FreePort();
   addInbound(*node_, "own", port);
   addInbound(*master_, "refused", port, id_);
@@ -116,8 +117,7 @@ TEST_P(NodeSyncTest, ARefusedInboundStaysPendingAndHoldsBackNothingElse) {
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"),
               ElementsAre("own", "refused", "web"));
   EXPECT_THAT(column(*master_, "SELECT id FROM nodes WHERE config_dirty"), ElementsAre(std::to_string(id_)));
-  const auto logs = logger::GetLogs(10'000, "warning");
-  EXPECT_THAT(logs, Contains(HasSubstr(R"(reconcile inbound "refused": remote: )")).Times(1));
+  EXPECT_THAT(test::NewWarnings(), Contains(HasSubstr(R"(reconcile inbound "refused": remote: )")).Times(1));
 
   call(*node_, "/clients/add", {{"client", {{"email", "new"}, {"enable", true}}}, {"inboundIds", {1}}});
   use(*node_, "ann", 7, 0);
