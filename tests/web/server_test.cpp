@@ -194,7 +194,7 @@ TEST_F(ServerTest, ABusyConnectionGivesWayToOthers) {
 TEST_F(ServerTest, SlowBodiesNeitherKeepAllWorkersNorEndAnEarlierUpload) {
   start(repeatBody);
   std::deque<Line> slow;
-  for (std::size_t i = 0; i < workers.Size(); ++i) {
+  for (std::size_t i = 0; i < workers.MostThreads(); ++i) {
     Line& line = slow.emplace_back(port());
     line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 9\r\n\r\n");
     ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));

@@ -62,6 +62,16 @@ Result<void> deliver(const Context& context, const SmtpServer& server, const Mai
 }
 
 // The words and numbers are those of error texts, in the order in which they count.
+// Whether the text has the sign, and not just as a part of a longer number, such as a port.
+bool hasSign(std::string_view text, std::string_view sign) {
+  const auto isDigitAt = [&](std::size_t place) {
+    return place < text.size() && text[place] >= '0' && text[place] <= '9';
+  };
+  for (std::size_t at = text.find(sign); at != text.npos; at = text.find(sign, at + 1))
+    if (!isDigitAt(at) || !(isDigitAt(at - 1) || isDigitAt(at + sign.size()))) return true;
+  return false;
+}
+
 std::string classifySMTPError(const std::string& error) {
   const std::string lower = LowerAscii(error);
   const struct {
@@ -77,7 +87,7 @@ std::string classifySMTPError(const std::string& error) {
       {{"eof"}, "smtpErrorEof"},
   };
   for (const auto& rule : rules)
-    if (std::ranges::any_of(rule.Signs, [&](const char* sign) { return lower.contains(sign); }))
+    if (std::ranges::any_of(rule.Signs, [&](const char* sign) { return hasSign(lower, sign); }))
       return rule.Key;
   return "smtpErrorUnknown";
 }
