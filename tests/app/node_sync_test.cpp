@@ -248,8 +248,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     const auto inbounds = farInbounds();
     if (inbounds.empty()) return;
     const std::int64_t id = any(inbounds);
-    // Each node keeps one: the ids of a panel without inbounds begin anew, and the next one would look
-    // renamed.
+    // Each node keeps one: to its other master, a node without any inbound has lost them, and gets them back.
     const std::string node = fmt::format("SELECT node_id FROM inbounds WHERE id = {}", id);
     if (column(*master_, fmt::format("SELECT id FROM inbounds WHERE node_id = ({})", node)).size() < 2)
       return;
@@ -298,12 +297,17 @@ class NodeFaultsTest : public test::NodePanelsTest {
     });
   }
 
+  std::string subIdOf(const std::string& email) {
+    return column(*master_, "SELECT sub_id FROM clients WHERE email = '" + email + "'").at(0);
+  }
+
   void rename(const std::string& email) {
     const std::string next = fmt::format("c{}", ++named_);
     used_[next] = used_[email];
     if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
     beginAnew(next, [&] {
-      call(*master_, "/clients/update/" + email, {{"email", next}, {"enable", true}, {"subId", email}});
+      call(*master_, "/clients/update/" + email,
+           {{"email", next}, {"enable", true}, {"subId", subIdOf(email)}});
     });
     used_.erase(email);
   }
@@ -330,7 +334,9 @@ class NodeFaultsTest : public test::NodePanelsTest {
     const auto emails = column(panel, "SELECT email FROM clients WHERE sync_orphaned_at = 0");
     if (!emails.empty() && draw(2)) {
       const char* route = draw(2) ? "/clients/bulkEnable" : "/clients/bulkDisable";
-      call(panel, route, {{"emails", {any(emails)}}});
+      const std::string& email = any(emails);
+      changedElsewhere_.insert(email);
+      call(panel, route, {{"emails", {email}}});
     } else if (!inbounds.empty()) {
       const std::string email = fmt::format("x{}", ++named_);
       call(panel, "/clients/add",
@@ -364,13 +370,14 @@ class NodeFaultsTest : public test::NodePanelsTest {
           call(*master_, "/clients/update/" + email,
                {{"email", email},
                 {"enable", draw(3) > 0},
-                {"subId", email},
+                {"subId", subIdOf(email)},
                 {"comment", std::to_string(draw(9))}});
         return;
       case 4:
         if (isKnown) {
           call(*master_, "/clients/del/" + email, {});
-          used_.erase(email);
+          if (!changedElsewhere_.contains(email)) used_.erase(email);
+          else mayBeGone_.insert(email), used_[email] = std::nullopt;  // who changes a client keeps it
         }
         return;
       case 5: return deleteInbound();
@@ -486,6 +493,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
   std::int64_t local_ = 0;
   int named_ = 0;
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
+  std::set<std::string> changedElsewhere_;
   std::set<std::string> mayBeGone_;  // clients that were deleted elsewhere
 };
 

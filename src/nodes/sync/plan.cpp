@@ -53,12 +53,11 @@ bool takeMember(const json::object& from, const char* key, json::object& entry) 
 
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 
-// Returns what tells an entry from those of all other clients, whatever its email; "" if it has no such
+// Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
 // values.
 std::string identityOf(const json::value& entry) {
-  const auto text = [&](const char* key) { return std::string(FindText(entry, key)); };
-  const std::string secret = text("id") + "\n" + text("password");
-  return text("subId").empty() || secret == "\n" ? "" : text("subId") + "\n" + secret;
+  const std::string id(FindText(entry, "id")), password(FindText(entry, "password"));
+  return id.empty() && password.empty() ? "" : id + "\n" + password;
 }
 
 // A client that was renamed on one side, and added or changed on the other, is in `merged` under both names.
