@@ -135,8 +135,8 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
       inbound.Enable = old.Enable;
       TRY(KeepEarlierClients(write, {old.Protocol, oldSettings}, draft));
     }
-    const std::vector<Client> joining = onlyIn(draft.Settings, oldSettings);
-    const std::vector<Client> leaving = onlyIn(oldSettings, draft.Settings);
+    const auto joining = bringsClients ? onlyIn(draft.Settings, oldSettings) : std::vector<Client>();
+    const auto leaving = bringsClients ? onlyIn(oldSettings, draft.Settings) : std::vector<Client>();
     TRY(store::MakeWayFor(write, joining));
     TRY(replace(write, old, oldSettings, draft, surroundings));
     TRY(dismiss(write, leaving, joining));

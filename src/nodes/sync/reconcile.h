@@ -18,9 +18,10 @@ struct Reconciled {
 // the node refuses holds up no other. Fails if nothing could be compared.
 //
 // To know whether a change was made meanwhile, read the node before, and pass its ConfigDirtyAt to
-// store::ClearNodeDirty if nothing was refused. Inbounds that this panel has never had are left alone, even
-// if a new one here has the same tag.
-// An inbound that the node had and has no more was deleted there, and is for the merge to delete here.
+// store::ClearNodeDirty if nothing was refused.
+//
+// Inbounds that this panel has never had are left alone, even if a new one here has the same tag. One that
+// the node had and has no more was deleted there, and is for the merge to delete here.
 //
 // May take many calls of the node, so the context needs a deadline. No lock is held meanwhile.
 Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,

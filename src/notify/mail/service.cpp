@@ -61,7 +61,6 @@ Result<void> deliver(const Context& context, const SmtpServer& server, const Mai
   return session.Deliver(context, mail);
 }
 
-// The words and numbers are those of error texts, in the order in which they count.
 // Whether the text has the sign, and not just as a part of a longer number, such as a port.
 bool hasSign(std::string_view text, std::string_view sign) {
   const auto isDigitAt = [&](std::size_t place) {
@@ -72,6 +71,7 @@ bool hasSign(std::string_view text, std::string_view sign) {
   return false;
 }
 
+// The words and numbers are those of error texts, in the order in which they count.
 std::string classifySMTPError(const std::string& error) {
   const std::string lower = LowerAscii(error);
   const struct {
