@@ -149,9 +149,9 @@ TEST_P(NodeSyncTest, TwoPanelsThatLeadEachOtherChargeEachByteOnce) {
   syncBoth();
   EXPECT_EQ(stateOf(*master_) + stateOf(*node_), atRest);
   EXPECT_EQ(row("bob") + " " + row("eve"), "20/0 4000/0");
-  // The master may count for both, or each for itself.
-  EXPECT_THAT(there("SELECT up FROM client_traffics WHERE email = 'ann'"), ElementsAre("300"));
-  EXPECT_THAT(row("ann"), testing::AnyOf("301/0", "1/0"));
+  EXPECT_THAT(there("SELECT up FROM client_traffics WHERE email = 'ann'").at(0) + " " + row("ann"),
+              testing::AnyOf("300 301/0", "301 1/0"))
+      << "one of them counts for both";
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
   EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("far", "here"));
 }
@@ -297,8 +297,9 @@ class NodeFaultsTest : public test::NodePanelsTest {
     });
   }
 
-  std::string subIdOf(const std::string& email) {
-    return column(*master_, "SELECT sub_id FROM clients WHERE email = '" + email + "'").at(0);
+  std::string stored(const std::string& value, const std::string& email) {
+    return column(*master_, fmt::format("SELECT {} || '' FROM clients WHERE email = '{}'", value, email))
+        .at(0);
   }
 
   void rename(const std::string& email) {
@@ -307,7 +308,10 @@ class NodeFaultsTest : public test::NodePanelsTest {
     if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
     beginAnew(next, [&] {
       call(*master_, "/clients/update/" + email,
-           {{"email", next}, {"enable", true}, {"subId", subIdOf(email)}});
+           {{"email", next},
+            {"enable", true},
+            {"subId", stored("sub_id", email)},
+            {"totalGB", std::stoll(stored("total_gb", email))}});
     });
     used_.erase(email);
   }
@@ -335,7 +339,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     if (!emails.empty() && draw(2)) {
       const char* route = draw(2) ? "/clients/bulkEnable" : "/clients/bulkDisable";
       const std::string& email = any(emails);
-      changedElsewhere_.insert(email);
+      quotas_.erase(email);  // it is sent as this panel knows the client
       call(panel, route, {{"emails", {email}}});
     } else if (!inbounds.empty()) {
       const std::string email = fmt::format("x{}", ++named_);
@@ -366,18 +370,20 @@ class NodeFaultsTest : public test::NodePanelsTest {
       case 1:
       case 2: return addClient();
       case 3:
-        if (isKnown)
+        if (isKnown) {
+          quotas_[email] = static_cast<std::int64_t>(draw(9)) << 40;
           call(*master_, "/clients/update/" + email,
                {{"email", email},
                 {"enable", draw(3) > 0},
-                {"subId", subIdOf(email)},
+                {"subId", stored("sub_id", email)},
+                {"totalGB", quotas_[email]},
                 {"comment", std::to_string(draw(9))}});
+        }
         return;
       case 4:
         if (isKnown) {
           call(*master_, "/clients/del/" + email, {});
-          if (!changedElsewhere_.contains(email)) used_.erase(email);
-          else mayBeGone_.insert(email), used_[email] = std::nullopt;  // who changes a client keeps it
+          used_.erase(email);
         }
         return;
       case 5: return deleteInbound();
@@ -440,10 +446,6 @@ class NodeFaultsTest : public test::NodePanelsTest {
     return lines;
   }
 
-  // The mark of a client that has come back is cleared later.
-  static constexpr const char* isKept =
-      "(sync_orphaned_at = 0 OR id IN (SELECT client_id FROM client_inbounds))";
-
   void compare() {
     for (const auto& [panel, wire, id, atOther] : nodes_) {
       std::vector<std::string> expected;
@@ -465,7 +467,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     std::erase_if(used_, [&](const auto& client) {
       const std::string isIt = " WHERE email = '" + client.first + "'";
       return (client.first.starts_with("x") || mayBeGone_.contains(client.first)) &&
-             column(*master_, "SELECT email FROM clients" + isIt + " AND " + isKept).empty() &&
+             column(*master_, "SELECT email FROM clients" + isIt + " AND sync_orphaned_at = 0").empty() &&
              std::ranges::all_of(nodes_, [&](const Member& node) {
                return column(
                           *node.Panel,
@@ -473,6 +475,12 @@ class NodeFaultsTest : public test::NodePanelsTest {
                    .empty();
              });
     });
+    // Who puts a client back that was deleted gives it the quota that it had there.
+    std::erase_if(quotas_, [&](const auto& quota) { return mayBeGone_.contains(quota.first); });
+    for (const auto& [email, quota] : quotas_)
+      EXPECT_THAT(column(*master_, "SELECT total_gb || '' FROM clients WHERE email = '" + email + "'"),
+                  testing::AnyOf(IsEmpty(), ElementsAre(std::to_string(quota))))
+          << email;
     for (const auto& [email, bytes] : used_) {
       EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'"),
                   ElementsAre(email));
@@ -483,7 +491,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     }
     std::vector<std::string> expected;
     for (const auto& [email, bytes] : used_) expected.push_back(email);
-    EXPECT_THAT(column(*master_, std::string("SELECT email FROM clients WHERE ") + isKept),
+    EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE sync_orphaned_at = 0"),
                 testing::UnorderedElementsAreArray(expected));
   }
 
@@ -493,7 +501,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
   std::int64_t local_ = 0;
   int named_ = 0;
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
-  std::set<std::string> changedElsewhere_;
+  std::map<std::string, std::int64_t> quotas_;  // as last set at the master, by email
   std::set<std::string> mayBeGone_;  // clients that were deleted elsewhere
 };
 

@@ -4,6 +4,7 @@
 #include "changes/clients/inbound_clients.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
@@ -163,6 +164,25 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
       return entry != before;
     });
   });
+}
+
+Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues>& clients,
+                             TrafficBatch& batch) {
+  if (clients.empty()) return {};
+  std::unordered_map<std::string_view, const json::object*> values;
+  for (const ClientValues& client : clients) values[client.Email] = &client.Members;
+  std::unordered_map<std::string, Client> changed;
+  const auto attachments = TRY(store::AttachmentsOf(write, emailsOf(clients)));
+  TRY(batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
+    inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
+      const json::object before = entry;
+      for (const auto& [key, value] : *values.at(email)) entry[key] = value;
+      if (auto client = FromJson<Client>(entry)) changed[email] = *std::move(client);
+      return entry != before;
+    });
+  }));
+  for (const auto& [email, client] : changed) TRY(store::UpdateClientStat(write, email, client));
+  return {};
 }
 
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch) {

@@ -27,6 +27,16 @@ struct ClientState {
 Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>& clients,
                              TrafficBatch& batch);
 
+struct ClientValues {
+  std::string Email;
+  json::object Members;  // of the client's entry
+};
+
+// Gives the clients these values on all their inbounds, and the limits among them to their traffic rows. The
+// directory is the caller's.
+Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues>& clients,
+                             TrafficBatch& batch);
+
 // Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows. Those
 // that are valid again start from zero and are enabled, even if the operator had disabled them.
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);

@@ -47,7 +47,7 @@ bool Central::IsHere(const std::string& email) const {
 
 bool Central::IsRenewedByNodes(const std::string& email) const {
   const auto elsewhere = Attachments.Elsewhere.find(email);
-  return elsewhere == Attachments.Elsewhere.end() || !elsewhere->second;
+  return elsewhere == Attachments.Elsewhere.end() || !elsewhere->second.IsHere;
 }
 
 }  // namespace nodes

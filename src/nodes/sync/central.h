@@ -15,9 +15,11 @@ struct Central {
   static Result<Central> Read(db::Handle& handle, std::int64_t nodeId, const std::string& ownGuid,
                               std::vector<std::string> emails);
 
-  // Whether the client is attached to inbounds of other panels only. Then the node's client merely has the
+  // Whether the client is attached to inbounds of other panels only, and the node's client merely has the
   // same email.
-  bool IsForeign(const std::string& email) const { return IsShared(email) && !IsHere(email); }
+  bool IsForeign(const std::string& email) const {
+    return IsShared(email) && !Recognized.contains(email) && !IsHere(email);
+  }
 
   // Whether the client is attached to an inbound of another panel.
   bool IsShared(const std::string& email) const { return Attachments.Elsewhere.contains(email); }
@@ -36,6 +38,9 @@ struct Central {
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
   std::unordered_map<std::string, NodeClientTraffic> Baselines;  // by email
   store::NodeAttachments Attachments;
+
+  // Clients of other panels that the node reports with the credentials that they have here.
+  std::unordered_set<std::string> Recognized;
 };
 
 }  // namespace nodes

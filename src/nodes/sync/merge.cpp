@@ -197,10 +197,11 @@ void Application::takeEntries(const EntriesPlan& entries) {
 
 // Also on the inbounds of other panels.
 Result<void> Application::changeClients() {
-  if (plan_.Clients.Started.empty() && plan_.States.empty()) return {};
+  if (plan_.Clients.Started.empty() && plan_.States.empty() && plan_.Common.empty()) return {};
   changes::TrafficBatch batch;
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
+  TRY(changes::SetClientValues(write_, plan_.Common, batch));
   plan_.SwitchesHere = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });

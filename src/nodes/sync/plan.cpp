@@ -38,17 +38,33 @@ bool isSame(const Inbound& a, const Inbound& b) {
 constexpr const char* sharedKeys[] = {"subId", "group",    "limitIp",      "tgId",    "totalGB",
                                       "reset", "resetDay", "resetWeekday", "resetMax"};
 
-// Returns whether the entry had another value.
-bool takeMember(const json::object& from, const char* key, json::object& entry) {
+bool hasSameMember(const json::object& a, const json::object& b, const char* key) {
   const auto isBlank = [](const json::value* value) {
     return !value || value->is_null() || *value == 0 || *value == "";
   };
-  const json::value* wanted = from.if_contains(key);
-  const json::value* known = entry.if_contains(key);
-  if (isBlank(known) ? isBlank(wanted) : wanted && EqualJson(*known, *wanted)) return false;
-  if (wanted) entry[key] = *wanted;
+  const json::value* inA = a.if_contains(key);
+  const json::value* inB = b.if_contains(key);
+  return isBlank(inA) ? isBlank(inB) : inB && EqualJson(*inA, *inB);
+}
+
+// Returns whether the entry had another value.
+bool takeMember(const json::object& from, const char* key, json::object& entry) {
+  if (hasSameMember(from, entry, key)) return false;
+  if (const json::value* wanted = from.if_contains(key)) entry[key] = *wanted;
   else entry.erase(key);
   return true;
+}
+
+bool isNewer(const json::object& entry, const json::object& other) {
+  const auto changedAt = [](const json::object& client) {
+    const json::value* time = client.if_contains("updated_at");
+    return time && time->is_int64() ? time->get_int64() : 0;
+  };
+  return changedAt(entry) > changedAt(other);
+}
+
+json::object entryOf(const ClientRecord& record) {
+  return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
 }
 
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
@@ -60,19 +76,20 @@ std::string identityOf(const json::value& entry) {
   return id.empty() && password.empty() ? "" : id + "\n" + password;
 }
 
-// A client that was renamed on one side, and added or changed on the other, is in `merged` under both names.
-void removeOldNames(const SettingsDocument& base, const SettingsDocument& ours, SettingsDocument& merged) {
-  std::unordered_map<std::string, std::string_view> emails;  // in `ours`, by identity
-  for (const json::value& entry : ours.Entries()) emails.emplace(identityOf(entry), EmailOf(entry));
-  emails.erase("");
-  std::unordered_set<std::string> old;
-  for (const json::value& entry : merged.Entries()) {
-    const auto other = emails.find(identityOf(entry));
-    if (other == emails.end() || ours.FindClient(EmailOf(entry))) continue;
-    old.emplace(base.FindClient(other->second) ? other->second : EmailOf(entry));
-  }
-  if (old.empty()) return;
-  merged.RemoveClients([&](const json::object& entry) { return old.contains(std::string(EmailOf(entry))); });
+// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile.
+void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
+                SettingsDocument& merged) {
+  std::unordered_set<std::string> named;  // identities of the clients that have got their names here
+  for (const json::value& entry : ours.Entries())
+    if (!base.FindClient(EmailOf(entry))) named.insert(identityOf(entry));
+  named.erase("");
+  merged.RemoveClients([&](const json::object& entry) {
+    const std::string_view email = EmailOf(entry);
+    const bool isOurs = ours.FindClient(email);
+    if (isOurs && theirs.FindClient(email)) return false;
+    const json::object* old = base.FindClient(email);
+    return (old && identityOf(*old) == identityOf(entry)) || (!isOurs && named.contains(identityOf(entry)));
+  });
 }
 
 // Returns `theirs` with the changes that lead from `base` to `ours`.
@@ -84,7 +101,7 @@ Result<SettingsDocument> mergeSettings(const std::string& base, const std::strin
   SettingsDocument merged = TRY(SettingsDocument::Parse(base));
   merged.Edit() = changed.Root().get_object();
   TRY(merged.Rebase(theirs));
-  removeOldNames(TRY(SettingsDocument::Parse(base)), changed, merged);
+  removeGone(TRY(SettingsDocument::Parse(base)), changed, TRY(SettingsDocument::Parse(theirs)), merged);
   return merged;
 }
 
@@ -129,8 +146,9 @@ class Planner {
   void giveWay(const SettingsDocument& settings);
   Result<void> planAdoption(AdoptionPlan& plan);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
-  Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining,
+  Result<bool> keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored, const Emails& joining,
                              SettingsDocument& settings);
+  SettingsDocument seenSettings(std::int64_t inboundId) const;
   void planVanished();
   void forgetLost();
   void planRecovery(const Selection& selection);
@@ -403,7 +421,7 @@ Result<bool> Planner::planEntries(const Inbound& stored, ReportedInbound& report
 
   auto parsed = SettingsDocument::Parse(stored.Settings.Text);
   const SettingsDocument before = parsed ? *std::move(parsed) : noSettings();
-  isBehind |= TRY(keepOwnValues(before, joining, settings));
+  isBehind |= TRY(keepOwnValues(stored.Id, before, joining, settings));
   const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
   if (isUnchanged()) return isAsThere;
   EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{
@@ -453,14 +471,13 @@ Result<void> Planner::planAdoption(AdoptionPlan& plan) {
   SettingsDocument& settings = *report_.Inbounds[plan.Index].Settings;
   LiftClientLifecycleInSettings(settings, central_.Rows);
   const Emails joining = findJoining({}, settings);
-  TRY(keepOwnValues(noSettings(), joining, settings));
+  TRY(keepOwnValues(0, noSettings(), joining, settings));
   for (const json::value& entry : settings.Entries())
     if (joining.contains(Trim(EmailOf(entry)))) plan.Delta.Changed.emplace_back(EmailOf(entry));
   return {};
 }
 
-// Returns the clients that are to be attached. One that other panels serve, but no other inbound of this
-// node, only happens to have the same email.
+// Returns the clients that are to be attached.
 Emails Planner::findJoining(const Emails& attached, const SettingsDocument& settings) {
   Emails joining;
   for (const json::value& entry : settings.Entries()) {
@@ -478,25 +495,36 @@ Emails Planner::findJoining(const Emails& attached, const SettingsDocument& sett
   return joining;
 }
 
-// Comments are this panel's own, and so is what a client of several panels has in common. Returns whether the
-// node lacks any of the latter.
-Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails& joining,
-                                    SettingsDocument& settings) {
+// Comments are this panel's own. What a client of several panels has in common is taken over if it was
+// changed on the node. Otherwise it is this panel's, too. Returns whether the node lacks any of that.
+Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored,
+                                    const Emails& joining, SettingsDocument& settings) {
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
+  std::optional<SettingsDocument> seen;
+  const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
+    if (!central_.Rows.contains(std::string(EmailOf(entry)))) return false;
+    if (!seen) seen = seenSettings(inboundId);
+    const json::object* base = seen->FindClient(EmailOf(entry));
+    return base ? hasSameMember(*base, old, key) : isNewer(entry, old);
+  };
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
-    const json::object* old = stored.FindClient(email);
     const auto record = records.find(Trim(email));
-    if (record != records.end()) return takeMember({{"comment", record->second.Comment}}, "comment", entry);
+    const json::object known = record == records.end() ? json::object() : entryOf(record->second);
+    const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
     if (!old) return false;
     json::array difference;
+    json::object taken;
     if (central_.IsShared(email))
       for (const char* key : sharedKeys) {
+        if (hasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
-        if (takeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+        if (isChangedThere(*old, entry, key)) taken[key] = there;
+        else if (takeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
+    if (!taken.empty()) plan_.Common.push_back({.Email = email, .Members = std::move(taken)});
     bool isChanged = !difference.empty();
     difference.push_back(json::string(email));
     if (isChanged) isBehind |= !comesBack(difference);
@@ -508,11 +536,30 @@ Result<bool> Planner::keepOwnValues(const SettingsDocument& stored, const Emails
   return isBehind;
 }
 
+SettingsDocument Planner::seenSettings(std::int64_t inboundId) const {
+  const auto seen = std::ranges::find(central_.Seen, inboundId, &SeenInbound::InboundId);
+  if (seen == central_.Seen.end()) return noSettings();
+  auto settings = SettingsDocument::Parse(seen->Settings);
+  return settings ? *std::move(settings) : noSettings();
+}
+
+// A client with the same credentials here and there is one client. A second master of several nodes would
+// otherwise have it on the first of them only.
+void recognize(const NodeReport& report, Central& central) {
+  const auto& others = central.Attachments.Elsewhere;
+  for (const ReportedClient& client : report.Clients) {
+    const auto other = others.find(client.Row.Email);
+    if (other != others.end() && !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
+        client.Row.UUID == other->second.UUID)
+      central.Recognized.insert(client.Row.Email);
+  }
+}
+
 }  // namespace
 
 bool MergePlan::IsEmpty() const {
   return Inbounds.empty() && NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() &&
-         Clients.IsEmpty() && States.empty() && Seen.empty() && Unseen.empty() &&
+         Clients.IsEmpty() && States.empty() && Common.empty() && Seen.empty() && Unseen.empty() &&
          (Unpushed.empty() || Node.ConfigDirty);
 }
 
@@ -521,6 +568,7 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
   std::vector<std::string> emails;
   for (const ReportedClient& client : report.Clients) emails.push_back(client.Row.Email);
   central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
+  recognize(report, central);
   return Planner(handle, context, report, central).Make();
 }
 

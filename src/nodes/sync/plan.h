@@ -1,10 +1,8 @@
 // Compares what a node reports with what this panel stores, and plans how to merge the report.
 //
 // The node's view of its inbounds and clients is taken over. What was changed here and has yet to reach the
-// node is put on top of it. The expiry and the state of a client are this panel's, and so is everything about
-// a client that other panels serve too: a difference is put right once. If it comes back, somebody else means
-// it, such as another master of the node. Then the expiry and the state are taken over, and the rest is left
-// as it is there.
+// node is put on top of it. The expiry and the state of a client are this panel's: a difference is put right
+// once. If it comes back, somebody else means it, such as another master of the node, and it is taken over.
 //
 // A plan is made without the writer, and is empty if nothing has changed.
 #pragma once
@@ -58,6 +56,7 @@ struct MergePlan {
   std::vector<EntriesPlan> Entries;
   ClientsPlan Clients;
   std::vector<changes::ClientState> States;  // to be taken over, also on the inbounds of other panels
+  std::vector<changes::ClientValues> Common;  // likewise
   std::vector<SeenInbound> Seen;
   std::vector<std::string> Unseen;  // tags that the node has no more
 

@@ -159,12 +159,15 @@ Result<NodeAttachments> AttachmentsAround(db::Handle& handle, std::int64_t nodeI
                                                     nodeId))))
     found.Here[inboundId].insert(std::move(email));
   if (emails.empty()) return found;
-  for (auto& [email, isLocal] : TRY((handle.Query<std::string, bool>(
-           "SELECT clients.email, link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) " +
+  for (auto& [email, uuid, subId, isHere] : TRY((handle.Query<std::string, std::string, std::string, bool>(
+           "SELECT clients.email, clients.uuid, clients.sub_id, "
+           "link.inbound_id IN (SELECT id FROM inbounds WHERE node_id IS NULL) " +
                attached + "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND " +
                db::In(handle, "clients.email"),
-           nodeId, db::List(emails)))))
-    found.Elsewhere[std::move(email)] |= isLocal;
+           nodeId, db::List(emails))))) {
+    auto& client = found.Elsewhere[std::move(email)];
+    client = {std::move(uuid), std::move(subId), client.IsHere || isHere};
+  }
   return found;
 }
 

@@ -57,8 +57,13 @@ Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, 
 struct NodeAttachments {
   std::unordered_map<std::int64_t, std::unordered_set<std::string>> Here;  // by inbound id
 
-  // The clients that are attached to other panels' inbounds, with whether one of these is this panel's own.
-  std::unordered_map<std::string, bool> Elsewhere;
+  // A client that is attached to inbounds of other panels.
+  struct Other {
+    std::string UUID;
+    std::string SubId;
+    bool IsHere = false;  // one of these inbounds is this panel's own
+  };
+  std::unordered_map<std::string, Other> Elsewhere;  // by email
 };
 
 // Looks for `emails` elsewhere.

@@ -225,6 +225,43 @@ TEST_P(MergeTest, ANodesClientWithTheEmailOfAnotherChangesNoLimitOfThatOne) {
   EXPECT_FALSE(isDirty());
 }
 
+TEST_P(MergeTest, AClientWithTheSameCredentialsOnTwoNodesIsOne) {
+  const auto second = addNode("second");
+  std::int64_t quota = 700;
+  const auto report = [&](const std::string& tag, std::int64_t up, const std::string& subIdOfBob) {
+    Inbound inbound = reported(tag, 443, {{"ann", up, 0, true, quota}, {"bob", up}});
+    inbound.ClientStats[0].SubId = "sub-ann";
+    inbound.ClientStats[1].SubId = subIdOfBob;
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["subId"] = EmailOf(entry) == "ann" ? "sub-ann" : subIdOfBob;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return std::vector{inbound};
+  };
+  EXPECT_EQ(merge(report("web", 0, "sub-bob")), "");
+  agrees_ = false;  // the second bob has an entry here, but no attachment
+  for (const std::int64_t up : {0, 5}) EXPECT_EQ(merge(*second, report("far", up, "sub-other")), "");
+  EXPECT_EQ(column("SELECT email || tag FROM clients JOIN client_inbounds ON client_id = clients.id JOIN "
+                   "inbounds ON inbounds.id = inbound_id ORDER BY email, tag"),
+            "annfar annweb bobweb");
+  EXPECT_EQ(row("ann"), "5/0");
+
+  // Another master gives her a new quota. This panel doesn't undo that, wherever it hears of it first.
+  quota = 900;
+  EXPECT_EQ(merge(*second, report("far", 5, "sub-other")), "");
+  EXPECT_EQ(column("SELECT clients.total_gb || '/' || total FROM clients JOIN client_traffics ON "
+                   "clients.email = client_traffics.email WHERE total > 0"),
+            "900/900");
+  EXPECT_EQ(column("SELECT COUNT(*) FROM inbounds WHERE settings LIKE '%900%'"), "2");
+  EXPECT_FALSE(isDirty());
+  quota = 700;
+  EXPECT_EQ(merge(report("web", 0, "sub-bob")), "");
+  EXPECT_EQ(column("SELECT COUNT(*) FROM inbounds WHERE settings LIKE '%900%'"), "2");
+  EXPECT_TRUE(isDirty()) << "the first node has yet to hear of it";
+}
+
 TEST_P(MergeTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   constexpr std::int64_t quota = 100;
   struct Case {
@@ -541,7 +578,7 @@ TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
     TRY(write.Execute("UPDATE client_traffics SET total = 700 WHERE email = 'bob'"));
     return store::MarkNodeDirty(write, node_->Node().Id);
   }));
-  EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"old", 9, 9}, {"new"}})}), "");
+  EXPECT_EQ(merge({reported("web", 443, {{"bob"}, {"old", 9, 9, false}, {"new"}})}), "");
   EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
             "bob700 new0");
   EXPECT_EQ(column("SELECT email FROM clients WHERE sync_orphaned_at > 0"), "ann") << "she was removed there";
