@@ -21,6 +21,9 @@ constexpr const char* loopback = R"("127.0.0.1")";
 constexpr const char* sniffing =
     R"({"enabled":true,"destOverride":["http","tls","quic","fakedns"],"routeOnly":true})";
 
+// Where BBR is the system's default, it would pace connections even on loopback; see net::AvoidPacing.
+constexpr const char* withoutPacing = R"({"sockopt":{"tcpcongestion":"reno"}})";
+
 // Returns the emails that can have an account, each once.
 std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
   std::erase_if(emails, std::not_fn(servers::FitsSocksLogin));
@@ -44,6 +47,7 @@ InboundConfig relay(std::int64_t inboundId, const std::string& tag, std::int64_t
           .Port = port,
           .Protocol = "socks",
           .Settings = {SortedJson(std::move(settings))},
+          .StreamSettings = {withoutPacing},
           .Tag = tag,
           .Sniffing = {sniffing},
           .TuicRelay = true,

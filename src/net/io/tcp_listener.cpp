@@ -34,6 +34,7 @@ Result<std::unique_ptr<TcpListener>> TcpListener::Open(Loop& loop, const Endpoin
   Descriptor socket(::socket(address.Any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket && errno == EAFNOSUPPORT && local.Ip == Ip{})
     return Open(loop, {Ip::FromBytes({"\0\0\0\0", 4}), local.Port}, std::move(accepted));
+  if (socket) AvoidPacing(socket, local.Ip);  // accepted connections inherit it
   if (!socket || !setOption(socket, SOL_SOCKET, SO_REUSEADDR, 1) ||
       (!local.Ip.IsV4() && !setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 0)) ||
       bind(socket.Get(), &address.Any, size) != 0 || listen(socket.Get(), SOMAXCONN) != 0 ||

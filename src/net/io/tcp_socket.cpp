@@ -27,10 +27,16 @@ Error lastError() { return {std::strerror(errno), {}}; }
 
 }  // namespace
 
+void AvoidPacing(const Descriptor& socket, const Ip& address) {
+  const bool isLoopback = address.IsV4() && address.View().front() == 127;
+  if (isLoopback) setOption(socket, IPPROTO_TCP, TCP_CONGESTION, std::array{'r', 'e', 'n', 'o'});
+}
+
 Result<std::unique_ptr<TcpSocket>> TcpSocket::Connect(Loop& loop, const Endpoint& remote, const Ip& source) {
   const SocketAddress address = SocketAddress::Of(remote);
   Descriptor socket(::socket(address.Any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return tl::unexpected(lastError());
+  AvoidPacing(socket, remote.Ip);
   if (!source.IsUnspecified()) {
     // The port is chosen by connect, which can take one that is in use for another target.
     setOption(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);

@@ -10,6 +10,11 @@
 
 namespace net {
 
+// Sets another congestion control than BBR if the address is in 127.0.0.0/8. Many systems have BBR as their
+// default, and it would pace connections inside the machine with timers, at the cost of both ends. Call it
+// before the socket connects to the address or listens on it.
+void AvoidPacing(const Descriptor& socket, const Ip& address);
+
 class TcpSocket final : public Stream {
  public:
   // Begins to connect. The stream reports a change when it is connected or has failed; until then Write

@@ -38,6 +38,7 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
   ASSERT_EQ(draft.Inbounds.size(), 2U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
+  EXPECT_EQ(Written(relay.StreamSettings.Text), Written(R"({"sockopt": {"tcpcongestion": "reno"}})"));
   EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.TuicRelay),
             std::tuple(65101, "socks", "awg-436", true));
   EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "accounts": [
