@@ -1,6 +1,7 @@
 # fuzzer(NAME SOURCES...): fuzz/NAME.cpp as the program fuzz_NAME, with these files of src/. Only the preset
 # `fuzz` has them, as they need clang:
 #
+#   tools/install fuzz
 #   cmake --preset fuzz && cmake --build --preset fuzz
 #   build/fuzz/fuzz_socks_answers -max_total_time=600
 #

@@ -94,7 +94,9 @@ class TelegramBotTest : public test::PanelTest {
 
 TEST_P(TelegramBotTest, FollowsTheSettings) {
   EXPECT_EQ(Test(), "Telegram bot is not enabled (telegram bot disabled)");
-  TurnOn();
+  // Copying a token easily takes along a blank.
+  Succeed("/setting/update",
+          {{"tgBotEnable", true}, {"tgBotToken", telegram.Token + " "}, {"tgBotChatId", "42"}});
   anna.Say("/start");
   anna.WaitFor("Inbounds: 0");
   EXPECT_EQ(Test(), "Test message sent to Telegram");

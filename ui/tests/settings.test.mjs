@@ -122,6 +122,22 @@ test('a test of the mail server tells how far it came', async () => {
   await saved(page)
 })
 
+test('a test of a bot tells the cause once, until something is changed', async () => {
+  const page = await visit('panel/settings/notifications', { panel })
+  await page.getByLabel('Telegram bot', { exact: true }).check()
+  await page.getByLabel('Bot token').fill('not a token')
+  await page.getByRole('button', { name: 'Save and test' }).click()
+  const cause = page.getByText('Telegram test failed: telegram bot is not running (check token and chat ID)', {
+    exact: true,
+  })
+  await cause.waitFor()
+  await page.getByLabel('Chats of the operators').fill('42')
+  await cause.waitFor({ state: 'detached' })
+  await page.getByLabel('Telegram bot', { exact: true }).uncheck()
+  await save(page).click()
+  await saved(page)
+})
+
 test('the search finds settings on all pages, by name, help text and key', async () => {
   const page = await visit('panel/settings', { panel })
   await page.keyboard.press('/')

@@ -1,6 +1,7 @@
 #include "notify/telegram/life.h"
 
 #include "base/logger.h"
+#include "base/text.h"
 #include "notify/telegram/chat/trial.h"
 
 namespace notify::telegram {
@@ -10,7 +11,7 @@ constexpr std::chrono::seconds patience(15);
 constexpr std::chrono::milliseconds lookAgain(100);  // whether the request has ended
 
 BotSettings settingsOf(const AllSetting& stored) {
-  return {.Token = stored.TgBotToken,
+  return {.Token = Trim(stored.TgBotToken),
           .Proxy = stored.TgBotProxy,
           .Server = stored.TgBotAPIServer,
           .AdminChats = stored.TgBotChatId,
