@@ -14,6 +14,11 @@ import { operate } from './operator.mjs'
 import { build, startPanel, until } from './panel.mjs'
 import { addClients, addInbound } from './samples.mjs'
 
+function stop(server) {
+  server.close() // returns nothing in Node 18
+  server.closeAllConnections()
+}
+
 const sha256 = (bytes) => createHash('sha256').update(bytes).digest('hex')
 
 /** It serves every repository alike. Downloads wait for `gate`; while `tampers` is set, their digests are wrong. */
@@ -37,7 +42,7 @@ async function startMirror() {
     response.end({ '.dgst': `SHA2-256= ${digest}`, '.sha256sum': `${digest}  ${name}` }[suffix] ?? bytes)
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  after(() => (server.close().closeAllConnections(), rmSync(folder, { recursive: true })))
+  after(() => (stop(server), rmSync(folder, { recursive: true })))
   const host = `http://127.0.0.1:${server.address().port}`
   mirror.variables = {
     TOLVI_CORE_RELEASES: `${host}/releases`,
@@ -123,7 +128,7 @@ test('the bot sends a backup to the operators, if there is one that can', async 
     })
   }).listen(0, '127.0.0.1')
   await once(telegram, 'listening')
-  after(() => telegram.close().closeAllConnections())
+  after(() => stop(telegram))
   const host = `http://127.0.0.1:${telegram.address().port}`
   const panel = await startPanel({ withCore: false, variables: { TOLVI_TELEGRAM_API: host } })
 
