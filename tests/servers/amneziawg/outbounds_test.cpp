@@ -45,6 +45,7 @@ class DnsServer {
 class OutboundsTest : public AmneziaWGTest {
  protected:
   OutboundsTest() {
+    options.Listen = net::Ip::Parse("::").Take();  // "localhost" may be an address of either family
     Start();
     outbound = {.Tag = "far away",
                 .Address = {"10.8.1.2/32"},
