@@ -51,6 +51,7 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   await button(dialog, 'Preview').click()
   await dialog.getByText('2 outbounds').waitFor()
   await button(dialog, 'Save').click()
+  await dialog.waitFor({ state: 'detached' }) // it lists the outbounds too
   await entry(page, 'sub1-alive').waitFor()
 
   await page.getByLabel('What a test measures').selectOption('Only connecting to the server')
