@@ -127,6 +127,7 @@ TEST_P(TelegramBotTest, PressesThatWaitDuringAChangeOfTheSettingsAreCarriedOut) 
   TurnOn();
   anna.Say("/start");
   anna.WaitFor("Inbounds: 0");
+  ASSERT_TRUE(telegram.Until([&] { return telegram.Calls("deleteMessage") > 0; }));  // the command is done
   telegram.Flood(3s);
   std::vector<std::string> queries;
   for (int i = 0; i < 12; ++i) queries.push_back(anna.SendPress("pg:none"));

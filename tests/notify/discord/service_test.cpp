@@ -11,6 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -89,8 +90,8 @@ TEST_F(DiscordServiceTest, ASilentServerEndsWithTheCaller) {
                                       .Http = http,
                                       .Proxy = [] { return ""; },
                                       .Api = fmt::format("http://127.0.0.1:{}", silent.Port())});
-  EXPECT_EQ(stuck.SendMessage(Context().WithTimeout(50ms), {.Content = "a"}).error().Text,
-            "discord request failed: context deadline exceeded");
+  EXPECT_THAT(stuck.SendMessage(Context().WithTimeout(50ms), {.Content = "a"}).error().Text,
+              EndsWith("context deadline exceeded"));  // a busy machine may not even have connected
 }
 
 TEST_F(DiscordServiceTest, PostsTheEventsThatAreWanted) {

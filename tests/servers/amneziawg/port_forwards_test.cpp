@@ -1,5 +1,7 @@
 #include "servers/amneziawg/port_forwards.h"
 
+#include <sys/resource.h>
+
 #include "base/logger.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "support/ports.h"
@@ -53,6 +55,11 @@ TEST_F(AmneziaWGTest, APortThatWasTakenIsForwardedOnceItIsFree) {
 }
 
 TEST_F(AmneziaWGTest, StrangersTakeNothingFromTheClient) {
+  rlimit descriptors{};  // 1024 in most shells, which the strangers alone exceed
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);
+  descriptors.rlim_cur = descriptors.rlim_max;
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &descriptors), 0);
+
   const std::uint16_t port = freePort();
   instance.Peers[0].ForwardedPorts = std::to_string(port);
   Start();
