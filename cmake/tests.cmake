@@ -19,7 +19,8 @@ target_link_libraries(standin_core PRIVATE base core_proto)
 file(GLOB sources CONFIGURE_DEPENDS tests/support/*.cpp tests/standin_telegram/*.cpp)
 add_library(test_support STATIC ${sources} tests/standin_core/control.cpp)
 test_code(test_support)
-target_compile_definitions(test_support PUBLIC STANDIN_CORE="$<TARGET_FILE:standin_core>")
+set_source_files_properties(tests/support/standin_core.cpp PROPERTIES
+  COMPILE_DEFINITIONS STANDIN_CORE="$<TARGET_FILE:standin_core>")
 add_dependencies(test_support standin_core)
 target_link_libraries(test_support PRIVATE PkgConfig::PNG)
 set_source_files_properties(tests/support/standin_mtg.cpp PROPERTIES
@@ -72,7 +73,8 @@ target_link_libraries(net_tests PRIVATE ngtcp2)
 set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIES
   COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/net/wireguard/conversations.json")
 add_dependencies(app_tests tolvi)
-target_compile_definitions(app_tests PRIVATE PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
+set_source_files_properties(tests/app/program_test.cpp tests/app/upkeep_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
 set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES
   COMPILE_DEFINITIONS VERDICTS="${CMAKE_SOURCE_DIR}/tests/core/program/verdicts.json")
 set_source_files_properties(tests/changes/traffic/ip_limit_test.cpp PROPERTIES

@@ -38,11 +38,13 @@ StandinCore::StandinCore(const std::string& binFolder)
     : Control(binFolder), program_(binFolder + "/" + core::GetBinaryName()) {
   std::filesystem::create_directories(binFolder);
   std::filesystem::remove(program_);
-  std::filesystem::create_symlink(STANDIN_CORE, program_);
+  std::filesystem::create_symlink(Program(), program_);
   std::ofstream(LogPath(), std::ios::app);
 }
 
 StandinCore::~StandinCore() { Kill(); }
+
+const char* StandinCore::Program() { return STANDIN_CORE; }
 
 std::vector<std::string> StandinCore::Calls() {
   const std::vector<std::string> lines = Lines();

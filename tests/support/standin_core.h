@@ -19,6 +19,9 @@ class StandinCore : public standin::Control {
   // Kills the cores that still run.
   ~StandinCore();
 
+  // Returns the path of its program.
+  static const char* Program();
+
   // Returns the calls received since the last time, except those that only read.
   std::vector<std::string> Calls();
 

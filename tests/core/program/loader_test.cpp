@@ -59,7 +59,7 @@ TEST_F(LoaderTest, FindsTheRefusedOutboundsAndRemembersThem) {
 
   // Another core may think otherwise.
   std::filesystem::remove(core::GetBinaryPath(environment));
-  std::filesystem::copy_file(STANDIN_CORE, core::GetBinaryPath(environment));
+  std::filesystem::copy_file(test::StandinCore::Program(), core::GetBinaryPath(environment));
   EXPECT_FALSE(loader->ValidateOutbounds({outbounds[5]})[0]);
   EXPECT_EQ(Runs(), runs + 1);
 }

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/standin_core.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -32,7 +33,7 @@ void expectRecordedVerdicts(const std::string& program) {
   }
 }
 
-TEST(Verdicts, TheStandinGivesThoseOfTheRealCore) { expectRecordedVerdicts(STANDIN_CORE); }
+TEST(Verdicts, TheStandinGivesThoseOfTheRealCore) { expectRecordedVerdicts(test::StandinCore::Program()); }
 
 TEST(Verdicts, TheRealCoreStillGivesThem) {
   const char* program = std::getenv("TEST_REAL_CORE");
