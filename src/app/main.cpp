@@ -1,8 +1,14 @@
 #include <fcntl.h>
+#include <malloc.h>
+#include <sys/sysinfo.h>
 
 #include "app/commands.h"
 
 int main(int count, char** words) {
+  // By default, nearly each of the panel's many threads gets a heap of its own, with its own gaps, and memory
+  // grows for an hour. With fewer heaps than this, threads that serve requests wait for each other.
+  mallopt(M_ARENA_MAX, 2 * get_nprocs());
+
   // Reopens closed standard streams. Otherwise the log file could get one of their descriptors, and with it
   // the first user's password.
   for (int stream = 0; stream <= 2; ++stream)
