@@ -140,6 +140,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   wiring::Wings& wings = panel.Wings;
   const auto releaseMemory = [&wings](const Context&) {
     wings.Outside.Http.CloseIdle(60s);
+    wings.Storage.Database.CloseIdle();
     malloc_trim(0);
   };
   const auto watchCore =

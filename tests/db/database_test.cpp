@@ -115,6 +115,26 @@ TEST_P(DatabaseTest, TransactionsLeaveAConnectionToStatements) {
   EXPECT_EQ(valuesIn(database), std::vector{61});
 }
 
+TEST_P(DatabaseTest, ClosesTheConnectionsThatNobodyUsesButOne) {
+  db::Source source = withSamples({1});
+  int opened = 0;
+  source.Open = [&, open = source.Open] { return ++opened, open(); };
+  db::Database database(source);
+  const auto useTwo = [&] {
+    EXPECT_TRUE(database.Transaction([&](db::Handle& transaction) -> Result<void> {
+      EXPECT_EQ(valuesIn(transaction), valuesIn(database));
+      database.CloseIdle();  // leaves the transaction alone
+      return {};
+    }));
+  };
+  useTwo();
+  useTwo();
+  EXPECT_EQ(opened, 2);
+  database.CloseIdle();
+  useTwo();
+  EXPECT_EQ(opened, 3);
+}
+
 TEST_P(DatabaseTest, CloseWaitsForWhatRunsAndEverythingFailsAfterwards) {
   db::Database database(withSamples());
   std::latch inside(1);
