@@ -116,7 +116,8 @@ class UpkeepTest : public test::PanelTest {
 // Installing ------------------------------------------------------------------------------------------------
 
 TEST_P(UpkeepTest, AFreshPanelGetsARunningCoreAndKeepsItWhenAnUpdateFails) {
-  const std::string good = fmt::format("#!/bin/bash\nexec -a \"$0\" {} \"$@\"\n", test::StandinCore::Program());
+  const std::string good =
+      fmt::format("#!/bin/bash\nexec -a \"$0\" {} \"$@\"\n", test::StandinCore::Program());
   test::Mirror mirror;
   mirror.List({"v26.9.0", "v26.8.0", "v26.7.0"});
   mirror.PublishCore("v26.7.0", test::Zip({{"xray", good}}));
