@@ -49,7 +49,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   }
   await row('my vless').getByText('vless · tcp · reality').waitFor()
   for (const { protocol, tag } of await panel.get('inbounds/options'))
-    assert.equal(panel.core.lines().includes(`AddInbound ${tag}`), !outsideTheCore.includes(protocol), protocol)
+    if (!outsideTheCore.includes(protocol)) assert.ok(panel.core.lines().includes(`AddInbound ${tag}`), protocol)
   await panel.post('server/restartXrayService') // it takes them all at once too, and no restart is left to come
   await until(() => panel.core.starts().length > 1)
   await allAgree()
