@@ -306,6 +306,9 @@ class NodeFaultsTest : public test::NodePanelsTest {
     const std::string next = fmt::format("c{}", ++named_);
     used_[next] = used_[email];
     if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
+    // The panel that added it may not have seen it on the node yet. Then the later name counts, by the
+    // second.
+    if (email.starts_with("x")) std::this_thread::sleep_for(std::chrono::seconds(1));
     beginAnew(next, [&] {
       call(*master_, "/clients/update/" + email,
            {{"email", next},

@@ -76,19 +76,30 @@ std::string identityOf(const json::value& entry) {
   return id.empty() && password.empty() ? "" : id + "\n" + password;
 }
 
-// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile.
+// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile. One that
+// is new on both sides under two names keeps the later one.
 void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
                 SettingsDocument& merged) {
-  std::unordered_set<std::string> named;  // identities of the clients that have got their names here
-  for (const json::value& entry : ours.Entries())
-    if (!base.FindClient(EmailOf(entry))) named.insert(identityOf(entry));
-  named.erase("");
+  const auto newIn = [&](const SettingsDocument& settings) {
+    std::unordered_map<std::string, const json::object*> clients;  // by identity
+    for (const json::value& entry : settings.Entries())
+      if (entry.is_object() && !base.FindClient(EmailOf(entry)))
+        clients[identityOf(entry)] = &entry.get_object();
+    clients.erase("");
+    return clients;
+  };
+  const auto newHere = newIn(ours), newThere = newIn(theirs);
   merged.RemoveClients([&](const json::object& entry) {
     const std::string_view email = EmailOf(entry);
     const bool isOurs = ours.FindClient(email);
     if (isOurs && theirs.FindClient(email)) return false;
     const json::object* old = base.FindClient(email);
-    return (old && identityOf(*old) == identityOf(entry)) || (!isOurs && named.contains(identityOf(entry)));
+    const std::string identity = identityOf(entry);
+    if (old && identityOf(*old) == identity) return true;
+    const auto& others = isOurs ? newThere : newHere;
+    const auto other = others.find(identity);
+    if (other == others.end()) return false;
+    return isOurs ? isNewer(*other->second, entry) : !isNewer(entry, *other->second);
   });
 }
 

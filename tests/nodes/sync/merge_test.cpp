@@ -585,18 +585,24 @@ TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
 }
 
 TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
-  const auto settings = [](const std::vector<std::string>& emails, const std::string& comment) {
+  const auto settings = [](const std::vector<std::string>& emails, const std::string& comment,
+                           UnixMs changedAt = 0) {
     Inbound inbound = reported("web", 443, {{"ann"}});
     auto document = SettingsDocument::Parse(inbound.Settings.Text).value();
     for (const std::string& email : emails)
-      document.AppendClient(
-          {{"email", email}, {"enable", true}, {"subId", "s"}, {"id", "u"}, {"comment", comment}});
+      document.AppendClient({{"email", email},
+                             {"enable", true},
+                             {"subId", "s"},
+                             {"id", "u"},
+                             {"comment", comment},
+                             {"updated_at", changedAt}});
     return document;
   };
-  const auto there = [&](const std::vector<std::string>& emails, const std::string& remark) {
+  const auto there = [&](const std::vector<std::string>& emails, const std::string& remark,
+                         UnixMs changedAt = 0) {
     Inbound inbound = reported("web", 443, {{"ann"}});
     inbound.Remark = remark;
-    inbound.Settings.Text = settings(emails, remark).Text();
+    inbound.Settings.Text = settings(emails, remark, changedAt).Text();
     for (const std::string& email : emails) inbound.ClientStats.push_back({.Enable = true, .Email = email});
     return std::vector{inbound};
   };
@@ -604,11 +610,14 @@ TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
     std::vector<std::string> Before;
     const char* Here;
     const char* There;
+    UnixMs ChangedThere;
     std::string After;
   };
-  // First a client that the node has got from here but hasn't reported yet, then one that is renamed there.
-  for (const auto& [before, here, thereNow, after] :
-       {Case{{}, "bobby", "bob", "ann bobby"}, Case{{"bob"}, "bob", "robert", "ann robert"}}) {
+  // A client that the node has got from here but hasn't reported yet is renamed here or there, and then one
+  // that both know is renamed there.
+  for (const auto& [before, here, thereNow, changedThere, after] :
+       {Case{{}, "bobby", "bob", 0, "ann bobby"}, Case{{}, "bob", "robert", 5, "ann robert"},
+        Case{{"bob"}, "bob", "robert", 0, "ann robert"}}) {
     EXPECT_EQ(merge(there(before, "")), "");
     const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
     ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
@@ -618,7 +627,7 @@ TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
       TRY(tables_->SyncInbound(write, id, changed));
       return store::MarkNodeDirty(write, node_->Node().Id);
     }));
-    EXPECT_EQ(merge(there({thereNow}, "changed there")), "");
+    EXPECT_EQ(merge(there({thereNow}, "changed there", changedThere)), "");
     EXPECT_EQ(
         column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id ORDER BY email"),
         after);
