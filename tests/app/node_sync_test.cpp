@@ -302,13 +302,17 @@ class NodeFaultsTest : public test::NodePanelsTest {
         .at(0);
   }
 
+  // The panel that added a client may not have seen it on the node yet. Then the later values count, by the
+  // second.
+  static void letGrowOld(const std::string& email) {
+    if (email.starts_with("x")) std::this_thread::sleep_for(std::chrono::seconds(1));
+  }
+
   void rename(const std::string& email) {
     const std::string next = fmt::format("c{}", ++named_);
     used_[next] = used_[email];
     if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
-    // The panel that added it may not have seen it on the node yet. Then the later name counts, by the
-    // second.
-    if (email.starts_with("x")) std::this_thread::sleep_for(std::chrono::seconds(1));
+    letGrowOld(email);
     beginAnew(next, [&] {
       call(*master_, "/clients/update/" + email,
            {{"email", next},
@@ -374,6 +378,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
       case 2: return addClient();
       case 3:
         if (isKnown) {
+          letGrowOld(email);
           quotas_[email] = static_cast<std::int64_t>(draw(9)) << 40;
           call(*master_, "/clients/update/" + email,
                {{"email", email},

@@ -61,6 +61,7 @@ class Application {
   MergePlan& plan_;
   std::map<std::size_t, std::int64_t> adopted_;  // ids by index in the report
   std::vector<std::string> left_;  // the clients that have left an inbound
+  std::vector<changes::ClientValues> common_;  // of the entries that are stored
 };
 
 void Application::adopt(const AdoptionPlan& adoption) {
@@ -72,6 +73,7 @@ void Application::adopt(const AdoptionPlan& adoption) {
   });
   if (done) {
     adopted_[adoption.Index] = inbound->Id;
+    common_.insert(common_.end(), adoption.Common.begin(), adoption.Common.end());
     insertHosts(there, *inbound);
     plan_.Seen.push_back({.NodeId = context_.NodeId,
                           .Tag = there.Tag,
@@ -187,6 +189,7 @@ void Application::takeEntries(const EntriesPlan& entries) {
   });
   if (done) {
     left_.insert(left_.end(), entries.Delta.Removed.begin(), entries.Delta.Removed.end());
+    common_.insert(common_.end(), entries.Common.begin(), entries.Common.end());
     return;
   }
   context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}", Quoted(entries.Tag),
@@ -197,11 +200,11 @@ void Application::takeEntries(const EntriesPlan& entries) {
 
 // Also on the inbounds of other panels.
 Result<void> Application::changeClients() {
-  if (plan_.Clients.Started.empty() && plan_.States.empty() && plan_.Common.empty()) return {};
+  if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty()) return {};
   changes::TrafficBatch batch;
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
-  TRY(changes::SetClientValues(write_, plan_.Common, batch));
+  TRY(changes::SetClientValues(write_, common_, batch));
   plan_.SwitchesHere = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });

@@ -158,7 +158,7 @@ class Planner {
   Result<void> planAdoption(AdoptionPlan& plan);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored, const Emails& joining,
-                             SettingsDocument& settings);
+                             SettingsDocument& settings, std::vector<changes::ClientValues>& common);
   SettingsDocument seenSettings(std::int64_t inboundId) const;
   void planVanished();
   void forgetLost();
@@ -432,11 +432,15 @@ Result<bool> Planner::planEntries(const Inbound& stored, ReportedInbound& report
 
   auto parsed = SettingsDocument::Parse(stored.Settings.Text);
   const SettingsDocument before = parsed ? *std::move(parsed) : noSettings();
-  isBehind |= TRY(keepOwnValues(stored.Id, before, joining, settings));
+  std::vector<changes::ClientValues> common;
+  isBehind |= TRY(keepOwnValues(stored.Id, before, joining, settings, common));
   const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
   if (isUnchanged()) return isAsThere;
-  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{
-      .InboundId = stored.Id, .Tag = stored.Tag, .Before = stored.Settings.Text, .Settings = &settings});
+  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{.InboundId = stored.Id,
+                                                             .Tag = stored.Tag,
+                                                             .Before = stored.Settings.Text,
+                                                             .Settings = &settings,
+                                                             .Common = std::move(common)});
   plan.Delta.Removed.assign(leaving.begin(), leaving.end());
   for (const json::value& entry : settings.Entries()) {
     const std::string email(EmailOf(entry));
@@ -482,7 +486,7 @@ Result<void> Planner::planAdoption(AdoptionPlan& plan) {
   SettingsDocument& settings = *report_.Inbounds[plan.Index].Settings;
   LiftClientLifecycleInSettings(settings, central_.Rows);
   const Emails joining = findJoining({}, settings);
-  TRY(keepOwnValues(0, noSettings(), joining, settings));
+  TRY(keepOwnValues(0, noSettings(), joining, settings, plan.Common));
   for (const json::value& entry : settings.Entries())
     if (joining.contains(Trim(EmailOf(entry)))) plan.Delta.Changed.emplace_back(EmailOf(entry));
   return {};
@@ -507,9 +511,11 @@ Emails Planner::findJoining(const Emails& attached, const SettingsDocument& sett
 }
 
 // Comments are this panel's own. What a client of several panels has in common is taken over if it was
-// changed on the node. Otherwise it is this panel's, too. Returns whether the node lacks any of that.
+// changed on the node, and added to `common`. Otherwise it is this panel's, too. Returns whether the node
+// lacks any of that.
 Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored,
-                                    const Emails& joining, SettingsDocument& settings) {
+                                    const Emails& joining, SettingsDocument& settings,
+                                    std::vector<changes::ClientValues>& common) {
   const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
   std::optional<SettingsDocument> seen;
   const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
@@ -535,7 +541,7 @@ Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocume
         if (isChangedThere(*old, entry, key)) taken[key] = there;
         else if (takeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
-    if (!taken.empty()) plan_.Common.push_back({.Email = email, .Members = std::move(taken)});
+    if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
     bool isChanged = !difference.empty();
     difference.push_back(json::string(email));
     if (isChanged) isBehind |= !comesBack(difference);
@@ -570,7 +576,7 @@ void recognize(const NodeReport& report, Central& central) {
 
 bool MergePlan::IsEmpty() const {
   return Inbounds.empty() && NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() &&
-         Clients.IsEmpty() && States.empty() && Common.empty() && Seen.empty() && Unseen.empty() &&
+         Clients.IsEmpty() && States.empty() && Seen.empty() && Unseen.empty() &&
          (Unpushed.empty() || Node.ConfigDirty);
 }
 

@@ -23,12 +23,14 @@ struct EntriesPlan {
   std::string Before;  // the settings that are stored now
   const SettingsDocument* Settings = nullptr;  // in the report
   store::ClientTables::Delta Delta;
+  std::vector<changes::ClientValues> Common;  // what the clients' entries on other inbounds get, too
 };
 
 // An inbound that this panel takes over from the node.
 struct AdoptionPlan {
   std::size_t Index = 0;  // in the report
   store::ClientTables::Delta Delta;
+  std::vector<changes::ClientValues> Common;  // as in EntriesPlan
 };
 
 struct ClientsPlan {
@@ -56,7 +58,6 @@ struct MergePlan {
   std::vector<EntriesPlan> Entries;
   ClientsPlan Clients;
   std::vector<changes::ClientState> States;  // to be taken over, also on the inbounds of other panels
-  std::vector<changes::ClientValues> Common;  // likewise
   std::vector<SeenInbound> Seen;
   std::vector<std::string> Unseen;  // tags that the node has no more
 
