@@ -103,6 +103,16 @@ void removeGone(const SettingsDocument& base, const SettingsDocument& ours, cons
   });
 }
 
+// Of a client that is new on both sides, the later form counts.
+void takeNewer(const SettingsDocument& base, const SettingsDocument& theirs, SettingsDocument& merged) {
+  merged.ChangeClients([&](json::object& entry) {
+    const json::object* there = theirs.FindClient(EmailOf(entry));
+    if (!there || base.FindClient(EmailOf(entry)) || !isNewer(*there, entry)) return false;
+    entry = *there;
+    return true;
+  });
+}
+
 // Returns `theirs` with the changes that lead from `base` to `ours`.
 Result<SettingsDocument> mergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs) {
@@ -112,7 +122,10 @@ Result<SettingsDocument> mergeSettings(const std::string& base, const std::strin
   SettingsDocument merged = TRY(SettingsDocument::Parse(base));
   merged.Edit() = changed.Root().get_object();
   TRY(merged.Rebase(theirs));
-  removeGone(TRY(SettingsDocument::Parse(base)), changed, TRY(SettingsDocument::Parse(theirs)), merged);
+  const SettingsDocument before = TRY(SettingsDocument::Parse(base));
+  const SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
+  removeGone(before, changed, there, merged);
+  takeNewer(before, there, merged);
   return merged;
 }
 
