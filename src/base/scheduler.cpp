@@ -42,10 +42,17 @@ void followInterval(milliseconds interval, const Context& wait, const Run& run) 
 void followClock(const Schedule& schedule, const TimeZone& zone, const Clock& clock, const Context& wait,
                  const Run& run) {
   constexpr UnixMs look = 60'000;  // the longest sleep, as the clock may be set meanwhile
-  for (UnixMs due = schedule.Next(clock(), zone); due;) {
-    const UnixMs left = due - clock();
-    if (left > 0) {
-      if (!wait.Sleep(milliseconds(std::min(left, look)))) return;
+
+  // A clock that is set back by more was wrong, and so is the time of the next run. By less, it is adjusted
+  // every now and then, and no job may run twice.
+  constexpr UnixMs adjustment = 10 * 60'000;
+  UnixMs seen = clock();
+  for (UnixMs due = schedule.Next(seen, zone); due;) {
+    const UnixMs now = clock();
+    if (now < seen - adjustment) due = schedule.Next(now, zone);
+    seen = now;
+    if (now < due) {
+      if (!wait.Sleep(milliseconds(std::min(due - now, look)))) return;
       continue;
     }
     if (wait.Ended()) return;

@@ -1,6 +1,7 @@
 #include "host/fail2ban.h"
 
 #include "base/child_process.h"
+#include "base/due.h"
 #include "base/fail2ban.h"
 
 namespace host {
@@ -29,7 +30,7 @@ Fail2banStatus Fail2ban::GetFail2banStatus() {
 
 bool Fail2ban::isFail2banInstalled() {
   const std::lock_guard lock(mutex_);
-  if (clock_() < knownUntil_) return installed_;
+  if (!IsDue(clock_(), knownUntil_, remembered)) return installed_;
   const auto finished =
       RunCommand(Context().WithTimeout(patience), {.Program = client_, .Arguments = {"-h"}});
   installed_ = finished && finished->Status == 0;

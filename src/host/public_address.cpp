@@ -1,5 +1,6 @@
 #include "host/public_address.h"
 
+#include "base/due.h"
 #include "base/text.h"
 
 namespace host {
@@ -17,8 +18,9 @@ constexpr const char* ipv6Services =
 constexpr auto patience = 3s;
 constexpr std::size_t longestAnswer = 256;
 constexpr auto pauseAfterSuccess = 300s;
+constexpr auto longestPause = 900s;
 constexpr std::chrono::seconds ipv4Pauses[] = {60s};
-constexpr std::chrono::seconds ipv6Pauses[] = {60s, 120s, 300s, 900s};  // many machines never get one
+constexpr std::chrono::seconds ipv6Pauses[] = {60s, 120s, 300s, longestPause};  // many machines never get one
 
 }  // namespace
 
@@ -42,7 +44,7 @@ PublicIPs PublicAddress::Known() {
   const std::lock_guard lock(mutex_);
   std::vector<Family*> due;
   for (Family* family : {&ipv4_, &ipv6_})
-    if (!lookingUp_ && clock_() >= family->NextLookup) due.push_back(family);
+    if (!lookingUp_ && IsDue(clock_(), family->NextLookup, longestPause)) due.push_back(family);
   if (!due.empty()) {
     tasks_.Start("public address", [this, due](const Context& context) { lookUp(context, due); });
     lookingUp_ = true;

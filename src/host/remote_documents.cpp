@@ -1,5 +1,7 @@
 #include "host/remote_documents.h"
 
+#include "base/due.h"
+
 namespace host {
 namespace {
 
@@ -18,7 +20,7 @@ Result<std::string> RemoteDocuments::Fetch(const std::string& url) {
     return documents_[url];
   }();
   const std::lock_guard lock(document.mutex);
-  if (clock_() >= document.until) {
+  if (IsDue(clock_(), document.until, keptFor)) {
     document.body = fetchNow(url);
     document.until = clock_() + (document.body ? keptFor : failureKeptFor).count();
   }

@@ -5,13 +5,14 @@
 #include <openssl/ssl.h>
 #include <sys/stat.h>
 
+#include "base/due.h"
 #include "base/files.h"
 #include "base/logger.h"
 
 namespace web {
 namespace {
 
-constexpr UnixMs betweenLooks = 60'000;
+constexpr std::chrono::milliseconds betweenLooks(60'000);
 
 template <auto release>
 struct Release {
@@ -96,8 +97,8 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
 std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
   std::lock_guard lock(mutex_);
   const UnixMs now = clock_();
-  if (now < nextLook_) return current_;
-  nextLook_ = now + betweenLooks;
+  if (!IsDue(now, nextLook_, betweenLooks)) return current_;
+  nextLook_ = now + betweenLooks.count();
   if (std::string found = state(); found != loaded_) {
     loaded_ = std::move(found);
     if (auto loaded = loadFiles()) current_ = *std::move(loaded);

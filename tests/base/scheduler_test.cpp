@@ -45,4 +45,14 @@ TEST(SchedulerTest, FollowsTheClockOnTheWall) {
   once.wait();
 }
 
+TEST(SchedulerTest, AClockThatWasAheadDelaysNoJob) {
+  constexpr UnixMs day = 24 * 3'600'000;
+  const UnixMs readings[] = {9 * day + 1, day - 20, day};
+  std::atomic<std::size_t> looks = 0;
+  Scheduler scheduler(TimeZone::Utc(), [&] { return readings[std::min<std::size_t>(looks++, 2)]; });
+  std::latch once(1);
+  scheduler.Add(*ParseSchedule("@daily"), "report", [&](const Context&) { once.count_down(); });
+  once.wait();
+}
+
 }  // namespace

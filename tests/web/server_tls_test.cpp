@@ -102,9 +102,12 @@ TEST_F(TlsTest, ChangedFilesAreUsedWithinAMinute) {
   EXPECT_EQ(ask().Server, "old");
   now += 60'000;
   EXPECT_EQ(ask().Server, "new");
+  write("newer");
+  now -= 3'600'000;  // the clock was ahead
+  EXPECT_EQ(ask().Server, "newer");
   ASSERT_TRUE(WriteFile(files.Key, "damaged"));
   now += 60'000;
-  EXPECT_EQ(ask().Server, "new");
+  EXPECT_EQ(ask().Server, "newer");
 }
 
 TEST_F(TlsTest, APairOfItsOwnStandsInForOneThatDoesNotLoad) {

@@ -1,5 +1,6 @@
 #include "subscription/collect/external_sources.h"
 
+#include "base/due.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/unicode.h"
@@ -13,8 +14,8 @@ using namespace std::chrono_literals;
 
 constexpr auto patience = 6s;
 constexpr auto patienceAfterFailure = 1s;
-constexpr UnixMs lifeOfLinks = 5 * 60'000;
-constexpr UnixMs lifeOfFailure = 30'000;
+constexpr std::chrono::milliseconds lifeOfLinks = 5min;
+constexpr std::chrono::milliseconds lifeOfFailure = 30s;
 constexpr std::size_t mostSources = 256;
 constexpr std::size_t largestBody = 2 << 20;
 
@@ -71,7 +72,7 @@ std::vector<ExternalSources::Links> ExternalSources::Get(const std::vector<std::
 std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const std::string& url) {
   std::shared_ptr<Source>& source = cache_[url];
   if (!source) source = std::make_shared<Source>();
-  if (source->IsFetching || sources_.Now() < source->DueAt) return source;
+  if (source->IsFetching || !IsDue(sources_.Now(), source->DueAt, lifeOfLinks)) return source;
   tasks_.Start("external subscription",
                [this, url, source](const Context& context) { refresh(context, url, *source); });
   source->IsFetching = true;
@@ -86,7 +87,7 @@ void ExternalSources::refresh(const Context& context, const std::string& url, So
     const std::lock_guard lock(mutex_);
     source.IsFetching = false;
     source.HasFailed = !links;
-    source.DueAt = sources_.Now() + (links ? lifeOfLinks : lifeOfFailure);
+    source.DueAt = sources_.Now() + (links ? lifeOfLinks : lifeOfFailure).count();
     if (links) source.LastGood = std::make_shared<std::vector<std::string>>(*std::move(links));
   }
   fetched_.notify_all();
