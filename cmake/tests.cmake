@@ -74,7 +74,7 @@ set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIE
   COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/net/wireguard/conversations.json")
 add_dependencies(app_tests tolvi)
 set_source_files_properties(tests/app/program_test.cpp tests/app/upkeep_test.cpp PROPERTIES
-  COMPILE_DEFINITIONS PANEL_PROGRAM="$<TARGET_FILE:tolvi>")
+  COMPILE_DEFINITIONS "PANEL_PROGRAM=\"$<TARGET_FILE:tolvi>\";RUN_SCRIPT=\"${CMAKE_SOURCE_DIR}/run\"")
 set_source_files_properties(tests/core/program/verdicts_test.cpp PROPERTIES
   COMPILE_DEFINITIONS VERDICTS="${CMAKE_SOURCE_DIR}/tests/core/program/verdicts.json")
 set_source_files_properties(tests/changes/traffic/ip_limit_test.cpp PROPERTIES

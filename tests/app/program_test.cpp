@@ -401,4 +401,25 @@ TEST_P(ProgramTest, ServesEveryStoredInboundAfterItWasKilled) {
 
 TEST_ON_BOTH_ENGINES(ProgramTest);
 
+// The script ./run, with stand-ins for the build and the program.
+TEST(RunTest, StartsTheLastProgramIfTheBuildFailsAndFindsVariablesAsThePanelDoes) {
+  const PrivateFolder folder = PrivateFolder::Create().value();
+  const auto add = [&](const std::string& name, const std::string& text) {
+    ASSERT_TRUE(MakeFolder(std::filesystem::path(folder.Path() + name).parent_path()));
+    ASSERT_TRUE(WriteFile(folder.Path() + name, text, 0755));
+  };
+  add("/run", ReadFile(RUN_SCRIPT).value());
+  add("/tools/build", "#!/bin/sh\nexit 1\n");
+  add("/.env", " TOLVI_DB_FOLDER = /x\nexport TOLVI_BIN_FOLDER=/y\n");
+  const auto run = [&](std::vector<std::string> words) {
+    return RunCommand({}, {.Program = folder.Path() + "/run", .Arguments = std::move(words)}).value();
+  };
+  EXPECT_EQ(run({}).Status, 1);
+  add("/build/release/tolvi", "#!/bin/sh\necho $TOLVI_DB_FOLDER $TOLVI_LOG_FOLDER $TOLVI_BIN_FOLDER\n");
+  EXPECT_EQ(run({"-v"}).Status, 1);
+  const Finished started = run({});
+  EXPECT_EQ(started.Output, "data/log\n");
+  EXPECT_THAT(started.Errors, HasSubstr("The build failed"));
+}
+
 }  // namespace
