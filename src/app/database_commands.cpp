@@ -4,6 +4,7 @@
 #include "app/maintenance.h"
 #include "base/files.h"
 #include "base/logger.h"
+#include "db/claim.h"
 #include "db/sqlite_files.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
@@ -84,13 +85,19 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
   return db::DumpSQLite(backup, flags.Text("dump"));
 }
 
-Result<void> migrateCopy(Environment& environment) {
-  environment.Set("TOLVI_DB_TYPE", "postgres");
+Result<void> migrateCopy(const Environment& environment) {
   return MigrateDB(*TRY(wiring::Storage::Open(environment)));
 }
 
 Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
+  // The SQLite file of a panel that has moved is out of date.
+  if (environment.IsPostgres() && !flags.Has("src"))
+    return FailAs(
+        UsageError,
+        "the panel already uses PostgreSQL; name the SQLite database with -src to replace its data");
   TRY(Codec::FromEnvironment(environment));  // fail before any row is replaced
+  environment.Set("TOLVI_DB_TYPE", "postgres");
+  const db::Claim claim = TRY(db::Claim::Take(environment));
   const PrivateFolder folder = TRY(PrivateFolder::Create());
   const std::string backup = folder.Path() + "/backup.db";
   TRY(backUp(sqliteSource(environment, flags), backup));

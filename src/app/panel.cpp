@@ -91,7 +91,7 @@ Result<void> Panel::Start() {
   const bool isListening = listen().has_value();
   subscriptions_.Start();
   if (!isListening) TRY(listen());
-  // Only now: having the port shows that no other panel is running in the same folders.
+  // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
   if (!begun_) {
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);

@@ -9,6 +9,7 @@
 #include "app/profile.h"
 #include "app/signals.h"
 #include "base/logger.h"
+#include "db/claim.h"
 
 namespace app {
 namespace {
@@ -33,6 +34,12 @@ Result<void> setLogLevel(const Environment& environment) {
 Result<std::unique_ptr<wiring::Storage>> openStorage(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
   return wiring::Storage::Open(environment);
+}
+
+// Waits for a panel that has just been killed, if its claim still stands.
+Result<db::Claim> claimDatabase(const Environment& environment) {
+  const Signals::EndAtOnce meanwhile;
+  return db::Claim::Take(environment);
 }
 
 // Idle connections of strangers soon use up the usual 1024.
@@ -93,6 +100,7 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   allowAllDescriptors();
   const auto profile = startProfile(environment);
   auto storage = TRY(openStorage(environment));
+  const db::Claim claim = TRY(claimDatabase(environment));
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));

@@ -209,6 +209,7 @@ TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
               testing::AllOf(HasSubstr("webDomain: moved.org"), HasSubstr("1\tone\tadmin\tenabled")));
 
   EXPECT_EQ(Call({"setting", "-webDomain", "back.org"}).Status, 0);
+  EXPECT_THAT(Call({"migrate-db", "-copy"}).Errors, HasSubstr("the panel already uses PostgreSQL"));
   const std::vector<std::string> back = {"migrate-db", "-copyBack", "-dst",
                                          variables["TOLVI_DB_FOLDER"] + "/tolvi.db"};
   EXPECT_THAT(Call(back).Errors, HasSubstr("destination already exists"));
@@ -324,6 +325,15 @@ TEST_P(ProgramTest, AStartWithoutItsPortFails) {
   EXPECT_THAT(finished.Errors, HasSubstr("Error starting web server: "));
   variables["TOLVI_LOG_LEVEL"] = "loud";
   EXPECT_THAT(Call({"run"}).Errors, HasSubstr("Unknown log level: loud"));
+}
+
+TEST_P(ProgramTest, ASecondPanelOnTheSameDatabaseIsRefused) {
+  const auto panel = Start();
+  variables["TOLVI_PORT"] = std::to_string(test::FreePort());
+  const Finished second = Call({});
+  EXPECT_EQ(second.Status, 1);
+  EXPECT_THAT(second.Errors, HasSubstr("another panel is running"));
+  EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
 }
 
 TEST_P(ProgramTest, KeepsEveryAnsweredChangeWhenItIsKilled) {

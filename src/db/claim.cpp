@@ -1,0 +1,48 @@
+#include "db/claim.h"
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include "base/environment.h"
+#include "db/database.h"
+
+namespace db {
+namespace {
+
+// The folder, as an import replaces the database file.
+Result<Descriptor> lockFolder(const std::string& path) {
+  Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  // Any other failure means that the file system has no locks, which must not keep the panel from starting.
+  if (::flock(folder.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+    return Fail("another panel is running in {}", path);
+  return folder;
+}
+
+// The lock belongs to a transaction that stays open, because a connection pooler may keep the session itself
+// for other clients. With the keepalives, the server soon notices that a machine has lost power.
+Result<std::unique_ptr<Handle>> lockSchema(const std::string& dsn) {
+  auto connection = TRY(Postgres(dsn).Open());
+  TRY(connection->Execute("BEGIN"));
+  TRY(
+      connection->Execute("SELECT set_config('lock_timeout', '3s', true),"
+                          " set_config('idle_in_transaction_session_timeout', '0', true),"
+                          " set_config('tcp_keepalives_idle', '5', true),"
+                          " set_config('tcp_keepalives_interval', '5', true)"));
+  const auto locked = connection->Execute(
+      "SELECT pg_advisory_xact_lock(hashtext('running panel'), hashtext(current_schema()))");
+  if (!locked) return Wrap(locked.error(), "another panel is running on this PostgreSQL database");
+  return connection;
+}
+
+}  // namespace
+
+Result<Claim> Claim::Take(const Environment& environment) {
+  Claim claim;
+  if (environment.IsPostgres()) claim.transaction_ = TRY(lockSchema(environment.GetDBDSN()));
+  else claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
+  return claim;
+}
+
+}  // namespace db

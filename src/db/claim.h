@@ -1,0 +1,30 @@
+// A panel's claim to be the only one on its database.
+//
+// Other programs may use the database meanwhile, such as the maintenance commands, which take no claim.
+#pragma once
+
+#include <memory>
+
+#include "base/descriptor.h"
+#include "db/handle.h"
+
+class Environment;
+
+namespace db {
+
+class Claim {
+ public:
+  // Claims the existing database that the environment variables select; on SQLite its whole folder. Fails if
+  // another panel has it. On PostgreSQL it waits up to 3 s for that panel to end, because the server may not
+  // have noticed yet that it was killed.
+  //
+  // The claim ends with this object and with the process. It is also lost, without notice, when the
+  // PostgreSQL server restarts: it is there to refuse a second panel at its start, not to guard each write.
+  static Result<Claim> Take(const Environment& environment);
+
+ private:
+  Descriptor folder_;
+  std::unique_ptr<Handle> transaction_;
+};
+
+}  // namespace db
