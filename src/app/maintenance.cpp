@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/logger.h"
 #include "changes/inbounds/migrate.h"
 
 namespace app {
@@ -19,7 +20,12 @@ Result<void> LoadEnvironmentFile(Environment& environment) {
 
 Result<std::unique_ptr<wiring::Storage>> OpenStorage(Environment& environment) {
   TRY(LoadEnvironmentFile(environment));
-  return wiring::Storage::Open(environment);
+  std::error_code error;
+  const std::string path = environment.GetDBPath();
+  const bool isMissing = !environment.IsPostgres() && !std::filesystem::exists(path, error);
+  auto storage = TRY(wiring::Storage::Open(environment));
+  if (isMissing) logger::Warning("there was no database at {}, so a new one was made", path);
+  return storage;
 }
 
 Result<void> MigrateDB(wiring::Storage& storage) {

@@ -182,7 +182,9 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   EXPECT_THAT(
       Call({"migrate-db", "-dump", folder + "-dump"}).Errors,
       HasSubstr(GetParam() == test::Engine::Sqlite ? "no database at " : "not a korvo panel database"));
-  EXPECT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  const Finished made = Call({"setting", "-webDomain", "kept.org"});
+  EXPECT_EQ(made.Status, 0);
+  EXPECT_EQ(made.Errors.contains("there was no database at"), GetParam() == test::Engine::Sqlite);
   const auto panel = Start();  // writes into it meanwhile
   EXPECT_EQ(Call({"migrate-db", "-dump", folder + "-dump"}).Status, 0);
   EXPECT_EQ(Call({"migrate-db", "-dump", folder + "-dump"}).Status, 1);

@@ -1,5 +1,7 @@
 #include "host/upkeep/import.h"
 
+#include <filesystem>
+
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/postgres_tools.h"
@@ -106,6 +108,11 @@ void Import::RemoveLeftovers() const {
   if (sources_.Database.IsPostgres()) return;
   PrivateFolder::RemoveAllIn(sources_.Environment.GetDBFolderPath(), uploadPrefix);
   removeOrWarn(sources_.Database.Path() + stagedSuffix, "temp");
+  // It stays, as the operator may still want it: its successor's core may not have started.
+  const std::string fallback = sources_.Database.Path() + fallbackSuffix;
+  std::error_code error;
+  if (std::filesystem::exists(fallback, error))
+    logger::Warning("Import: the previous database is still at {}; delete it if you don't need it", fallback);
 }
 
 // SQLite ----------------------------------------------------------------------------------------------------
