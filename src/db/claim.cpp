@@ -25,14 +25,15 @@ Result<Descriptor> lockFolder(const std::string& path) {
 Result<std::unique_ptr<Handle>> lockSchema(const std::string& dsn) {
   auto connection = TRY(Postgres(dsn).Open());
   TRY(connection->Execute("BEGIN"));
-  TRY(
-      connection->Execute("SELECT set_config('lock_timeout', '3s', true),"
-                          " set_config('idle_in_transaction_session_timeout', '0', true),"
-                          " set_config('tcp_keepalives_idle', '5', true),"
-                          " set_config('tcp_keepalives_interval', '5', true)"));
+  TRY(connection->Execute("SET LOCAL lock_timeout = '3s'"));
+  TRY(connection->Execute("SET LOCAL tcp_keepalives_idle = 5"));
+  TRY(connection->Execute("SET LOCAL tcp_keepalives_interval = 5"));
   const auto locked = connection->Execute(
       "SELECT pg_advisory_xact_lock(hashtext('running panel'), hashtext(current_schema()))");
   if (!locked) return Wrap(locked.error(), "another panel is running on this PostgreSQL database");
+  // This comes last, as the snapshot of a SELECT would stay until the next statement, and VACUUM could remove
+  // no dead rows meanwhile.
+  TRY(connection->Execute("SET LOCAL idle_in_transaction_session_timeout = 0"));
   return connection;
 }
 
