@@ -177,15 +177,14 @@ void XrayService::followClients(Run& run, const LiveChanges& changes, const Conf
   const Config served = stillServed(changes.Compare(*recorded, next).Running, next);
   const Update update{run, changes, served, changes.Compare(*recorded, served)};
   std::optional<HotDiff> plan = ComputeHotDiff(update.Drift.Running, served);
-  if (!plan || restartToDropClients(plan->DropsUsers() || update.Drift.DropsClients)) {
+  std::optional<BuiltPieces> built = plan ? BuildHotDiff(loader_, *plan) : std::nullopt;
+  if (!built || restartToDropClients(plan->DropsUsers() || update.Drift.DropsClients)) {
     const Result<void> restarted = test(served) ? replace(served) : Fail("it wouldn't start again");
     if (restarted || running().get() != &run) return;
     logger::Debug("the core is not restarted for the clients that left: {}", restarted.error().Text);
   }
-  if (!plan || plan->Empty() || !run.Api) return;
+  if (!built || plan->Empty() || !run.Api) return;
   for (const UserOp& user : plan->DroppedClients) run.Notes.Note({user.Tag, user.Email}, {Presence::Removed});
-  std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
-  if (!built) return;
   if (const auto prepared = relays_.Prepare(served, plan->TuicRelayChanges); !prepared) {
     logger::Warning("the running core doesn't follow its clients: {}", prepared.error().Text);
     return;

@@ -137,6 +137,19 @@ TEST_F(RefusalsTest, ARefusedSuccessorLeavesTheInboundRunning) {
   EXPECT_THAT(standin.Calls(), IsEmpty());
 }
 
+TEST_F(RefusalsTest, AnInboundThatIsTooLargeForTheApiRunsUntilARestartReplacesIt) {
+  StartWithBob();
+  const int id = Id();
+  core::InboundConfig inbound = Stored().InboundConfigs.back();
+  inbound.Sniffing = {
+      fmt::format(R"({{"enabled":true,"domainsExcluded":["{}"]}})", std::string(4 << 20, 'a'))};
+  Put(inbound);
+  EXPECT_THAT(xray.ReplaceInbound("in-1", inbound).error().Text, HasSubstr("too many for the core's API"));
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty());
+  EXPECT_NE(Id(), id);
+}
+
 TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
   StartWithBob();
   const core::InboundConfig late = test::Vless("late", {"cat"});

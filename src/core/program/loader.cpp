@@ -12,6 +12,9 @@ namespace {
 
 constexpr std::chrono::seconds patience(30);
 
+// The core's gRPC server takes messages of up to 4 MiB. The rest is left for the request around a piece.
+constexpr std::size_t largestPiece = (4 << 20) - 1024;
+
 std::string join(const std::vector<RawJson>& pieces, const std::string& binFolder) {
   std::string list;
   for (const RawJson& piece : pieces) {
@@ -28,11 +31,17 @@ Result<RawJson> withoutScript(const RawJson& routing) {
   return RawJson{CompactJson(section)};
 }
 
+Result<Built> pack(std::string type, std::string bytes) {
+  if (bytes.size() > largestPiece)
+    return Fail("{} bytes of {} are too many for the core's API", bytes.size(), type);
+  return Built{std::move(type), std::move(bytes)};
+}
+
 template <class Message>
-std::vector<Built> pack(const google::protobuf::RepeatedPtrField<Message>& messages) {
+Result<std::vector<Built>> packAll(const google::protobuf::RepeatedPtrField<Message>& messages) {
   std::vector<Built> built;
   for (const Message& message : messages)
-    built.push_back({message.GetTypeName(), message.SerializeAsString()});
+    built.push_back(TRY(pack(message.GetTypeName(), message.SerializeAsString())));
   return built;
 }
 
@@ -46,12 +55,14 @@ class ExecutableLoader final : public Loader {
                                        join(pieces.Outbounds, bin));
     if (pieces.Routing) document += ",\"routing\":" + TRY(withoutScript(*pieces.Routing)).Text;
     const xray::core::Config config = TRY(convert(document + "}"));
-    BuiltPieces built{pack(config.inbound()), pack(config.outbound()), std::nullopt};
+    BuiltPieces built;
+    built.Inbounds = TRY(packAll(config.inbound()));
+    built.Outbounds = TRY(packAll(config.outbound()));
     if (built.Inbounds.size() != pieces.Inbounds.size() || built.Outbounds.size() != pieces.Outbounds.size())
       return Fail("the core's loader left a part of the configuration out");
     if (!pieces.Routing) return built;
     for (const auto& app : config.app())
-      if (app.type() == "xray.app.router.Config") built.Routing = {app.type(), app.value()};
+      if (app.type() == "xray.app.router.Config") built.Routing = TRY(pack(app.type(), app.value()));
     if (!built.Routing) return Fail("the core's loader made nothing of the routing");
     return built;
   }

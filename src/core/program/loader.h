@@ -39,7 +39,8 @@ class Loader {
   virtual ~Loader() = default;
 
   // Converts all pieces in one run, keeping their order. If the core refuses any, fails with the core's
-  // message.
+  // message. Also fails if one is too large for a call of the core's API, as an inbound with 45,000 clients
+  // is: only a restart can bring it into the core.
   virtual Result<BuiltPieces> Build(const Pieces& pieces) = 0;
 
   // Returns one result for each outbound. Results are cached until the executable or the geodata files
