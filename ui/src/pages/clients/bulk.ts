@@ -1,5 +1,5 @@
 // What is done to many clients at once: each action says first what it will do, and then what it did.
-import { api } from '../../lib/api'
+import { api, ApiError } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { confirmedFor, heading, tell, type Deed } from '../../lib/outcome'
@@ -30,12 +30,9 @@ export interface Outcome {
 const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
 const translated = (reason: string) => (reasons[reason] ? t(reasons[reason]) : reason)
 
-/**
- * Posts to a route that changes many clients, tells what became of it, and returns those who were left out.
- * `warning` is asked after the change.
- */
-export async function run(action: TextKey, path: string, body: object = {}, warning?: () => Promise<string>) {
-  const outcome = await change(api.post<Outcome>(path, body))
+/** Tells what became of many clients, and returns those who were left out. `warning` is asked after the change. */
+async function report(action: TextKey, request: Promise<Outcome>, warning?: () => Promise<string>) {
+  const outcome = await change(request)
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
   const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
   const left = [...new Set(skipped)].map((one) =>
@@ -47,6 +44,48 @@ export async function run(action: TextKey, path: string, body: object = {}, warn
   tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))], warned)
   return left.map(({ name }) => name)
 }
+
+/** Posts to a route that changes many clients. Tells and returns what `report` does. */
+export const run = (action: TextKey, path: string, body: object = {}, warning?: () => Promise<string>) =>
+  report(action, api.post<Outcome>(path, body), warning)
+
+/** In characters. The panel takes 10 MiB at once, in which each may need three bytes. */
+const longestPart = 2_000_000
+
+function clientsIn(list: string): object[] {
+  try {
+    const clients = JSON.parse(list)
+    if (Array.isArray(clients)) return clients
+  } catch {} // told below
+  throw new ApiError(t('fault.json'))
+}
+
+function partsOf(list: string) {
+  if (list.length <= longestPart) return [list]
+  const parts: string[][] = []
+  let room = 0
+  for (const client of clientsIn(list)) {
+    const text = JSON.stringify(client)
+    if (text.length > room) {
+      parts.push([])
+      room = longestPart
+    }
+    parts.at(-1)!.push(text)
+    room -= text.length
+  }
+  return parts.map((part) => `[${part}]`)
+}
+
+async function importParts(list: string) {
+  const all = { created: 0, skipped: [] as { email: string; reason: string }[] }
+  for (const data of partsOf(list)) {
+    const { created, skipped } = await api.post<typeof all>('clients/import', { data })
+    all.created += created
+    all.skipped.push(...(skipped ?? []))
+  }
+  return all
+}
+export const importClients = (list: string) => report('import', importParts(list))
 
 export const deletion: Deed = { title: 'delete', question: 'client.deleteAsk', button: 'client.deleteCount' }
 const reset: Deed = { title: 'inbound.resetTraffic', question: 'client.resetAsk', button: 'client.resetCount' }
