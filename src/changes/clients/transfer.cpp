@@ -9,6 +9,7 @@
 #include "store/clients/deletion.h"
 #include "store/clients/transfer.h"
 #include "store/directory/rows.h"
+#include "store/traffic/group_totals.h"
 
 namespace changes {
 namespace {
@@ -65,6 +66,8 @@ Result<std::vector<std::string>> createUnattached(store::Write& write, Payloads 
     createdEmails.push_back(payloads[i].Client.Email);
     created.push_back(std::move(payloads[i]));
   }
+  // Deleted clients with these emails may have left their traffic behind.
+  TRY(store::AdjustGroupBaselinesForRestoredTraffic(write, createdEmails));
   TRY(store::RestoreTraffic(write, created));
   return createdEmails;
 }

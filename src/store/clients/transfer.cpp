@@ -58,6 +58,7 @@ Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>
   }
   if (emails.empty()) return {};
   TRY(AddClientStats(write, 0, unattached));
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(write.Execute(
       "UPDATE client_traffics SET up = given.up, down = given.down, reset_count = given.renewals, "
       "last_online = given.online, last_sub_fetch = given.fetched FROM " +

@@ -51,10 +51,8 @@ Result<void> setBaselines(Write& write, const std::string& name, std::int64_t up
   return {};
 }
 
-Result<void> shiftGroupBaselines(Write& write, const std::vector<std::string>& emails, __int128 sign) {
-  if (emails.empty()) return {};
-  const std::string named = "group_name <> '' AND " + db::In(write, "clients.email");
-  for (const auto& [name, members] : TRY(sumMembers(write, named, db::List(emails)))) {
+Result<void> shiftGroupBaselines(Write& write, const std::map<std::string, Members>& groups, __int128 sign) {
+  for (const auto& [name, members] : groups) {
     if (!members.Up && !members.Down) continue;
     const auto rows = TRY(db::Find<ClientGroup>(write, "WHERE name = ?", name));
     const ClientGroup group = rows.empty() ? ClientGroup() : rows.front();
@@ -62,6 +60,12 @@ Result<void> shiftGroupBaselines(Write& write, const std::vector<std::string>& e
                      bounded(group.ResetDown + sign * members.Down)));
   }
   return {};
+}
+
+Result<void> shiftGroupBaselines(Write& write, const std::vector<std::string>& emails, __int128 sign) {
+  if (emails.empty()) return {};
+  const std::string named = "group_name <> '' AND " + db::In(write, "clients.email");
+  return shiftGroupBaselines(write, TRY(sumMembers(write, named, db::List(emails))), sign);
 }
 
 }  // namespace
@@ -107,6 +111,26 @@ Result<void> AdjustGroupBaselinesForRemovedTraffic(Write& write, const std::vect
 
 Result<void> AdjustGroupBaselinesForRestoredTraffic(Write& write, const std::vector<std::string>& emails) {
   return shiftGroupBaselines(write, emails, 1);
+}
+
+Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<Client>& clients) {
+  std::unordered_map<std::string, std::string> groupOf;  // by email
+  for (const Client& client : clients)
+    if (!client.Group.empty()) groupOf.emplace(client.Email, client.Group);
+  if (groupOf.empty()) return {};
+  std::vector<std::string> emails;
+  for (const auto& [email, group] : groupOf) emails.push_back(email);
+  std::map<std::string, Members> groups;
+  for (const auto& [email, up, down] : TRY((write.Query<std::string, std::int64_t, std::int64_t>(
+           "SELECT email, up, down FROM client_traffics WHERE NOT EXISTS "
+           "(SELECT 1 FROM clients WHERE clients.email = client_traffics.email) AND " +
+               db::In(write, "email"),
+           db::List(emails))))) {
+    Members& members = groups[groupOf.at(email)];
+    members.Up = bounded(__int128(members.Up) + up);
+    members.Down = bounded(__int128(members.Down) + down);
+  }
+  return shiftGroupBaselines(write, groups, 1);
 }
 
 }  // namespace store

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/fields.h"
+#include "model/clients/client.h"
 #include "store/writer.h"
 
 namespace store {
@@ -30,5 +31,9 @@ Result<void> AdjustGroupBaselinesForRemovedTraffic(Write& write, const std::vect
 // Raises the baselines of the clients' groups by the clients' counters, so that imported traffic doesn't
 // count. Call it after their traffic rows are written.
 Result<void> AdjustGroupBaselinesForRestoredTraffic(Write& write, const std::vector<std::string>& emails);
+
+// Raises the baselines of the groups that new clients join by the counters that deleted clients with their
+// emails left behind, so that those don't count twice. Call it before the clients enter the directory.
+Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<Client>& clients);
 
 }  // namespace store

@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "store/inbounds/rows.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
 
 namespace store {
@@ -74,6 +75,7 @@ Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& client
 }
 
 Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails) {
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(write.Execute("UPDATE client_traffics SET up = 0, down = 0 WHERE " + db::In(write, "email"),
                     db::List(emails)));
   return ClearGlobalTraffic(write, emails);

@@ -28,8 +28,8 @@ Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, Unix
 // Stores the ExpiryTime and ResetCount of these clients.
 Result<void> SaveRenewals(Write& write, const std::vector<ClientTraffic>& clients);
 
-// Zeroes the counters of renewed clients and deletes what masters reported for them. Unlike a reset, it
-// lowers the totals of their groups and leaves the nodes' counters alone.
+// Zeroes the counters of renewed clients and deletes what masters reported for them. The totals of their
+// groups don't change. Unlike a reset, it leaves the nodes' counters alone.
 Result<void> ZeroRenewedClients(Write& write, const std::vector<std::string>& emails);
 
 // Returns the enabled traffic rows that match DepletedCond.

@@ -54,6 +54,7 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
 }  // namespace
 
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
+  TRY(AdjustGroupBaselinesForKeptTraffic(write, clients));
   return putRows(write, inboundId, clients, "inbound_id = excluded.inbound_id, ");
 }
 

@@ -15,7 +15,8 @@
 namespace store {
 
 // Upserts the rows of clients that join an inbound. An existing row keeps its counters, and gets the new
-// limits and `inboundId`.
+// limits and `inboundId`. Call it before new clients enter the directory, so that the totals of their groups
+// don't change.
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients);
 
 // Like AddClientStats for a new inbound, which may be imported with rows in its ClientStats. Such a row is

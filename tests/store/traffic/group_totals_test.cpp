@@ -1,7 +1,10 @@
 #include "store/traffic/group_totals.h"
 
 #include "db/expressions.h"
+#include "store/clients/deletion.h"
+#include "store/directory/rows.h"
 #include "store/groups_fixture.h"
+#include "store/traffic/lifecycle.h"
 #include "store/traffic/rows.h"
 
 namespace {
@@ -33,6 +36,23 @@ TEST_P(GroupTotalsTest, FiguresStayWhenTrafficGoesOrComes) {
             }),
             "");
   EXPECT_EQ(List(), "g 2 100 50;");
+}
+
+TEST_P(GroupTotalsTest, StayWhenAMemberRenewsOrComesBack) {
+  EXPECT_EQ(Write([](store::Write& write) { return store::ZeroRenewedClients(write, {"a"}); }), "");
+  EXPECT_EQ(List(), "g 2 130 70;");
+  const ClientRecord b = store::GetRecordByEmail(Database(), "b").value();
+  EXPECT_EQ(Write([&](store::Write& write) {
+              return store::DeleteClientRecords(write, {b}, store::TrafficData::Kept);
+            }),
+            "");
+  EXPECT_EQ(List(), "g 1 130 70;");
+  EXPECT_EQ(Write([&](store::Write& write) -> Result<void> {
+              TRY(store::AddClientStats(write, 1, {ToClient(b)}));
+              return store::InsertClientRecord(write, b);
+            }),
+            "");
+  EXPECT_EQ(List(), "g 2 130 70;");
 }
 
 TEST_P(GroupTotalsTest, SurviveTheLargestCounters) {
