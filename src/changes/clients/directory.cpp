@@ -70,7 +70,9 @@ Result<void> Directory::join(const InboundIds& inboundIds, Client& client, Inbou
   Targets targets = TRY(Targets::Find(database_, inboundIds));
   TRY(targets.PrepareAll(inboundIds, client));
   const auto add = [&](std::int64_t id) -> Result<void> {
-    TRY(inbounds_.AddInboundClient(id, {client}, limits));
+    if (!TRY(inbounds_.AddInboundClient(id, {client}, limits)).empty()) return {};
+    // The inbound has the client already, or on SQLite another one whose email differs in letter case only.
+    if (!IsAmong(id, TRY(store::GetInboundIdsForEmail(database_, client.Email)))) return EmailInUse(client);
     return {};
   };
   return OnAllInbounds(inboundIds, add, targets.AtOnce());

@@ -66,6 +66,13 @@ TEST_P(DirectoryTest, AnExistingClientJoinsFurtherInboundsUnderItsSubscription) 
   EXPECT_EQ(StoredClient(mail, "ann").ID, StoredClient(web, "ann").ID);
 }
 
+TEST_P(DirectoryTest, AnInboundThatSkipsAClientForItsNamesakeIsReported) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("Иван")});
+  AddInbound({.Protocol = "vmess"}, {Named("иван")});
+  EXPECT_THAT(create({.Email = "ИВАН"}, {web}), testing::HasSubstr("email already in use: ИВАН"));
+  EXPECT_NE(textOf(directory().AttachByEmail("иван", {web})), "");
+}
+
 TEST_P(DirectoryTest, AnEmptyListOfHostsFreesAClientThatJoinsAgain) {
   const auto web = AddInbound({.Protocol = "vless"});
   Client ann = Named("ann");
