@@ -22,7 +22,7 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                   storage.Now),
       ClientResets(storage.Database, storage.Writer, InboundClients, BulkClients, ClientLocks, hooks),
       ClientTransfer(storage.Database, storage.Writer, BulkClients, ClientLocks, Tombstones, hooks),
-      Groups(storage.Writer, ClientLocks, hooks),
+      Groups(storage.Database, storage.Writer, ClientLocks, hooks),
       Hosts(storage.Writer, hooks),
       SubBalancers(storage.Writer),
       Devices(storage.Database, storage.Now),

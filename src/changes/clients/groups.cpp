@@ -5,10 +5,30 @@
 #include "store/traffic/group_totals.h"
 
 namespace changes {
+namespace {
+
+constexpr ErrorKind MembersChanged;
+
+}  // namespace
 
 template <class Body>
 auto Groups::change(const Body& body) {
   return ChangingClients(hooks_, [&] { return writer_.Run(body); });
+}
+
+// Locking all clients would be simpler, but then a long operation on others would hold up every change.
+Result<std::int64_t> Groups::changeMembers(const std::string& group,
+                                           const std::function<Result<std::int64_t>(store::Write&)>& body) {
+  while (true) {
+    const auto members = TRY(store::EmailsByGroup(database_, group));
+    const auto turn = locks_.LockClients(members);
+    auto changed = change([&](store::Write& write) -> Result<std::int64_t> {
+      if (TRY(store::EmailsByGroup(write, group)) != members)
+        return FailAs(MembersChanged, "the group has other members now");
+      return body(write);
+    });
+    if (changed || !changed.error().Is(MembersChanged)) return changed;
+  }
 }
 
 Result<void> Groups::CreateGroup(const std::string& name) {
@@ -16,15 +36,15 @@ Result<void> Groups::CreateGroup(const std::string& name) {
 }
 
 Result<std::int64_t> Groups::RenameGroup(const std::string& old, const std::string& name) {
-  const auto turn = locks_.LockAllClients();
-  const auto clients = change([&](store::Write& write) { return store::RenameGroup(write, old, name); });
+  const auto clients =
+      changeMembers(old, [&](store::Write& write) { return store::RenameGroup(write, old, name); });
   if (clients) hooks_.NeedRestart();
   return clients;
 }
 
 Result<std::int64_t> Groups::DeleteGroup(const std::string& name) {
-  const auto turn = locks_.LockAllClients();
-  const auto clients = change([&](store::Write& write) { return store::DeleteGroup(write, name); });
+  const auto clients =
+      changeMembers(name, [&](store::Write& write) { return store::DeleteGroup(write, name); });
   if (clients) hooks_.NeedRestart();
   return clients;
 }

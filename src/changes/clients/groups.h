@@ -12,8 +12,8 @@ namespace changes {
 
 class Groups {
  public:
-  Groups(store::Writer& writer, ClientLocks& locks, Hooks hooks)
-      : writer_(writer), locks_(locks), hooks_(std::move(hooks)) {}
+  Groups(db::Database& database, store::Writer& writer, ClientLocks& locks, Hooks hooks)
+      : database_(database), writer_(writer), locks_(locks), hooks_(std::move(hooks)) {}
 
   Result<void> CreateGroup(const std::string& name);
 
@@ -37,6 +37,11 @@ class Groups {
   template <class Body>
   auto change(const Body& body);
 
+  // Like `change`, while the locks of the group's members are held.
+  Result<std::int64_t> changeMembers(const std::string& group,
+                                     const std::function<Result<std::int64_t>(store::Write&)>& body);
+
+  db::Database& database_;
   store::Writer& writer_;
   ClientLocks& locks_;
   const Hooks hooks_;
