@@ -6,21 +6,11 @@
 #include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/shadowsocks.h"
-#include "model/protocols/table.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/entries.h"
 
 namespace changes {
-namespace {
-
-bool needsPassword(std::string_view protocol) {
-  const ProtocolInfo* info = FindProtocol(protocol);
-  return info && (info->ClientCredential == Credential::Password ||
-                  info->ClientCredential == Credential::IdAndPassword);
-}
-
-}  // namespace
 
 Result<Targets> Targets::Find(db::Database& database, const InboundIds& inboundIds) {
   Targets targets(database);
@@ -74,7 +64,7 @@ Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& cli
   Result<void> checked;
   for (const std::int64_t id : Existing(inboundIds)) {
     const std::string& protocol = places_.at(id).Protocol;
-    if (!needsPassword(protocol)) continue;
+    if (!NeedsPassword(protocol)) continue;
     const std::string method(protocol == "shadowsocks" ? FindText(TRY(load(id))->Settings, "method") : "");
     if (ValidShadowsocksClientKey(method, password)) return {};
     checked = Fail("shadowsocks client password: {} needs a {}-byte key, base64 encoded", method,

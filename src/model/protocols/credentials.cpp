@@ -83,6 +83,11 @@ void FillCredentials(std::string_view protocol, std::string_view domain, Client&
   }
 }
 
+bool NeedsPassword(std::string_view protocol) {
+  const Credential credential = credentialOf(protocol);
+  return credential == Credential::Password || credential == Credential::IdAndPassword;
+}
+
 std::string FakeTlsDomain(const json::value& settings) {
   const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
   return domain.empty() ? "www.wikipedia.org" : domain;

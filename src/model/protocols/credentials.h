@@ -9,6 +9,9 @@
 // addresses of tunnel clients (model/protocols/tunnel_clients.h).
 void FillCredentials(std::string_view protocol, std::string_view domain, Client& client);
 
+// Whether the clients of this protocol have a password.
+bool NeedsPassword(std::string_view protocol);
+
 // Returns the fake-TLS domain in an MTProto inbound's settings, or a default if they have none.
 std::string FakeTlsDomain(const json::value& settings);
 

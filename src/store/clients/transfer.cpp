@@ -1,8 +1,11 @@
 #include "store/clients/transfer.h"
 
+#include <unordered_set>
+
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/rows.h"
+#include "model/protocols/credentials.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/rows.h"
@@ -16,6 +19,24 @@ ClientPortableTraffic portable(const ClientTraffic& traffic) {
           .ResetCount = traffic.ResetCount,
           .LastOnline = traffic.LastOnline,
           .LastSubFetch = traffic.LastSubFetch};
+}
+
+// Returns the Shadowsocks 2022 keys, by client id, of those clients that have one key and no password
+// elsewhere. An exported client has room for one.
+Result<std::unordered_map<std::int64_t, std::string>> onlyKeys(db::Handle& handle,
+                                                               const std::vector<ClientInbound>& links) {
+  std::unordered_set<std::int64_t> withPasswords;
+  for (const auto& [id, protocol] :
+       TRY((handle.Query<std::int64_t, std::string>("SELECT id, protocol FROM inbounds"))))
+    if (NeedsPassword(protocol)) withPasswords.insert(id);
+  std::unordered_map<std::int64_t, std::string> keys;
+  for (const ClientInbound& link : links) {
+    if (!withPasswords.contains(link.InboundId)) continue;
+    std::string& key = keys.try_emplace(link.ClientId, link.PasswordOverride).first->second;
+    if (key != link.PasswordOverride) key.clear();
+  }
+  std::erase_if(keys, [](const auto& client) { return client.second.empty(); });
+  return keys;
 }
 
 }  // namespace
@@ -32,11 +53,15 @@ Result<std::vector<ClientCreatePayload>> ExportClients(db::Database& database) {
           ClientCreatePayload{.Client = ToClient(record), .LimitHwid = record.LimitHwid});
       byId[record.Id] = byEmail[record.Email] = &payload;
     }
-    for (const auto& link : TRY(db::Find<ClientInbound>(handle, "ORDER BY inbound_id DESC")))
+    const auto links = TRY(db::Find<ClientInbound>(handle, "ORDER BY inbound_id DESC"));
+    for (const ClientInbound& link : links)
       if (const auto payload = byId.find(link.ClientId); payload != byId.end()) {
         payload->second->InboundIds.insert(payload->second->InboundIds.begin(), link.InboundId);
         if (!link.FlowOverride.empty()) payload->second->Client.Flow = link.FlowOverride;
       }
+    for (auto& [id, key] : TRY(onlyKeys(handle, links)))
+      if (const auto payload = byId.find(id); payload != byId.end())
+        payload->second->Client.Password = std::move(key);
     for (const ClientTraffic& traffic : TRY(db::Find<ClientTraffic>(handle, "")))
       if (const auto payload = byEmail.find(traffic.Email); payload != byEmail.end())
         payload->second->Traffic = portable(traffic);

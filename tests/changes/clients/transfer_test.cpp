@@ -5,6 +5,7 @@
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
+#include "store/traffic/group_totals.h"
 
 namespace {
 
@@ -28,26 +29,35 @@ class TransferTest : public test::ChangesTest {
 TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
   const auto web = AddInbound({.Protocol = "vless"});
   const auto mail = AddInbound({.Protocol = "vmess"});
+  const auto keys =
+      AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}});
   Client ann = Named("ann");
+  ann.Group = "g";
   ann.TrafficReset = "monthly";
   ann.TrafficResetDay = 5;
-  for (const auto id : {mail, web}) ASSERT_TRUE(Clients().AddInboundClient(id, {ann}));
-  ASSERT_EQ(imported({{.Client = Named("loose"), .LimitHwid = 2, .Traffic = ClientPortableTraffic{.Up = 4}}}),
-            "1");
+  for (const auto id : {mail, web, keys}) ASSERT_TRUE(Clients().AddInboundClient(id, {ann}));
+  Client loose = Named("loose");
+  loose.Group = "g";
+  ASSERT_EQ(imported({{.Client = loose, .LimitHwid = 2, .Traffic = ClientPortableTraffic{.Up = 4}}}), "1");
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET down = 9, reset_count = 2, last_online = 5"));
+  const std::string key = StoredClient(keys, "ann").Password;
   const auto before = exported();
   const std::string text = ToJson(before).Text;
-  EXPECT_THAT(before[0].InboundIds, testing::ElementsAre(web, mail));
+  EXPECT_THAT(before[0].InboundIds, testing::ElementsAre(web, mail, keys));
 
   EXPECT_EQ(imported(before), "1; loose: email already in use: loose");  // ann joins what she has
-  ASSERT_TRUE(bulk().BulkDelete({"ann", "loose"}, false));
-  EXPECT_EQ(imported(ListFromJson<ClientCreatePayload>(text).value()), "2");
-  const auto after = exported();
-  ASSERT_EQ(after.size(), 2u);
-  EXPECT_EQ(after[0].Traffic->Down, 9);
-  EXPECT_EQ(after[0].Traffic->ResetCount, 2);
-  EXPECT_EQ(after[1].LimitHwid, 2);
-  EXPECT_EQ(ToJson(after).Text, text);
+  for (const bool keepsTraffic : {false, true}) {
+    ASSERT_TRUE(bulk().BulkDelete({"ann", "loose"}, keepsTraffic));
+    EXPECT_EQ(imported(ListFromJson<ClientCreatePayload>(text).value()), "2");
+    const auto after = exported();
+    ASSERT_EQ(after.size(), 2u);
+    EXPECT_EQ(after[0].Traffic->Down, 9);
+    EXPECT_EQ(after[0].Traffic->ResetCount, 2);
+    EXPECT_EQ(after[1].LimitHwid, 2);
+    EXPECT_EQ(ToJson(after).Text, text);
+    EXPECT_EQ(StoredClient(keys, "ann").Password, key);
+    EXPECT_EQ(store::ListGroups(Database())->at(0).TrafficUsed, 18);
+  }
 }
 
 TEST_P(TransferTest, ClientsWithoutInboundAreCheckedLikeOthers) {
