@@ -119,9 +119,16 @@ Result<void> checkForwarded(db::Handle& handle, const Wanted& wanted, const Neig
   return {};
 }
 
+// Unix sockets and tun devices have port 0, so there only the same path is a conflict.
+bool collide(const Wanted& wanted, const Neighbour& other) {
+  if (other.Port != wanted.Stored.Port) return false;
+  return other.Port ? ListenOverlaps(wanted.At, other.At())
+                    : other.Listen == wanted.At.Listen && !IsAnyListen(other.Listen);
+}
+
 Result<void> checkSamePort(db::Handle& handle, const Wanted& wanted, const Neighbours& neighbours) {
   for (const Neighbour& other : neighbours) {
-    if (other.Port != wanted.Stored.Port || !ListenOverlaps(wanted.At, other.At())) continue;
+    if (!collide(wanted, other)) continue;
     const json::value settings = SettingsWithoutClients(TRY(settingsOf(handle, other)));
     if (const unsigned shared = wanted.Uses & InboundTransports(other.Protocol, other.Stream, settings))
       return taken(PortKind::Own, other.Port, shared, other, other.Listen);

@@ -67,6 +67,10 @@ TEST_P(PortConflictsTest, TellWhoHasTheSocket) {
        at(443, "", "hysteria"),
        "port 443 (udp) already forwarded on inbound 'tag-14' (#14) on * by its client ann"},
       {at(15, "", "amneziawg", "", R"({"server":{"kernelMode":true}})"), at(65115, ""), ""},
+      {at(0, "", "tun"), at(0, "", "tun"), ""},
+      {at(0, "/run/a.sock"), at(0, "", "tun"), ""},
+      {at(0, "/run/b.sock"), at(0, "/run/b.sock"),
+       "port 0 (tcp) already used by inbound 'tag-18' (#18) on /run/b.sock"},
   };
   for (const auto& [stored, wanted, conflict] : cases) {
     add(stored);
