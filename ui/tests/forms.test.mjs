@@ -3,16 +3,22 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 import { testsOf } from './operator.mjs'
+import { until } from './panel.mjs'
 import { addClients, addInbound, changeTemplate, GB, templateOf } from './samples.mjs'
 
 const onInbounds = testsOf('panel/inbounds')
 const onClients = testsOf('panel/clients')
 const onRouting = testsOf('panel/routing')
 
+const quota = 12_345_678_901 // not a round number of GB
 const noon = new Date('2090-06-20T12:00:30').getTime()
 const endOf = (day) => new Date(`${day}T23:59:59`).getTime()
 const addMain = async (panel) =>
-  addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna', expiryTime: noon, reset: 10 }, 'ben'])
+  addClients(
+    panel,
+    [await addInbound(panel, 'main')],
+    [{ email: 'anna', expiryTime: noon, reset: 10, totalGB: quota }, 'ben'],
+  )
 const clientOf = async (panel, email) => (await panel.get(`clients/get/${email}`)).client
 const hasFocus = (element) => element.evaluate((element) => element === document.activeElement)
 
@@ -132,6 +138,13 @@ onInbounds('a new inbound begins with what works, and tells when it is open to a
   assert.deepEqual((await on.panel.get('inbounds/get/3')).settings, { auth: 'password', accounts, udp: true })
 })
 
+onInbounds('Escape closes a menu and gives the focus back to its button', addMain, async (on) => {
+  const button = on.row('main').getByRole('button', { name: 'Actions' })
+  await button.press('Enter')
+  await on.page.getByRole('menuitem', { name: 'Edit' }).press('Escape')
+  await until(() => hasFocus(button))
+})
+
 onInbounds('Escape, the cross and Back ask before they throw away what was typed', addMain, async (on) => {
   const question = on.dialog.getByText('Close without saving?')
   const escape = () => on.page.keyboard.press('Escape')
@@ -191,6 +204,7 @@ onClients('a date alone lasts to the end of its day, and half a date is refused'
 
 onClients('fields stay under the cursor while they are retyped', addMain, async (on) => {
   await on.choose('anna', 'Edit')
+  await keys(on.field('Traffic quota'), 'End', '5', 'Backspace')
   await on.field('Expiry').focus()
   await on.page.keyboard.type('03152091')
   await on.unfold('Limits and renewal')
@@ -202,8 +216,8 @@ onClients('fields stay under the cursor while they are retyped', addMain, async 
   await retype(on.field('Days from the first use on'), '')
   await keys(on.field('Automatic renewal'), 'ArrowDown', 'ArrowUp')
   await on.finish()
-  const { expiryTime, reset } = await clientOf(on.panel, 'anna')
-  assert.deepEqual([expiryTime, reset], [new Date('2091-03-15T12:00').getTime(), 7])
+  const { expiryTime, reset, totalGB } = await clientOf(on.panel, 'anna')
+  assert.deepEqual([expiryTime, reset, totalGB], [new Date('2091-03-15T12:00').getTime(), 7, quota])
 })
 
 async function addInJalali(panel) {

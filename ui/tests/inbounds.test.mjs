@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { visit } from './browser.mjs'
 import { operate, testsOf } from './operator.mjs'
+import { until } from './panel.mjs'
 import { addClients, addInbound } from './samples.mjs'
 
 const onPage = testsOf('panel/inbounds')
@@ -79,6 +80,18 @@ onPage('TCP and UDP share a port, but two of a kind are refused in the form', no
   await add('vless')
   await add('hysteria')
   await assert.rejects(add('trojan'), /Port 8443 is already used by “in-8443/)
+})
+
+onPage('a refusal about one field unfolds its section and leads there', nothing, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Protocol').selectOption('amneziawg')
+  await on.unfold('Tunnel')
+  const network = on.field('Network of the clients')
+  await network.fill('10.8.300.0')
+  await on.unfold('Tunnel') // folds it
+  await network.waitFor({ state: 'detached' })
+  await assert.rejects(on.finish(), /invalid subnetIp "10.8.300.0"/)
+  await until(() => network.evaluate((input) => input === document.activeElement))
 })
 
 onPage('form and JSON show the same, and broken JSON is not sent', nothing, async (on) => {

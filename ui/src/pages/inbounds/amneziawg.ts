@@ -113,7 +113,14 @@ export const serverSections = (server: any): Section[] => [
     summary: ['subnetIp', 'kernelMode'],
     Tool: KernelReadiness,
     fields: [
-      { key: 'subnetIp', label: 'inbound.subnet', type: 'code', required: true, half: true },
+      {
+        key: 'subnetIp',
+        label: 'inbound.subnet',
+        type: 'code',
+        required: true,
+        half: true,
+        about: (refusal) => refusal.startsWith('amneziawg: invalid subnetIp'),
+      },
       { key: 'subnetCidr', label: 'inbound.prefix', type: 'number', min: 8, max: 30, half: true },
       { key: 'primaryDns', label: 'inbound.dns', type: 'code', half: true },
       { key: 'secondaryDns', label: 'inbound.dns2', type: 'code', half: true },
@@ -155,6 +162,7 @@ export const serverSections = (server: any): Section[] => [
         label: 'inbound.secretKey',
         type: 'code',
         changed: (server) => (server.publicKey = ''), // which the panel then derives
+        about: (refusal) => refusal.startsWith('amneziawg: derive server public key'),
       },
     ],
   },

@@ -104,7 +104,13 @@ const vlessKeys = (settings: any): Section => ({
     },
   ],
   fields: [
-    { key: 'decryption', label: 'inbound.decryption', type: 'code', example: 'none' },
+    {
+      key: 'decryption',
+      label: 'inbound.decryption',
+      type: 'code',
+      example: 'none',
+      about: (refusal) => /VLESS settings: .*"decryption"/.test(refusal),
+    },
     { key: 'encryption', label: 'inbound.clientEncryption', type: 'code' },
   ],
 })
@@ -132,7 +138,14 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
   values: inbound,
   summary: ['listen', 'expiryTime', 'trafficReset', 'shareAddr', 'excludeFromSub'],
   fields: [
-    { key: 'listen', label: 'inbound.listen', hint: 'inbound.listenHint', type: 'code', half: true },
+    {
+      key: 'listen',
+      label: 'inbound.listen',
+      hint: 'inbound.listenHint',
+      type: 'code',
+      half: true,
+      about: (refusal) => /listen on domain address|^can't bind .* cannot assign requested address/.test(refusal),
+    },
     {
       key: 'tag',
       label: 'inbound.tag',

@@ -75,7 +75,12 @@ export const protocols: Record<string, Protocol> = {
           if (!swap(values, ['password'], `${left}`, `${chosen}`)) values.password = shadowsocksKey(values.method)
         },
       },
-      { key: 'password', label: 'password', type: 'code' },
+      {
+        key: 'password',
+        label: 'password',
+        type: 'code',
+        about: (refusal) => refusal.startsWith('shadowsocks inbound password'),
+      },
       networks,
     ],
   },
@@ -87,7 +92,12 @@ export const protocols: Record<string, Protocol> = {
   wireguard: {
     start: () => ({ mtu: 1420, secretKey: newTunnelKey(), noKernelTun: false }),
     fields: [
-      { key: 'secretKey', label: 'inbound.secretKey', type: 'code' },
+      {
+        key: 'secretKey',
+        label: 'inbound.secretKey',
+        type: 'code',
+        about: (refusal) => /invalid WireGuard secret key|proxy\/wireguard: len\(slice\)/.test(refusal),
+      },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },
       { key: 'dns', label: 'inbound.dns', type: 'code', half: true, example: '1.1.1.1' },
     ],
@@ -112,6 +122,7 @@ export const protocols: Record<string, Protocol> = {
         type: 'code',
         rows: 2,
         required: true,
+        about: (refusal) => refusal.startsWith('tuic: load tls certificate'),
       },
       { key: 'private_key', label: 'tls.key', type: 'code', rows: 2, required: true },
       { key: 'sni', label: 'tls.name', type: 'code', example: 'example.com' },
@@ -156,7 +167,7 @@ export const protocols: Record<string, Protocol> = {
   mtproto: {
     start: () => ({ fakeTlsDomain: 'www.cloudflare.com' }),
     fields: [
-      { key: 'fakeTlsDomain', label: 'inbound.domain', type: 'code', required: true },
+      { key: 'fakeTlsDomain', label: 'inbound.domain', type: 'code', example: 'www.wikipedia.org' },
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
     ],
     rare: [

@@ -237,6 +237,7 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.certificate',
               type: 'code',
               check: (one) => (one.certificateFile || one.certificate?.length ? undefined : 'tls.missing'),
+              about: (refusal, one) => refusal.includes(`> open ${one.certificateFile}:`),
               changed: (one, before) => one.certificate?.length && followCertificate(tls, before, one.certificateFile),
             },
             {
@@ -244,6 +245,7 @@ function tls(stream: any, nodeId?: number): Section[] {
               label: 'tls.key',
               type: 'code',
               check: (one) => (one.keyFile || one.key?.length ? undefined : 'tls.missing'),
+              about: (refusal, one) => refusal.includes(`> open ${one.keyFile}:`),
             },
             {
               key: 'certificate',
@@ -306,7 +308,14 @@ function reality(stream: any): Section[] {
           warn: ({ serverNames }) =>
             siteOf(reality[target]).every((site) => serverNames?.includes(site)) ? undefined : 'reality.namesDiffer',
         },
-        { key: 'privateKey', label: 'inbound.secretKey', type: 'code', required: true, changed: followPrivateKey },
+        {
+          key: 'privateKey',
+          label: 'inbound.secretKey',
+          type: 'code',
+          required: true,
+          changed: followPrivateKey,
+          about: (refusal) => refusal.includes('invalid "privateKey"'),
+        },
         {
           key: 'shortIds',
           label: 'reality.shortIds',

@@ -1,9 +1,10 @@
-import { api } from '../../lib/api'
+import { api, ApiError } from '../../lib/api'
 import { loadPresets } from '../../lib/presets'
+import { same } from '../../lib/records'
 import { oweRestart } from '../../lib/restart.svelte'
 import { watchDraft } from '../../lib/unsaved.svelte'
-import { faultOf } from '../../parts/form'
-import type { Settings } from './fields/setting'
+import { faultOf, refused } from '../../parts/form'
+import type { Setting, Settings } from './fields/setting'
 import { readSettings, saveSettings } from './store'
 import { allSettings, tabOf } from './tabs'
 
@@ -14,12 +15,19 @@ class Draft {
   defaults = $state.raw<Record<string, string>>({})
   changed = $derived(allSettings.filter(({ key }) => this.saved && this.values[key] !== this.saved[key]))
   faulty = $derived(this.changed.filter((setting) => this.fault(setting.key)))
+  #last = $state.raw<{ reason: string; about: Settings }>()
+  /** Why the last save failed; it holds until something is changed. */
+  refusal = $derived(this.#last && same(this.values, this.#last.about) ? this.#last.reason : '')
 
-  /** Takes up what the panel has now, and keeps what was typed. */
+  /** Takes up what the panel has now, and keeps what was typed since the values were `known`. */
+  #take(saved: Settings, known: Settings = {}) {
+    const typed = Object.entries(this.values).filter(([key, value]) => !Object.is(value, known[key]))
+    this.saved = saved
+    this.values = { ...saved, ...Object.fromEntries(typed) }
+  }
+
   async load() {
-    const typed = Object.fromEntries(this.changed.map(({ key }) => [key, this.values[key]]))
-    this.saved = await readSettings()
-    this.values = { ...this.saved, ...typed }
+    this.#take(await readSettings(), this.saved)
     if (!Object.keys(this.defaults).length) this.defaults = await api.post('setting/factoryDefaults')
   }
 
@@ -29,16 +37,25 @@ class Draft {
     return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
   }
 
+  /** The words of the refusal if it is about this setting. */
+  refused = (setting: Setting) => refused({ fields: [setting], values: this.values }, this.refusal)[setting.key]
+
   undo = () => (this.values = { ...this.saved })
 
   async save() {
+    const sent = { ...this.values }
     // A fault is only left in a setting that a switch has hidden; that one keeps its saved value.
-    const changed = this.changed.filter((setting) => !faultOf(setting, this.values))
-    await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, this.values[key]])))
-    if (changed.some((setting) => setting.restart)) oweRestart(true)
-    await loadPresets()
-    this.saved = await readSettings()
-    this.values = { ...this.saved }
+    const changed = this.changed.filter((setting) => !faultOf(setting, sent))
+    this.#last = undefined
+    try {
+      await saveSettings(Object.fromEntries(changed.map(({ key }) => [key, sent[key]])))
+      if (changed.some((setting) => setting.restart)) oweRestart(true)
+      await loadPresets()
+      this.#take(await readSettings(), sent)
+    } catch (error) {
+      if (!(error instanceof ApiError)) throw error
+      this.#last = { reason: error.reason, about: sent }
+    }
   }
 }
 

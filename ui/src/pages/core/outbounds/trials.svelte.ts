@@ -1,7 +1,8 @@
 import { SvelteMap } from 'svelte/reactivity'
 import { api } from '../../../lib/api'
 import { Job } from '../../../lib/job.svelte'
-import { itemsOf, same, type Item } from '../template/config'
+import { same } from '../../../lib/records'
+import { itemsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 
 export interface Outcome {

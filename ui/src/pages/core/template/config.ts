@@ -1,4 +1,5 @@
 // The template of the core's configuration, as far as the forms know it. All other members stay as they are.
+import { same } from '../../../lib/records'
 
 /** The way to a member: `['routing', 'rules', 2]`. */
 export type Path = (string | number)[]
@@ -48,14 +49,6 @@ export function textsOf(value: unknown): string[] {
   return String(value ?? '')
     .split(',')
     .filter(Boolean)
-}
-
-/** Whatever order the members stand in. */
-export function same(a: any, b: any): boolean {
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
-  const keys = Object.keys(a)
-  const alike = Array.isArray(a) === Array.isArray(b) && keys.length === Object.keys(b).length
-  return alike && keys.every((key) => same(a[key], b[key]))
 }
 
 /** The first member that isn't the object or list that the forms take it for. */

@@ -1,9 +1,10 @@
 import { api, ApiError } from '../../../lib/api'
 import { t } from '../../../lib/i18n.svelte'
 import { live } from '../../../lib/live.svelte'
+import { same } from '../../../lib/records'
 import { watchDraft } from '../../../lib/unsaved.svelte'
 import { confirmed } from '../../../parts/confirm.svelte'
-import { itemsOf, misshapen, needsRestart, pretty, same, tagsOf, type Config, type Item } from './config'
+import { itemsOf, misshapen, needsRestart, pretty, tagsOf, type Config, type Item } from './config'
 import { findProblems, placeRefusal, type Problem } from './problems'
 import { tokensOf, TokenVerdicts } from './tokens.svelte'
 

@@ -91,3 +91,13 @@ export const json = (key: string) => (settings: Settings) => {
     return 'fault.json'
   }
 }
+
+// Which of the panel's refusals are about a setting.
+
+export const listener = (server: 'panel' | 'subscription server', cause: RegExp) => (refusal: string) =>
+  refusal.startsWith(`the ${server} can't listen`) && cause.test(refusal)
+export const portTaken = /listen on port|in use$/
+export const foreignAddress = /assign requested address$/
+
+export const certificate = (key: string) => (refusal: string, settings: Settings) =>
+  refusal.startsWith(`cert file <${value(settings, key)}>`)

@@ -1,5 +1,17 @@
 import { outboundTags } from '../../../lib/outbounds'
-import { address, pair, path, ports, prefixes, url, zone } from './checks'
+import {
+  address,
+  certificate,
+  foreignAddress,
+  listener,
+  pair,
+  path,
+  ports,
+  portTaken,
+  prefixes,
+  url,
+  zone,
+} from './checks'
 import { atRestart, section, texts, under, words } from './setting'
 
 const outbounds = async () => words(['', ...(await outboundTags().catch(() => []))])
@@ -8,15 +20,33 @@ export const panel = [
   section(
     'settings.address',
     atRestart([
-      { key: 'webPort', type: 'number', min: 1, max: 65535, check: ports },
+      { key: 'webPort', type: 'number', min: 1, max: 65535, check: ports, about: listener('panel', portTaken) },
       { key: 'webBasePath', type: 'code', example: '/', check: path('webBasePath') },
-      { key: 'webDomain', type: 'code', example: 'panel.example.com' },
-      { key: 'webCertFile', type: 'code', example: '/etc/ssl/panel.crt', check: pair('webCertFile', 'webKeyFile') },
+      {
+        key: 'webDomain',
+        type: 'code',
+        example: 'panel.example.com',
+        about: (refusal) => refusal.startsWith('web domain must'),
+      },
+      {
+        key: 'webCertFile',
+        type: 'code',
+        example: '/etc/ssl/panel.crt',
+        check: pair('webCertFile', 'webKeyFile'),
+        about: certificate('webCertFile'),
+      },
       { key: 'webKeyFile', type: 'code', example: '/etc/ssl/panel.key', check: pair('webKeyFile', 'webCertFile') },
     ]),
     {
       rare: [
-        { key: 'webListen', type: 'code', example: '127.0.0.1', check: address('webListen'), restart: true },
+        {
+          key: 'webListen',
+          type: 'code',
+          example: '127.0.0.1',
+          check: address('webListen'),
+          restart: true,
+          about: listener('panel', foreignAddress),
+        },
         { key: 'trustedProxyCIDRs', type: 'lines', check: prefixes('trustedProxyCIDRs') },
         { key: 'sessionMaxAge', type: 'number', min: 1, max: 525600, unit: 'unit.minutes', restart: true },
       ],

@@ -1,4 +1,4 @@
-import { address, pair, path, ports, url } from './checks'
+import { address, certificate, foreignAddress, listener, pair, path, ports, portTaken, url } from './checks'
 import { atRestart, section, texts, under, type Settings } from './setting'
 import { identity, variables } from './variables'
 
@@ -7,15 +7,35 @@ export const subscription = [
     'settings.subServer',
     atRestart([
       { key: 'subEnable', type: 'switch' },
-      { key: 'subPort', type: 'number', min: 1, max: 65535, check: ports },
+      {
+        key: 'subPort',
+        type: 'number',
+        min: 1,
+        max: 65535,
+        check: ports,
+        about: listener('subscription server', portTaken),
+      },
       { key: 'subPath', type: 'code', check: path('subPath') },
       { key: 'subDomain', type: 'code', example: 'sub.example.com' },
-      { key: 'subCertFile', type: 'code', example: '/etc/ssl/sub.crt', check: pair('subCertFile', 'subKeyFile') },
+      {
+        key: 'subCertFile',
+        type: 'code',
+        example: '/etc/ssl/sub.crt',
+        check: pair('subCertFile', 'subKeyFile'),
+        about: certificate('subCertFile'),
+      },
       { key: 'subKeyFile', type: 'code', example: '/etc/ssl/sub.key', check: pair('subKeyFile', 'subCertFile') },
     ]),
     {
       rare: [
-        { key: 'subListen', type: 'code', example: '127.0.0.1', check: address('subListen'), restart: true },
+        {
+          key: 'subListen',
+          type: 'code',
+          example: '127.0.0.1',
+          check: address('subListen'),
+          restart: true,
+          about: listener('subscription server', foreignAddress),
+        },
         { key: 'subURI', type: 'code', example: 'https://sub.example.com/sub/', check: url('subURI') },
       ],
     },
