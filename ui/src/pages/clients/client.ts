@@ -3,6 +3,7 @@ import { api } from '../../lib/api'
 import { letters, uuid } from '../../lib/random'
 import type { Client, ClientPage, ClientRow } from '../../lib/types'
 import type { TableQuery } from '../../parts/table'
+import { stateOf } from './state'
 
 export type ClientValues = Client & { inboundIds: number[] }
 export type Subscriber = Pick<Client, 'email' | 'subId'>
@@ -53,6 +54,17 @@ export async function storedClient(email: string): Promise<ClientValues> {
   }
 }
 
+/**
+ * What an edit of `start` is saved over. Who moves the limits of a client wants it to stay on, also if it has just
+ * reached the old ones and the panel has switched it off.
+ */
+export async function storedUnder(edited: ClientValues, start: ClientValues): Promise<ClientValues> {
+  const stored = await storedClient(start.email)
+  const movesLimits = edited.totalGB !== start.totalGB || edited.expiryTime !== start.expiryTime
+  if (!start.enable || stored.enable || !movesLimits) return stored
+  return { ...stored, enable: stateOf(await currentClient(start.email)) === 'depleted' }
+}
+
 /** One client as the list would show it now. */
 export async function currentClient(email: string): Promise<ClientRow> {
   const [{ client, inboundIds }, traffic] = await Promise.all([
@@ -69,20 +81,32 @@ export async function linksOf(email: string) {
 export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })
 
 /**
- * Joins new inbounds first, so that they get the new values too, and leaves old ones last. `stored` follows each step:
- * after a refusal the next try begins where this one stopped.
+ * Joins new inbounds first, so that they get the new values too, and leaves old ones last. After a refusal it leaves
+ * the new ones again. `renamed` is called as soon as the client has its new name.
  */
-export async function updateClient({ inboundIds, ...client }: ClientValues, stored: ClientValues, tunnelIds: number[]) {
+export async function updateClient(
+  { inboundIds, ...client }: ClientValues,
+  stored: ClientValues,
+  tunnelIds: number[],
+  renamed: (email: string) => void,
+) {
+  const move = async (way: 'attach' | 'detach', email: string, inboundIds: number[]) => {
+    if (inboundIds.length) await api.postQuietly(`clients/${pathOf(email)}/${way}`, { inboundIds })
+  }
   const added = inboundIds.filter((id) => !stored.inboundIds.includes(id))
   const gone = stored.inboundIds.filter((id) => !inboundIds.includes(id))
-  if (added.length) await api.postQuietly(`clients/${pathOf(stored.email)}/attach`, { inboundIds: added })
-  stored.inboundIds = [...stored.inboundIds, ...added]
 
   // On several tunnels a client has keys of its own on each, of which the form knows one pair only.
-  const onSeveral = stored.inboundIds.filter((id) => tunnelIds.includes(id)).length > 1
+  const onSeveral = [...stored.inboundIds, ...added].filter((id) => tunnelIds.includes(id)).length > 1
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
-  await api.post(`clients/update/${pathOf(stored.email)}`, { ...client, ...keys })
-  stored.email = client.email.trim()
-
-  if (gone.length) await api.postQuietly(`clients/${pathOf(stored.email)}/detach`, { inboundIds: gone })
+  try {
+    await move('attach', stored.email, added)
+    await api.post(`clients/update/${pathOf(stored.email)}`, { ...client, ...keys })
+  } catch (error) {
+    await move('detach', stored.email, added).catch(() => {}) // the refusal is what counts
+    throw error
+  }
+  const email = client.email.trim()
+  renamed(email)
+  await move('detach', email, gone)
 }

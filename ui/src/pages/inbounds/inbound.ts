@@ -65,16 +65,16 @@ export async function copyOfInbound(id: number, ports: number[]): Promise<Inboun
 
 const text = (value: object | null) => (value ? JSON.stringify(value, null, 2) : '')
 
-/** `start` is what the form began with. */
-export function saveInbound(inbound: Inbound, start: Inbound) {
+/** `stored` is what it replaces; without an id the inbound is new. */
+export function saveInbound(inbound: Inbound, stored: Inbound) {
   const { settings, streamSettings, sniffing } = inbound
   const clients = hasClients(inbound.protocol) ? { clients: [] } : {}
   const record = {
     ...inbound,
-    id: start.id,
+    id: stored.id,
     settings: text({ ...clients, ...settings }),
-    streamSettings: text(streamSettings && settled(streamSettings, start.id && start.streamSettings)),
+    streamSettings: text(streamSettings && settled(streamSettings, stored.id && stored.streamSettings)),
     sniffing: text(sniffing),
   }
-  return start.id ? api.post(`inbounds/update/${start.id}`, record, { bare: 1 }) : api.post('inbounds/add', record)
+  return stored.id ? api.post(`inbounds/update/${stored.id}`, record, { bare: 1 }) : api.post('inbounds/add', record)
 }

@@ -1,0 +1,148 @@
+// A slow line, a second operator and the panel itself: what happens while a form is open, on its way or being saved.
+import assert from 'node:assert/strict'
+import { testsOf } from './operator.mjs'
+import { addClients, addInbound, DAY, GB } from './samples.mjs'
+
+const onInbounds = testsOf('panel/inbounds')
+const onClients = testsOf('panel/clients')
+const onHosts = testsOf('panel/subscriptions/hosts')
+const onSettings = testsOf('panel/settings')
+
+/** Holds back the next request to this path. Call the answer to let it through and wait until the page has dealt with it. */
+async function hold(page, path) {
+  let release
+  const released = new Promise((resolve) => (release = resolve))
+  const wanted = (url) => url.pathname.includes(path)
+  await page.route(wanted, (route) => released.then(() => route.continue()), { times: 1 })
+  return async () => {
+    const answered = page.waitForResponse((response) => wanted(new URL(response.url())))
+    release()
+    await (await answered).finished()
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
+  }
+}
+
+const quota = 12_345_678_901
+async function addSome(panel) {
+  const ids = [await addInbound(panel, 'main'), await addInbound(panel, 'web', 'vmess')]
+  await addClients(panel, ids.slice(0, 1), [{ email: 'anna', totalGB: quota, used: GB }, 'ben'])
+  await panel.post('hosts/add', { remark: 'cdn', inboundIds: ids, hosts: ['a.example'] })
+}
+const clientOf = async (panel, email) => (await panel.get(`clients/get/${email}`)).client
+
+onInbounds('a stored inbound that comes late does not get into the form for a new one', addSome, async (on) => {
+  await on.row('main').waitFor()
+  const arrive = await hold(on.page, 'inbounds/list/slim')
+  await on.choose('main', 'Edit')
+  await on.press('Add inbound')
+  await on.field('Name').fill('brand new')
+  await arrive()
+  await on.dialog.getByRole('heading', { name: 'Add inbound' }).waitFor()
+  await on.finish()
+  await on.lists('main', 'web', 'brand new')
+})
+
+onClients('a stored client that comes late does not take the place of what is being typed', addSome, async (on) => {
+  const arrive = await hold(on.page, 'clients/get/anna')
+  await on.choose('anna', 'Edit')
+  await on.press('Add client')
+  await on.field('Name').fill('carla')
+  await arrive()
+  assert.equal(await on.field('Name').inputValue(), 'carla')
+})
+
+onClients('a client keeps what was changed elsewhere while its form was open', addSome, async (on) => {
+  const extend = (more) => on.panel.post('clients/bulkAdjust', { emails: ['anna'], addBytes: GB, ...more })
+  await on.choose('anna', 'Edit')
+  await on.unfold('Group and notes')
+  await on.field('Comment').fill('new')
+  await extend()
+  await on.finish()
+  const { comment, totalGB } = await clientOf(on.panel, 'anna')
+  assert.deepEqual([comment, totalGB], ['new', quota + GB])
+
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('50')
+  await extend()
+  await on.press('Save')
+  await on.dialog.getByText('also changed elsewhere').waitFor()
+  await on.page.keyboard.press('Escape')
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 2 * GB)
+  await on.press('Save')
+  await on.agree('also changed elsewhere', 'Overwrite')
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, 50 * GB)
+})
+
+onClients('a client that reaches its quota while that is raised stays on', addSome, async (on) => {
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('50')
+  await on.panel.post('clients/updateTraffic/anna', { upload: 0, download: 20 * GB })
+  await on.panel.post('clients/bulkDisable', { emails: ['anna'] })
+  await on.finish()
+  assert.equal((await clientOf(on.panel, 'anna')).enable, true)
+})
+
+onClients('corrected traffic leaves the other counter as it is by now', addSome, async (on) => {
+  await on.choose('anna', 'Correct traffic')
+  await on.field('Sent').fill('3')
+  await on.panel.post('clients/updateTraffic/anna', { upload: 0, download: 7 * GB })
+  await on.finish()
+  const { up, down } = await on.panel.get('clients/traffic/anna')
+  assert.deepEqual([up, down], [3 * GB, 7 * GB])
+})
+
+onInbounds('an inbound keeps what was changed elsewhere while its form was open', addSome, async (on) => {
+  await on.choose('web', 'Edit')
+  await on.field('Name').fill('site')
+  const stored = await on.panel.get('inbounds/get/2')
+  await on.panel.post('inbounds/update/2', { ...stored, expiryTime: Date.now() + DAY, total: 9 * GB })
+  await on.finish()
+  const { remark, total } = await on.panel.get('inbounds/get/2')
+  assert.deepEqual([remark, total], ['site', 9 * GB])
+})
+
+onHosts('a host group keeps what was changed elsewhere while its form was open', addSome, async (on) => {
+  const [{ groupId }] = await on.panel.get('hosts/list')
+  await on.choose('cdn', 'Edit')
+  await on.field('Name').fill('proxy')
+  const stored = await on.panel.get(`hosts/get/${groupId}`)
+  await on.panel.post(`hosts/update/${groupId}`, { ...stored, hosts: ['b.example'], isDisabled: true })
+  await on.finish()
+  const [{ remark, hosts, isDisabled }] = await on.panel.get('hosts/list')
+  assert.deepEqual([remark, hosts, isDisabled], ['proxy', ['b.example'], true])
+})
+
+onClients('nothing can be typed into a form that is being saved', addSome, async (on) => {
+  await on.choose('anna', 'Edit')
+  const field = on.field('Traffic quota')
+  await field.fill('5')
+  const arrive = await hold(on.page, 'clients/update/anna')
+  await field.press('Enter')
+  await on.dialog.locator('button:disabled').first().waitFor()
+  await on.page.keyboard.type('0')
+  assert.equal(await field.inputValue(), '5')
+  await arrive()
+  await on.dialog.waitFor({ state: 'detached' })
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
+})
+
+onSettings('what is typed while the settings are saved stays', addSome, async (on) => {
+  const [rows, expiry] = ['#set-pageSize', '#set-expireDiff'].map((id) => on.page.locator(id))
+  await rows.fill('40')
+  const arrive = await hold(on.page, 'setting/update')
+  await on.press('Save')
+  await expiry.fill('5')
+  await arrive()
+  await on.page.getByText('Changed: 1.').waitFor()
+  assert.deepEqual([await rows.inputValue(), await expiry.inputValue()], ['40', '5'])
+  assert.equal((await on.panel.post('setting/all')).pageSize, 40)
+})
+
+onClients('an edit that was refused leaves nothing behind', addSome, async (on) => {
+  await on.choose('anna', 'Edit')
+  await on.dialog.getByLabel('web').check()
+  await on.field('Name').fill('ben')
+  await assert.rejects(on.finish(), /already in use/)
+  await on.press('Discard changes')
+  assert.deepEqual((await on.panel.get('clients/get/anna')).inboundIds, [1])
+})
