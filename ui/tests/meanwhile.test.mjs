@@ -138,6 +138,17 @@ onSettings('what is typed while the settings are saved stays', addSome, async (o
   assert.equal((await on.panel.post('setting/all')).pageSize, 40)
 })
 
+onSettings('a refusal is told to who types on meanwhile, and does not take the cursor away', addSome, async (on) => {
+  await on.page.locator('#set-webDomain').fill('http://a.example/')
+  const arrive = await hold(on.page, 'setting/update')
+  await on.press('Save')
+  const expiry = on.page.locator('#set-expireDiff')
+  await expiry.fill('5')
+  await arrive()
+  await on.page.getByText('Not saved: web domain must be').waitFor()
+  assert.ok(await expiry.evaluate((input) => input === document.activeElement))
+})
+
 onClients('an edit that was refused leaves nothing behind', addSome, async (on) => {
   await on.choose('anna', 'Edit')
   await on.dialog.getByLabel('web').check()

@@ -1,6 +1,6 @@
 /** Whatever order the members stand in. */
 export function same(a: any, b: any): boolean {
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return Object.is(a, b)
   const keys = Object.keys(a)
   const alike = Array.isArray(a) === Array.isArray(b) && keys.length === Object.keys(b).length
   return alike && keys.every((key) => same(a[key], b[key]))

@@ -54,7 +54,7 @@ class Draft {
       this.#take(await readSettings(), sent)
     } catch (error) {
       if (!(error instanceof ApiError)) throw error
-      this.#last = { reason: error.reason, about: sent }
+      this.#last = { reason: error.reason, about: { ...this.values } }
     }
   }
 }

@@ -92,12 +92,12 @@ export const json = (key: string) => (settings: Settings) => {
   }
 }
 
-// Which of the panel's refusals are about a setting.
-
+/** Whether the panel refuses a setting because one of its servers couldn't listen, for this cause. */
 export const listener = (server: 'panel' | 'subscription server', cause: RegExp) => (refusal: string) =>
   refusal.startsWith(`the ${server} can't listen`) && cause.test(refusal)
 export const portTaken = /listen on port|in use$/
 export const foreignAddress = /assign requested address$/
 
+/** Whether the panel refuses this certificate or its key. */
 export const certificate = (key: string) => (refusal: string, settings: Settings) =>
   refusal.startsWith(`cert file <${value(settings, key)}>`)
