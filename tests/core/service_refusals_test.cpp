@@ -1,4 +1,5 @@
 // The core service with a stored configuration that the core refuses.
+#include <csignal>
 #include <filesystem>
 #include <future>
 
@@ -204,7 +205,7 @@ TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {
   EXPECT_FALSE(xray.GetHealth().Serves);
   EXPECT_EQ(xray.GetHealth().Failure, reason);
   while (standin.Get("orders").at("run") != json::array()) std::this_thread::yield();
-  std::ignore = xray.CurrentProcess()->Stop();
+  kill(Id(), SIGKILL);
   EXPECT_FALSE(restart.get());
   EXPECT_NE(xray.GetHealth().Failure, "");
 

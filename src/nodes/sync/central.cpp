@@ -50,4 +50,9 @@ bool Central::IsRenewedByNodes(const std::string& email) const {
   return elsewhere == Attachments.Elsewhere.end() || !elsewhere->second.IsHere;
 }
 
+std::string Central::OriginOf(const Inbound& reported) const {
+  const std::string& origin = reported.OriginNodeGuid;
+  return origin.empty() || origin == Node.Guid ? NodeKey : origin;
+}
+
 }  // namespace nodes

@@ -29,6 +29,9 @@ struct Central {
   // Whether this panel's own charge doesn't renew the client, so that its nodes do.
   bool IsRenewedByNodes(const std::string& email) const;
 
+  // Returns the GUID of the panel that the node has the inbound from, or the node's key for its own.
+  std::string OriginOf(const Inbound& reported) const;
+
   ::Node Node;
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<NodePendingReset> Resets;

@@ -6,8 +6,9 @@
 #include "db/expressions.h"
 #include "model/clients/rules.h"
 #include "model/inbounds/repairs.h"
-#include "model/inbounds/tags.h"
 #include "nodes/selection.h"
+#include "nodes/sync/entries.h"
+#include "nodes/sync/matching.h"
 #include "nodes/sync/plan_clients.h"
 #include "store/directory/commit.h"
 #include "store/directory/rows.h"
@@ -38,110 +39,11 @@ bool isSame(const Inbound& a, const Inbound& b) {
 constexpr const char* sharedKeys[] = {"subId", "group",    "limitIp",      "tgId",    "totalGB",
                                       "reset", "resetDay", "resetWeekday", "resetMax"};
 
-bool hasSameMember(const json::object& a, const json::object& b, const char* key) {
-  const auto isBlank = [](const json::value* value) {
-    return !value || value->is_null() || *value == 0 || *value == "";
-  };
-  const json::value* inA = a.if_contains(key);
-  const json::value* inB = b.if_contains(key);
-  return isBlank(inA) ? isBlank(inB) : inB && EqualJson(*inA, *inB);
-}
-
-// Returns whether the entry had another value.
-bool takeMember(const json::object& from, const char* key, json::object& entry) {
-  if (hasSameMember(from, entry, key)) return false;
-  if (const json::value* wanted = from.if_contains(key)) entry[key] = *wanted;
-  else entry.erase(key);
-  return true;
-}
-
-bool isNewer(const json::object& entry, const json::object& other) {
-  const auto changedAt = [](const json::object& client) {
-    const json::value* time = client.if_contains("updated_at");
-    return time && time->is_int64() ? time->get_int64() : 0;
-  };
-  return changedAt(entry) > changedAt(other);
-}
-
 json::object entryOf(const ClientRecord& record) {
   return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
 }
 
 SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
-
-// Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
-// values.
-std::string identityOf(const json::value& entry) {
-  const std::string id(FindText(entry, "id")), password(FindText(entry, "password"));
-  return id.empty() && password.empty() ? "" : id + "\n" + password;
-}
-
-// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile. One that
-// is new on both sides under two names keeps the later one.
-void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
-                SettingsDocument& merged) {
-  const auto newIn = [&](const SettingsDocument& settings) {
-    std::unordered_map<std::string, const json::object*> clients;  // by identity
-    for (const json::value& entry : settings.Entries())
-      if (entry.is_object() && !base.FindClient(EmailOf(entry)))
-        clients[identityOf(entry)] = &entry.get_object();
-    clients.erase("");
-    return clients;
-  };
-  const auto newHere = newIn(ours), newThere = newIn(theirs);
-  merged.RemoveClients([&](const json::object& entry) {
-    const std::string_view email = EmailOf(entry);
-    const bool isOurs = ours.FindClient(email);
-    if (isOurs && theirs.FindClient(email)) return false;
-    const json::object* old = base.FindClient(email);
-    const std::string identity = identityOf(entry);
-    if (old && identityOf(*old) == identity) return true;
-    const auto& others = isOurs ? newThere : newHere;
-    const auto other = others.find(identity);
-    if (other == others.end()) return false;
-    return isOurs ? isNewer(*other->second, entry) : !isNewer(entry, *other->second);
-  });
-}
-
-// Of a client that is new on both sides, the later form counts.
-void takeNewer(const SettingsDocument& base, const SettingsDocument& theirs, SettingsDocument& merged) {
-  merged.ChangeClients([&](json::object& entry) {
-    const json::object* there = theirs.FindClient(EmailOf(entry));
-    if (!there || base.FindClient(EmailOf(entry)) || !isNewer(*there, entry)) return false;
-    entry = *there;
-    return true;
-  });
-}
-
-// Returns `theirs` with the changes that lead from `base` to `ours`.
-Result<SettingsDocument> mergeSettings(const std::string& base, const std::string& ours,
-                                       const std::string& theirs) {
-  if (ours == base) return SettingsDocument::Parse(theirs);
-  SettingsDocument changed = TRY(SettingsDocument::Parse(ours));
-  if (theirs == base) return changed;
-  SettingsDocument merged = TRY(SettingsDocument::Parse(base));
-  merged.Edit() = changed.Root().get_object();
-  TRY(merged.Rebase(theirs));
-  const SettingsDocument before = TRY(SettingsDocument::Parse(base));
-  const SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
-  removeGone(before, changed, there, merged);
-  takeNewer(before, there, merged);
-  return merged;
-}
-
-// Ignores when the clients were created and updated, which each panel notes for itself.
-bool haveSameClients(const SettingsDocument& a, const SettingsDocument& b) {
-  const auto withoutTimes = [](json::object entry) {
-    for (const char* key : {"created_at", "updated_at"}) entry.erase(key);
-    return entry;
-  };
-  const auto isAlike = [&](const json::value& entry) {
-    const json::object* other = b.FindClient(EmailOf(entry));
-    return other && entry.is_object() &&
-           (EqualJson(*other, entry) || EqualJson(withoutTimes(*other), withoutTimes(entry.get_object())));
-  };
-  return a.Entries().size() == b.Entries().size() && std::ranges::all_of(a.Entries(), isAlike);
-}
 
 class Planner {
  public:
@@ -151,10 +53,6 @@ class Planner {
   Result<MergePlan> Make();
 
  private:
-  Result<void> match();
-  Result<const Inbound*> findByPlace(const Inbound& reported) const;
-  std::string originOf(const Inbound& reported) const;
-  bool isPending(const std::string& tag) const;
   bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const ReportedInbound& reported);
@@ -184,7 +82,7 @@ class Planner {
   MergePlan plan_;
 
   ClientsView view_;
-  std::map<std::string_view, const Inbound*> free_;  // stored inbounds without a match, by tag
+  std::map<std::string_view, const Inbound*> missing_;  // see InboundMatches
   std::unordered_set<std::int64_t> behind_;  // inbounds that lack changes of this panel, by id
 };
 
@@ -197,7 +95,9 @@ Result<MergePlan> Planner::Make() {
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.IsHeld = node.ConfigDirty && !isSettled;
   view_.KeepsLimits = view_.IsHeld || (context_.Reconciled && context_.Reconciled->HasPushed);
-  TRY(match());
+  InboundMatches matches = TRY(MatchInbounds(context_, report_, view_.IsHeld, central_));
+  plan_.Matches = std::move(matches.Stored);
+  missing_ = std::move(matches.Missing);
 
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
     ReportedInbound& reported = report_.Inbounds[i];
@@ -206,7 +106,8 @@ Result<MergePlan> Planner::Make() {
     if (!reported.Settings)
       context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
                                     reported.Problem));
-    const bool isOpen = reported.Settings && !isPending(tag) && !(stored && isPending(stored->Tag));
+    const bool isOpen =
+        reported.Settings && !context_.IsPending(tag) && !(stored && context_.IsPending(stored->Tag));
     view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
                            (!view_.IsHeld || rebase(*stored, reported)));
     if (stored) continue;
@@ -224,73 +125,10 @@ Result<MergePlan> Planner::Make() {
   return std::move(plan_);
 }
 
-// Which is which --------------------------------------------------------------------------------------------
-
-std::string Planner::originOf(const Inbound& reported) const {
-  const std::string& origin = reported.OriginNodeGuid;
-  return origin.empty() || origin == central_.Node.Guid ? central_.NodeKey : origin;
-}
-
-bool Planner::isPending(const std::string& tag) const {
-  return context_.Reconciled && context_.Reconciled->Pending.contains(tag);
-}
-
-// Equal tags come first, as a node that has nodes of its own may report both forms of a tag.
-Result<void> Planner::match() {
-  for (const Inbound& inbound : central_.Inbounds) free_[inbound.Tag] = &inbound;
-  auto& matches = plan_.Matches;
-  matches.resize(report_.Inbounds.size());
-  const auto take = [&](std::size_t i, const std::string& tag) {
-    const auto found = matches[i] ? free_.end() : free_.find(tag);
-    if (found == free_.end()) return;
-    matches[i] = found->second;
-    free_.erase(found);
-  };
-  const auto each = [&](const auto& step) {
-    for (std::size_t i = 0; i < matches.size(); ++i) step(i, report_.Inbounds[i].Inbound.Tag);
-  };
-  each(take);
-  for (const SeenInbound& seen : central_.Seen) {
-    const auto stored = std::ranges::find(central_.Inbounds, seen.InboundId, &Inbound::Id);
-    if (stored == central_.Inbounds.end()) continue;
-    each([&](std::size_t i, const std::string& reported) {
-      if (reported == seen.Tag) take(i, stored->Tag);
-    });
-  }
-  for (const auto& [tag, tagThere] : report_.Rest.ManagedAliases)
-    each([&](std::size_t i, const std::string& reported) {
-      if (reported == tagThere) take(i, tag);
-    });
-  each([&](std::size_t i, const std::string& tag) { take(i, OtherTagForm(tag, context_.NodeId)); });
-  for (std::size_t i = 0; i < matches.size(); ++i)
-    if (!matches[i])
-      if (const Inbound* moved = TRY(findByPlace(report_.Inbounds[i].Inbound))) take(i, moved->Tag);
-  return {};
-}
-
-// An inbound whose tag was changed on the node is the one that listens in the same place, among those that
-// the node reports no more.
-Result<const Inbound*> Planner::findByPlace(const Inbound& reported) const {
-  const Inbound* found = nullptr;
-  for (const auto& [tag, stored] : free_) {
-    // The node may have given a new inbound another tag than it was created with.
-    const bool isNew = stored->OriginNodeGuid.empty() && !view_.IsHeld && !isPending(stored->Tag);
-    const std::string& origin = isNew ? central_.NodeKey : stored->OriginNodeGuid;
-    if (origin != originOf(reported) || stored->Port != reported.Port ||
-        stored->Protocol != reported.Protocol || Trim(stored->Listen) != Trim(reported.Listen))
-      continue;
-    if (found)
-      return Fail("setRemoteTraffic: inbound {} has ambiguous compatible central aliases",
-                  Quoted(reported.Tag));
-    found = stored;
-  }
-  return found;
-}
-
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
 // another node that is also a node of this one. An inbound that the node has yet to hand on may be either.
 bool Planner::isHadElsewhere(const Inbound& reported) const {
-  const std::string origin = originOf(reported);
+  const std::string origin = central_.OriginOf(reported);
   return (reported.NodeID && reported.OriginNodeGuid.empty()) || origin == context_.OwnGuid ||
          central_.Origins.contains(origin);
 }
@@ -299,7 +137,7 @@ bool Planner::isHadElsewhere(const Inbound& reported) const {
 // panels that lead each other, the one with the smaller GUID charges what clients of both use.
 void Planner::noteOtherCounts(const ReportedInbound& reported) {
   const bool isCountedHere =
-      originOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < central_.Node.Guid;
+      central_.OriginOf(reported.Inbound) == context_.OwnGuid && context_.OwnGuid < central_.Node.Guid;
   if (!reported.Settings) return;
   for (const json::value& entry : reported.Settings->Entries())
     if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !central_.IsHere(email))
@@ -310,9 +148,9 @@ void Planner::noteOtherCounts(const ReportedInbound& reported) {
 bool Planner::rebase(const Inbound& stored, ReportedInbound& reported) {
   const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
   if (seen == central_.Seen.end()) return false;
-  auto merged = mergeSettings(seen->Settings, stored.Settings.Text, reported.Settings->Text());
+  auto merged = MergeSettings(seen->Settings, stored.Settings.Text, reported.Settings->Text());
   if (!merged) return false;
-  if (reported.Settings->IsChanged() || !haveSameClients(*merged, *reported.Settings))
+  if (reported.Settings->IsChanged() || !HaveSameClients(*merged, *reported.Settings))
     behind_.insert(stored.Id);
   reported.Settings = *std::move(merged);
   return true;
@@ -342,7 +180,7 @@ Result<void> Planner::planInbound(std::size_t index) {
   if (stored.OriginNodeGuid.empty() && !view_.IsOpen[index]) return {};
   Inbound next = stored;
   takeCounters(reported.Inbound, next);
-  next.OriginNodeGuid = originOf(reported.Inbound);
+  next.OriginNodeGuid = central_.OriginOf(reported.Inbound);
   if (view_.IsOpen[index]) {
     if (!view_.IsHeld) takeFields(reported.Inbound, next);
     const std::size_t changed = plan_.Entries.size();
@@ -393,7 +231,7 @@ void Planner::forgetLost() {
 
 // A node that has nothing at all has lost it, and gets it back.
 void Planner::planRecovery(const Selection& selection) {
-  for (const auto& [tag, stored] : free_)
+  for (const auto& [tag, stored] : missing_)
     if (stored->Enable && selection.Manages(stored->Tag)) plan_.Unpushed.push_back(stored->Tag);
   if (!plan_.Unpushed.empty())
     context_.WarnOnce(
@@ -409,12 +247,13 @@ void Planner::planVanished() {
   const Selection selection(central_.Node);
   if (report_.Inbounds.empty()) return planRecovery(selection);
   for (const SeenInbound& seen : central_.Seen)
-    if (!isPending(seen.Tag) && std::ranges::none_of(report_.Inbounds, [&](const ReportedInbound& reported) {
+    if (!context_.IsPending(seen.Tag) &&
+        std::ranges::none_of(report_.Inbounds, [&](const ReportedInbound& reported) {
           return reported.Inbound.Tag == seen.Tag;
         }))
       plan_.Unseen.push_back(seen.Tag);
-  for (const auto& [tag, stored] : free_) {
-    if (!stored->Enable || isPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
+  for (const auto& [tag, stored] : missing_) {
+    if (!stored->Enable || context_.IsPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} no longer reports inbound {} (id {}, port {}) — removing it centrally",
         context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port));
@@ -535,7 +374,7 @@ Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocume
     if (!central_.Rows.contains(std::string(EmailOf(entry)))) return false;
     if (!seen) seen = seenSettings(inboundId);
     const json::object* base = seen->FindClient(EmailOf(entry));
-    return base ? hasSameMember(*base, old, key) : isNewer(entry, old);
+    return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
   };
   bool isBehind = false;
   settings.ChangeClients([&](json::object& entry) {
@@ -548,11 +387,11 @@ Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocume
     json::object taken;
     if (central_.IsShared(email))
       for (const char* key : sharedKeys) {
-        if (hasSameMember(*old, entry, key)) continue;
+        if (HasSameMember(*old, entry, key)) continue;
         const json::value* value = entry.if_contains(key);
         const json::value there = value ? *value : nullptr;
         if (isChangedThere(*old, entry, key)) taken[key] = there;
-        else if (takeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+        else if (TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
       }
     if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
     bool isChanged = !difference.empty();
@@ -560,8 +399,8 @@ Result<bool> Planner::keepOwnValues(std::int64_t inboundId, const SettingsDocume
     if (isChanged) isBehind |= !comesBack(difference);
     // The node has disabled the client by counters of its own.
     if (central_.IsShared(email) && !central_.Rows.contains(email))
-      isChanged |= takeMember(*old, "enable", entry);
-    return takeMember(*old, "comment", entry) || isChanged;
+      isChanged |= TakeMember(*old, "enable", entry);
+    return TakeMember(*old, "comment", entry) || isChanged;
   });
   return isBehind;
 }

@@ -64,7 +64,8 @@ struct MergePlan {
   std::vector<std::string> Unpushed;  // tags of inbounds that the node must get again
   std::vector<Inbound> Pushed;  // inbounds that will be stored exactly as the node has them
 
-  std::vector<const Inbound*> Matches;  // for each reported inbound, the stored one or null; see PlanMerge
+  std::vector<const Inbound*>
+      Matches;  // for each reported inbound, the stored one or null; see MatchInbounds
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<std::string> Differences;  // from this panel's values, as keys of MergeContext::Corrected
   bool IsVisible = false;  // open pages must load their data again
@@ -75,6 +76,9 @@ struct MergePlan {
 
 // What is known beside the report and the database.
 struct MergeContext {
+  // Whether the inbound is still out of step after the reconcile.
+  bool IsPending(const std::string& tag) const { return Reconciled && Reconciled->Pending.contains(tag); }
+
   std::int64_t NodeId = 0;
   std::string OwnGuid;
   UnixMs Now = 0;

@@ -1,0 +1,104 @@
+#include "nodes/sync/entries.h"
+
+namespace nodes {
+namespace {
+
+// Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
+// values.
+std::string identityOf(const json::value& entry) {
+  const std::string id(FindText(entry, "id")), password(FindText(entry, "password"));
+  return id.empty() && password.empty() ? "" : id + "\n" + password;
+}
+
+// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile. One that
+// is new on both sides under two names keeps the later one.
+void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
+                SettingsDocument& merged) {
+  const auto newIn = [&](const SettingsDocument& settings) {
+    std::unordered_map<std::string, const json::object*> clients;  // by identity
+    for (const json::value& entry : settings.Entries())
+      if (entry.is_object() && !base.FindClient(EmailOf(entry)))
+        clients[identityOf(entry)] = &entry.get_object();
+    clients.erase("");
+    return clients;
+  };
+  const auto newHere = newIn(ours), newThere = newIn(theirs);
+  merged.RemoveClients([&](const json::object& entry) {
+    const std::string_view email = EmailOf(entry);
+    const bool isOurs = ours.FindClient(email);
+    if (isOurs && theirs.FindClient(email)) return false;
+    const json::object* old = base.FindClient(email);
+    const std::string identity = identityOf(entry);
+    if (old && identityOf(*old) == identity) return true;
+    const auto& others = isOurs ? newThere : newHere;
+    const auto other = others.find(identity);
+    if (other == others.end()) return false;
+    return isOurs ? IsNewer(*other->second, entry) : !IsNewer(entry, *other->second);
+  });
+}
+
+// Of a client that is new on both sides, the later form counts.
+void takeNewer(const SettingsDocument& base, const SettingsDocument& theirs, SettingsDocument& merged) {
+  merged.ChangeClients([&](json::object& entry) {
+    const json::object* there = theirs.FindClient(EmailOf(entry));
+    if (!there || base.FindClient(EmailOf(entry)) || !IsNewer(*there, entry)) return false;
+    entry = *there;
+    return true;
+  });
+}
+
+}  // namespace
+
+bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
+  const auto isBlank = [](const json::value* value) {
+    return !value || value->is_null() || *value == 0 || *value == "";
+  };
+  const json::value* inA = a.if_contains(key);
+  const json::value* inB = b.if_contains(key);
+  return isBlank(inA) ? isBlank(inB) : inB && EqualJson(*inA, *inB);
+}
+
+bool TakeMember(const json::object& from, const char* key, json::object& entry) {
+  if (HasSameMember(from, entry, key)) return false;
+  if (const json::value* wanted = from.if_contains(key)) entry[key] = *wanted;
+  else entry.erase(key);
+  return true;
+}
+
+bool IsNewer(const json::object& entry, const json::object& other) {
+  const auto changedAt = [](const json::object& client) {
+    const json::value* time = client.if_contains("updated_at");
+    return time && time->is_int64() ? time->get_int64() : 0;
+  };
+  return changedAt(entry) > changedAt(other);
+}
+
+Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
+                                       const std::string& theirs) {
+  if (ours == base) return SettingsDocument::Parse(theirs);
+  SettingsDocument changed = TRY(SettingsDocument::Parse(ours));
+  if (theirs == base) return changed;
+  SettingsDocument merged = TRY(SettingsDocument::Parse(base));
+  merged.Edit() = changed.Root().get_object();
+  TRY(merged.Rebase(theirs));
+  const SettingsDocument before = TRY(SettingsDocument::Parse(base));
+  const SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
+  removeGone(before, changed, there, merged);
+  takeNewer(before, there, merged);
+  return merged;
+}
+
+bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b) {
+  const auto withoutTimes = [](json::object entry) {
+    for (const char* key : {"created_at", "updated_at"}) entry.erase(key);
+    return entry;
+  };
+  const auto isAlike = [&](const json::value& entry) {
+    const json::object* other = b.FindClient(EmailOf(entry));
+    return other && entry.is_object() &&
+           (EqualJson(*other, entry) || EqualJson(withoutTimes(*other), withoutTimes(entry.get_object())));
+  };
+  return a.Entries().size() == b.Entries().size() && std::ranges::all_of(a.Entries(), isAlike);
+}
+
+}  // namespace nodes

@@ -1,0 +1,26 @@
+// Compares and merges the clients that a panel and its node list in the settings of one inbound.
+#pragma once
+
+#include "model/inbounds/document.h"
+
+namespace nodes {
+
+// A missing member equals null, 0 and "".
+bool HasSameMember(const json::object& a, const json::object& b, const char* key);
+
+// Gives the entry the member as `from` has it. Returns whether that has changed anything.
+bool TakeMember(const json::object& from, const char* key, json::object& entry);
+
+// Whether the entry was updated later than the other.
+bool IsNewer(const json::object& entry, const json::object& other);
+
+// Returns `theirs` with the changes that lead from `base` to `ours`. A client that one side has deleted or
+// renamed is gone, even if the other has changed it meanwhile. Of one that is new on both sides, the later
+// form counts.
+Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
+                                       const std::string& theirs);
+
+// Ignores when the clients were created and updated, which each panel notes for itself.
+bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b);
+
+}  // namespace nodes
