@@ -115,6 +115,12 @@ TEST_P(ProtocolsTest, Shadowsocks2022WithoutClientsIsClosedToItsOwnKey) {
   EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
 }
 
+TEST_P(ProtocolsTest, ShadowsocksOverMkcpLetsEveryAppIn) {
+  const json::object inbound = AddInbound("shadowsocks", {{"network", "kcp"}}, {{"network", "tcp,udp"}});
+  const json::object outbound = AddClient(inbound, "ann");
+  for (int app = 0; app < 8; ++app) ASSERT_TRUE(test::ClientApp(outbound).Download()) << app;
+}
+
 TEST_P(ProtocolsTest, ACrowdJoinsShadowsocks2022BesideARunningDownload) {
   const json::object inbound = AddInbound("shadowsocks");
   const test::ClientApp bystander(AddClient(inbound, "bystander"));

@@ -1,5 +1,6 @@
 #include "core/assembly/inbound_config.h"
 
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/placeholder.h"
@@ -127,6 +128,13 @@ void addPlaceholder(std::string_view protocol, json::value& settings) {
         json::array{json::object{{"email", PlaceholderName}, {"password", PlaceholderPassword(keyBytes)}}};
 }
 
+// Beside mKCP, which listens on UDP itself, the core would open the port once more for the protocol's own
+// UDP. The kernel would then send about half of the apps to the wrong listener.
+void leaveUdpToMkcp(json::value& settings, const json::value& stream) {
+  if (FindText(stream, "network") == "kcp" && std::ranges::count(TextsOf(At(settings, "network")), "tcp"))
+    settings.get_object()["network"] = "tcp";
+}
+
 // A client that offers "h2" too would agree on it, and these transports speak only HTTP/1.1.
 void dropHttp2(json::object& stream) {
   const std::string_view network = FindText(stream, "network");
@@ -207,6 +215,7 @@ Result<json::value> ReadDocument(const RawJson& document) {
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
   if (json::object* object = settings.if_object()) rewriteSettings(inbound, *object);
   addPlaceholder(inbound.Protocol, settings);
+  leaveUdpToMkcp(settings, stream);
   if (json::object* object = stream.if_object()) rewriteStream(*object, inbound.Tag);
   const bool hasStream = stream != json::object();
   return {.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},

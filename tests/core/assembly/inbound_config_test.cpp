@@ -79,6 +79,20 @@ TEST(InboundConfigTest, WebSocketDoesNotOfferHttp2) {
   }
 }
 
+TEST(InboundConfigTest, MkcpHasItsUdpPortToItself) {
+  const std::array<const char*, 3> cases[] = {{"kcp", R"("tcp,udp")", R"("tcp")"},
+                                              {"kcp", R"(["tcp", "udp"])", R"("tcp")"},
+                                              {"kcp", R"("udp")", R"("udp")"},
+                                              {"tcp", R"("tcp,udp")", R"("tcp,udp")"}};
+  for (const auto& [transport, stored, built] : cases) {
+    const auto config =
+        core::GenXrayInboundConfig({.Protocol = "shadowsocks",
+                                    .Settings = {fmt::format(R"({{"network": {}}})", stored)},
+                                    .StreamSettings = {fmt::format(R"({{"network": "{}"}})", transport)}});
+    EXPECT_EQ(Written(Json(config.Settings.Text).at("network")), Written(built));
+  }
+}
+
 TEST(InboundConfigTest, NoInboundIsOpenForLackOfUsers) {
   const auto usersOf = [](const char* protocol, const char* settings, const char* list) {
     const Inbound inbound{.Protocol = protocol, .Settings = {settings}};
