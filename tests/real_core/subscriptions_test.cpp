@@ -71,6 +71,19 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   }
 }
 
+TEST_P(SubscriptionsTest, HysteriaThatHopsBetweenPortsCarriesBytes) {
+  json::object inbound = AddInbound("hysteria", pinned("hysteria"));
+  const std::string ports = std::to_string(inbound.at("port").as_int64());
+  inbound.at("streamSettings").as_object()["finalmask"] = {
+      {"quicParams", {{"udpHop", {{"ports", ports}, {"interval", 5}}}}}};
+  Do(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()), inbound);
+  offer(inbound);
+  AddClient(inbound, "ann", {{"subId", "ann"}});
+  serveJson();
+  const json::object configuration = fetch("ann").at(0).as_object();
+  EXPECT_TRUE(test::ClientApp(configuration).Download()) << configuration.at("outbounds");
+}
+
 TEST_P(SubscriptionsTest, WhatAHostOverridesCarriesBytes) {
   const json::object inbound =
       AddInbound("vmess", {{"network", "ws"}, {"wsSettings", {{"path", "/own"}, {"host", "own.test"}}}});
@@ -105,21 +118,22 @@ TEST_P(SubscriptionsTest, AFallbackIsReachedThroughItsMaster) {
 }
 
 TEST_P(SubscriptionsTest, BalancersCarryBytesWithMuxAndRouting) {
-  const json::object plain = AddInbound("vmess"), vision = AddInbound("vless", Reality());
-  for (const json::object& inbound : {plain, vision}) offer(inbound);
+  const json::object plain = AddInbound("vmess"), vision = AddInbound("vless", Reality()),
+                     xhttp = AddInbound("vmess", {{"network", "xhttp"}});
+  for (const json::object& inbound : {plain, vision, xhttp}) offer(inbound);
   AddClient(vision, "ann", {{"subId", "ann"}, {"flow", "xtls-rprx-vision"}});
-  Do("/clients/ann/attach", {{"inboundIds", json::array({plain.at("id")})}});
+  Do("/clients/ann/attach", {{"inboundIds", json::array({plain.at("id"), xhttp.at("id")})}});
   for (const char* strategy : {"random", "roundRobin", "leastPing", "leastLoad"})
     ASSERT_TRUE(db::Insert(
         Panel().Panel->Wings.Storage.Database,
         SubBalancer{
-            .Strategy = strategy, .InboundIds = {1, 2}, .MemberWeights = {{1, 2.5}}, .Enabled = true}));
+            .Strategy = strategy, .InboundIds = {1, 2, 3}, .MemberWeights = {{1, 2.5}}, .Enabled = true}));
   serveJson({{"subJsonMux", R"({"enabled": true, "concurrency": 8})"},
              {"subJsonRoutingRules", R"({"BlockSites": ["domain:ads.example"]})"},
              {"subJsonObservatory", R"({"destination": "http://127.0.0.1:9/"})"}});
 
   const json::array configurations = fetch("ann");
-  EXPECT_EQ(configurations.size(), 6);
+  EXPECT_EQ(configurations.size(), 7);
   for (const json::value& configuration : configurations)
     EXPECT_TRUE(test::ClientApp(configuration.as_object()).Download()) << configuration;
 }

@@ -226,6 +226,11 @@ bool NormalizeUDPHop(json::value& finalmask) {
   return true;
 }
 
+void KeepOneUDPHop(json::value& finalmask) {
+  if (HasUDPHopMask(finalmask)) UpgradeLegacyUDPHop(finalmask);
+  NormalizeUDPHop(finalmask);
+}
+
 json::value WithoutUDPHop(json::value finalmask) {
   if (json::array* masks = FindArray(finalmask, "udp"))
     masks->erase(std::remove_if(masks->begin(), masks->end(), isUDPHopMask), masks->end());

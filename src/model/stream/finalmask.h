@@ -19,6 +19,10 @@ bool UpgradeLegacyUDPHop(json::value& finalmask);
 // Keeps only the last "udphop" mask and moves it to the end of the list. Returns whether anything changed.
 bool NormalizeUDPHop(json::value& finalmask);
 
+// Leaves port hopping in one form: the last "udphop" mask, or else the legacy parameter. A core may know only
+// one of the two, so neither is rewritten as the other.
+void KeepOneUDPHop(json::value& finalmask);
+
 json::value WithoutUDPHop(json::value finalmask);
 
 // Rewrites legacy domains and resolvers of "xdns" masks, such as plain strings, as the current objects.

@@ -31,6 +31,10 @@ void genVnext(Draft& draft) {
                          {"level", userLevel}});
 }
 
+void multiplexOnlyUdp(json::object& mux) {
+  if (!mux.empty()) mux["concurrency"] = -1;
+}
+
 void genVless(Draft& draft) {
   draft.Settings.insert({{"id", ApplyVlessRoute(draft.Entry.Client.ID, draft.Endpoint.VlessRoute)},
                          {"encryption", VlessClientEncryption(draft.Entry.Inbound->Settings)},
@@ -38,7 +42,7 @@ void genVless(Draft& draft) {
   const std::string_view flow = VlessFlow(draft.Entry, FindText(draft.Stream, "security"));
   if (flow.empty()) return;
   draft.Settings["flow"] = flow;
-  if (!draft.Mux.empty()) draft.Mux["concurrency"] = -1;  // a flow can't multiplex TCP, only UDP
+  multiplexOnlyUdp(draft.Mux);  // a flow can't multiplex TCP
 }
 
 void genServer(Draft& draft) {
@@ -62,8 +66,7 @@ void genHy(Draft& draft) {
     if (const json::object* added = FindObject(*server, "finalmask")) {
       json::value& masks = draft.Stream["finalmask"];
       masks = MergeFinalMask(masks, *added);
-      UpgradeLegacyUDPHop(masks);
-      NormalizeUDPHop(masks);
+      KeepOneUDPHop(masks);
     }
   }
   draft.Stream["hysteriaSettings"] = std::move(hysteria);
@@ -94,12 +97,14 @@ std::optional<json::object> genWireguard(const Entry& entry, const std::string& 
   return json::object{{"protocol", "wireguard"}, {"tag", "proxy"}, {"settings", std::move(settings)}};
 }
 
-// XHTTP with "xmux" multiplexes by itself.
+// XHTTP with "xmux" multiplexes by itself. An XHTTP inbound accepts only UDP from any other multiplexer.
 json::object muxOf(const Endpoint& endpoint, const json::object& stream, const json::object& global) {
-  if (!endpoint.MuxParams.empty())
-    if (auto own = ParseJsonObject(endpoint.MuxParams)) return *std::move(own);
   const json::object* xhttp = FindObject(stream, "xhttpSettings");
-  return xhttp && xhttp->contains("xmux") ? json::object() : global;
+  json::object mux = xhttp && xhttp->contains("xmux") ? json::object() : global;
+  if (!endpoint.MuxParams.empty())
+    if (auto own = ParseJsonObject(endpoint.MuxParams)) mux = *std::move(own);
+  if (FindText(stream, "network") == "xhttp") multiplexOnlyUdp(mux);
+  return mux;
 }
 
 }  // namespace

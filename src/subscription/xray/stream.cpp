@@ -75,11 +75,10 @@ void copyTransport(const InboundView& inbound, json::object& stream) {
 
 // The inbound's own port hopping wins over the global one.
 json::value masksOf(const InboundView& inbound, const json::object& global) {
-  json::value masks = At(inbound.Stream, "finalmask");
-  UpgradeLegacyUDPHop(masks);
+  const json::value& masks = At(inbound.Stream, "finalmask");
   if (global.empty()) return masks;
-  json::object merged =
-      MergeFinalMask(masks, HasUDPHopMask(masks) ? WithoutUDPHop(global).as_object() : global);
+  const bool hops = !HysteriaHopPorts(inbound.Stream).empty();
+  json::object merged = MergeFinalMask(masks, hops ? WithoutUDPHop(global).as_object() : global);
   return merged.empty() ? masks : std::move(merged);
 }
 
@@ -114,8 +113,7 @@ json::object EndpointStream(json::object stream, const Endpoint& endpoint) {
   }
   if (json::value* masks = FindMember(stream, "finalmask")) {
     *masks = WithLegacyFragmentRanges(std::move(*masks));
-    UpgradeLegacyUDPHop(*masks);
-    NormalizeUDPHop(*masks);
+    KeepOneUDPHop(*masks);
   }
   return stream;
 }
