@@ -60,6 +60,8 @@ const char* const grpc = R"({"grpcSettings": {"serviceName": "service", "multiMo
 const char* const xhttp = R"({"xhttpSettings": {"path": "/x", "mode": "packet-up", "xPaddingBytes": "10-20",
     "xPaddingObfsMode": true, "xPaddingKey": "pad", "xPaddingHeader": "X-Pad", "xPaddingPlacement": "header",
     "sessionIDPlacement": "query", "sessionIDKey": "s", "seqPlacement": "query", "seqKey": "n"}})";
+const char* const xhttpExtra = R"({"xhttpSettings": {"path": "/x", "extra": {"xPaddingObfsMode": true,
+    "xPaddingKey": "pad", "xPaddingHeader": "X-Pad", "xPaddingPlacement": "header", "xPaddingBytes": 15}}})";
 const char* const kcp = R"({"kcpSettings": {"mtu": 1300, "tti": 30}, "finalmask": {"udp": [
     {"type": "mkcp-legacy", "settings": {"value": "seed"}},
     {"type": "mkcp-legacy", "settings": {"header": "wechat"}}]}})";
@@ -92,6 +94,8 @@ TEST_P(LinksTest, EveryKindOfCredentialAndSecurityCarriesBytes) {
       {"vless", "tls", "tcp", "{}", "{}", vision},
       {"vless", "reality", "tcp", "{}", "{}", vision},
       {"vless", "reality", "xhttp", xhttp},
+      {"vless", "none", "splithttp", xhttpExtra},
+      {"vless", "reality", "raw", "{}", "{}", vision},
       {"vless", "none", "tcp", "{}", "{}", R"({"id": "no #uuid"})"},
       {"trojan", "reality", "grpc", grpc, "{}", R"({"password": "a+b:c@d e"})"},
       {"shadowsocks", "none", "tcp", "{}", R"({"method": "chacha20-ietf-poly1305"})"},

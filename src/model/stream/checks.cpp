@@ -1,5 +1,6 @@
 #include "model/stream/checks.h"
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
@@ -41,6 +42,53 @@ bool renameMethod(json::object& stream) {
   return true;
 }
 
+// Replaces the core's other names for a transport, whose case doesn't count.
+bool renameNetwork(json::object& stream) {
+  constexpr std::pair<std::string_view, std::string_view> names[] = {
+      {"raw", "tcp"}, {"splithttp", "xhttp"}, {"websocket", "ws"}, {"mkcp", "kcp"}};
+  const std::string given(FindText(stream, "network"));
+  std::string usual = LowerAscii(given);
+  for (const auto& [other, name] : names)
+    if (usual == other) usual = name;
+  if (usual == given) return false;
+  stream["network"] = usual;
+  return true;
+}
+
+bool renameTransportSettings(json::object& stream) {
+  struct Renaming {
+    std::string_view Other;
+    std::string_view Usual;
+    bool OtherWins;  // in the core, where both are there
+  };
+  constexpr Renaming renamings[] = {{"rawSettings", "tcpSettings", true},
+                                    {"splithttpSettings", "xhttpSettings", false}};
+  bool changed = false;
+  for (const auto& [other, usual, otherWins] : renamings) {
+    const json::value settings = At(stream, other);
+    if (!stream.erase(other)) continue;
+    if (settings.is_object() && (otherWins || !FindObject(stream, usual))) stream[usual] = settings;
+    changed = true;
+  }
+  return changed;
+}
+
+// The core takes numbers for these ranges too, but subscriptions pass on only text.
+bool writeXhttpRangesAsText(json::object& stream) {
+  json::object* settings = FindObject(stream, "xhttpSettings");
+  if (!settings) return false;
+  bool changed = false;
+  for (json::object* object : {settings, FindObject(*settings, "extra")})
+    for (const char* key :
+         {"xPaddingBytes", "sessionIDLength", "scMaxEachPostBytes", "scMinPostsIntervalMs"}) {
+      json::value* range = object ? object->if_contains(key) : nullptr;
+      if (!range || !range->is_int64() || range->get_int64() <= 0) continue;
+      *range = std::to_string(range->get_int64());
+      changed = true;
+    }
+  return changed;
+}
+
 bool renameDrive(json::object& stream) {
   json::object* drive = FindObject(stream, "xdriveSettings");
   if (!drive || FindText(*drive, "service") != "Google Drive") return false;
@@ -60,6 +108,9 @@ bool NormalizeStreamSettings(json::value& stream) {
   json::object* members = stream.if_object();
   if (!members) return false;
   bool changed = renameMethod(*members);
+  changed |= renameNetwork(*members);
+  changed |= renameTransportSettings(*members);
+  changed |= writeXhttpRangesAsText(*members);
   if (json::value* masks = members->if_contains("finalmask")) changed |= UpgradeLegacyXdns(*masks);
   changed |= renameDrive(*members);
   return changed;

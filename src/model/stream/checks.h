@@ -4,7 +4,8 @@
 
 #include "base/json.h"
 
-// Replaces legacy names and forms with the current ones. Returns whether there were any.
+// Replaces legacy and alternative names and forms with those that the panel uses. Returns whether there were
+// any.
 bool NormalizeStreamSettings(json::value& stream);
 
 // Rejects masks and XDRIVE settings that the core refuses or that would crash it.

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
+#include "model/stream/checks.h"
 
 namespace store {
 namespace {
@@ -27,8 +28,22 @@ Result<void> renewShadowsocks2022Keys(db::Handle& transaction) {
   return {};
 }
 
+// Inbounds were once stored with whatever names they came with.
+Result<void> normalizeStreams(db::Handle& transaction) {
+  const auto inbounds =
+      TRY((transaction.Query<std::int64_t, std::string>("SELECT id, stream_settings FROM inbounds")));
+  for (const auto& [id, text] : inbounds) {
+    auto stream = ParseJson(text);
+    if (stream && NormalizeStreamSettings(*stream))
+      TRY(transaction.Execute("UPDATE inbounds SET stream_settings = ? WHERE id = ?", WrittenJson(*stream),
+                              id));
+  }
+  return {};
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
+    {"UsualStreamNames", normalizeStreams},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

@@ -45,6 +45,20 @@ void dropMasksThatRealityLacks(json::object& stream) {
   masks->erase(std::remove_if(masks->begin(), masks->end(), needsServer), masks->end());
 }
 
+// Where there are "extra" settings, the core reads only host, path and mode beside them.
+void spreadXhttpExtra(json::object& stream) {
+  json::object* settings = FindObject(stream, "xhttpSettings");
+  const json::object* extra = settings ? FindObject(*settings, "extra") : nullptr;
+  if (!extra) return;
+  json::object spread = *extra;
+  spread.erase("extra");
+  for (const std::string_view key : {"host", "path", "mode"}) {
+    spread.erase(key);
+    if (const json::value* own = settings->if_contains(key)) spread[key] = *own;
+  }
+  *settings = std::move(spread);
+}
+
 // If both sides offer "h2" they agree on it, and these transports can't speak it.
 void offerOnlyHttp1ForUpgrades(json::object& stream) {
   const std::string_view network = FindText(stream, "network");
@@ -58,6 +72,7 @@ void offerOnlyHttp1ForUpgrades(json::object& stream) {
 json::object ShareableStream(json::object stream) {
   dropMasksThatRealityLacks(stream);
   StripIncompleteXmcMasks(stream);
+  spreadXhttpExtra(stream);
   LiftXhttpSessionIDKeys(stream);
   offerOnlyHttp1ForUpgrades(stream);
   if (json::value* masks = FindMember(stream, "finalmask")) DropEmptyRandPackets(*masks);

@@ -35,12 +35,29 @@ TEST(InboundStreamTest, TlsNeedsACertificateWithItsKey) {
   }
 }
 
-TEST(InboundStreamTest, EarlierNamesAreReplaced) {
-  json::value stream =
-      test::Json(R"({"network":"tcp","method":"xdrive","xdriveSettings":{"service":"Google Drive"}})");
-  EXPECT_TRUE(NormalizeStreamSettings(stream));
-  EXPECT_EQ(stream, test::Json(R"({"network":"xdrive","xdriveSettings":{"service":"google-drive"}})"));
-  EXPECT_FALSE(NormalizeStreamSettings(stream));
+TEST(InboundStreamTest, EarlierAndOtherNamesAreReplaced) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"network": "tcp", "method": "xdrive", "xdriveSettings": {"service": "Google Drive"}})",
+       R"({"network": "xdrive", "xdriveSettings": {"service": "google-drive"}})"},
+      {R"({"network": "RAW", "rawSettings": {"a": 1}, "tcpSettings": {}})",
+       R"({"network": "tcp", "tcpSettings": {"a": 1}})"},
+      {R"({"network": "tcp", "rawSettings": null, "tcpSettings": {"a": 1}})",
+       R"({"network": "tcp", "tcpSettings": {"a": 1}})"},
+      {R"({"method": "splithttp", "splithttpSettings": {"path": "/"}})",
+       R"({"network": "xhttp", "xhttpSettings": {"path": "/"}})"},
+      {R"({"splithttpSettings": {"path": "/old"}, "xhttpSettings": {"path": "/"}})",
+       R"({"xhttpSettings": {"path": "/"}})"},
+      {R"({"network": "websocket", "wsSettings": {}})", R"({"network": "ws", "wsSettings": {}})"},
+      {R"({"network": "mkcp"})", R"({"network": "kcp"})"},
+      {R"({"xhttpSettings": {"scMaxEachPostBytes": 50000, "extra": {"xPaddingBytes": 9, "uplinkChunkSize": 5}}})",
+       R"({"xhttpSettings": {"scMaxEachPostBytes": "50000", "extra": {"xPaddingBytes": "9", "uplinkChunkSize": 5}}})"},
+  };
+  for (const auto& [given, stored] : cases) {
+    json::value stream = test::Json(given);
+    EXPECT_TRUE(NormalizeStreamSettings(stream)) << given;
+    EXPECT_EQ(test::Written(stream), test::Written(stored));
+    EXPECT_FALSE(NormalizeStreamSettings(stream)) << given;
+  }
 }
 
 }  // namespace

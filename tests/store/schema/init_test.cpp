@@ -35,10 +35,13 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   add("good", "2022-blake3-aes-128-gcm", sixteenBytes);
   add("bad", "2022-blake3-aes-256-gcm", sixteenBytes);
   add("classic", "aes-256-gcm", "any");
+  ASSERT_TRUE(db::Insert(database, Inbound{.StreamSettings = {R"({"network": "raw"})"}, .Tag = "renamed"}));
 
   ASSERT_TRUE(store::InitDB(database));
   EXPECT_EQ(passwordOf(database, "good"), sixteenBytes);
   EXPECT_EQ(passwordOf(database, "classic"), "any");
+  EXPECT_THAT(db::First<Inbound>(database, "WHERE tag = 'renamed'")->StreamSettings.Text,
+              testing::HasSubstr(R"("tcp")"));
   const std::string renewed = passwordOf(database, "bad");
   EXPECT_TRUE(ValidShadowsocks2022Key("2022-blake3-aes-256-gcm", renewed));
 
