@@ -28,8 +28,8 @@ const std::map<std::string, std::string, std::less<>> shapes = {
     {"hysteria2", common +
                       "!udp password sni [alpn !skip-cert-verify client-fingerprint fingerprint ports obfs "
                       "obfs-password #obfs-min-packet-size #obfs-max-packet-size"},
-    {"tuic",
-     common + "uuid password congestion-controller udp-relay-mode !reduce-rtt [alpn sni !skip-cert-verify"},
+    {"tuic", common + "uuid password congestion-controller udp-relay-mode !reduce-rtt [alpn sni "
+                      "!skip-cert-verify fingerprint"},
     {"wireguard", common +
                       "!udp private-key public-key pre-shared-key #persistent-keepalive ip ipv6 #mtu [dns "
                       "!remote-dns-resolve {amnezia-wg-option"},
