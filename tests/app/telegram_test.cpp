@@ -362,6 +362,7 @@ TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {
 
 TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
   AddClients({"ben"}, 43);
+  ASSERT_TRUE(panel->Panel->Wings.Storage.Database.Execute("UPDATE clients SET sub_id = 'a#b'"));
   test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
   ben.Say("/start");
   bot.Work();
@@ -370,11 +371,11 @@ TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
     store::Settings::Texts Settings;
     std::string Address;
   } cases[] = {
-      {{{"webDomain", "panel.example"}, {"subPort", "80"}, {"subPath", "s"}}, "http://panel.example/s/sub1"},
-      {{{"subDomain", "sub.example"}, {"subPort", "443"}}, "http://sub.example:443/s/sub1"},
-      {tls, "https://sub.example/s/sub1"},
-      {{{"subURI", "https://cdn.example/x"}}, "https://cdn.example/x/sub1"},
-      {{{"subJsonEnable", "true"}, {"subJsonPath", "/j/"}}, "https://sub.example/j/sub1"},
+      {{{"webDomain", "panel.example"}, {"subPort", "80"}, {"subPath", "s"}}, "http://panel.example/s/a%23b"},
+      {{{"subDomain", "sub.example"}, {"subPort", "443"}}, "http://sub.example:443/s/a%23b"},
+      {tls, "https://sub.example/s/a%23b"},
+      {{{"subURI", "https://cdn.example/x"}}, "https://cdn.example/x/a%23b"},
+      {{{"subJsonEnable", "true"}, {"subJsonPath", "/j/"}}, "https://sub.example/j/a%23b"},
   };
   for (const auto& [settings, address] : cases) {
     ASSERT_TRUE(panel->Panel->Wings.Storage.Settings.SetAll(settings));

@@ -1,5 +1,6 @@
 #include "subscription/happ/service.h"
 
+#include "base/encoding.h"
 #include "base/files.h"
 #include "base/logger.h"
 #include "base/random.h"
@@ -78,7 +79,7 @@ HappService::OrRefusal<std::string> HappService::currentSource(std::int64_t clie
   const std::string base(FindText(*settings, "subURI"));
   if (settings->at("subEnable") != true || base.empty() || client->SubID.empty())
     return refuse("source_unavailable");
-  return base + client->SubID;
+  return base + UrlEncode(client->SubID);
 }
 
 Result<std::string> HappService::encrypt(const std::string& source) const {

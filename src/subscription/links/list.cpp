@@ -1,6 +1,7 @@
 #include "subscription/links/list.h"
 
 #include "base/encoding.h"
+#include "base/host_port.h"
 #include "model/links/vmess.h"
 #include "subscription/links/quic_links.h"
 #include "subscription/links/stream_links.h"
@@ -15,7 +16,7 @@ std::vector<std::string> genMtprotoLink(const Entry& entry, Names&) {
   if (entry.Client.Secret.empty()) return {};
   std::vector<std::string> links;
   for (const Endpoint& endpoint : entry.Endpoints) {
-    const LinkParams params{{"server", endpoint.Address},
+    const LinkParams params{{"server", std::string(WithoutBrackets(endpoint.Address))},
                             {"port", std::to_string(endpoint.Port.value_or(0))},
                             {"secret", entry.Client.Secret}};
     links.push_back(AppendQueryAndFragment("tg://proxy", params, ""));

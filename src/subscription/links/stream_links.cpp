@@ -115,7 +115,7 @@ std::string buildVmessLink(const Entry& entry, const Endpoint& endpoint, VmessMe
   for (const auto& [name, text] : members.Texts) object[name] = text;
   object["v"] = "2";
   object["ps"] = names.EndpointRemark(entry, endpoint, inbound.Network);
-  object["add"] = endpoint.Address;
+  object["add"] = WithoutBrackets(endpoint.Address);
   object["port"] = endpoint.Port.value_or(0);
   object["tls"] = securityAt(endpoint, inbound);
   object["id"] = entry.Client.ID;

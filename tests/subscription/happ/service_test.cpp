@@ -113,6 +113,10 @@ TEST_P(HappTest, TheAppOpensTheLinkAndEveryRefusalHasItsReasonInTheLog) {
   EXPECT_EQ(app.Open(generate().value()), longest + "secret");
   Set("subURI", longest + "/");
   EXPECT_TRUE(generate().error().Is(HappSourceTooLong));
+
+  Set("subURI", "https://h/");
+  Execute("UPDATE clients SET sub_id = 'a#b'");
+  EXPECT_EQ(app.Open(generate().value()), "https://h/a%23b");
   Set("subEnable", "false");
   EXPECT_THAT(refusal(), HasSubstr("reason=source_unavailable"));
 }

@@ -184,9 +184,10 @@ TEST(ShareLinksTest, Vmess) {
         over("ws", tls),
         "{}",
         {.ID = "id"},
-        R"([{"dest": "a", "port": 80, "forceTls": "none", "path": "/p", "serverDescription": "d", "remark": "x"},
+        R"([{"dest": "[::1]", "port": 80, "forceTls": "none", "path": "/p", "serverDescription": "d", "remark": "x"},
             {"dest": "b", "port": 1, "forceTls": "same", "sni": "n", "hostHeader": "h"}])"},
-       link(R"("net": "ws", "add": "a", "port": 80, "tls": "none", "host": "", "path": "/p", "ps": "in-x-ann",
+       link(
+           R"("net": "ws", "add": "::1", "port": 80, "tls": "none", "host": "", "path": "/p", "ps": "in-x-ann",
                "serverDescription": "d")") +
            "\n" +
            link(R"("net": "ws", "add": "b", "port": 1, "tls": "tls", "host": "h", "path": "", "sni": "n",
@@ -320,7 +321,7 @@ TEST(ShareLinksTest, TuicAndMtproto) {
   const std::string settings =
       R"({"private_key": "SECRET", "server": {"congestion_control": "cubic", "sni": "s"}})";
   const std::string endpoints =
-      R"([{"dest": "::1", "port": 1, "sni": "n", "alpn": "h3", "allowInsecure": true}, {"dest": "b"}])";
+      R"([{"dest": "[::1]", "port": 1, "sni": "n", "alpn": "h3", "allowInsecure": true}, {"dest": "b"}])";
   check({
       {{"tuic", "{}", settings, client},
        "tuic://ab:p%3Aw@example.org:443?allow_insecure=0&alpn=h3%2Cspdy%2F3.1&congestion_control=cubic&sni=s&"

@@ -1,5 +1,6 @@
 #include "notify/telegram/clients/links.h"
 
+#include "base/encoding.h"
 #include "net/http_url.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/pictures.h"
@@ -43,10 +44,11 @@ Result<Addresses> findAddresses(const PanelServices& panel, const std::string& e
   const host::Gate::Pass pass(panel.Gate);
   const ClientRecord client = TRY(store::GetRecordByEmail(panel.Database, email));
   const AllSetting settings = TRY(panel.Settings.GetAllSetting());
+  const std::string id = UrlEncode(client.SubID);
   Addresses found{.SubId = client.SubID,
-                  .Subscription = addressOf(settings, settings.SubURI, settings.SubPath) + client.SubID};
+                  .Subscription = addressOf(settings, settings.SubURI, settings.SubPath) + id};
   if (settings.SubJsonEnable)
-    found.Json = addressOf(settings, settings.SubJsonURI, settings.SubJsonPath) + client.SubID;
+    found.Json = addressOf(settings, settings.SubJsonURI, settings.SubJsonPath) + id;
   return found;
 }
 
