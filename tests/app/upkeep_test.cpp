@@ -151,6 +151,26 @@ TEST_P(UpkeepTest, AFreshPanelGetsARunningCoreAndKeepsItWhenAnUpdateFails) {
   EXPECT_THAT(refusalOf(panel.Post("/server/updateGeofile", {})), HasSubstr("got HTTP 404"));
 }
 
+TEST_P(UpkeepTest, AGeofileThatLacksANamedListDoesNotStay) {
+  test::Mirror mirror;
+  mirror.PublishGeofile("Loyalsoldier/v2ray-rules-dat", "geoip.dat", "without the template's lists");
+  Variables variables = FreshVariables();
+  standin.emplace(variables.at("TOLVI_BIN_FOLDER"));
+  variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host + "/";
+  const RunningPanel& panel = StartPanel(variables);
+  const std::string file = core::GeodataFolder(panel.Environment) + "/geoip.dat";
+  const std::string earlier = "\n\7private";
+  ASSERT_TRUE(WriteFile(file, earlier));
+  standin->WaitFor("started");
+
+  EXPECT_THAT(refusalOf(panel.Post("/server/updateGeofile/geoip.dat", {})),
+              HasSubstr("geoip:private is not in geoip.dat; the previous release was kept"));
+  EXPECT_EQ(ReadFile(file).value(), earlier);
+  EXPECT_EQ(wingsOf(panel).Core.Xray.GetHeldBackConfig(), "");
+  standin->Kill();
+  EXPECT_NE(standin->WaitFor("started"), "");
+}
+
 // Backups ---------------------------------------------------------------------------------------------------
 
 TEST_P(UpkeepTest, ABackupIsNamedAfterTheHostAndTheTime) {

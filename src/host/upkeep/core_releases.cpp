@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/version.h"
+#include "host/upkeep/replacement.h"
 #include "host/upkeep/zip_archive.h"
 #include "host/words.h"
 
@@ -73,11 +74,6 @@ Result<void> extractMissingGeodata(const ZipArchive& archive, const std::string&
   return {};
 }
 
-Result<void> replaceFile(const std::string& from, const std::string& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) return Fail("rename to {}: {}", to, std::strerror(errno));
-  return {};
-}
-
 }  // namespace
 
 Result<std::string> ParseXrayDigestSHA256(std::string_view text) {
@@ -133,7 +129,9 @@ Result<void> CoreReleases::UpdateXray(const Context& context, const std::string&
 
   const std::lock_guard turn(core_.Turn);
   TRY(extractMissingGeodata(archive, core_.GeodataFolder));
-  return switchTo(executable, staging.Path() + "/old");
+  Replacement replacement(core_, staging.Path());
+  TRY(replacement.Install(executable, core_.Executable));
+  return replacement.Restart("core");
 }
 
 Result<void> CoreReleases::downloadXRay(const Context& context, const std::string& version,
@@ -157,30 +155,6 @@ Result<void> CoreReleases::downloadXRay(const Context& context, const std::strin
       "image is corrupted or differs from the official release. Please exit and re-download the official "
       "image, then try again (expected {}, got {})",
       expected, computed);
-}
-
-// The old process keeps its replaced file, so it is stopped only by the restart, after the new executable has
-// accepted the configuration.
-Result<void> CoreReleases::switchTo(const std::string& executable, const std::string& keepOldAt) {
-  const auto oldProcess = core_.Running();
-  const bool canGoBack = oldProcess && core_.Exists();
-  if (canGoBack) {
-    std::error_code error;
-    fs::create_hard_link(core_.Executable, keepOldAt, error);
-    if (error) fs::copy_file(core_.Executable, keepOldAt, error);
-    if (error) return Fail("copy {}: {}", core_.Executable, error.message());
-  }
-  TRY(replaceFile(executable, core_.Executable));
-  const Result<void> started = core_.Restart();
-  if (started || !canGoBack) return started;
-
-  Result<void> back = replaceFile(keepOldAt, core_.Executable);
-  // What runs after a failed start may be the new executable with a part of the configuration.
-  if (back && core_.Running() != oldProcess) back = core_.Restart();
-  else if (back) (void)core_.Reconcile();  // clears the new executable's refusal from the status
-  if (!back)
-    return Fail("{}; going back to the previous core failed: {}", started.error().Text, back.error().Text);
-  return Fail("{}; the previous core was kept", started.error().Text);
 }
 
 void CoreReleases::RemoveLeftovers() const { PrivateFolder::RemoveAllIn(binFolder(), stagingPrefix); }

@@ -34,7 +34,6 @@ class CoreReleases {
 
   Result<void> downloadXRay(const Context& context, const std::string& version,
                             const std::string& path) const;
-  Result<void> switchTo(const std::string& executable, const std::string& keepOldAt);
   std::string binFolder() const;
 
   const Downloads& downloads_;

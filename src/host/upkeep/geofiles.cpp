@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "host/upkeep/replacement.h"
 #include "host/words.h"
 
 namespace host {
@@ -143,18 +144,16 @@ class Staging {
 };
 
 // Adds a message to `failures` for each step that fails.
-void install(InstalledCore& core, const std::vector<StagedGeofile>& files,
+void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const std::string& stagedIn,
              std::vector<std::string>& failures) {
   const std::lock_guard turn(core.Turn);
-  bool installed = false;
-  for (const StagedGeofile& file : files) {
-    if (::rename(file.StagePath.c_str(), file.DestPath.c_str()) == 0) installed = true;
-    else
+  Replacement replacement(core, stagedIn);
+  for (const StagedGeofile& file : files)
+    if (const auto installed = replacement.Install(file.StagePath, file.DestPath); !installed)
       failures.push_back(
-          fmt::format("Failed to install Geofile {}: {}", file.DestPath, std::strerror(errno)));
-  }
-  if (!installed || !core.Exists()) return;
-  if (const auto started = core.Restart(); !started)
+          fmt::format("Failed to install Geofile {}: {}", file.DestPath, installed.error().Text));
+  if (replacement.IsEmpty() || !core.Exists()) return;
+  if (const auto started = replacement.Restart("release"); !started)
     failures.push_back("Updated Geofiles but Failed to start Xray: " + started.error().Text);
 }
 
@@ -211,7 +210,7 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
     if (staged) files.insert(files.end(), staged->begin(), staged->end());
     else failures.push_back(staged.error().Text);
   }
-  install(core_, files, failures);
+  install(core_, files, folder->Path(), failures);
   if (!failures.empty()) return Fail("{}", Join(failures, "\r\n"));
   return {};
 }

@@ -42,9 +42,11 @@ class GeofilesTest : public testing::Test {
   const host::Downloads downloads{client, [] { return ""; }, mirror.Options()};
   int restarts = 0;
   Result<void> restarted;
-  host::InstalledCore core{.Executable = bin / "core", .GeodataFolder = data.Path(), .Restart = [this] {
-                             return ++restarts, restarted;
-                           }};
+  host::InstalledCore core{.Executable = bin / "core",
+                           .GeodataFolder = data.Path(),
+                           .Running = [process = std::make_shared<int>()] { return process; },
+                           .Restart = [this] { return ++restarts, restarted; },
+                           .Reconcile = [] { return Result<void>(); }};
   host::Geofiles geofiles{downloads, core};
 };
 
@@ -70,16 +72,24 @@ TEST_F(GeofilesTest, ARepositoryIsInstalledWholeOrNotAtAllAndFailsAlone) {
   mirror.Answer(mirror.PublishGeofile(general, "geosite.dat", "site all"), HttpAnswer("tampered"));
   mirror.Answer(fmt::format("/{}/releases/latest/download/geoip.dat", iran),
                 HttpAnswer("", "302 Found", "Location: /login\r\n"));
-  restarted = Fail("no port");
   EXPECT_THAT(
       Split(Update(""), '\n'),
       ElementsAre(
           fmt::format("Error resolving Geofile release from {}/{}: unexpected release redirect \"/login\"\r",
                       mirror.Options().Host, iran),
-          StartsWith("Error downloading Geofile 'geosite.dat': does not match the published"),
-          "Updated Geofiles but Failed to start Xray: no port"));
+          StartsWith("Error downloading Geofile 'geosite.dat': does not match the published")));
   EXPECT_EQ(test::FilesIn(data.Path()),
             (Files{{"geoip.dat", "old"}, {"geoip_RU.dat", "ip ru"}, {"geosite_RU.dat", "site ru"}}));
+}
+
+TEST_F(GeofilesTest, FilesWithWhichTheCoreDoesNotStartDoNotStay) {
+  ASSERT_TRUE(WriteFile(data / "geoip.dat", "old"));
+  const auto released = std::filesystem::last_write_time(data / "geoip.dat");
+  restarted = Fail("no such list");
+  EXPECT_EQ(Update(""),
+            "Updated Geofiles but Failed to start Xray: no such list; the previous release was kept");
+  EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip.dat", "old"}}));
+  EXPECT_EQ(std::filesystem::last_write_time(data / "geoip.dat"), released);
 }
 
 TEST_F(GeofilesTest, ABadDownloadOrAFullDiskChangesNothing) {
