@@ -20,13 +20,25 @@ std::string causeOf(std::string words) {
   return words.starts_with(opening) ? words.substr(opening.size()) : words;
 }
 
-void bisect(Inbounds inbounds, const std::function<Result<void>(Inbounds)>& ask, RefusedInbounds& refused) {
-  if (inbounds.empty()) return;
-  const Result<void> verdict = ask(inbounds);
-  if (verdict) return;
-  if (inbounds.size() == 1) return refused.push_back({inbounds.front().Tag, causeOf(verdict.error().Text)});
-  bisect(inbounds.first(inbounds.size() / 2), ask, refused);
-  bisect(inbounds.subspan(inbounds.size() / 2), ask, refused);
+using Question = std::function<Result<void>(Inbounds)>;
+
+// `refusal` is the answer about all of these inbounds.
+void bisect(Inbounds inbounds, const Error& refusal, const Question& ask, RefusedInbounds& refused) {
+  if (inbounds.size() == 1) return refused.push_back({inbounds.front().Tag, causeOf(refusal.Text)});
+  const std::size_t half = inbounds.size() / 2;
+  for (const Inbounds some : {inbounds.first(half), inbounds.subspan(half)})
+    if (const Result<void> verdict = ask(some); !verdict) bisect(some, verdict.error(), ask, refused);
+}
+
+// Fails if even no inbounds at all are refused. Then they aren't to blame, and a search would only take long.
+Result<RefusedInbounds> findRefused(Inbounds inbounds, const Question& ask) {
+  RefusedInbounds refused;
+  if (inbounds.empty()) return refused;
+  if (const Result<void> verdict = ask(inbounds); !verdict) {
+    TRY(ask({}));
+    bisect(inbounds, verdict.error(), ask, refused);
+  }
+  return refused;
 }
 
 }  // namespace
@@ -54,21 +66,13 @@ RefusedInbounds FindRefusedInbounds(Loader& loader, const Config& config, Inboun
     const Config alone{.InboundConfigs = {some.begin(), some.end()}, .Env = config.Env};
     return loader.TestConfig(TRY(WriteConfig(alone)));
   };
-  RefusedInbounds refused;
-  bisect(inbounds, test, refused);
-  const bool refusesAnything = !refused.empty() && refused.size() == inbounds.size() && !test({});
-  return refusesAnything ? RefusedInbounds() : refused;
+  return findRefused(inbounds, test).value_or(RefusedInbounds());
 }
 
 Result<RefusedInbounds> FindUnstartableInbounds(const Environment& environment, const Config& config,
                                                 Inbounds inbounds) {
-  const auto start = [&](Inbounds some) { return TryStart(environment, config, some); };
-  if (inbounds.empty()) return RefusedInbounds();
-  if (inbounds.size() > 1) TRY(start({}));  // saves a process for each of them
-  RefusedInbounds refused;
-  bisect(inbounds, start, refused);
-  if (refused.size() == inbounds.size()) TRY(start({}));
-  return refused;
+  const Config variables{.Env = config.Env};
+  return findRefused(inbounds, [&](Inbounds some) { return TryStart(environment, variables, some); });
 }
 
 void Omit(std::vector<InboundConfig>& inbounds, const RefusedInbounds& refused) {

@@ -24,7 +24,8 @@ RefusedInbounds FindUnbindableInbounds(std::span<const InboundConfig> inbounds);
 RefusedInbounds FindRefusedInbounds(Loader& loader, const Config& config,
                                     std::span<const InboundConfig> inbounds);
 
-// Returns the inbounds that fail TryStart. Fails if no core starts even without them.
+// Returns the inbounds that fail TryStart with the variables of `config`. Fails if no core starts without
+// them.
 Result<RefusedInbounds> FindUnstartableInbounds(const Environment& environment, const Config& config,
                                                 std::span<const InboundConfig> inbounds);
 
