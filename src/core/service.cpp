@@ -156,6 +156,8 @@ Result<void> XrayService::checkBinds(const Update& update) {
   }
   if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
     reasons.push_back("metrics: " + bound.error().Text);
+  if (const Result<void> bound = TryBindApi(update.Next); !bound)
+    reasons.push_back("api: " + bound.error().Text);
   return reasons.empty() ? Result<void>() : refuse(reasons);
 }
 

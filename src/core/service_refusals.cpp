@@ -19,7 +19,9 @@ void leaveOut(Config& next, RefusedInbounds refused, RefusedInbounds& all) {
 // No client needs the metrics page, but the core ends if it doesn't get that port. Returns whether it was
 // left out.
 bool leaveOutMetrics(Config& next, RefusedInbounds& all) {
-  const Result<void> bound = TryBindMetrics(next, {});
+  Result<void> bound = TryBindMetrics(next, {});
+  for (const BindConflict& conflict : RawBindConflicts(next))
+    if (conflict.TagA == MetricsListener) bound = Fail("{}", conflict.Text());
   if (bound) return false;
   next.Metrics = {};
   all.push_back({"metrics", bound.error().Text});

@@ -47,6 +47,13 @@ class RefusalsTest : public test::CorePanelTest {
     return CompactJson(config);
   }
 
+  // `place` is a JSON pointer to an object.
+  std::string TemplateWith(const char* place, const char* key, const json::value& value) const {
+    json::value config = test::Json(Wings().Core.Template.GetXraySetting().value());
+    config.at_pointer(place).as_object()[key] = value;
+    return CompactJson(config);
+  }
+
   std::string Stored() const {
     return CompactJson(panel->Get("/inbounds/list")) + CompactJson(panel->Get("/clients/export")) +
            Wings().Core.Template.GetXraySetting().value();
@@ -73,8 +80,11 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
   const auto asTemplate = [&](const char* list, const json::object& item) {
     return json::object{{"xraySetting", TemplateWith(list, item)}};
   };
-  json::value busyMetrics = test::Json(Wings().Core.Template.GetXraySetting().value());
-  busyMetrics.at_pointer("/metrics/listen") = fmt::format("127.0.0.1:{}", other.Port());
+  const auto edited = [&](const char* place, const char* key, const json::value& value) {
+    return json::object{{"xraySetting", TemplateWith(place, key, value)}};
+  };
+  const auto address = [](std::int64_t port) { return json::value(fmt::format("127.0.0.1:{}", port)); };
+  const json::value homeAddress = address(home.at("port").as_int64());
   const struct {
     const char* Path;
     json::object Body;
@@ -98,7 +108,17 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
       {"/xray/update", asTemplate("/routing/rules", {{"outboundTag", "direct"}}), "no effective fields"},
       {"/xray/update", asTemplate("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
       {"/xray/update", asTemplate("/inbounds", with(vless(), {{"port", home.at("port")}})), "both bind"},
-      {"/xray/update", {{"xraySetting", CompactJson(busyMetrics)}}, "metrics: can't bind"},
+      {"/xray/update", edited("/metrics", "listen", address(other.Port())), "metrics: can't bind"},
+      {"/xray/update", edited("/metrics", "listen", homeAddress), "both bind"},
+      {"/xray/update", edited("/metrics", "listen", "11111"), "not an address with a port"},
+      {"/xray/update", edited("/api", "listen", homeAddress), "both bind"},
+      {"/xray/update", edited("/api", "listen", "10085"), "not an address with a port"},
+      {"/xray/update", edited("/api", "listen", address(test::FreePort())),
+       R"("api" must not have "listen")"},
+      {"/xray/update", edited("/api", "tag", "api2"), R"("api" needs the tag "api")"},
+      {"/xray/update", edited("", "inbounds", json::array()), R"("inbounds" needs one)"},
+      {"/xray/update", edited("/inbounds/0", "protocol", "socks"), R"("inbounds" needs one)"},
+      {"/xray/update", edited("", "fakedns", {{"ipPool", "198.18.0.0"}, {"poolSize", 100}}), "fakedns"},
   };
   const std::string before = Stored();
   const std::vector<int> cores = standin->Running();
@@ -152,6 +172,12 @@ TEST_P(RefusalsTest, OlderFaultsBlockNoOtherEditAndNoStart) {
   Wings().Core.Xray.ApplyPendingRestart();
   EXPECT_EQ(Status().ErrorMsg, "");
   EXPECT_EQ(standin->Running(), cores);
+}
+
+TEST_P(RefusalsTest, AStoredTemplateWithoutTheApiCanBeEdited) {
+  ASSERT_TRUE(
+      Wings().Storage.Settings.SetString("xrayTemplateConfig", TemplateWith("", "inbounds", json::array())));
+  Succeed("/xray/update", {{"xraySetting", TemplateWith("/log", "loglevel", "info")}});
 }
 
 TEST_P(RefusalsTest, ABadTemplateGivesWayToTheLastThatRanWithTodaysClients) {

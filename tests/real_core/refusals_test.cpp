@@ -19,6 +19,13 @@ class RefusalsTest : public test::RealCoreTest {
     return {{"xraySetting", CompactJson(config)}};
   }
 
+  // `place` is a JSON pointer to an object.
+  json::object TemplateWith(const char* place, const char* key, const json::value& value) {
+    json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+    config.at_pointer(place).as_object()[key] = value;
+    return {{"xraySetting", CompactJson(config)}};
+  }
+
   core::Health Health() { return Panel().Panel->Wings.Core.Xray.GetHealth(); }
 };
 
@@ -41,6 +48,7 @@ TEST_P(RefusalsTest, MistakesAreAnsweredBesideARunningDownload) {
                         {"inboundIds", json::array{inbound.at("id")}}};
   };
   const json::object fresh = with(with(secure, "/port", test::FreePort()), "/tag", "");
+  const json::value taken(fmt::format("127.0.0.1:{}", reality.at("port").as_int64()));
   const std::string edit = "/inbounds/update/" + CompactJson(reality.at("id"));
   const struct {
     std::string Path;
@@ -65,6 +73,10 @@ TEST_P(RefusalsTest, MistakesAreAnsweredBesideARunningDownload) {
                     {{"domain", json::array{"geosite:no-such-list"}}, {"outboundTag", "x"}}),
        "geosite:no-such-list"},
       {"/xray/update", TemplateWith("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
+      {"/xray/update", TemplateWith("/api", "listen", taken), "both bind"},
+      {"/xray/update", TemplateWith("/metrics", "listen", taken), "both bind"},
+      {"/xray/update", TemplateWith("", "fakedns", {{"ipPool", "198.18.0.0/30"}, {"poolSize", 65535}}),
+       "LRU size"},
   };
   for (const auto& [path, body, words] : mistakes) {
     const json::object answer = Panel().Post(path, body);

@@ -123,7 +123,8 @@ int run(const Words& words, Control& control) {
   fflush(stdout);
 
   static Core core(*document, control);
-  Result<void> started = core.Start(ServeApi(core, control));
+  Result<void> started = CheckFakeDNS(*document);
+  if (started) started = core.Start(ServeApi(core, control));
   const std::string metrics(FindText(Member(*document, "metrics"), "listen"));
   if (started && !metrics.empty()) started = ServeMetrics(metrics, core, control);
   if (!started) return fail(started.error(), "Failed to start: ", notStarted);

@@ -61,6 +61,17 @@ Result<void> CheckStart(const json::object& inbound) {
   return {};
 }
 
+Result<void> CheckFakeDNS(const json::object& document) {
+  std::vector<const json::object*> pools = Objects(document, "fakedns");
+  if (const json::object* single = FindObject(document, "fakedns")) pools.push_back(single);
+  for (const json::object* pool : pools) {
+    const std::string range(FindText(*pool, "ipPool"));
+    if (!range.contains('/') || !IsRange(range) || Number(*pool, "poolSize") <= 0)
+      return Fail("app/dns/fakedns: invalid pool {}", range);
+  }
+  return {};
+}
+
 Result<void> Within(const std::string& step, Result<void> done) {
   if (done || done.error().Is(Panic)) return done;
   return Fail("{} > {}", step, done.error().Text);

@@ -19,6 +19,9 @@ Result<void> CheckWhole(const json::object& document);
 // Validates what only the start of an inbound finds, apart from its port.
 Result<void> CheckStart(const json::object& inbound);
 
+// Validates the section "fakedns", of which only a start opens the pools.
+Result<void> CheckFakeDNS(const json::object& document);
+
 // Puts `step` in front of an error, as the core chains its reasons. A panic is returned unchanged.
 Result<void> Within(const std::string& step, Result<void> done);
 

@@ -32,9 +32,12 @@ Socket socketOf(const InboundConfig& inbound) {
   return {&inbound, {address, StreamV6Only(stream)}, InboundTransports(protocol, stream, settings)};
 }
 
+// An inbound on a Unix socket has a port, too, but doesn't bind it.
+bool isOnPort(const Socket& socket) { return SocketPathOf(*socket.Inbound).empty(); }
+
 void compare(const Socket& a, const Socket& b, std::vector<BindConflict>& conflicts) {
   const unsigned shared = a.Transports & b.Transports;
-  if (!shared || !ListenOverlaps(a.Address, b.Address)) return;
+  if (!shared || !ListenOverlaps(a.Address, b.Address) || isOnPort(a) != isOnPort(b)) return;
   conflicts.push_back({.TagA = a.Inbound->Tag,
                        .TagB = b.Inbound->Tag,
                        .Listen = a.Address.Listen,
@@ -75,14 +78,40 @@ Result<void> checkSocketFolder(const std::string& path) {
   return Fail("can't bind {}: its folder does not exist", path);
 }
 
-// Its port is 0 if the configuration has no such listener.
-InboundConfig metricsListener(const Config& config) {
-  const std::string listen(FindText(ParseJson(config.Metrics.Text).value_or(nullptr), "listen"));
-  const std::size_t colon = listen.rfind(':');
-  if (colon == listen.npos) return {};
-  std::string host = listen.substr(0, colon);
-  std::erase_if(host, [](char sign) { return sign == '[' || sign == ']'; });
-  return {.Listen = {Quoted(host)}, .Port = ParseInteger(listen.substr(colon + 1)).value_or(0)};
+// Reads "host:port" as the core does. A port that is missing or has a service's name becomes 0.
+std::optional<std::pair<std::string, std::int64_t>> readAddress(const std::string& text) {
+  const std::size_t colon = text.rfind(':');
+  if (colon == text.npos) return std::nullopt;
+  std::string host = text.substr(0, colon);
+  const std::string port = text.substr(colon + 1);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  else if (host.contains(':') || host == "*") return std::nullopt;
+  if (port.empty() || std::isalpha(static_cast<unsigned char>(port.front()))) return std::pair(host, 0);
+  const auto number = ParseInteger(port);
+  if (!number || *number < 0 || *number > 65535) return std::nullopt;
+  return std::pair(host, *number);
+}
+
+std::string listenOf(const RawJson& section) {
+  return std::string(FindText(ParseJson(section.Text).value_or(nullptr), "listen"));
+}
+
+// Returns the listener in the form of an inbound, with port 0 if `listen` is empty.
+Result<InboundConfig> listenerAt(const std::string& listen, const char* tag) {
+  if (listen.empty()) return InboundConfig();
+  const auto address = readAddress(listen);
+  if (!address) return Fail("{} is not an address with a port, such as 127.0.0.1:11111", Quoted(listen));
+  return InboundConfig{.Listen = {Quoted(address->first)}, .Port = address->second, .Tag = tag};
+}
+
+Result<InboundConfig> metricsListener(const Config& config) {
+  return listenerAt(listenOf(config.Metrics), MetricsListener);
+}
+
+Result<InboundConfig> apiListener(const Config& config) {
+  const std::string listen = listenOf(config.API);
+  InboundConfig onSocket{.Listen = {Quoted(listen)}};
+  return SocketPathOf(onSocket).empty() ? listenerAt(listen, "api.listen") : std::move(onSocket);
 }
 
 }  // namespace
@@ -93,9 +122,14 @@ std::string BindConflict::Text() const {
 }
 
 std::vector<BindConflict> RawBindConflicts(const Config& config) {
+  const InboundConfig others[] = {metricsListener(config).value_or(InboundConfig()),
+                                  apiListener(config).value_or(InboundConfig())};
   std::map<std::int64_t, std::vector<const InboundConfig*>> byPort;
-  for (const InboundConfig& inbound : config.InboundConfigs)
-    if (inbound.Port > 0) byPort[inbound.Port].push_back(&inbound);
+  const auto group = [&](const InboundConfig& listener) {
+    if (listener.Port > 0) byPort[listener.Port].push_back(&listener);
+  };
+  std::ranges::for_each(others, group);
+  std::ranges::for_each(config.InboundConfigs, group);
 
   std::vector<BindConflict> conflicts;
   for (const auto& [port, inbounds] : byPort) {
@@ -138,9 +172,11 @@ Result<void> TryBind(const InboundConfig& inbound) {
 }
 
 Result<void> TryBindMetrics(const Config& next, const Config& running) {
-  const InboundConfig listener = metricsListener(next);
-  if (listener.Port == metricsListener(running).Port) return {};
-  return TryBind(listener);
+  const InboundConfig listener = TRY(metricsListener(next));
+  const auto earlier = metricsListener(running);
+  return earlier && earlier->Port == listener.Port ? Result<void>() : TryBind(listener);
 }
+
+Result<void> TryBindApi(const Config& config) { return TryBind(TRY(apiListener(config))); }
 
 }  // namespace core

@@ -1,10 +1,14 @@
 // Detects inbounds that can't bind their socket, because another inbound or another program has it. One such
-// inbound keeps the whole core from starting.
+// inbound keeps the whole core from starting. The same is true for the other addresses on which the core
+// listens, "api.listen" and "metrics.listen".
 #pragma once
 
 #include "core/config/document.h"
 
 namespace core {
+
+// Stands for the metrics page in place of an inbound's tag.
+inline constexpr const char* MetricsListener = "metrics.listen";
 
 struct BindConflict {
   std::string TagA;  // in the order of the configuration
@@ -17,7 +21,8 @@ struct BindConflict {
   std::string Text() const;
 };
 
-// Returns every pair of inbounds that collide, sorted by port and then by tags.
+// Returns every pair of inbounds that collide, sorted by port and then by tags. "metrics.listen" and
+// "api.listen" count as inbounds with these tags, and come first in a pair.
 std::vector<BindConflict> RawBindConflicts(const Config& config);
 
 // Like RawBindConflicts, but omits the conflicts that `running` already has on the same addresses, port and
@@ -30,6 +35,10 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 Result<void> TryBind(const InboundConfig& inbound);
 
 // Like TryBind, for the metrics page. Passes if `running` has it on the same port, which it doesn't share.
+// Also fails if the core can't read the address.
 Result<void> TryBindMetrics(const Config& next, const Config& running);
+
+// Like TryBind, for "api.listen". Also fails if the core can't read the address.
+Result<void> TryBindApi(const Config& config);
 
 }  // namespace core

@@ -25,6 +25,7 @@ Config withOwnApi(const Config& config, std::span<const InboundConfig> inbounds,
                .OutboundConfigs = {R"([{"protocol":"blackhole"}])"},
                .API = {R"({"services":["StatsService"],"tag":"api"})"},
                .Stats = {"{}"},
+               .FakeDNS = config.FakeDNS,
                .Env = config.Env};
   std::ranges::copy_if(inbounds, std::back_inserter(trial.InboundConfigs),
                        [](const InboundConfig& inbound) { return inbound.Tag != "api"; });

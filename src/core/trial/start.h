@@ -1,4 +1,4 @@
-// Starts a throw-away core, for the faults that show only when an inbound begins to listen.
+// Starts a throw-away core, for the faults that its check doesn't find.
 #pragma once
 
 #include "core/api/client.h"
@@ -7,8 +7,9 @@
 
 namespace core {
 
-// Runs a core with only these inbounds and the variables of `config`, until it has come up. It passes no
-// traffic on and logs nothing. Fails with the core's last words if it exits, and also if it can't be run.
+// Runs a core with only these inbounds, and the variables and the section "fakedns" of `config`, until it has
+// come up. It passes no traffic on and logs nothing. Fails with the core's last words if it exits, and also
+// if it can't be run.
 //
 // It binds the inbounds' real ports, and would take connections from a running core that has them too.
 Result<void> TryStart(const Environment& environment, const Config& config,

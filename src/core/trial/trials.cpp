@@ -8,6 +8,7 @@
 #include "core/config/socket_files.h"
 #include "core/program/executable.h"
 #include "core/trial/refusals.h"
+#include "core/trial/start.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
@@ -66,6 +67,40 @@ std::string_view lastStepOf(std::string_view reason) {
   return arrow == reason.npos ? reason : reason.substr(arrow + 3);
 }
 
+// Like TryBind, but also fails if the template itself listens there: the core may share a port with itself,
+// and then gives connections to the wrong listener.
+Result<void> tryBind(const InboundConfig& sample, const Config& configTemplate) {
+  const Config both{.InboundConfigs = {sample}, .API = configTemplate.API, .Metrics = configTemplate.Metrics};
+  for (const BindConflict& conflict : RawBindConflicts(both))
+    if (conflict.TagB == sample.Tag)
+      return Fail("port {} is taken by {} in the core's template", conflict.Port, Quoted(conflict.TagA));
+  return TryBind(sample);
+}
+
+// The panel's calls enter through the inbound "api", from where the first routing rule leads to the tag
+// "api".
+Result<void> checkApiAccess(const std::string& configTemplate) {
+  const Config config = TRY(FromJson<Config>(configTemplate));
+  const json::value api = ParseJson(config.API.Text).value_or(nullptr);
+  const InboundConfig* entrance = FindInbound(config, "api");
+  const auto isA = [&](const char* protocol) { return EqualIgnoringCase(entrance->Protocol, protocol); };
+  std::string_view lack;
+  if (!entrance || entrance->Port <= 0 || !(isA("tunnel") || isA("dokodemo-door")))
+    lack = R"("inbounds" needs one with the tag "api", the protocol "tunnel" and a port)";
+  else if (FindText(api, "tag") != "api") lack = R"("api" needs the tag "api")";
+  else if (!FindText(api, "listen").empty())
+    lack = R"("api" must not have "listen", which closes its inbound)";
+  if (lack.empty()) return {};
+  return Fail("the panel could not count traffic or change clients without a restart: {}", lack);
+}
+
+// Only a start opens the pools of addresses. Passes if no trial is possible, as on a full disk.
+Result<void> tryFakeDNS(const Environment& environment, const Config& config) {
+  if (config.FakeDNS.Text.empty()) return {};
+  Result<void> started = TryStart(environment, {.FakeDNS = config.FakeDNS, .Env = config.Env}, {});
+  return started || !TryStart(environment, {.Env = config.Env}, {}) ? Result<void>() : started;
+}
+
 }  // namespace
 
 Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* before) const {
@@ -86,8 +121,8 @@ Result<void> Trials::TryInbound(const Candidate& inbound, const Candidate* befor
   // The port may be held by the panel's own server for the inbound that is replaced.
   const bool staysPut = before && before->Row.Port == inbound.Row.Port;
   if (staysPut && !earlier) return {};
-  const Result<void> bound = TryBind(*sample);
-  return !bound && staysPut && isSameRefusal(TryBind(*earlier), bound) ? Result<void>() : bound;
+  const Result<void> bound = tryBind(*sample, variables);
+  return !bound && staysPut && isSameRefusal(tryBind(*earlier, variables), bound) ? Result<void>() : bound;
 }
 
 Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
@@ -108,29 +143,33 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
 
 Result<void> Trials::TryTemplate(const std::string& text) const {
   if (!IsInstalled(environment_)) return {};
-  const Result<void> verdict = judgeTemplate(text);
-  if (verdict || isSameRefusal(judgeTemplate(TRY(settings_.GetXrayConfigTemplate())), verdict)) return {};
-  return Wrap(verdict.error(), "xray config refused");
+  const std::string stored = TRY(settings_.GetXrayConfigTemplate());
+  Result<void> verdict = judgeTemplate(text);
+  if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
+  if (verdict && checkApiAccess(stored)) verdict = checkApiAccess(text);
+  return verdict ? verdict : Wrap(verdict.error(), "xray config refused");
 }
 
 Result<void> Trials::judgeTemplate(const std::string& text) const {
   Config config = TRY(builder_.Preview(text));
   const std::vector<InboundConfig> own = TRY(FromJson<Config>(text)).InboundConfigs;
+  const auto others = std::span(config.InboundConfigs).subspan(own.size());
   for (const BindConflict& conflict : RawBindConflicts(config))
-    if (std::ranges::find(own, conflict.TagA, &InboundConfig::Tag) != own.end())
+    if (std::ranges::find(others, conflict.TagA, &InboundConfig::Tag) == others.end())
       return Fail("{}", conflict.Text());
 
   if (Result<void> tested = loader_.TestConfig(TRY(WriteConfig(config))); !tested) {
     // A stored inbound that is refused by itself would hide the faults of the template.
-    const RefusedInbounds refused =
-        FindRefusedInbounds(loader_, config, std::span(config.InboundConfigs).subspan(own.size()));
+    const RefusedInbounds refused = FindRefusedInbounds(loader_, config, others);
     if (refused.empty()) return tested;
     Omit(config.InboundConfigs, refused);
     TRY(loader_.TestConfig(TRY(WriteConfig(config))));
   }
   const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(environment_)).value_or(""));
-  if (const Result<void> bound = running ? TryBindMetrics(config, *running) : Result<void>(); !bound)
+  if (const Result<void> bound = TryBindMetrics(config, running.value_or(config)); !bound)
     return Wrap(bound.error(), "metrics");
+  if (const Result<void> bound = TryBindApi(config); !bound) return Wrap(bound.error(), "api");
+  TRY(tryFakeDNS(environment_, config));
   const RefusedInbounds unbound = FindUnbindableInbounds(own);
   if (unbound.empty()) return {};
   return Fail("inbound {} {}", Quoted(unbound.front().Tag), unbound.front().Reason);

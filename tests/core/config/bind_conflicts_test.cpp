@@ -35,6 +35,39 @@ TEST(BindConflictsTest, NamesPairsThatTakeTheSameSocket) {
                           "inbounds \"z\" and \"socks\" both bind *:8443 (tcp)"));
 }
 
+TEST(BindConflictsTest, TheCoresOtherListenersCountToo) {
+  const char* conflict = R"(inbounds "metrics.listen" and "a" both bind )";
+  const char* unreadable = "not an address with a port";
+  const struct {
+    const char* Listen;
+    std::string Conflict;
+    const char* Fault;
+  } cases[] = {
+      {"127.0.0.1:443", conflict + std::string("127.0.0.1:443 (tcp)"), ""},
+      {":443", conflict + std::string("*:443 (tcp)"), ""},
+      {"[::]:443", conflict + std::string("*:443 (tcp)"), ""},
+      {"[::1]:443", "", ""},
+      {"127.0.0.1:444", "", ""},
+      {"localhost:https", "", ""},
+      {"localhost:", "", ""},
+      {"", "", ""},
+      {"443", "", unreadable},
+      {"::1:443", "", unreadable},
+      {"*:443", "", unreadable},
+      {"127.0.0.1:44e", "", unreadable},
+      {"127.0.0.1:70000", "", unreadable},
+  };
+  for (const auto& [listen, text, fault] : cases) {
+    const core::Config config{
+        .InboundConfigs = {inbound("a", 443, R"("127.0.0.1")"), inbound("socket", 443, R"("/a.sock")")},
+        .Metrics = {fmt::format(R"({{"listen": "{}"}})", listen)}};
+    const std::vector<core::BindConflict> conflicts = core::RawBindConflicts(config);
+    EXPECT_EQ(conflicts.empty() ? "" : conflicts.front().Text(), text) << listen;
+    const Result<void> bound = core::TryBindMetrics(config, {});
+    EXPECT_THAT(bound ? "" : bound.error().Text, testing::HasSubstr(fault)) << listen;
+  }
+}
+
 TEST(BindConflictsTest, ToleratesWhatTheRunningCoreLivesWith) {
   core::Config running;
   running.InboundConfigs = {inbound("old 1", 443, ""), inbound("old 2", 443, R"("0.0.0.0")")};
