@@ -118,15 +118,22 @@ TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhe
 
 TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
   std::optional<test::SmallServer> other(std::in_place, [](test::Peer&) {});
-  Edit([&](core::Config& config) {
-    config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", other->Port())};
-  });
+  const auto moveMetrics = [&](std::int64_t port) {
+    Edit([&](core::Config& config) {
+      config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", port)};
+    });
+  };
+  moveMetrics(other->Port());
   StartWithBob();
   const int id = Id();
   xray.ApplyPendingRestart();
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("metrics", "address already in use")));
+  moveMetrics(Stored().InboundConfigs.back().Port);
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("metrics", "both bind")));
   EXPECT_EQ(Id(), id);
 
+  moveMetrics(other->Port());
   other.reset();
   EXPECT_TRUE(xray.RestartXray(Force::No));
   EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());

@@ -1,4 +1,4 @@
-// Starts a throw-away core, for the faults that its check doesn't find.
+// Starts a throw-away core, for the faults that only a start shows.
 #pragma once
 
 #include "core/api/client.h"
