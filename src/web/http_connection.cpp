@@ -70,6 +70,7 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   Task<> readShortBody(Request& request);
   Task<Answer> runOnWorker(Request request);
   Task<Result<std::string>> readBody();
+  Task<Result<std::string>> readPiece();
   Task<bool> write(const Response& response, bool withBody, bool keep);
   Task<bool> writeFile(const Response& response, bool withBody, bool keep);
   std::string headOf(const Response& response, std::size_t size, bool keep) const;
@@ -212,15 +213,18 @@ Request HttpConnection::takeRequest() {
   return request;
 }
 
+// Anybody may send such a body, so its pieces don't extend the deadline.
 Task<> HttpConnection::readShortBody(Request& request) {
   request.Incoming = nullptr;
-  const std::size_t limit = site_->Options.ShortLength;
-  while (!parser_.Done() && !request.BodyFault && request.Body.size() <= limit) {
-    const auto piece = co_await readBody();
+  const ServerOptions& options = site_->Options;
+  allow(options.ShortBodyLimit, options.HeadLimitWhenFull);
+  while (!parser_.Done() && !request.BodyFault && request.Body.size() <= options.ShortLength) {
+    const auto piece = co_await readPiece();
     if (piece) request.Body += *piece;
     else request.BodyFault = piece.error();
   }
-  if (request.Body.size() > limit) request.BodyFault = BodyTooLong();
+  if (request.Body.size() > options.ShortLength) request.BodyFault = BodyTooLong();
+  deadlineWhenFull_ = Moment::max();
 }
 
 Task<Answer> HttpConnection::runOnWorker(Request request) {
@@ -257,6 +261,12 @@ void HttpConnection::StartReadingBody(Piece& piece) {
 
 Task<Result<std::string>> HttpConnection::readBody() {
   stream_.Allow(site_->Options.StallLimit);
+  auto piece = co_await readPiece();
+  stream_.AllowAnyTime();
+  co_return piece;
+}
+
+Task<Result<std::string>> HttpConnection::readPiece() {
   if (parser_.TakeExpectation()) co_await stream_.Write("HTTP/1.1 100 Continue\r\n\r\n");
   std::string body;
   while (body.empty() && !parser_.Done()) {
@@ -266,7 +276,6 @@ Task<Result<std::string>> HttpConnection::readBody() {
     stream_.Use(*used);
     body = parser_.TakeBody();
   }
-  stream_.AllowAnyTime();
   co_return body;
 }
 

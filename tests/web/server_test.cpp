@@ -73,12 +73,15 @@ TEST_F(ServerTest, WhenFullItMakesRoomByClosingIdleConnections) {
 TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
   const std::string big(32 << 20, 'x');  // more than the socket's buffers take
   start([&](web::Request& request) { return web::Response{.Body = request.Path() == "/big" ? big : "ok"}; },
-        {.MostConnections = 1,
+        {.HasShortBody = [](const web::Request& request) { return request.Method == "POST"; },
+         .MostConnections = 1,
          .HeadLimitWhenFull = 300ms,  // holds for the one who asks too
          .SendLimitWhenFull = 300ms,
          .HeadLimit = 1h,
+         .ShortBodyLimit = 1h,
          .StallLimit = 1h});
-  for (const char* sent : {"", "GET / HTT", "GET / HTTP/1.1\r\n\r\nGET /", "GET /big HTTP/1.1\r\n\r\n"}) {
+  for (const char* sent : {"", "GET / HTT", "GET / HTTP/1.1\r\n\r\nGET /", "GET /big HTTP/1.1\r\n\r\n",
+                           "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\na"}) {
     Line slow(port());
     slow.Send(sent);
     EXPECT_EQ(test::Ask(port(), "GET /").Body, "ok") << sent;
@@ -272,6 +275,9 @@ TEST_F(ServerTest, CutsWhoeverSendsNothing) {
   } cases[] = {
       {{.HeadLimit = 50ms}, "", 0},
       {{.HeadLimit = 50ms}, "GET / HTT", 0},
+      {{.HasShortBody = [](const web::Request&) { return true; }, .ShortBodyLimit = 50ms},
+       "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc",
+       0},
       {{.StallLimit = 50ms}, "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc", 0},
       {{.IdleLimit = 50ms}, "GET / HTTP/1.1\r\n\r\n", 200},
   };
