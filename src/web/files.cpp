@@ -1,6 +1,7 @@
 #include "web/files.h"
 
 #include <cstdint>
+#include <mutex>
 
 #include "base/compression.h"
 #include "web/steps.h"
@@ -42,6 +43,16 @@ web::Files read(const EmbeddedFile* row) {
   return files;
 }
 
+// Few clients need this, so a file is decompressed when one first asks for it, and then kept.
+std::string_view decompressed(const web::File& file) {
+  static std::mutex mutex;
+  static std::map<const void*, std::string> contents;
+  const std::lock_guard lock(mutex);
+  const auto [content, isNew] = contents.try_emplace(file.Bytes.data());
+  if (isNew) content->second = GzipDecompress(file.Bytes);
+  return content->second;
+}
+
 }  // namespace
 
 // Made by cmake/embed.cmake.
@@ -64,12 +75,8 @@ Response SendFile(const Files& files, std::string_view path, const Request& requ
   Response response{.ContentType = std::string(typeOf(path)), .Lasting = file.Bytes};
   if (!file.Gzipped) return response;
   response.Headers.push_back({"Vary", "Accept-Encoding"});
-  if (TakesGzip(request)) {
-    response.Headers.push_back({"Content-Encoding", "gzip"});
-  } else {
-    response.Lasting = {};
-    response.Body = GzipDecompress(file.Bytes);
-  }
+  if (TakesGzip(request)) response.Headers.push_back({"Content-Encoding", "gzip"});
+  else response.Lasting = decompressed(file);
   return response;
 }
 

@@ -97,8 +97,7 @@ web::Response Page::Html(const json::object& context) {
   const std::string script =
       fmt::format(R"(<script>window.TOLVI_BASE_PATH="{}";window.__SUB_PAGE_DATA__={};</script>)",
                   web::EscapeJavaScript(basePath), scriptJson(context));
-  const std::string_view shell = page.Lasting.empty() ? page.Body : page.Lasting;
-  return {.ContentType = html, .Body = web::FillShell(shell, basePath, script)};
+  return {.ContentType = html, .Body = web::FillShell(page.Lasting, basePath, script)};
 }
 
 web::Response Page::Info(json::object context) {
