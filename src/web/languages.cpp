@@ -1,5 +1,7 @@
 #include "web/languages.h"
 
+#include <ranges>
+
 #include "base/encoding.h"
 #include "base/json.h"
 #include "base/logger.h"
@@ -11,6 +13,7 @@ namespace web {
 namespace {
 
 constexpr std::string_view standard = "en-US";
+constexpr std::size_t mostWishes = 20;  // browsers send fewer
 
 enum class Values { AsTheyAre, Escaped };
 
@@ -35,9 +38,12 @@ struct Wish {
   double Weight = 1;
 };
 
+// "zh" for "zh-TW"
+std::string_view withoutRegion(std::string_view language) { return language.substr(0, language.find('-')); }
+
 std::vector<Wish> parseWishes(std::string_view accepted) {
   std::vector<Wish> wishes;
-  for (const std::string& entry : Split(accepted, ',')) {
+  for (const std::string& entry : Split(accepted, ',') | std::views::take(mostWishes)) {
     const auto parts = Split(entry, ';');
     Wish wish{Trim(parts.front())};
     for (const std::string& part : parts)
@@ -82,8 +88,7 @@ std::string_view Languages::closest(std::string_view wanted) const {
   std::string_view kin;
   for (const auto& [language, catalogue] : catalogues_) {
     if (EqualIgnoringCase(language, wanted)) return language;
-    if (kin.empty() && EqualIgnoringCase(Split(language, '-').front(), Split(wanted, '-').front()))
-      kin = language;
+    if (kin.empty() && EqualIgnoringCase(withoutRegion(language), withoutRegion(wanted))) kin = language;
   }
   return kin;
 }

@@ -11,14 +11,16 @@ namespace {
 
 TEST(LanguagesTest, TheClosestLanguageIsChosen) {
   const web::Languages languages;
+  std::string many = "de";
+  for (int i = 0; i < 20; ++i) many.insert(0, "xx,");
   const struct {
-    const char* accepted;
+    std::string accepted;
     const char* language;
   } cases[] = {
       {"", "en-US"},           {"de-DE", "de-DE"},  {"de", "de-DE"},
       {"de-AT,en", "de-DE"},   {"xx, de", "de-DE"}, {"en;q=0.5, de;q=0.8", "de-DE"},
       {"de;q=0, en", "en-US"}, {"xx", "en-US"},     {"zh-HK", "zh-TW"},
-      {"zh-Hant-MO", "zh-TW"}, {"zh", "zh-CN"},
+      {"zh-Hant-MO", "zh-TW"}, {"zh", "zh-CN"},     {many, "en-US"},
   };
   for (const auto& [accepted, language] : cases) EXPECT_EQ(languages.Choose(accepted), language) << accepted;
   EXPECT_EQ(languages.Of({.Headers = {{"Accept-Language", "de"}, {"Cookie", "a=b; lang=en-US"}}}), "en-US");
