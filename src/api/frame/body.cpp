@@ -8,8 +8,13 @@
 namespace api {
 namespace {
 
+bool beginsLikeJson(std::string_view body) {
+  return body.substr(std::min(body.find_first_not_of(" \t\r\n"), body.size())).starts_with('{');
+}
+
 Result<Form> readForm(web::Request& request) {
   TRY(request.ReadBody());
+  if (beginsLikeJson(request.Body)) return Form();
   if (!web::IsMultipart(request)) return web::ParseForm(request.Body);
   Form form;
   TRY(web::ReadMultipart(request, [&](const std::string& field, std::string_view piece) -> Result<void> {
@@ -61,6 +66,8 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
     if (const auto checked = CheckBodyText(value); !checked) return invalid(checked.error());
   if (const auto read = ReadForm(fields, *form, record); !read)
     return unreadable(request, fields, read.error());
+  // curl calls a body a form unless it is told otherwise.
+  if (beginsLikeJson(request.Body)) return ReadJsonBodyInto(request, fields, record);
   return check(request, fields, record);
 }
 

@@ -107,8 +107,9 @@ Result<std::int64_t> PathId(const web::Request& request, std::string_view name =
 
 inline constexpr ErrorKind BadPathId;
 
-// Parses the body into `record`, as JSON or as a form by its content type, and validates it. Fields that are
-// not sent keep their values. Fails with InvalidBody and lists the violated rules in request.Issues.
+// Parses the body into `record` and validates it. It is a form unless its content type is JSON or it begins
+// with a brace. Fields that are not sent keep their values. Fails with InvalidBody and lists the violated
+// rules in request.Issues.
 Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record);
 
 // Like ReadBodyInto, but parses JSON whatever the content type.

@@ -30,6 +30,8 @@ TEST(BodyTest, EveryFormOfABodyFillsTheSameRecord) {
       {"application/json; charset=utf-8", "", R"({"name":"a b","tags":["x"]})"},
       {"application/x-www-form-urlencoded", "", "name=a+b&tags=x"},
       {"", "", "name=a%20b&tags=x"},
+      {"application/x-www-form-urlencoded", "", R"( {"name":"a b","tags":["x"]})"},  // as curl sends it
+      {"application/x-www-form-urlencoded", "?name=other&tags=x", R"({"name":"a b"})"},
       {"application/x-www-form-urlencoded", "?name=other&tags=x", "name=a+b"},
       {"multipart/form-data; boundary=b", "", multipart},
   };
@@ -61,6 +63,8 @@ TEST(BodyTest, FaultsAreListed) {
 
   request.Body = "no JSON";
   EXPECT_TRUE(api::ReadJsonBody<Form>(request).error().Is(api::InvalidBody));
+  request.Body = R"({"name":"cut)";
+  EXPECT_TRUE(api::ReadBody<Form>(request).error().Is(api::InvalidBody));
 }
 
 TEST(BodyTest, TextThatCouldNotBeStoredOrWouldGrowTooLargeIsRefused) {
