@@ -88,6 +88,7 @@ class Attempt {
                                .Time = FormatTime(panel_.Now(), TimeZone()),
                                .Status = status,
                                .Reason = reason},
+        .IsByStranger = std::string_view(status) == "fail",
     });
   }
 

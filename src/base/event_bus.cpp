@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "base/logger.h"
@@ -16,9 +17,20 @@ constexpr std::size_t longestQueue = 64;
 struct Subscriber {
   EventBus::Handler handler;
   std::deque<Event> queue;
+  std::set<std::string> dropped;  // types of the events that were, since the queue was last empty
   bool ended = false;
   std::condition_variable changed;
 };
+
+// Drops the newest event that a stranger caused, or else the newest of all.
+void dropOne(const std::string& id, Subscriber& subscriber) {
+  auto& queue = subscriber.queue;
+  auto event = std::find_if(queue.rbegin(), queue.rend(), std::mem_fn(&Event::IsByStranger));
+  if (event == queue.rend()) event = queue.rbegin();
+  if (subscriber.dropped.insert(event->Type).second)
+    logger::Warning("eventbus: subscriber {} queue full, dropping {}", id, event->Type);
+  queue.erase(std::prev(event.base()));
+}
 
 void handle(const Subscriber& subscriber, const Event& event) {
   if (const auto panic = CatchPanic([&] { subscriber.handler(event); }))
@@ -42,6 +54,7 @@ struct EventBus::State {
       if (subscriber.ended) break;
       const Event event = std::move(subscriber.queue.front());
       subscriber.queue.pop_front();
+      if (subscriber.queue.empty()) subscriber.dropped.clear();
       lock.unlock();
       handle(subscriber, event);
       lock.lock();
@@ -66,11 +79,8 @@ void EventBus::Publish(Event event) {
   if (!event.Timestamp) event.Timestamp = state_->clock();
   const std::lock_guard lock(state_->mutex);
   for (const auto& [id, subscriber] : state_->subscribers) {
-    if (subscriber->queue.size() >= longestQueue) {
-      logger::Warning("eventbus: subscriber {} queue full, dropping {}", id, event.Type);
-      continue;
-    }
     subscriber->queue.push_back(event);
+    if (subscriber->queue.size() > longestQueue) dropOne(id, *subscriber);
     subscriber->changed.notify_one();
   }
 }

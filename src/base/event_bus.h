@@ -1,7 +1,8 @@
 // Delivers events from the code that detects them to the notifiers.
 //
 // Publishing never waits for a handler. Each subscriber has a queue of 64 events and a thread that handles
-// them in order; an event that finds the queue full is dropped with a warning. Thread-safe.
+// them in order. When it is full, an event is dropped, with one warning for each type until it is empty
+// again. Thread-safe.
 #pragma once
 
 #include <any>
@@ -16,6 +17,7 @@ struct Event {
   std::string Source;
   std::any Data;  // the record that belongs to the type, see model/events.h
   UnixMs Timestamp = 0;  // Publish fills it in if it is 0
+  bool IsByStranger = false;  // anybody can cause any number of these, so a full queue drops them first
 };
 
 class EventBus {

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/hash_storage.h"
+#include "base/logger.h"
 #include "base/rate_limiter.h"
 
 namespace {
@@ -32,24 +33,36 @@ TEST(EventBusTest, GivesEachSubscriberEveryEventInOrder) {
   EXPECT_EQ(first, "123");
 }
 
+std::ptrdiff_t warningsOf(std::string_view type) {
+  return std::ranges::count_if(logger::GetLogs(1000, "warning"), [&](const std::string& line) {
+    return line.ends_with(fmt::format("subscriber slow queue full, dropping {}", type));
+  });
+}
+
 TEST(EventBusTest, DropsWhatASlowSubscriberCannotTake) {
   EventBus bus(SystemClock);
   std::latch begun(1);
   std::latch go(1);
-  std::atomic<int> handled = 0;
+  std::map<std::string, int> handled;
   std::latch last(65);
-  bus.Subscribe("slow", [&](const Event&) {
-    if (++handled == 1) begun.count_down();
+  bus.Subscribe("slow", [&](const Event& event) {
+    ++handled[event.Type];
+    if (event.Type == "first") begun.count_down();
     go.wait();
     last.count_down();
   });
   bus.Publish({.Type = "first"});
   begun.wait();
-  for (int i = 0; i < 70; ++i) bus.Publish({.Type = "more"});
+  for (int i = 0; i < 70; ++i) bus.Publish({.Type = "guess", .IsByStranger = true});
+  for (int i = 0; i < 60; ++i) bus.Publish({.Type = "alert"});
+  for (int i = 0; i < 70; ++i) bus.Publish({.Type = "guess", .IsByStranger = true});
+  for (int i = 0; i < 10; ++i) bus.Publish({.Type = "alert"});
   go.count_down();
   last.wait();
   bus.Stop();
-  EXPECT_EQ(handled, 65);
+  EXPECT_EQ(handled, (std::map<std::string, int>{{"first", 1}, {"alert", 64}}));
+  EXPECT_EQ(warningsOf("guess"), 1);
+  EXPECT_EQ(warningsOf("alert"), 1);
   bus.Publish({.Type = "late"});
   bus.Subscribe("late", [](const Event&) { FAIL(); });
   bus.Publish({.Type = "late"});
