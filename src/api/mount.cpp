@@ -56,8 +56,19 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   });
 }
 
+// Receives the rest of a body without holding up an import, however slow the line is.
+void receiveBody(const Services& panel, web::Request& request) {
+  const host::Gate::Leave away(panel.Upkeep.Gate);
+  std::ignore = request.ReadBody();  // the handler gets the error
+}
+
 web::Response serveBehindGate(const Services& panel, const Route& route, web::Request& request) {
   const host::Gate::Pass pass(panel.Upkeep.Gate);
+  if (request.Incoming && !route.File) {
+    const auto caller = Authenticate(panel, request);
+    if (caller && MayCall(*caller, route, request.Method)) receiveBody(panel, request);
+  }
+  // Authenticates again, as an import may have replaced the users meanwhile.
   return serve(panel, route, request, Authenticate(panel, request));
 }
 

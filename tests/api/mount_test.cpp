@@ -75,6 +75,33 @@ TEST_P(FrameTest, HidesFromStrangers) {
   }
 }
 
+// Arrives while an import waits for all passes of the gate.
+struct SlowBody : web::BodyReader {
+  explicit SlowBody(host::Gate& gate) : Gate(gate) {}
+
+  Result<std::string> ReadSome() override {
+    if (std::exchange(IsRead, true)) return "";
+    EXPECT_TRUE(Gate.WhileShut([]() -> Result<void> { return {}; }));
+    return R"({"regex":"a"})";
+  }
+
+  host::Gate& Gate;
+  bool IsRead = false;
+};
+
+TEST_P(FrameTest, ASlowBodyHoldsUpNoImport) {
+  for (const auto& [token, status] : {std::pair(Token("admin"), 200), {Token("monitor"), 403}, {"", 404}}) {
+    const auto body = std::make_shared<SlowBody>(Panel().Upkeep.Gate);
+    const web::Response response = Send({.Method = "POST",
+                                         .Target = "/panel/api/setting/validateRegex",
+                                         .Headers = {{"Authorization", token}},
+                                         .Incoming = body});
+    EXPECT_EQ(response.Status, status);
+    EXPECT_EQ(response.Body.contains("\"success\":true"), status == 200);
+    EXPECT_EQ(body->IsRead, status == 200);
+  }
+}
+
 TEST_P(FrameTest, TellsFailuresInTheCallersLanguage) {
   const api::Route plain{.Method = "POST"};
   const api::Route route{.Method = "POST", .Succeeded = "enabled", .Failed = "fail", .BadId = ""};
