@@ -25,9 +25,7 @@ json::object schemaOf(const std::vector<T>&) {
 }
 template <class T>
 json::object schemaOf(const std::optional<T>&) {
-  json::object schema = schemaOf(T());
-  schema["nullable"] = true;
-  return schema;
+  return schemaOf(T());
 }
 
 // The types of fields that are kept as JSON text, or parsed by hand, can't be derived from their members.
@@ -47,11 +45,24 @@ json::object schemaByName(std::string_view name) {
   return {};
 }
 
+// A schema without a type allows null anyway.
+void allowNull(json::object& schema) {
+  if (schema.contains("type")) schema["nullable"] = true;
+}
+
+// Whether the field is null when it is empty. Others are then left out, or have another form of empty.
+bool canBeNull(const Field& field, const void* blank) {
+  std::string text;
+  AppendJson(text, {&field, 1}, blank);
+  return text.ends_with(":null}");
+}
+
 json::object schemaOf(const Field& field, const void* record) {
   json::object schema =
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(record))
                : schemaOf(field.Inner);
-  if (schema.empty()) return schemaByName(field.Json);
+  if (schema.empty()) schema = schemaByName(field.Json);
+  if (canBeNull(field, record)) allowNull(schema);
   const bool isNumber = FindText(schema, "type") == "integer";
   for (const std::string& rule : Split(field.Rule ? field.Rule : "", ',')) {
     const std::string parameter = rule.substr(rule.find('=') + 1);
@@ -90,11 +101,18 @@ json::object bodyOf(const Route& route) {
   return content("multipart/form-data", std::move(schema));
 }
 
-// Every response except a file has the same envelope.
+// Files are described as if they had an envelope, because their failures do.
 json::object answerOf(const Route& route) {
+  json::object result = schemaOf(route.Reply);
+  if (!route.HasEnvelope) {
+    json::object answer = content("application/json", std::move(result));
+    answer["description"] = "The result, without the usual envelope";
+    return answer;
+  }
+  allowNull(result);  // as after a failure
   json::object properties{{"success", typed("boolean")},
                           {"msg", typed("string")},
-                          {"obj", schemaOf(route.Reply)},
+                          {"obj", std::move(result)},
                           {"nodePending", typed("boolean")}};
   json::object answer =
       content("application/json", {{"type", "object"}, {"properties", std::move(properties)}});

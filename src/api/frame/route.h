@@ -96,6 +96,7 @@ struct Route {
   const char* Summary = "";
   JsonShape Body = {};
   JsonShape Reply = {};
+  bool HasEnvelope = true;  // of the response; for openapi.json
   const char* Query = "";  // names of query parameters, separated by spaces
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
   bool IsSecret = false;  // the response gets "Cache-Control: no-store"

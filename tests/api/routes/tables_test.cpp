@@ -129,6 +129,7 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
        .Pattern = "/things/:id",
        .Summary = "Do it",
        .Body = api::Shape<Outer>(),
+       .Reply = api::ListShape<Inner>(),
        .Query = "a b"},
       {.Method = "POST", .Pattern = "/things/import", .Body = {}, .File = "db"},
   };
@@ -136,10 +137,17 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
   const json::value& change = document.at("paths").at("/panel/api/things/{id}").at("post");
   EXPECT_EQ(change.at("tags"), json::array{"Things"});
   EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
-  EXPECT_EQ(CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
-            R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
-            R"("ids":{"type":"array","items":{"type":"integer"}},"parts":{"type":"array","items":)"
-            R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
+  EXPECT_EQ(
+      CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
+      R"({"type":"object","properties":{"kind":{"type":"string","enum":["a","b"]},)"
+      R"("ids":{"type":"array","items":{"type":"integer"},"nullable":true},"parts":{"type":"array","items":)"
+      R"({"type":"object","properties":{"share":{"type":"number"}}}}}})");
+  const auto replyOf = [](const json::value& operation) {
+    return operation.at("responses").at("200").at("content").at("application/json").at("schema");
+  };
+  EXPECT_EQ(replyOf(change).at("properties").at("obj").at("nullable"), true);  // after a failure
+  const json::object all = api::DescribeApi(api::AllTables(), "/");
+  EXPECT_EQ(replyOf(all.at("paths").at("/panel/api/openapi.json").at("get")), json::object());
   const json::value& import = document.at("paths").at("/panel/api/things/import").at("post");
   EXPECT_EQ(
       CompactJson(import.at("requestBody").at("content")),
