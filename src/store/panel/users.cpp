@@ -17,6 +17,25 @@ Result<T> logged(const char* step, Result<T> result) {
   return result;
 }
 
+std::chrono::nanoseconds processorTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+std::chrono::nanoseconds measurePasswordCheck() {
+  const auto begun = processorTime();
+  CheckPassword("", "$2a$10$......................");
+  return processorTime() - begun;
+}
+
+// Waits for as long as a password check takes, so that the time doesn't tell which names exist. A real check
+// would let a flood of names, which the login limiter doesn't stop, take all processors.
+void waitAsIfChecking(const Context& context) {
+  static const auto usual = measurePasswordCheck();
+  context.Sleep(std::chrono::ceil<std::chrono::milliseconds>(usual));
+}
+
 }  // namespace
 
 Result<User> Users::GetFirstUser() { return db::First<User>(database_, "ORDER BY id"); }
@@ -27,6 +46,7 @@ Result<User> Users::CheckUser(const Context& context, const std::string& name, c
                               const std::string& code) {
   const auto user = db::First<User>(database_, "WHERE username = ? ORDER BY id", name);
   if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
+  if (!user) waitAsIfChecking(context);
   if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))))
     return FailAs(InvalidCredentials, "invalid credentials");
 
