@@ -2,8 +2,8 @@
 #pragma once
 
 #include "api/frame/services.h"
-#include "api/login_limiter.h"
 #include "base/event_bus.h"
+#include "base/login_limiter.h"
 #include "web/router.h"
 
 namespace api {

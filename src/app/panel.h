@@ -7,7 +7,7 @@
 // Start, Restart and Stop must all be called on the same thread.
 #pragma once
 
-#include "api/login_limiter.h"
+#include "base/login_limiter.h"
 #include "base/worker_pool.h"
 #include "notify/telegram/frame/tools.h"
 #include "store/panel/users.h"
@@ -77,7 +77,7 @@ class Panel {
   // What the site uses and a restart must not reset.
   const web::Languages Languages;
   const web::Files FrontEnd;
-  api::LoginLimiter LoginLimiter;
+  ::LoginLimiter LoginLimiter;
   notify::telegram::BotMemory TelegramMemory;
   WorkerPool Workers;
 

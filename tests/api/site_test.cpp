@@ -62,7 +62,7 @@ class SiteTest : public test::ApiTest {
         .Body;
   }
 
-  api::LoginLimiter limiter{[this] { return Now; }};
+  LoginLimiter limiter{[this] { return Now; }};
   EventBus events{[this] { return Now; }};
   std::shared_ptr<const web::Listener> listener = web::Listener::Open("127.0.0.1", 0).value();
   WorkerPool workers{2};

@@ -75,7 +75,12 @@ Result<bool> Users::codeFits(const std::string& code) {
 
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
   if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
-  if (!TRY(codeFits(code))) return Fail("invalid two factor code\n");
+  const bool fits = TRY(codeFits(code));
+  constexpr const char* anyone = "";  // a thief may use a stolen session from many addresses
+  if (!Trim(code).empty() && !codeLimiter_.Allow(anyone, anyone).IsAllowed)
+    return Fail("too many wrong two-factor codes; try again in 15 minutes");
+  if (!fits) return Fail("invalid two factor code\n");
+  codeLimiter_.RegisterSuccess(anyone, anyone);
   return {};
 }
 

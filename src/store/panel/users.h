@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "base/login_limiter.h"
 #include "model/panel/users.h"
 #include "net/ldap.h"
 #include "store/panel/settings.h"
@@ -26,7 +27,8 @@ class Users {
         writer_(writer),
         settings_(settings),
         clock_(std::move(clock)),
-        ldapLogin_(std::move(ldapLogin)) {}
+        ldapLogin_(std::move(ldapLogin)),
+        codeLimiter_(clock_) {}
 
   // Returns the user with the lowest id. Fails with db::NotFound if there is none.
   Result<User> GetFirstUser();
@@ -39,7 +41,8 @@ class Users {
   Result<User> CheckUser(const Context& context, const std::string& name, const std::string& password,
                          const std::string& code);
 
-  // Succeeds for any code while two-factor login is disabled.
+  // Succeeds for any code while two-factor login is disabled. Five wrong codes within five minutes, from all
+  // callers together, block further ones for 15 minutes.
   Result<void> VerifyTwoFactorCode(const std::string& code);
 
   // Changes the credentials, ends the user's sessions and disables two-factor login. Fails with db::NotFound
@@ -58,6 +61,7 @@ class Users {
   const Settings& settings_;
   const Clock clock_;
   const LdapLogin ldapLogin_;
+  LoginLimiter codeLimiter_;
 };
 
 // Returns the LDAP server that the settings configure.

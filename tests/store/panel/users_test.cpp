@@ -78,6 +78,16 @@ TEST_P(UsersTest, WantsACodeWhenTwoFactorLoginIsOn) {
   EXPECT_EQ(Check("ann", "right", ""), "invalid 2fa code");
 }
 
+TEST_P(UsersTest, CodesCanNotBeGuessed) {
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  for (const char* code : {"", "", "1", "2", "3", "4", "5"})
+    EXPECT_EQ(Users->VerifyTwoFactorCode(code).error().Text, "invalid two factor code\n");
+  EXPECT_EQ(Users->VerifyTwoFactorCode("287082").error().Text,
+            "too many wrong two-factor codes; try again in 15 minutes");
+  Now = 1'111'111'109'000;
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("081804"));
+}
+
 TEST_P(UsersTest, ReportsWhatItCannotRead) {
   ASSERT_TRUE(Settings->SetString("twoFactorEnable", "perhaps"));
   const auto user = Users->CheckUser(Context(), "ann", "right", "");

@@ -1,9 +1,8 @@
-#include "api/login_limiter.h"
+#include "base/login_limiter.h"
 
 #include "base/text.h"
 #include "base/unicode.h"
 
-namespace api {
 namespace {
 
 constexpr std::size_t maxFailures = 5;
@@ -57,5 +56,3 @@ void LoginLimiter::makeRoom(UnixMs now) {
   const auto unblocked = std::ranges::find_if_not(records_, isBlocked);
   records_.erase(unblocked == records_.end() ? records_.begin() : unblocked);
 }
-
-}  // namespace api

@@ -14,8 +14,6 @@
 
 #include "base/time.h"
 
-namespace api {
-
 class LoginLimiter {
  public:
   struct Permit {
@@ -48,5 +46,3 @@ class LoginLimiter {
   std::mutex mutex_;
   Records records_;
 };
-
-}  // namespace api

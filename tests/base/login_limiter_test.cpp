@@ -1,4 +1,4 @@
-#include "api/login_limiter.h"
+#include "base/login_limiter.h"
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,7 @@ class LoginLimiterTest : public testing::Test {
   }
 
   UnixMs now = 1'000'000'000;
-  api::LoginLimiter limiter{[this] { return now; }};
+  LoginLimiter limiter{[this] { return now; }};
 };
 
 TEST_F(LoginLimiterTest, TheFifthFailureBlocksForAQuarterOfAnHour) {
