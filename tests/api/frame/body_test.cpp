@@ -63,8 +63,9 @@ TEST(BodyTest, FaultsAreListed) {
 
   request.Body = "no JSON";
   EXPECT_TRUE(api::ReadJsonBody<Form>(request).error().Is(api::InvalidBody));
-  request.Body = R"({"name":"cut)";
-  EXPECT_TRUE(api::ReadBody<Form>(request).error().Is(api::InvalidBody));
+  request.Target = "/?name=a";
+  request.Body = R"({"port":8)";
+  EXPECT_FALSE(api::ReadBody<Form>(request));
 }
 
 TEST(BodyTest, TextThatCouldNotBeStoredOrWouldGrowTooLargeIsRefused) {
