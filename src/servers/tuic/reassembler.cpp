@@ -22,7 +22,7 @@ std::optional<Reassembler::Datagram> Reassembler::Feed(const Packet& packet, net
 
   auto place = partials_.find(key);
   if (place == partials_.end()) {
-    if (partials_.size() >= mostPartials) return std::nullopt;
+    if (partials_.size() >= mostPartials) dropOldest();
     place = partials_.emplace(key, Partial()).first;
     place->second.Fragments.resize(packet.FragTotal);
   }
@@ -47,6 +47,12 @@ std::optional<Reassembler::Datagram> Reassembler::Feed(const Packet& packet, net
   const Address target = std::move(partial.Target);
   partials_.erase(place);
   return Datagram{target, joined_};
+}
+
+// Most partial datagrams have lost a fragment, and are never completed.
+void Reassembler::dropOldest() {
+  partials_.erase(
+      std::ranges::min_element(partials_, {}, [](const auto& partial) { return partial.second.UpdatedAt; }));
 }
 
 void Reassembler::Forget(std::uint16_t assocID) {

@@ -1,5 +1,5 @@
 // Puts the fragments of datagrams together. What a client can make it hold is bounded in number, size and
-// time.
+// time; where there are too many partial datagrams, the oldest makes room.
 #pragma once
 
 #include <map>
@@ -37,6 +37,8 @@ class Reassembler {
     net::Moment UpdatedAt;
   };
   using Key = std::pair<std::uint16_t, std::uint16_t>;  // association and packet
+
+  void dropOldest();
 
   const std::size_t largestPacket_;
   std::map<Key, Partial> partials_;

@@ -42,8 +42,7 @@ void UdpRelay::Relay(Carrier carrier, const Packet& packet) {
 }
 
 void UdpRelay::Dissociate(std::uint16_t assocID) {
-  fromDatagrams_.Forget(assocID);
-  fromStreams_.Forget(assocID);
+  forgetFragments(assocID);
   const auto place = associations_.find(assocID);
   if (place == associations_.end()) return;
   close(place);
@@ -129,7 +128,13 @@ void UdpRelay::end(std::uint16_t assocID, const Result<void>& reason) {
     sources_.Log.Warn("udp-receive", "UDP relay receive failed: {}", reason.error().Text);
   if (!reason && !place->second.IsOpen)
     sources_.Log.Warn("udp-dial", "UDP relay could not be opened: {}", reason.error().Text);
+  forgetFragments(assocID);
   close(place);
+}
+
+void UdpRelay::forgetFragments(std::uint16_t assocID) {
+  fromDatagrams_.Forget(assocID);
+  fromStreams_.Forget(assocID);
 }
 
 void UdpRelay::close(Associations::iterator place) {

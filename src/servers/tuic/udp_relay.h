@@ -56,6 +56,7 @@ class UdpRelay {
              std::string_view payload);
   Result<void> send(Carrier carrier, const Packet& fragment);
   void end(std::uint16_t assocID, const Result<void>& reason);
+  void forgetFragments(std::uint16_t assocID);
   void close(Associations::iterator place);
 
   const Sources sources_;

@@ -51,12 +51,13 @@ TEST_F(ReassemblerTest, ContradictionsAndTooLargeDatagramsAreDropped) {
 }
 
 TEST_F(ReassemblerTest, WhatIsIncompleteIsBoundedInNumberAndTime) {
-  for (std::uint16_t packet = 0; packet < 33; ++packet) feed(2, 0, "a", packet);
-  EXPECT_EQ(feed(2, 1, "b", 32), "") << "a 33rd partial datagram was kept";
-  EXPECT_EQ(feed(2, 1, "b", 31), "ab");
+  for (std::uint16_t packet = 0; packet < 33; ++packet, now += 1ms) feed(2, 0, "a", 100 - packet);
+  EXPECT_EQ(feed(2, 1, "b", 68), "ab") << "lost fragments kept out a new datagram";
+  EXPECT_EQ(feed(2, 1, "b", 99), "ab");
+  EXPECT_EQ(feed(2, 1, "b", 100), "") << "a 33rd partial datagram was kept";
   now += 11s;
-  EXPECT_EQ(feed(2, 1, "b", 1), "") << "a partial datagram was kept for too long";
-  EXPECT_EQ(feed(2, 0, "a", 1), "ab");
+  EXPECT_EQ(feed(2, 1, "b", 80), "") << "a partial datagram was kept for too long";
+  EXPECT_EQ(feed(2, 0, "a", 80), "ab");
   feed(2, 0, "a", 5);
   reassembler.Forget(1);
   EXPECT_EQ(feed(2, 1, "b", 5), "");
