@@ -146,6 +146,7 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, 
   const auto updated = writer_.Run(
       [&](store::Write& write) { return store::UpdateClientTrafficByEmail(write, email, up, down); });
   if (!updated) return Wrap(updated.error(), "Error updating ClientTraffic with email {}", email);
+  hooks_.ResetMtprotoQuotas({email});  // the proxies know only their own count; the charge knows this one
   hooks_.NotifyPages(Stale::Clients);
   return {};
 }

@@ -72,6 +72,12 @@ TEST_P(ResetsTest, OneClientBeginsAnewEverywhere) {
   EXPECT_EQ(Restarts(), 0);
 }
 
+TEST_P(ResetsTest, TheMtprotoProxiesForgetWhatTheyCountedBeforeTheOperatorSetTheUsage) {
+  AddInbound({.Protocol = "mtproto"}, {limited("ann")});
+  ASSERT_TRUE(Changes().ClientResets.UpdateClientTrafficByEmail("ann", 0, 0));
+  EXPECT_THAT(quotas_, ElementsAre("ann"));
+}
+
 TEST_P(ResetsTest, AClientThatOnlyItsCountersKeptOutIsAdmittedAgain) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET enable = ?", false));
