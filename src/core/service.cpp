@@ -218,7 +218,8 @@ Result<void> XrayService::stop(const Run& run) {
 }
 
 std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
-  const auto crashed = [this](const Error& error) {
+  const auto crashed = [this](const Error& error, const Config& config) {
+    relays_.Invalidate(config);  // dials wait; the next core isn't started before this returns
     if (!starting_ && hooks_.Crashed) hooks_.Crashed(error);
   };
   auto run = std::make_shared<Run>(std::make_shared<Process>(environment_, next, crashed));

@@ -1,8 +1,8 @@
 // The interface through which restarts and live changes of the core coordinate with the relays of TUIC and
 // AmneziaWG inbounds and their servers.
 //
-// XrayService never makes two of these calls at once. The base classes do nothing, which suits a panel
-// without such servers.
+// XrayService never makes two of these calls at once, except for Invalidate. The base classes do nothing,
+// which suits a panel without such servers.
 #pragma once
 
 #include <memory>
@@ -37,8 +37,8 @@ class TuicRelays {
  public:
   virtual ~TuicRelays() = default;
 
-  // Called before a core is stopped or started. The relays in the configuration must not be used from then
-  // on.
+  // Called before a core is stopped or started, and on any thread when it has crashed. The relays in the
+  // configuration must not be used from then on.
   virtual void Invalidate(const Config&) {}
 
   // Called after a core has started. Waits up to 10 s for its relays to respond.

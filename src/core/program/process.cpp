@@ -95,7 +95,7 @@ void Process::ended(const Finished& finished) {
     const bool isTrial = !ownConfigPath_.empty();
     logger::Write(isTrial ? logger::Level::Debug : logger::Level::Error,
                   fmt::format("Failure in running xray-core: {}", error.Text));
-    if (crashed_) crashed_(error);
+    if (crashed_) crashed_(error, *GetConfig());
   }
   std::lock_guard lock(mutex_);
   running_ = false;

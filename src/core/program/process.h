@@ -26,9 +26,9 @@ Result<void> WriteConfigFile(const std::string& path, const Config& config);
 
 class Process {
  public:
-  // Called on another thread when the core exits unexpectedly, unless it refused its configuration. Must not
-  // block or restart the core.
-  using Crashed = std::function<void(const Error&)>;
+  // Called on another thread when the core exits unexpectedly, unless it refused its configuration. Gets the
+  // configuration that was running. Must not block or restart the core, which counts as running until then.
+  using Crashed = std::function<void(const Error&, const Config&)>;
 
   // `configPath` gives a temporary core a configuration file of its own, which Stop deletes; "" means the
   // panel's config.json. `environment` must outlive the object.

@@ -132,6 +132,12 @@ class TuicRelaysTest : public HotApplyTest {
                              .Crashed = {}}};
 };
 
+TEST_F(TuicRelaysTest, AreNotDialledOnceTheCoreHasCrashed) {
+  standin.Crash();
+  ASSERT_TRUE(service.CurrentProcess()->WaitForEnd(std::chrono::seconds(30)));
+  EXPECT_THAT(tuic.Take(), ElementsAre("invalidate"));
+}
+
 TEST_F(TuicRelaysTest, AreExchangedBeforeEverythingElse) {
   ASSERT_TRUE(service.RestartXray(Force::No));
   EXPECT_THAT(tuic.Take(), ElementsAre("repair"));
