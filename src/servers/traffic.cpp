@@ -5,8 +5,8 @@ namespace {
 
 // The traffic row identifies a client best, as its email may change.
 std::string keyOf(const ClientTrafficDelta& delta) {
-  if (delta.TrafficID > 0) return fmt::format("traffic:{}:{}", delta.TrafficID, delta.InboundTag);
-  return fmt::format("{}:{}:{}", delta.InboundID, delta.UUID.empty() ? delta.Email : delta.UUID,
+  const std::string& name = delta.UUID.empty() ? delta.Email : delta.UUID;
+  return fmt::format("{}:{}:{}:{}", delta.InboundID, delta.TrafficID, delta.TrafficID > 0 ? "" : name,
                      delta.InboundTag);
 }
 

@@ -12,7 +12,7 @@ struct ClientTrafficDelta {
   std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
   std::string Email;  // "" if the traffic counts for the inbound alone
   std::string UUID;  // of a TUIC client, in lower case, with hyphens
-  std::int64_t InboundID = 0;
+  std::int64_t InboundID = 0;  // 0 if only the tag is known
   std::string InboundTag;  // if the traffic also counts for the inbound; "" if the core counts that
   std::int64_t Up = 0;  // bytes
   std::int64_t Down = 0;

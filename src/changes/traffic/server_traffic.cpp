@@ -26,10 +26,20 @@ std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
   return records;
 }
 
-store::TrafficSums inboundSums(const CountedTraffic& batch) {
-  store::TrafficSums sums;
+// An inbound's tag may have changed since its traffic was counted, and may even be another's now.
+Result<store::TrafficSums> inboundSums(db::Handle& handle, const CountedTraffic& batch) {
+  std::vector<std::int64_t> ids;
   for (const auto& delta : batch.Deltas)
-    if (!delta.InboundTag.empty()) sums.Add(delta.InboundTag, delta.Up, delta.Down);
+    if (delta.InboundID > 0) ids.push_back(delta.InboundID);
+  const store::NamesById tags = TRY(store::TagsOfInbounds(handle, ids));
+
+  store::TrafficSums sums;
+  for (const auto& delta : batch.Deltas) {
+    if (delta.InboundTag.empty()) continue;
+    if (delta.InboundID <= 0) sums.Add(delta.InboundTag, delta.Up, delta.Down);
+    else if (const auto tag = tags.find(delta.InboundID); tag != tags.end())
+      sums.Add(tag->second, delta.Up, delta.Down);
+  }
   return sums;
 }
 
@@ -119,7 +129,7 @@ Result<void> ServerTraffic::charge(const CountedTraffic& batch) {
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (!settled_.empty()) TRY(store::DeleteReceipt(write, settled_));
     if (!TRY(store::AddReceipt(write, batch.ID))) return {};
-    TRY(store::AddInboundTraffic(write, inboundSums(batch), store::CountedBy::Server));
+    TRY(store::AddInboundTraffic(write, TRY(inboundSums(write, batch)), store::CountedBy::Server));
     return sources_.Charge.AddClientTraffic(write, recordsOf(batch));
   });
 }

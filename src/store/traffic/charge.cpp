@@ -29,6 +29,16 @@ std::string addingGiven() {
 
 std::string given(const db::Handle& handle) { return db::Given(handle, "name", {"more_up", "more_down"}); }
 
+Result<NamesById> namesById(db::Handle& handle, const std::string& select,
+                            const std::vector<std::int64_t>& ids) {
+  NamesById names;
+  if (ids.empty()) return names;
+  for (auto& [id, name] : TRY((handle.Query<std::int64_t, std::string>(
+           select + " WHERE " + db::InNumbers(handle, "id"), db::List(ids)))))
+    names[id] = std::move(name);
+  return names;
+}
+
 }  // namespace
 
 void TrafficSums::Add(const std::string& name, std::int64_t up, std::int64_t down) {
@@ -72,14 +82,12 @@ Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
   return {};
 }
 
-Result<std::unordered_map<std::int64_t, std::string>> EmailsOfTrafficRows(
-    db::Handle& handle, const std::vector<std::int64_t>& ids) {
-  std::unordered_map<std::int64_t, std::string> emails;
-  if (ids.empty()) return emails;
-  for (auto& [id, email] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, email FROM client_traffics WHERE " + db::InNumbers(handle, "id"), db::List(ids)))))
-    emails[id] = std::move(email);
-  return emails;
+Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids) {
+  return namesById(handle, "SELECT id, email FROM client_traffics", ids);
+}
+
+Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int64_t>& ids) {
+  return namesById(handle, "SELECT id, tag FROM inbounds", ids);
 }
 
 }  // namespace store

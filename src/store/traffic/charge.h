@@ -39,8 +39,12 @@ Result<void> AddClientTraffic(Write& write, const TrafficSums& byEmail);
 // Creates the row of a new tag, even for 0 bytes.
 Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag);
 
+using NamesById = std::unordered_map<std::int64_t, std::string>;
+
 // Returns the emails of those traffic rows that exist, by row id.
-Result<std::unordered_map<std::int64_t, std::string>> EmailsOfTrafficRows(
-    db::Handle& handle, const std::vector<std::int64_t>& ids);
+Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids);
+
+// Returns the present tags of those inbounds that exist, by inbound id.
+Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int64_t>& ids);
 
 }  // namespace store

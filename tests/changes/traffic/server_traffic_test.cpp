@@ -111,6 +111,27 @@ TEST_P(ServerTrafficTest, TrafficMayCountForTheInboundAlone) {
   EXPECT_EQ(Database().Query<std::int64_t>("SELECT up + down FROM inbounds").value().at(0), 7);
 }
 
+// An inbound's port is in its tag, so another inbound may have that tag by now.
+TEST_P(ServerTrafficTest, AnInboundKeepsItsTrafficWhenItsTagChanges) {
+  const std::int64_t id = AddInbound({.Protocol = "tuic", .Tag = "in-443-udp"}, {Named("ann")});
+  const auto move = [&](std::int64_t inboundId, std::int64_t down) {
+    counted.Add({{.TrafficID = Row("ann").Id,
+                  .Email = "ann",
+                  .InboundID = inboundId,
+                  .InboundTag = "in-443-udp",
+                  .Down = down}});
+  };
+  move(id, 1);
+  withoutRows([&] { EXPECT_FALSE(job().FlushStoppedTraffic()); });
+  move(id, 10);
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = 'in-444-udp'"));
+  move(AddInbound({.Protocol = "tuic", .Tag = "in-443-udp"}), 100);
+  ASSERT_TRUE(job().Run());
+  EXPECT_EQ(Row("ann").Down, 111);
+  EXPECT_THAT(Database().Query<std::int64_t>("SELECT down FROM inbounds ORDER BY id").value(),
+              testing::ElementsAre(11, 100));
+}
+
 TEST_P(ServerTrafficTest, WhatTheCoreCountsAtARelayIsNoTrafficOfTheInbound) {
   std::vector<core::Traffic> counted;
   for (const char* protocol : {"tuic", "amneziawg", "vless"}) {
