@@ -25,6 +25,19 @@ Result<void> checkTrafficRows(const std::vector<ClientTraffic>& rows) {
   return {};
 }
 
+// The port of its relay follows from the id, so an id whose port is taken is given up for the next one.
+Result<void> insertWithFreeRelay(store::Write& write, Draft& draft) {
+  constexpr int mostAttempts = 1000;  // TUIC relays have as many ports, and those of AmneziaWG fewer
+  Inbound& inbound = draft.Inbound;
+  for (int attempt = 1;; ++attempt) {
+    inbound.Id = 0;
+    inbound.Id = TRY(store::InsertInbound(write, inbound));
+    Result<void> isFree = store::CheckRelayConflict(write, inbound, draft.Settings.Root());
+    if (isFree || !isFree.error().Is(store::RelayPortTaken) || attempt == mostAttempts) return isFree;
+    TRY(store::DeleteInbound(write, inbound.Id));
+  }
+}
+
 }  // namespace
 
 Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
@@ -72,8 +85,7 @@ Result<void> Inbounds::insert(store::Write& write, Draft& draft, std::vector<Cli
   TRY(KeepKnownClients(write, draft, clients));
   TRY(store::CheckPortConflict(write, inbound, draft.Settings.Root(), surroundings.Ports));
   inbound.Tag = TRY(store::ResolveInboundTag(write, inbound, draft.Transports(), surroundings.Tags));
-  inbound.Id = TRY(store::InsertInbound(write, inbound));
-  TRY(store::CheckRelayConflict(write, inbound, draft.Settings.Root()));
+  TRY(insertWithFreeRelay(write, draft));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
 
   TRY(store::AddClientStatsOfInbound(write, inbound, std::move(clients)));

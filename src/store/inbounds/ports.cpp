@@ -77,9 +77,10 @@ enum class PortKind { Own, Relay };
 
 Result<void> taken(PortKind kind, std::int64_t port, unsigned transports, const Neighbour& holder,
                    const std::string& listen) {
-  return Fail("{} {} ({}) already used by inbound {} on {}\n",
-              kind == PortKind::Relay ? "relay port" : "port", port, TransportTagSuffix(transports),
-              nameOf(holder), IsAnyListen(listen) ? "*" : listen);
+  const std::string text =
+      fmt::format("port {} ({}) already used by inbound {} on {}\n", port, TransportTagSuffix(transports),
+                  nameOf(holder), IsAnyListen(listen) ? "*" : listen);
+  return kind == PortKind::Relay ? FailAs(RelayPortTaken, "relay {}", text) : Fail("{}", text);
 }
 
 // Returns the first inbound of the protocol whose relay has the port, or null.
@@ -143,7 +144,8 @@ Result<void> checkOwnRelay(db::Handle& handle, const Wanted& wanted, const Neigh
   if (inbound.Id <= 0 || !relay || !wanted.IsLocal() || wanted.InKernel) return {};
   const bool isTuic = inbound.Protocol == "tuic";
   if (relay == inbound.Port && wanted.MeetsLoopback())
-    return Fail(
+    return FailAs(
+        RelayPortTaken,
         "{0} port {1} is inbound #{2}'s own SOCKS5 relay port on 127.0.0.1; choose a different {0} port\n",
         isTuic ? "TUIC" : "WireGuard", relay, inbound.Id);
   if (const Neighbour* other = TRY(findRelay(handle, neighbours, inbound.Protocol, relay)))

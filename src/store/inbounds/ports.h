@@ -32,7 +32,10 @@ Result<BuiltInPorts> GetBuiltInPorts(const Settings& settings, std::int64_t egre
 Result<void> CheckPortConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings,
                                const BuiltInPorts& ports);
 
-// Checks only the relay port, which is derived from the inbound's id. Call it after inserting a new inbound.
+inline constexpr ErrorKind RelayPortTaken;
+
+// Checks only the relay port, which is derived from the inbound's id. Fails with RelayPortTaken if another id
+// may do. Call it after inserting a new inbound.
 Result<void> CheckRelayConflict(db::Handle& handle, const Inbound& inbound, const json::value& settings);
 
 // Whether another inbound of this panel listens on the port or has it as its MTProto relay port.
