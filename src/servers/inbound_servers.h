@@ -20,13 +20,13 @@
 
 namespace servers {
 
-// An inbound that is to be served, and has no server.
+// An inbound that is to be served, and has no server, or one that still runs with earlier settings.
 struct UnservedInbound {
   std::string Tag;
   std::string Reason;
 };
 
-// An Instance is what an inbound is to run with. It has the inbound's `Id` and `Tag`.
+// An Instance is what an inbound is to run with. It has the inbound's `Id`, `Tag` and `Port`.
 template <class Instance, class Server>
 class InboundServers {
  public:
@@ -70,11 +70,19 @@ class InboundServers {
 
   // Likewise.
   std::vector<UnservedInbound> Unserved() const {
-    const std::lock_guard lock(failuresMutex_);
+    const std::lock_guard lock(stateMutex_);
     std::vector<UnservedInbound> unserved;
     for (const auto& [id, failure] : failures_)
-      if (!failure.HasServer) unserved.push_back({failure.Tag, failure.Reason});
+      unserved.push_back(
+          {failure.Tag, ports_.contains(id) ? earlierSettings + failure.Reason : failure.Reason});
     return unserved;
+  }
+
+  // Whether the inbound has a server on this port. Likewise.
+  bool HoldsPort(std::int64_t inboundId, std::int64_t port) const {
+    const std::lock_guard lock(stateMutex_);
+    const auto held = ports_.find(inboundId);
+    return held != ports_.end() && held->second == port;
   }
 
  protected:
@@ -128,24 +136,28 @@ class InboundServers {
 
   Result<void> ensure(const Instance& instance) {
     Result<void> applied = apply(instance);
-    if (applied) forgetFailures([&](std::int64_t id) { return id == instance.Id; });
+    if (applied) noteSuccess(instance);
     else if (noteFailure(instance, applied.error().Text))
       if (const std::string line = describeFailure(instance, applied.error().Text); !line.empty())
         logger::Warning("{}", line);
     return applied;
   }
 
+  void noteSuccess(const Instance& instance) {
+    const std::lock_guard lock(stateMutex_);
+    failures_.erase(instance.Id);
+    ports_[instance.Id] = instance.Port;
+  }
+
   // Returns whether it is another failure than the last.
   bool noteFailure(const Instance& instance, const std::string& reason) {
-    const std::lock_guard lock(failuresMutex_);
-    Failure& noted = failures_[instance.Id];
-    const bool isNew = noted.Reason != reason;
-    noted = {instance.Tag, reason, servers_.contains(instance.Id)};
-    return isNew;
+    const std::lock_guard lock(stateMutex_);
+    const UnservedInbound last = std::exchange(failures_[instance.Id], {instance.Tag, reason});
+    return last.Reason != reason;
   }
 
   void forgetFailures(const std::function<bool(std::int64_t inboundId)>& selects) {
-    const std::lock_guard lock(failuresMutex_);
+    const std::lock_guard lock(stateMutex_);
     std::erase_if(failures_, [&](const auto& failure) { return selects(failure.first); });
   }
 
@@ -180,6 +192,8 @@ class InboundServers {
     TRY(stop(id, *server->second));
     servers_.erase(server);
     running_ = servers_.size();
+    const std::lock_guard lock(stateMutex_);
+    ports_.erase(id);
     return {};
   }
 
@@ -187,13 +201,11 @@ class InboundServers {
   std::atomic<std::size_t> running_ = 0;
   bool ended_ = false;
 
-  struct Failure {
-    std::string Tag;
-    std::string Reason;
-    bool HasServer = false;  // which runs on as it was
-  };
-  mutable std::mutex failuresMutex_;
-  std::map<std::int64_t, Failure> failures_;  // the last of each inbound, by its id
+  static constexpr const char* earlierSettings = "runs with its earlier settings: ";
+
+  mutable std::mutex stateMutex_;
+  std::map<std::int64_t, UnservedInbound> failures_;  // the last of each inbound, by its id
+  std::map<std::int64_t, std::int64_t> ports_;  // of the servers, by inbound id
 };
 
 }  // namespace servers

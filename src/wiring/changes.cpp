@@ -36,6 +36,11 @@ Changes::Changes(Storage& storage, Servers& servers, Core& core, runtime::Router
                 .Locks = Locks,
                 .ClientLocks = ClientLocks,
                 .KernelModeLacks = [&servers] { return servers.KernelReadiness.Lacks(); },
+                .HoldsPort =
+                    [&servers](std::int64_t id, std::int64_t port) {
+                      return servers.Tuic.HoldsPort(id, port) || servers.AmneziaWG.HoldsPort(id, port) ||
+                             servers.Mtproto.HoldsPort(id, port);
+                    },
                 .EgressPort = [&servers] { return servers.AmneziaWGOutbounds.EgressPort(); }},
                hooks, storage.Now) {}
 

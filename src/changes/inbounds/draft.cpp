@@ -86,6 +86,7 @@ json::value normalizeStream(Inbound& inbound) {
 Result<Draft> Draft::Of(::Inbound inbound) {
   inbound.TrafficResetDay = NormalizeTrafficResetDay(inbound.TrafficResetDay);
   if (inbound.SubSortIndex == 0) inbound.SubSortIndex = 1;
+  inbound.Listen = Trim(inbound.Listen);
   SettingsDocument settings = TRY(readSettings(inbound));
   json::value stream = normalizeStream(inbound);
   return Draft{std::move(inbound), std::move(settings), std::move(stream)};

@@ -4,9 +4,7 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
-#include "model/protocols/tuic.h"
 #include "runtime/forms.h"
-#include "servers/tuic/server.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
@@ -50,14 +48,6 @@ Result<void> dropFallbacksOfNode(store::Write& write, std::int64_t id) {
   return store::MarkNodeDirty(write, master.NodeID);
 }
 
-// Without any certificate an inbound may be stored; it is served once it has one.
-Result<void> checkTuicCertificate(const Inbound& inbound) {
-  if (inbound.Protocol != "tuic" || inbound.NodeID) return {};
-  const TuicServerSettings server = TRY(TuicServerOf(SettingsWithoutClients(inbound.Settings.Text)));
-  if (server.Certificate.empty() && server.PrivateKey.empty()) return {};
-  return servers::tuic::CheckCertificate(server);
-}
-
 }  // namespace
 
 Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, const Inbound* old) const {
@@ -76,11 +66,15 @@ Result<Inbounds::Surroundings> Inbounds::readSurroundings(const Draft& draft, co
 Result<void> Inbounds::tryToServe(Draft& draft, const Inbound* old) const {
   if (!draft.Inbound.Enable) return {};
   draft.Finish();
-  if (!old || checkTuicCertificate(*old)) TRY(checkTuicCertificate(draft.Inbound));
-  if (!old) return sources_.Trials.TryInbound({draft.Inbound}, nullptr);
+  if (!old) return tryServers({draft.Inbound}, nullptr);
   const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, old->Id));
   const core::Candidate before{*old, fallbacks};
-  return sources_.Trials.TryInbound({draft.Inbound, fallbacks}, old->Enable ? &before : nullptr);
+  return tryServers({draft.Inbound, fallbacks}, old->Enable ? &before : nullptr);
+}
+
+Result<void> Inbounds::tryServers(const core::Candidate& inbound, const core::Candidate* before) const {
+  TRY(TryOwnServer(inbound.Row, before ? &before->Row : nullptr, sources_.HoldsPort));
+  return sources_.Trials.TryInbound(inbound, before);
 }
 
 Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
@@ -91,8 +85,7 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings, sources_.EgressPort()));
   const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
   const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, id));
-  const Result<void> verdict =
-      enable ? sources_.Trials.TryInbound({inbound, fallbacks}, nullptr) : Result<void>();
+  const Result<void> verdict = enable ? tryServers({inbound, fallbacks}, nullptr) : Result<void>();
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (enable && !inbound.NodeID) TRY(store::CheckPortConflict(write, inbound, settings, ports));
     TRY(verdict);

@@ -2,8 +2,9 @@
 //
 //   checks -> one write: the inbound, its clients, traffic rows and hosts -> the servers
 //
-// The core is asked about an enabled inbound of this panel before the write. Its refusal is returned at the
-// end of the write, because the panel's own checks have clearer words for the faults that both find.
+// Before the write it is tried whether an enabled inbound of this panel can be served, by the core or by the
+// panel's own server. A refusal is returned at the end of the write, because the panel's own checks have
+// clearer words for the faults that both find.
 //
 // A failure leaves every table as it was, and its text is meant for the operator. After the commit no error
 // is returned: a node that was not reached stays dirty and is synchronized later, and what the core can't
@@ -17,6 +18,7 @@
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
 #include "changes/inbounds/draft.h"
+#include "changes/inbounds/own_server.h"
 #include "changes/sender.h"
 #include "core/template/template.h"
 #include "core/trial/trials.h"
@@ -56,6 +58,9 @@ class Inbounds {
 
     // Returns what the host lacks to serve AmneziaWG inbounds in its kernel. May take 20 s.
     std::function<std::vector<std::string>()> KernelModeLacks = [] { return std::vector<std::string>(); };
+
+    // Tells the ports of the panel's own servers.
+    changes::HoldsPort HoldsPort = [](auto, auto) { return false; };
 
     // Returns the port of loopback through which the core reaches AmneziaWG outbounds.
     std::function<std::int64_t()> EgressPort = [] { return store::UsualAmneziaWGEgressPort; };
@@ -103,9 +108,10 @@ class Inbounds {
   // The draft replaces `old` unless that is null.
   Result<Surroundings> readSurroundings(const Draft& draft, const Inbound* old) const;
 
-  // Fails if the core or the TUIC server couldn't run with the draft, which replaces `old` unless that is
-  // null. What was broken before may stay so.
+  // Fails if the core or the panel's own server couldn't run with the draft, which replaces `old` unless that
+  // is null. What was broken before may stay so.
   Result<void> tryToServe(Draft& draft, const Inbound* old) const;
+  Result<void> tryServers(const core::Candidate& inbound, const core::Candidate* before) const;
 
   Result<void> insert(store::Write& write, Draft& draft, std::vector<Client> clients,
                       const Surroundings& surroundings);

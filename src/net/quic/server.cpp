@@ -5,6 +5,14 @@
 #include "net/quic/transport.h"
 
 namespace net::quic {
+namespace {
+
+Result<std::unique_ptr<TlsContext>> tlsFor(const ServerOptions& options) {
+  const auto earlyData = options.EarlyData ? TlsContext::EarlyData::Allowed : TlsContext::EarlyData::Refused;
+  return TlsContext::ForServer(options.Keys, options.Terms.Protocols, earlyData);
+}
+
+}  // namespace
 
 // Leads each packet to its connection, and decides on those that would begin one.
 class Listener {
@@ -162,9 +170,13 @@ void Listener::deliver(Seat& seat, const Path& path, std::string_view packet) {
   if (ngtcp2_accept(&first, BytesOf(packet), packet.size()) == 0) stateless_->SendRetry(path, first);
 }
 
+Result<void> Server::Check(const ServerOptions& options) {
+  TRY(tlsFor(options));
+  return {};
+}
+
 Result<std::unique_ptr<Server>> Server::Open(Loop& loop, const ServerOptions& options, Accepted accepted) {
-  const auto earlyData = options.EarlyData ? TlsContext::EarlyData::Allowed : TlsContext::EarlyData::Refused;
-  auto tls = TRY(TlsContext::ForServer(options.Keys, options.Terms.Protocols, earlyData));
+  auto tls = TRY(tlsFor(options));
   auto listener = std::make_unique<Listener>(loop, options, std::move(tls), std::move(accepted));
   TRY(listener->Listen(options));
   return std::unique_ptr<Server>(new Server(std::move(listener)));

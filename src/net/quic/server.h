@@ -29,7 +29,10 @@ class Server {
   // connection that it does not come to trust in time. It may destroy the server.
   using Accepted = std::function<void(std::unique_ptr<Connection>)>;
 
-  // Fails if the keys or the ALPN names are unusable, or the socket can't be opened.
+  // Fails if the keys or the ALPN names are unusable. Needs no loop.
+  static Result<void> Check(const ServerOptions& options);
+
+  // Fails like Check, or if the socket can't be opened.
   static Result<std::unique_ptr<Server>> Open(Loop& loop, const ServerOptions& options, Accepted accepted);
 
   ~Server();

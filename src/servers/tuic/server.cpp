@@ -160,9 +160,8 @@ void Server::Parts::End() {
 
 Server::Server(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
 
-Result<void> CheckCertificate(const TuicServerSettings& server) {
-  TRY(loadCertificate(server));
-  return {};
+Result<void> CheckInstance(const Instance& instance) {
+  return net::quic::Server::Check(TRY(optionsFor(instance)));
 }
 
 Server::~Server() { Close(); }

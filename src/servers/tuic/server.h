@@ -20,8 +20,9 @@ struct RelayAccess {
   std::string Password;
 };
 
-// Fails if a server couldn't start with this certificate and private key.
-Result<void> CheckCertificate(const TuicServerSettings& server);
+// Fails if a server couldn't start with the settings and address of the instance. Its port and its clients
+// are not checked.
+Result<void> CheckInstance(const Instance& instance);
 
 class Server {
  public:

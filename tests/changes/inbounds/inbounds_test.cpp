@@ -4,16 +4,20 @@
 
 #include <gmock/gmock.h>
 
+#include "base/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/settings.h"
+#include "model/ports.h"
 #include "model/traffic/client.h"
+#include "net/io/udp_socket.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
 #include "support/agreement.h"
 #include "support/json.h"
+#include "support/ports.h"
 
 namespace {
 
@@ -438,6 +442,65 @@ TEST_P(InboundsTest, NeverGetTheNumberOfAnother) {
   const std::int64_t first = added(vless(443)).Id;
   ASSERT_TRUE(Inbounds().DelInbound(first));
   EXPECT_GT(added(vless(444)).Id, first) << "a master would take it for the first one, with another port";
+}
+
+// The port of the relay follows from the number.
+TEST_P(InboundsTest, OfTunnelsSkipANumberWhoseRelayPortIsTaken) {
+  added(vless(AmneziaWGRelayPort(2)));
+  EXPECT_EQ(added({.Port = 444, .Protocol = "amneziawg"}).Id, 3);
+}
+
+TEST_P(InboundsTest, AreRefusedWhereThePanelsOwnServerCouldNotListen) {
+  const auto loop = net::Loop::Start("other program").Take();
+  std::unique_ptr<net::UdpSocket> other;
+  const auto take = [&](std::uint16_t port) {
+    loop->Call([&] { other = net::UdpSocket::Open(*loop, {.Port = port}, {}).Take(); });
+    return std::int64_t(other->Local().Port);
+  };
+  const std::int64_t taken = take(0);
+  const std::string refusal = fmt::format("can't bind *:{} (udp): address already in use", taken);
+  const auto to = [&](std::int64_t port) { return [port](Inbound& inbound) { inbound.Port = port; }; };
+
+  const std::string entry = fmt::format(
+      R"({{"clients":[{{"email":"ann","enable":true,"publicKey":"{}","allowedIPs":["10.8.1.2/32"]}}]}})",
+      GenerateWireguardKeypair().PublicKey);
+  const Inbound wanted{.Enable = true, .Port = taken, .Protocol = "amneziawg", .Settings = {entry}};
+  EXPECT_EQ(Inbounds().AddInbound(wanted, Sender::Panel).error().Text, refusal);
+  const std::int64_t free = test::FreePort();
+  const std::int64_t id =
+      added({.Enable = true, .Port = free, .Protocol = "amneziawg", .Settings = {entry}}).Id;
+  EXPECT_EQ(edited(id, to(taken)).error().Text, refusal);
+  ASSERT_TRUE(Inbounds().SetInboundEnable(id, false));
+  ASSERT_TRUE(edited(id, to(taken)));
+  EXPECT_EQ(Inbounds().SetInboundEnable(id, true).error().Text, refusal);
+
+  // Its server runs on the port that it had before another program took the next one.
+  ASSERT_TRUE(edited(id, to(free)));
+  ASSERT_TRUE(Inbounds().SetInboundEnable(id, true));
+  ASSERT_TRUE(Servers().AmneziaWGSync.Apply(id));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = ?", taken));
+  EXPECT_FALSE(Servers().AmneziaWGSync.Apply(id));
+  EXPECT_THAT(Servers().AmneziaWG.Unserved().at(0).Reason, StartsWith("runs with its earlier settings: "));
+  EXPECT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "as broken as before"; }));
+  EXPECT_TRUE(edited(id, to(free)));
+  EXPECT_TRUE(Servers().AmneziaWGSync.Apply(id));
+  EXPECT_THAT(Servers().AmneziaWG.Unserved(), IsEmpty());
+  loop->Call([&] { other.reset(); });
+}
+
+TEST_P(InboundsTest, OfMtprotoListenOnAnAddress) {
+  const auto on = [](const char* listen) {
+    return Inbound{.Enable = true,
+                   .Listen = listen,
+                   .Port = test::FreePort(),
+                   .Protocol = "mtproto",
+                   .Settings = {"{}"}};
+  };
+  EXPECT_EQ(added(on(" 127.0.0.1 ")).Listen, "127.0.0.1");
+  EXPECT_EQ(Inbounds().AddInbound(on("localhost"), Sender::Panel).error().Text,
+            "listen \"localhost\" is not a bindable IP");
+  EXPECT_EQ(Inbounds().AddInbound(on("192.0.2.77"), Sender::Panel).error().Text,
+            "listen \"192.0.2.77\" is not usable on this host");
 }
 
 TEST_P(InboundsTest, AreSwitchedOnWhereTheirPortIsFree) {

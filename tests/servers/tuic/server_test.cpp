@@ -294,6 +294,13 @@ TEST_F(TuicServerTest, WhatNoServerCanRunWithIsRefused) {
   Instance bad = instance;
   bad.Server.PrivateKey.clear();
   EXPECT_EQ(failure(bad), "tuic: certificate or private key missing");
+  EXPECT_TRUE(CheckInstance(instance));
+  bad = instance;
+  bad.Server.ALPN = {std::string(40, 'a')};
+  EXPECT_EQ(CheckInstance(bad).error().Text, "ALPN needs 1 to 8 names of 1 to 31 bytes");
+  bad = instance;
+  bad.Listen = "localhost";
+  EXPECT_FALSE(CheckInstance(bad));
   bad = instance;
   bad.Server.Certificate = "/nonexistent";
   EXPECT_THAT(failure(bad), testing::StartsWith("tuic: load tls certificate: "));
