@@ -15,6 +15,7 @@ struct Client {
   const std::string PublicKey;
   ByteBudget WaitingDatagrams;  // for the relay
   std::size_t Connections = 0;  // over TCP, now
+  std::int64_t TrafficID = 0;  // of its traffic row, if it has forwarded ports
 };
 
 // A table of all clients at one time. It doesn't change, so any thread may read it.

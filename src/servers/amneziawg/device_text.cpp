@@ -26,7 +26,7 @@ std::string textOf(const net::Prefix& prefix) {
 
 Result<UsablePeer> readKeys(const Peer& peer) {
   if (!FitsSocksLogin(peer.Email)) return Fail("the email must contain 1 to 255 bytes");
-  UsablePeer usable{.Email = peer.Email, .ForwardedPorts = peer.ForwardedPorts};
+  UsablePeer usable{.Email = peer.Email, .ForwardedPorts = peer.ForwardedPorts, .TrafficID = peer.TrafficID};
   auto publicKey = KeyToHex(peer.PublicKey);
   if (!publicKey) return Wrap(std::move(publicKey).error(), "invalid public key");
   auto presharedKey = KeyToHex(peer.PresharedKey);

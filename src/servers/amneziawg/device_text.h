@@ -21,6 +21,7 @@ struct UsablePeer {
   std::string PresharedKey;  // "" is none
   std::vector<net::Prefix> Prefixes;
   std::string ForwardedPorts;
+  std::int64_t TrafficID = 0;
 };
 
 // Returns the peers, in their order, without what can't be used: a peer whose keys can't be read or belong to

@@ -13,7 +13,7 @@ struct Peer {
   std::string PresharedKey;  // "" is none
   std::vector<std::string> AllowedIPs;  // its addresses in the tunnel
   std::string ForwardedPorts;  // see model/protocols/forwarded_ports.h
-  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
+  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown or if the core counts all its traffic
 
   bool operator==(const Peer&) const = default;
 };

@@ -97,15 +97,21 @@ void PortForwards::Port::receive(const net::Path& outside, std::string_view data
   if (!inside)
     return all_.sources_.Log.Warn("forward-dial", "{}: dial tunnel {}: {}", Name(), target_.Text(),
                                   inside.error().Text);
-  flows_.find(outside.Remote)->second.Place->Touch();
+  const Flow& flow = flows_.find(outside.Remote)->second;
+  const std::shared_ptr<Client> owner = flow.Owner;  // sending may end the flow
+  flow.Place->Touch();
   if (const auto sent = (*inside)->Send(datagram); !sent)
-    all_.sources_.Log.Warn("forward-write", "{}: write tunnel: {}", Name(), sent.error().Text);
+    return all_.sources_.Log.Warn("forward-write", "{}: write tunnel: {}", Name(), sent.error().Text);
+  all_.count(owner, &MovedBytes::Down, datagram.size());
 }
 
 Result<UdpFlow*> PortForwards::Port::open(const net::Path& outside) {
   const net::Endpoint& sender = outside.Remote;
   const auto close = [this, sender] { flows_.erase(sender); };
-  const auto reply = [this, outside](std::string_view datagram) { udp_->Send(outside, datagram); };
+  const auto reply = [this, outside, owner = client_](std::string_view datagram) {
+    udp_->Send(outside, datagram);
+    all_.count(owner, &MovedBytes::Up, datagram.size());
+  };
   auto inside = TRY(all_.sources_.Stack.ConnectUdp(
       target_, longestSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }}));
   auto place = all_.datagramLimits_.Enter(client_.get(), close);
@@ -120,13 +126,15 @@ PortForwards::~PortForwards() = default;
 
 bool PortForwards::Forward(const std::vector<ForwardTarget>& targets) {
   Ports former = std::exchange(ports_, {});
-  for (const ForwardTarget& target : targets)
+  for (const ForwardTarget& target : targets) {
+    target.Client->TrafficID = target.TrafficID;
     for (const std::int64_t number : target.Ports) {
       auto port = former.extract({target.Client->Email, number});
       auto owner = port ? std::move(port.mapped()) : std::make_unique<Port>(*this, number);
       owner->LeadTo(target.Client, target.Address);
       ports_.emplace(std::pair(target.Client->Email, number), std::move(owner));
     }
+  }
   former.clear();  // closes what another client may want to open
   bool areOpen = true;
   for (const auto& [key, port] : ports_) areOpen &= port->Open();
@@ -141,7 +149,12 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
   const TcpStream& stream = **inside;
   const auto place = connections_.insert(connections_.end(), {port.Owner()});
   place->Place = connectionLimits_.Enter(port.Owner().get(), [this, place] { connections_.erase(place); });
-  const auto moved = [place](std::size_t) { place->Place->Touch(); };
+  const auto moved = [this, place](std::int64_t MovedBytes::*direction) {
+    return [this, place, direction](std::size_t bytes) {
+      place->Place->Touch();
+      count(place->Owner, direction, bytes);
+    };
+  };
   const auto ended = [this, place, &stream, name = port.Name(), target = port.Target()] {
     if (!stream.IsConnected())
       sources_.Log.Warn("forward-dial", "{}: dial tunnel {}: {}", name, target.Text(),
@@ -150,7 +163,22 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
   };
   place->Copy =
       std::make_unique<TwoWayCopy>(sources_.Loop, std::move(outside), *std::move(inside),
-                                   TwoWayCopy::Hooks{moved, moved, ended}, TwoWayCopy::UploadEnd::Immediate);
+                                   // Whoever connects from outside uploads to the client.
+                                   TwoWayCopy::Hooks{moved(&MovedBytes::Down), moved(&MovedBytes::Up), ended},
+                                   TwoWayCopy::UploadEnd::Immediate);
+}
+
+void PortForwards::count(const std::shared_ptr<Client>& client, std::int64_t MovedBytes::*direction,
+                         std::size_t bytes) {
+  moved_[client].*direction += static_cast<std::int64_t>(bytes);
+}
+
+std::vector<ClientTrafficDelta> PortForwards::CollectTraffic() {
+  std::vector<ClientTrafficDelta> traffic;
+  for (const auto& [client, moved] : std::exchange(moved_, {}))
+    traffic.push_back(
+        {.TrafficID = client->TrafficID, .Email = client->Email, .Up = moved.Up, .Down = moved.Down});
+  return traffic;
 }
 
 }  // namespace servers::amneziawg

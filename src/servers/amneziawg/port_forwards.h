@@ -11,6 +11,7 @@
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/relay/two_way_copy.h"
+#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -19,6 +20,7 @@ struct ForwardTarget {
   std::shared_ptr<amneziawg::Client> Client;
   net::Ip Address;
   std::vector<std::int64_t> Ports;
+  std::int64_t TrafficID = 0;  // of the client's traffic row; 0 if unknown
 };
 
 class PortForwards {
@@ -36,6 +38,9 @@ class PortForwards {
   // Returns whether all are open; otherwise another call tries the rest again.
   bool Forward(const std::vector<ForwardTarget>& targets);
 
+  // Returns what each client has moved since the last call. The inbound isn't named.
+  std::vector<ClientTrafficDelta> CollectTraffic();
+
  private:
   class Port;
   using Ports = std::map<std::pair<std::string, std::int64_t>, std::unique_ptr<Port>>;  // by email and port
@@ -47,10 +52,12 @@ class PortForwards {
   using Connections = std::list<Connection>;
 
   void connect(const Port& port, std::unique_ptr<net::Stream> outside);
+  void count(const std::shared_ptr<Client>& client, std::int64_t MovedBytes::*direction, std::size_t bytes);
 
   const Sources sources_;
   FlowLimits datagramLimits_{FlowLimits::ForDatagrams};
   FlowLimits connectionLimits_;
+  std::unordered_map<std::shared_ptr<Client>, MovedBytes> moved_;  // since the last collection
   Connections connections_;
   Ports ports_;
 };

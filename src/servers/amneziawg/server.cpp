@@ -28,7 +28,7 @@ std::vector<ForwardTarget> forwardsOf(const Instance& instance, std::span<const 
     if (ports.IsEmpty()) continue;
     auto address = firstAddressOf(peers[i], 4);
     if (!address && instance.Server.IPv6Enabled) address = firstAddressOf(peers[i], 16);
-    if (address) targets.push_back({clients.All()[i], *address, ports.Expand()});
+    if (address) targets.push_back({clients.All()[i], *address, ports.Expand(), peers[i].TrafficID});
   }
   return targets;
 }
@@ -175,10 +175,19 @@ Result<void> Server::configure(const Instance& instance) {
   return {};
 }
 
-ClientTrafficDelta Server::CollectTraffic() {
-  MovedBytes moved;
-  parts_->Loop->Call([&] { moved = std::exchange(parts_->Moved, {}); });
-  return {.InboundID = parts_->InboundId, .InboundTag = parts_->Tag, .Up = moved.Up, .Down = moved.Down};
+std::vector<ClientTrafficDelta> Server::CollectTraffic() {
+  MovedBytes relayed;
+  std::vector<ClientTrafficDelta> traffic;
+  parts_->Loop->Call([&] {
+    relayed = std::exchange(parts_->Moved, {});
+    traffic = parts_->Forwards->CollectTraffic();
+  });
+  if (relayed.Up + relayed.Down > 0) traffic.push_back({.Up = relayed.Up, .Down = relayed.Down});
+  for (ClientTrafficDelta& delta : traffic) {
+    delta.InboundID = parts_->InboundId;
+    delta.InboundTag = parts_->Tag;
+  }
+  return traffic;
 }
 
 Diagnostics Server::Diagnose(std::span<const Peer> peers) {

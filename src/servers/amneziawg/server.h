@@ -36,9 +36,9 @@ class Server {
   // the rest and stays on the former port. After any other failure all is as it was.
   Result<void> Update(const Instance& instance);
 
-  // Returns what all clients together have moved since the last call. It counts for the inbound alone, as the
-  // core counts each client.
-  ClientTrafficDelta CollectTraffic();
+  // Returns the traffic since the last call. What entered the core is one sum without an email, as the core
+  // counts each client itself; what passed forwarded ports is told for each client.
+  std::vector<ClientTrafficDelta> CollectTraffic();
 
   // Returns an entry for each of these peers whose key can be read, in their order.
   Diagnostics Diagnose(std::span<const Peer> peers);

@@ -114,8 +114,7 @@ std::string Servers::describeRemoval(std::int64_t inboundId, const RunningServer
 
 void Servers::collect(RunningServer& running) {
   if (!running.Server) return readKernelPeers(running);
-  const ClientTrafficDelta traffic = running.Server->CollectTraffic();
-  if (traffic.Up + traffic.Down > 0) uncollected_.Add({traffic});
+  uncollected_.Add(running.Server->CollectTraffic());
 }
 
 void Servers::readKernelPeers(RunningServer& running) {

@@ -32,8 +32,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   explicit Servers(Sources sources);
 
   // Returns what nobody else has counted since the last call, also at inbounds that were stopped since: the
-  // traffic of the clients in the kernel, and of each inbound in user space as a whole. The core counts the
-  // clients of the latter.
+  // traffic of the clients in the kernel, and what Server::CollectTraffic returns for the others.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
 
   // What the last CollectClientTraffic has learned of the clients in the kernel.

@@ -19,6 +19,7 @@ std::uint16_t freePort() { return static_cast<std::uint16_t>(test::FreePort()); 
 TEST_F(AmneziaWGTest, ForwardedPortsLeadToTheClient) {
   const std::uint16_t port = freePort();
   instance.Peers[0].ForwardedPorts = std::to_string(port);
+  instance.Peers[0].TrafficID = 7;
   Start();
   Visitor anna(instance, 2, Port());
   anna.Connect(echo.Port());  // so that the server knows where anna is
@@ -31,6 +32,13 @@ TEST_F(AmneziaWGTest, ForwardedPortsLeadToTheClient) {
     socket.Send(fmt::format("127.0.0.1:{}", port), datagram);
     EXPECT_EQ(socket.Next(), datagram);
   }
+
+  // The core counts what enters it, and only that.
+  std::string charged;
+  for (const ClientTrafficDelta& delta : server->CollectTraffic())
+    if (!delta.Email.empty())
+      charged += fmt::format("{} {} {}/{}", delta.TrafficID, delta.Email, delta.Up, delta.Down);
+  EXPECT_EQ(charged, "7 anna 300006/300006");
 
   instance.Peers[0].ForwardedPorts.clear();
   ASSERT_TRUE(server->Update(instance));
