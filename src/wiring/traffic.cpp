@@ -39,11 +39,14 @@ changes::ServerTraffic::Servers amneziawgServers(Servers& servers, const Clock& 
                                clock] { return servers.AmneziaWG.InKernel().GetOnlineClients(clock()); }};
 }
 
-store::ClientIpsByEmail kernelClients(const Servers& servers) {
-  store::ClientIpsByEmail clients;
-  for (const auto& [email, sightings] : servers.AmneziaWG.InKernel().GetClientIPs())
-    for (const auto& [address, seen] : sightings) clients[email].push_back({address, seen});
-  return clients;
+store::ClientIpsByEmail clientsOf(const Servers& servers) {
+  servers::ClientIPs clients = servers.AmneziaWG.GetClientIPs();
+  for (const auto& [email, sightings] : servers.Tuic.GetClientIPs())
+    for (const auto& [address, seen] : sightings) servers::AddSighting(clients, email, address, seen);
+  store::ClientIpsByEmail entries;
+  for (const auto& [email, sightings] : clients)
+    for (const auto& [address, seen] : sightings) entries[email].push_back({address, seen});
+  return entries;
 }
 
 }  // namespace
@@ -86,7 +89,7 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                .Settings = storage.Settings,
                .Disconnector = Disconnector,
                .GetOnlineUsers = [&core] { return core.Xray.GetOnlineUsers(); },
-               .GetKernelClients = [&servers] { return kernelClients(servers); }},
+               .GetServerClients = [&servers] { return clientsOf(servers); }},
               storage.Now),
       LdapSync(
           {.Database = storage.Database, .Settings = storage.Settings, .BulkClients = changes.BulkClients},

@@ -56,7 +56,7 @@ std::optional<store::ClientIpsByEmail> CheckClientIpJob::collectFromOnlineAPI() 
 store::ClientIpsByEmail CheckClientIpJob::observe() {
   const auto inCore = collectFromOnlineAPI();
   store::ClientIpsByEmail observed = inCore.value_or(store::ClientIpsByEmail());
-  for (const auto& [email, entries] : sources_.GetKernelClients()) addSightings(observed, email, entries);
+  for (const auto& [email, entries] : sources_.GetServerClients()) addSightings(observed, email, entries);
   const bool wasSkipping = std::exchange(isSkipping_, !inCore && observed.empty());
   if (isSkipping_ && !wasSkipping) logger::Debug("[LimitIP] online-stats API unavailable this run; skipping");
   return observed;

@@ -25,8 +25,8 @@ class CheckClientIpJob {
     // See XrayService::GetOnlineUsers.
     std::function<Result<std::optional<std::vector<core::OnlineUser>>>()> GetOnlineUsers;
 
-    // Returns the clients of AmneziaWG inbounds in the kernel, whose traffic the core never sees.
-    std::function<store::ClientIpsByEmail()> GetKernelClients = [] { return store::ClientIpsByEmail(); };
+    // Returns the clients of the panel's own servers, whose addresses the core never sees.
+    std::function<store::ClientIpsByEmail()> GetServerClients = [] { return store::ClientIpsByEmail(); };
   };
   CheckClientIpJob(Sources sources, Clock clock);
 

@@ -6,6 +6,9 @@
 
 namespace servers::amneziawg {
 
+// A client counts as connected for so long after a handshake, in seconds. Its app makes one every 2 minutes.
+inline constexpr std::int64_t OnlineWindow = 180;
+
 // A client, as the tunnel knows it.
 struct Peer {
   std::string Email;

@@ -9,8 +9,7 @@
 namespace servers::amneziawg {
 namespace {
 
-constexpr std::int64_t sightingLifetime = 1800;  // seconds, like the next
-constexpr std::int64_t onlineWindow = 180;
+constexpr std::int64_t sightingLifetime = 1800;  // seconds
 
 Result<std::int64_t> readNumber(std::string_view name, const std::string& text) {
   if (const auto number = ParseInteger(text)) return *number;
@@ -86,15 +85,12 @@ void KernelPeers::Forget(std::int64_t inboundId) {
   peers_.erase(inboundId);
 }
 
-std::map<std::string, KernelPeers::Sightings> KernelPeers::GetClientIPs() const {
+ClientIPs KernelPeers::GetClientIPs() const {
   const std::lock_guard lock(mutex_);
-  std::map<std::string, Sightings> clients;
+  ClientIPs clients;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)
-      for (const auto& [address, seen] : peer.Addresses) {
-        std::int64_t& latest = clients[peer.Email][address];
-        latest = std::max(latest, seen);
-      }
+      for (const auto& [address, seen] : peer.Addresses) AddSighting(clients, peer.Email, address, seen);
   return clients;
 }
 
@@ -103,7 +99,7 @@ std::vector<std::string> KernelPeers::GetOnlineClients(UnixMs now) const {
   std::set<std::string> emails;
   for (const auto& [id, peers] : peers_)
     for (const auto& [key, peer] : peers)
-      if (peer.LatestHandshake > 0 && peer.LatestHandshake >= now / 1000 - onlineWindow)
+      if (peer.LatestHandshake > 0 && peer.LatestHandshake >= now / 1000 - OnlineWindow)
         emails.insert(peer.Email);
   return {emails.begin(), emails.end()};
 }

@@ -5,11 +5,11 @@
 // the panel has taken an interface over, the first reading only shows where to begin. Thread-safe.
 #pragma once
 
-#include <map>
 #include <mutex>
 
 #include "base/time.h"
 #include "servers/amneziawg/instance.h"
+#include "servers/client_ips.h"
 #include "servers/traffic.h"
 
 namespace servers::amneziawg {
@@ -36,9 +36,8 @@ class KernelPeers {
   // Forgets the inbound's interface, as it is gone.
   void Forget(std::int64_t inboundId);
 
-  // When each address of each client was last seen, in Unix seconds, within the last 30 minutes.
-  using Sightings = std::map<std::string, std::int64_t>;  // by address
-  std::map<std::string, Sightings> GetClientIPs() const;
+  // Returns what was seen within the last 30 minutes.
+  ClientIPs GetClientIPs() const;
 
   // Returns the emails of the clients that had a handshake in the last 3 minutes.
   std::vector<std::string> GetOnlineClients(UnixMs now) const;

@@ -190,6 +190,18 @@ std::vector<ClientTrafficDelta> Server::CollectTraffic() {
   return traffic;
 }
 
+void Server::AddClientIPs(ClientIPs& clients, UnixMs now) const {
+  std::vector<net::wireguard::PeerStatus> statuses;
+  parts_->Loop->Call([&] { statuses = parts_->Tunnel->Outside().Peers(); });
+  std::unordered_map<std::string, net::Ip> connected;  // by key
+  for (const auto& status : statuses)
+    if (status.Endpoint && status.LastHandshake >= now - OnlineWindow * 1000)
+      connected[HexEncode(net::wireguard::AsText(status.PublicKey))] = status.Endpoint->Ip;
+  for (const auto& client : parts_->Known.All())
+    if (const auto place = connected.find(client->PublicKey); place != connected.end())
+      AddSighting(clients, client->Email, place->second.Text(), now / 1000);
+}
+
 Diagnostics Server::Diagnose(std::span<const Peer> peers) {
   Diagnostics diagnostics{.Running = true};
   std::vector<net::wireguard::PeerStatus> statuses;

@@ -9,6 +9,7 @@
 
 #include "servers/amneziawg/diagnostics.h"
 #include "servers/amneziawg/instance.h"
+#include "servers/client_ips.h"
 #include "servers/relay/dial.h"
 #include "servers/traffic.h"
 
@@ -39,6 +40,9 @@ class Server {
   // Returns the traffic since the last call. What entered the core is one sum without an email, as the core
   // counts each client itself; what passed forwarded ports is told for each client.
   std::vector<ClientTrafficDelta> CollectTraffic();
+
+  // Adds where the clients are that are connected now.
+  void AddClientIPs(ClientIPs& clients, UnixMs now) const;
 
   // Returns an entry for each of these peers whose key can be read, in their order.
   Diagnostics Diagnose(std::span<const Peer> peers);

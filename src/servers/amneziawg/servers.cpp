@@ -28,6 +28,14 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   return uncollected_.Take();
 }
 
+ClientIPs Servers::GetClientIPs() const {
+  ClientIPs clients = peers_.GetClientIPs();
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, server] : running())
+    if (server->Server) server->Server->AddClientIPs(clients, sources_.Now());
+  return clients;
+}
+
 bool Servers::HasRunningInUserSpace() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(running(), [](const auto& server) { return server.second->Server != nullptr; });

@@ -38,6 +38,9 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // What the last CollectClientTraffic has learned of the clients in the kernel.
   const KernelPeers& InKernel() const { return peers_; }
 
+  // Returns from where the clients are connected, in the kernel and in user space.
+  ClientIPs GetClientIPs() const;
+
   bool HasRunningInUserSpace() const;
 
   // For `peers`, see Server::Diagnose. Without a server in user space, nothing but `Running` is set.

@@ -215,6 +215,12 @@ std::vector<std::string> Server::GetActiveEmails(std::chrono::seconds window) {
   return emails;
 }
 
+void Server::AddClientIPs(ClientIPs& clients) {
+  onLoop([&] {
+    for (const auto& session : parts_->Open) session->AddClientIP(clients);
+  });
+}
+
 std::vector<ClientTrafficDelta> Server::CollectClientTraffic() {
   std::vector<ClientTrafficDelta> deltas;
   onLoop([&] { deltas = parts_->Users.CollectTrafficDeltas(parts_->Tag); });

@@ -8,6 +8,7 @@
 // Calls must not overlap; each may wait a moment for the server's thread.
 #pragma once
 
+#include "servers/client_ips.h"
 #include "servers/relay/dial.h"
 #include "servers/tuic/users.h"
 
@@ -45,6 +46,9 @@ class Server {
 
   // Returns the emails of the clients that were active during this time.
   std::vector<std::string> GetActiveEmails(std::chrono::seconds window);
+
+  // Adds from where the clients are connected now, and since when.
+  void AddClientIPs(ClientIPs& clients);
 
   // Returns the traffic since the last call. After Close it returns the last bytes.
   std::vector<ClientTrafficDelta> CollectClientTraffic();

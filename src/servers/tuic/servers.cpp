@@ -18,6 +18,13 @@ std::vector<std::string> Servers::GetActiveClients(std::chrono::seconds window) 
   return emails;
 }
 
+ClientIPs Servers::GetClientIPs() const {
+  const std::lock_guard lock(mutex_);
+  ClientIPs clients;
+  for (const auto& [id, server] : running()) server->Server->AddClientIPs(clients);
+  return clients;
+}
+
 Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   const bool hasNewClients = running.Clients != instance.Clients;
   if (hasNewClients) TRY(UserRegistry::ValidateClients(instance.Clients));

@@ -25,6 +25,9 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   // Returns the emails of the clients that were active during this time.
   std::vector<std::string> GetActiveClients(std::chrono::seconds window);
 
+  // Returns from where the clients are connected, and since when.
+  ClientIPs GetClientIPs() const;
+
  private:
   Result<std::unique_ptr<RunningServer>> start(const Instance& instance) override;
   Result<bool> update(RunningServer& running, const Instance& instance) override;

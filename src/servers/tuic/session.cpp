@@ -99,6 +99,11 @@ void Session::drop(Requests::iterator place) {
   requests_.erase(place);
 }
 
+void Session::AddClientIP(ClientIPs& clients) const {
+  if (user_ && !IsClosed())
+    AddSighting(clients, user_->Client.Email, connection_->Remote().Ip.Text(), loggedIn_ / 1000);
+}
+
 // Tells of a command that can't be carried out. Strangers can't write to the log this way.
 void Session::report(const Error& error) {
   if (!user_) return;
@@ -115,6 +120,7 @@ void Session::authenticate(const Authenticate& command) {
   }
   if (user_) return;
   user_ = user;
+  loggedIn_ = SystemClock();
   ++user_->Sessions;
   user_->LastActive = now();
   connection_->Trust(user_->Sessions <= mostLargeSessions ? net::quic::Memory::Large

@@ -2,6 +2,8 @@
 // to the thread of the server's loop.
 #pragma once
 
+#include "base/time.h"
+#include "servers/client_ips.h"
 #include "servers/relay/relayed_stream.h"
 #include "servers/tuic/udp_relay.h"
 
@@ -31,6 +33,9 @@ class Session {
 
   // Null until the client has logged in.
   const tuic::User* User() const { return user_.get(); }
+
+  // Adds from where the client is connected, if it has logged in.
+  void AddClientIP(ClientIPs& clients) const;
 
   // Ends the connection; the session ends soon after.
   void Close(std::uint64_t code, std::string_view reason);
@@ -63,6 +68,7 @@ class Session {
   const Sources sources_;
   const Hooks hooks_;
   std::shared_ptr<tuic::User> user_;
+  UnixMs loggedIn_ = 0;
   std::unique_ptr<net::quic::Connection> connection_;
   Requests requests_;
   Flows flows_;  // the client's TCP connections

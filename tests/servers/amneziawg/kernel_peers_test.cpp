@@ -74,8 +74,8 @@ TEST_F(KernelPeersTest, KnowsWhoIsConnectedFromWhere) {
   read({seen('a', 20, "192.0.2.2:5000"), seen('b', 1801, "192.0.2.3:1")});
   instance = {.Id = 2, .Peers = {{.Email = "ann", .PublicKey = keyOf('c')}}};
   read({seen('c', 10, "192.0.2.2:7")});
-  const KernelPeers::Sightings anns{{"192.0.2.1", now - 180}, {"192.0.2.2", now - 10}};
-  const KernelPeers::Sightings bens{{"2001:db8::1", now - 181}};
+  const Sightings anns{{"192.0.2.1", now - 180}, {"192.0.2.2", now - 10}};
+  const Sightings bens{{"2001:db8::1", now - 181}};
   EXPECT_THAT(peers.GetClientIPs(), ElementsAre(testing::Pair("ann", anns), testing::Pair("ben", bens)));
 }
 

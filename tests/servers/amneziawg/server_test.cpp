@@ -25,6 +25,13 @@ TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
   const UdpEcho udp;
   for (const std::string& datagram : {std::string("a"), noise(5000), std::string("b")})
     EXPECT_TRUE(anna.Ask(udp.Port(), datagram) == datagram) << datagram.size();
+
+  ClientIPs present, later;
+  server->AddClientIPs(present, SystemClock());
+  server->AddClientIPs(later, SystemClock() + 200'000);
+  EXPECT_THAT(present,
+              testing::ElementsAre(testing::Pair("anna", testing::ElementsAre(testing::Key("127.0.0.1")))));
+  EXPECT_THAT(later, testing::IsEmpty());
 }
 
 TEST_F(AmneziaWGTest, EachClientEntersTheCoreByItsOwnName) {

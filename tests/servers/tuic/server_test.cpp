@@ -34,6 +34,9 @@ TEST_F(TuicServerTest, AClientReachesATargetAndItsBytesAreCounted) {
   EXPECT_EQ(Exchange(*client, {.Name = "localhost", .Port = echo.Port()}, "again\n"), "again\n");
   EXPECT_EQ(Traffic(anna, 24), "12/12");
   EXPECT_THAT(tuic->GetActiveEmails(30s), ElementsAre("anna"));
+  ClientIPs ips;
+  tuic->AddClientIPs(ips);
+  EXPECT_THAT(ips, ElementsAre(testing::Pair("anna", ElementsAre(testing::Key("127.0.0.1")))));
 }
 
 TEST_F(TuicServerTest, CommandsThatArriveBeforeTheLoginAreKept) {
@@ -291,16 +294,16 @@ TEST_F(TuicServerTest, AStoppedServerSaysSoAndKeepsTheLastBytes) {
 
 TEST_F(TuicServerTest, WhatNoServerCanRunWithIsRefused) {
   const auto failure = [&](const Instance& with) { return tuic::Server::Start(relay, with).error().Text; };
-  Instance bad = instance;
-  bad.Server.PrivateKey.clear();
-  EXPECT_EQ(failure(bad), "tuic: certificate or private key missing");
   EXPECT_TRUE(CheckInstance(instance));
-  bad = instance;
+  Instance bad = instance;
   bad.Server.ALPN = {std::string(40, 'a')};
   EXPECT_EQ(CheckInstance(bad).error().Text, "ALPN needs 1 to 8 names of 1 to 31 bytes");
   bad = instance;
   bad.Listen = "localhost";
   EXPECT_FALSE(CheckInstance(bad));
+  bad = instance;
+  bad.Server.PrivateKey.clear();
+  EXPECT_EQ(failure(bad), "tuic: certificate or private key missing");
   bad = instance;
   bad.Server.Certificate = "/nonexistent";
   EXPECT_THAT(failure(bad), testing::StartsWith("tuic: load tls certificate: "));

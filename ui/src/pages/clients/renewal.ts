@@ -59,7 +59,13 @@ const limit = { type: 'number', min: 0, half: true, hint: 'client.addressesHint'
 const dayOfMonth = { label: 'inbound.resetDay', type: 'number', min: 1, max: 31, half: true } as const
 
 const fields = (): Field<any>[] => [
-  { key: 'limitIp', label: 'client.addresses', ...limit, warn: (client) => ipLimitWarning(client.limitIp) },
+  {
+    key: 'limitIp',
+    label: 'client.addresses',
+    ...limit,
+    hint: 'client.addressesMtproto',
+    warn: (client) => ipLimitWarning(client.limitIp),
+  },
   { key: 'limitHwid', label: 'client.devicesLimit', ...limit },
   {
     key: 'days',
