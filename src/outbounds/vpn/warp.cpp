@@ -104,6 +104,9 @@ Result<std::string> WarpService::SetWarpLicense(const Context& context, const st
 }
 
 Result<std::string> WarpService::ChangeWarpIP(const Context& context) {
+  const std::unique_lock turn(changing_, std::try_to_lock);
+  if (!turn) return Fail("the WARP address is being changed already\n");
+
   const std::string license = TRY(load())["license_key"];
   const bool keepsLicense = license.size() > longestFreeLicense;
   const WireguardKeypair keys = GenerateWireguardKeypair();

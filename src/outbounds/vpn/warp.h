@@ -2,6 +2,8 @@
 // "warp". Thread-safe.
 #pragma once
 
+#include <mutex>
+
 #include "core/template/template.h"
 #include "net/http_client.h"
 #include "outbounds/long_work.h"
@@ -40,7 +42,7 @@ class WarpService {
 
   // Replaces the device by a new one, which gets another address, also in the template's outbound "warp". The
   // core must be restarted then. Returns what RegWarp does, with a "warning" if the old license could not be
-  // applied to the new device.
+  // applied to the new device. Fails while another call of it is under way.
   Result<std::string> ChangeWarpIP(const Context& context);
 
   // Registers a device for MASQUE, and returns what an outbound needs to be that device: "privateKey",
@@ -60,6 +62,7 @@ class WarpService {
   Result<std::string> save(const Credentials& credentials);
 
   const Sources sources_;
+  std::mutex changing_;  // nobody waits for it
 };
 
 }  // namespace outbounds

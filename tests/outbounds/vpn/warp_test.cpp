@@ -1,5 +1,7 @@
 #include "outbounds/vpn/warp.h"
 
+#include <thread>
+
 #include "base/logger.h"
 #include "base/wireguard_keys.h"
 #include "outbounds/vpn/vpn_fixture.h"
@@ -131,6 +133,14 @@ TEST_P(WarpTest, ALicenseDoesntBringBackTheDeviceBefore) {
   Meanwhile = [this] { registerDevice(); };
   EXPECT_THAT(warp().SetWarpLicense({}, Provider.License).error().Text, HasSubstr("was replaced meanwhile"));
   EXPECT_EQ(stored().at("device_id"), "device-2");
+}
+
+TEST_P(WarpTest, TwoChangesAtOnceDontMix) {
+  storeOutbound();
+  registerDevice();
+  Meanwhile = [this] { std::thread([this] { EXPECT_FALSE(warp().ChangeWarpIP({})); }).join(); };
+  ASSERT_TRUE(warp().ChangeWarpIP({}));
+  EXPECT_EQ(FindText(stored(), "private_key"), outboundKey());
 }
 
 TEST_P(WarpTest, MasqueNeedsNoStoredDevice) {
