@@ -1,7 +1,10 @@
 #include "core/trial/outbound_verdicts.h"
 
+#include <thread>
+
 #include "base/hash.h"
 #include "base/logger.h"
+#include "base/parallel.h"
 #include "base/redact.h"
 #include "base/text.h"
 #include "core/program/document_run.h"
@@ -9,10 +12,14 @@
 namespace core {
 namespace {
 
-constexpr std::size_t mostAtOnce = 256;
+// Outbounds in one run.
+constexpr std::size_t fewest = 32;
+constexpr std::size_t most = 256;
 
 // For one run. An outbound on which the core hangs must not use up the time of the others.
 constexpr std::chrono::seconds patience(5);
+
+int runsAtOnce() { return std::clamp<int>(std::thread::hardware_concurrency(), 1, 4); }
 
 std::string withoutTag(const json::value& outbound) {
   json::value copy = outbound;
@@ -81,11 +88,16 @@ std::vector<Result<void>> OutboundVerdicts::Judge(const Context& context,
     if (auto known = memory_.Recall(core, key)) verdicts[i] = *std::move(known);
     else questions.push_back({std::move(key), std::move(text), &verdicts[i]});
   }
-  for (std::span<Question> rest = questions; !rest.empty();) {
-    const std::span<Question> batch = rest.first(std::min(rest.size(), mostAtOnce));
-    rest = rest.subspan(batch.size());
-    ask(context, core, batch);
-  }
+  // Each refusal takes another run, so that a list with many would take long if it weren't shared out.
+  const std::size_t size = std::clamp(questions.size() / runsAtOnce() + 1, fewest, most);
+  std::vector<std::span<Question>> batches;
+  for (std::span<Question> rest = questions; !rest.empty(); rest = rest.subspan(batches.back().size()))
+    batches.push_back(rest.first(std::min(rest.size(), size)));
+  const auto asked =
+      Parallel(batches.size(), runsAtOnce(), [&](std::size_t i) { ask(context, core, batches[i]); });
+  for (std::size_t i = 0; i < batches.size(); ++i)
+    if (!asked[i])
+      for (const Question& question : batches[i]) *question.Verdict = unjudged(asked[i].error());
   return verdicts;
 }
 

@@ -23,9 +23,9 @@ class OutboundVerdicts {
  public:
   explicit OutboundVerdicts(const Environment& environment) : environment_(environment) {}
 
-  // Returns one result for each outbound, whatever its tag. Starts a process for each 256 new outbounds and
-  // at least one for each that is refused, and none for those that were judged before. All pass while no core
-  // is installed.
+  // Returns one result for each outbound, whatever its tag. Starts a process for at most 256 new outbounds
+  // and at least one for each that is refused, a few side by side, and none for those that were judged
+  // before. All pass while no core is installed.
   std::vector<Result<void>> Judge(const Context& context, std::span<const json::value> outbounds);
 
   // The number of processes so far.

@@ -69,6 +69,11 @@ void removeMachineReferences(json::value& value) {
   for (json::value& element : value.get_array()) removeMachineReferences(element);
 }
 
+std::string_view withoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view mark = "\xef\xbb\xbf";
+  return text.starts_with(mark) ? text.substr(mark.size()) : text;
+}
+
 bool isDeeperThan(int levels, const json::value& value) {
   const auto isTooDeep = [&](const json::value& inner) { return isDeeperThan(levels - 1, inner); };
   if (levels == 0) return value.is_structured();
@@ -94,9 +99,10 @@ Result<ParseResult> ParseLink(std::string_view link) {
 }
 
 std::string UnwrapSubscriptionBody(std::string_view body) {
+  body = withoutByteOrderMark(body);
   std::string packed = Trim(body);
   std::erase_if(packed, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
-  std::string text = Base64DecodeAny(packed).value_or(std::string(body));
+  std::string text(withoutByteOrderMark(Base64DecodeAny(packed).value_or(std::string(body))));
   std::ranges::replace(text, '\r', '\n');
   return text;
 }

@@ -256,9 +256,12 @@ Result<Subscriptions::Fetched> Subscriptions::fetch(const Context& context,
     request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
     const std::string url = request.Url;
     const std::string body = TRY(download(sources_.Http, context, std::move(request)));
-    Fetched links = TRY(judgeLinks(context, ParseSubscriptionBody(body), subscription.Id));
-    links.Url = url;
-    return links;
+    std::vector<ParseResult> links = ParseSubscriptionBody(body);
+    // Servers send error pages with the status 200, too.
+    if (links.empty()) return Fail("the answer holds no link that can be read");
+    Fetched fetched = TRY(judgeLinks(context, std::move(links), subscription.Id));
+    fetched.Url = url;
+    return fetched;
   });
 }
 
@@ -279,6 +282,8 @@ Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,
         judge(sources_.Verdicts, judging, std::span(outbounds).subspan(start, judged - start), id);
     for (std::size_t i = start; i < judged; ++i) {
       const Result<void>& verdict = verdicts[i - start];
+      if (isUnjudged(verdict) && judging.Ended() && !context.Ended())  // the verdicts so far are remembered
+        return Fail("not all links could be checked in time; the next fetch goes on from there");
       if (isUnjudged(verdict)) return Wrap(verdict.error(), "checking {}", nameOf(outbounds[i]));
       if (verdict) kept.push_back({std::move(outbounds[i].get_object()), std::move(links[i].Identity)});
       else if (firstRefusal.empty())

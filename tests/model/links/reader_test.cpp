@@ -265,9 +265,10 @@ TEST(LinkReaderTest, ReadsSubscriptionBodies) {
     for (const ParseResult& result : ParseSubscriptionBody(body)) identities.push_back(result.Identity);
     return Join(identities, " ");
   };
-  const std::string two = "ss://m:p@a:1#~~~~~~\nss://m:p@b:1";
+  const std::string two = "ss://m:p@a:1#~~~~~~\nss://m:p@b:1", mark = "\xef\xbb\xbf";
   for (const std::string& body :
-       {two, Base64Encode(two).insert(8, "\r\n "), Base64Encode(two, Base64::UrlUnpadded),
+       {two, Base64Encode(two).insert(8, "\r\n "), Base64Encode(two, Base64::UrlUnpadded), mark + two,
+        mark + Base64Encode(two), Base64Encode(mark + two),
         std::string("# note\r\n\njunk://x\r ss://m:p@a:1\\nss://m:p@b:1\n")})
     EXPECT_EQ(read(body), "ss:m:p@a:1 ss:m:p@b:1") << body;
   EXPECT_EQ(read("ss://m:p@a:1#x\nss://m:p@a:1#y\nss://m:p@a:1"), "ss:m:p@a:1 ss:m:p@a:1#1 ss:m:p@a:1#2");

@@ -161,6 +161,12 @@ TEST_P(SubscriptionsTest, AFailedFetchChangesOnlyTheLastError) {
   Status = "302 Found";
   Headers = "Location: " + Url() + "\r\n";
   expect(StartsWith("stopped after 10 redirects"));
+  Status = "200 OK";
+  Headers = "";
+  for (const char* page : {"", "<html>Too many requests</html>", "proxies:\n  - {name: a, type: vless}\n"}) {
+    Body = page;
+    expect(StartsWith("the answer holds no link that can be read"));
+  }
   EXPECT_EQ(Changes, 0);
   EXPECT_THAT(tagsOf(Service->GetActive()->Last), ElementsAre("sub1-one"));
 }
