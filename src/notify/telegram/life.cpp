@@ -122,6 +122,8 @@ Result<void> BotLife::Test(const Context& context) const {
     return Fail(
         "telegram API test failed: a webhook is set for this bot, so the panel gets none of its messages; "
         "remove it with deleteWebhook");
+  if (const std::string conflict = running->Memory.Inbox.Conflict(); !conflict.empty())
+    return Fail("telegram API test failed: the panel's last try to receive messages failed: {}", conflict);
   const auto sent =
       TryAdminChats(trial, running->Api, running->Admins, running->Texts("pages.settings.tgTestSuccess"));
   if (!sent) return Wrap(sent.error(), "telegram API test failed");

@@ -384,6 +384,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
       if (code >= 500) return FailAs(NoAnswer, "{}", text);
       if (text.contains("not modified") || text.contains("No fields to modify"))
         return FailAs(NothingModified, "{}", text);
+      if (text.contains("chat not found")) return FailAs(UserUnreachable, "{}", text);
       if (text.contains("file identifier")) return FailAs(FileForgotten, "{}", text);
       demand.Chat = IntegerOf(At(At(answer, "parameters"), "migrate_to_chat_id"));
       return Fail("{}", text);

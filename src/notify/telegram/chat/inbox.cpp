@@ -24,10 +24,21 @@ std::vector<Update> Inbox::TakeLeft() {
   return std::exchange(left_, {});
 }
 
+std::string Inbox::Conflict() const {
+  const std::lock_guard lock(mutex_);
+  return conflict_;
+}
+
+void Inbox::SetConflict(std::string reason) {
+  const std::lock_guard lock(mutex_);
+  conflict_ = std::move(reason);
+}
+
 void Inbox::Clear() {
   const std::lock_guard lock(mutex_);
   next_ = 0;
   left_.clear();
+  conflict_.clear();
 }
 
 }  // namespace notify::telegram

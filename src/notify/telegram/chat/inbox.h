@@ -18,12 +18,17 @@ class Inbox {
   void Leave(Update update);
   std::vector<Update> TakeLeft();
 
+  // Why the poller received nothing at its last try, if somebody else receives the updates; else "".
+  std::string Conflict() const;
+  void SetConflict(std::string reason);
+
   void Clear();
 
  private:
   mutable std::mutex mutex_;
   std::int64_t next_ = 0;
   std::vector<Update> left_;
+  std::string conflict_;
 };
 
 }  // namespace notify::telegram

@@ -125,10 +125,14 @@ bool Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& t
 
 bool Messenger::Document(std::int64_t chat, const Upload& document, const Html& caption) const {
   if (document.Bytes.empty() && document.Path.empty() && document.FileId.empty()) return false;
-  const auto sent = sources_.Api.SendDocument(callLife(), chat, document,
-                                              TrimCaption(caption, LongestCaption), HideButton());
-  if (!sent) logger::Warning("Failed to upload a file with a caption: {}", sent.error().Text);
-  return sent.has_value();
+  const Html shown = TrimCaption(caption, LongestCaption);
+  const auto sent = sources_.Api.SendDocument(callLife(), chat, document, shown, HideButton());
+  if (sent) return true;
+  logger::Warning("Failed to upload a file with a caption: {}", sent.error().Text);
+  Notice(chat, sources_.Texts("tgbot.messages.fileNotSent",
+                              {{"Name", document.Name}, {"Reason", sent.error().Text}}) +
+                   Html("\r\n\r\n") + shown);
+  return false;
 }
 
 void Messenger::Answer(const CallbackQuery& query, const std::string& text) const {
@@ -138,15 +142,16 @@ void Messenger::Answer(const CallbackQuery& query, const std::string& text) cons
   else logger::Warning("Answer callback query failed: {}", answered.error().Text);
 }
 
-void Messenger::Delete(std::int64_t chat, std::int64_t message) const {
-  if (message == 0) return;
+bool Messenger::Delete(std::int64_t chat, std::int64_t message) const {
+  if (message == 0) return true;
   const auto deleted = sources_.Api.Delete(callLife(), chat, message);
   if (!deleted) logger::Debug("Cannot delete a message: {}", deleted.error().Text);
+  return deleted.has_value();
 }
 
-void Messenger::DeleteNotice(std::int64_t chat, std::int64_t message) const {
-  Delete(chat, message);
+bool Messenger::DeleteNotice(std::int64_t chat, std::int64_t message) const {
   sources_.Notices.Forget(chat, message);
+  return Delete(chat, message);
 }
 
 ButtonRows Messenger::HideButton() const {

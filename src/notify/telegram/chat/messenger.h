@@ -60,17 +60,18 @@ class Messenger {
   // then tells how often it happened.
   void LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const;
 
-  // Returns whether the file was sent. A caption that is too long is cut.
+  // Returns whether the file was sent. If not, a notice with the reason and the caption takes its place. A
+  // caption that is too long is cut.
   bool Document(std::int64_t chat, const Upload& document, const Html& caption) const;
 
   // Answers a press with a short text over the chat, or without one. Each press needs one answer.
   void Answer(const CallbackQuery& query, const std::string& text = "") const;
 
-  // Does nothing for the id 0.
-  void Delete(std::int64_t chat, std::int64_t message) const;
+  // Does nothing for the id 0. Returns false if Telegram refuses, as it does after two days.
+  bool Delete(std::int64_t chat, std::int64_t message) const;
 
-  // Deletes a message that may be a LiveNotice; the next of that kind is then a new message.
-  void DeleteNotice(std::int64_t chat, std::int64_t message) const;
+  // Like Delete, for a message that may be a LiveNotice; the next of that kind is then a new message.
+  bool DeleteNotice(std::int64_t chat, std::int64_t message) const;
 
   ButtonRows HideButton() const;
 

@@ -44,6 +44,7 @@ class Poller::Silence {
 
 Poller::Poller(const BotApi& api, Inbox& inbox, std::function<void(Update)> handler)
     : api_(api), inbox_(inbox), handler_(std::move(handler)) {
+  inbox_.SetConflict("");
   tasks_.Start("telegram-poller", [this](const Context& life) { run(life); });
 }
 
@@ -57,10 +58,12 @@ void Poller::run(const Context& life) {
     if (updates || (life.Ended() && now() - begin > delivery)) isConfirmed_ = true;
     if (updates) {
       silence.End();
+      inbox_.SetConflict("");
       const bool isHeld = now() - begin >= firstPause || !updates->List.empty();
       handle(std::move(*updates));
       if (!isHeld) api_.Pause(life, firstPause);
     } else if (!life.Ended()) {
+      if (updates.error().Is(AnotherPoller)) inbox_.SetConflict(updates.error().Text);
       api_.Pause(life, silence.Add(updates.error()));
     }
   }

@@ -3,8 +3,8 @@
 //   Poller poller(api, inbox, [&](Update update) { pool.Post(...); });
 //
 // When Telegram can't be reached, that is logged once, and it is tried again after a pause that grows to half
-// a minute. An update is handed over once. It comes again only if the process ends before Telegram has heard
-// that it arrived.
+// a minute. If somebody else receives the updates, the inbox tells that, too. An update is handed over once.
+// It comes again only if the process ends before Telegram has heard that it arrived.
 #pragma once
 
 #include "base/tasks.h"

@@ -111,7 +111,8 @@ void Screens::Close(std::int64_t chat) {
 
 void Screens::Hide(const CallbackQuery& query) {
   const Message& message = query.Source;
-  sources_.Messenger.DeleteNotice(message.Chat, message.Id);
+  if (!sources_.Messenger.DeleteNotice(message.Chat, message.Id))
+    (void)sources_.Api.EditButtons(tasks_.Life(), message.Chat, message.Id, {});
   const auto place = sources_.Memory.at(message.Chat);
   {
     const std::lock_guard turn(place->turn);

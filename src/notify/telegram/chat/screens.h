@@ -105,6 +105,7 @@ class Screens {
   void Close(std::int64_t chat);
 
   // Deletes the message with the pressed button, be it a screen, a notice or another, and answers the press.
+  // An old message stays and only loses its buttons.
   void Hide(const CallbackQuery& query);
 
   // Looks up the bot's avatar, which becomes the picture of all screens. Show does the same in the background

@@ -27,6 +27,10 @@ Html heading(const Tools& tools) {
          tools.Texts("tgbot.messages.backupTime", {{"Time", CurrentTime(tools)}});
 }
 
+void tellFailure(const Tools& tools, std::int64_t chat) {
+  tools.Messenger.Notice(chat, tools.Texts("tgbot.messages.backupFailed"));
+}
+
 // Returns whether the database was sent.
 bool send(const Tools& tools, std::int64_t chat, const host::BackupFile& backup, const Html& caption) {
   if (!tools.Messenger.Document(chat, {.Name = backup.Name, .Path = backup.Path}, caption)) return false;
@@ -41,14 +45,11 @@ bool send(const Tools& tools, std::int64_t chat, const host::BackupFile& backup,
 // The caption holds only the beginning of the summary.
 void answer(const Tools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
-  const Html head = heading(tools);
-  const Html summary = head + Html("\r\n\r\n") + DepleteReport(tools);
+  const Html summary = heading(tools) + Html("\r\n\r\n") + DepleteReport(tools);
   const Html caption = TrimCaption(summary, LongestCaption);
   const auto backup = makeBackup(tools);
-  if (!backup || !send(tools, press.By.Chat, *backup, caption)) {
-    tools.Messenger.Notice(press.By.Chat, head);
-    return;
-  }
+  if (!backup) tellFailure(tools, press.By.Chat);
+  if (!backup || !send(tools, press.By.Chat, *backup, caption)) return;
   const std::string rest = Trim(PlainText(summary).substr(PlainText(caption).size()));
   if (!rest.empty()) tools.Messenger.Notice(press.By.Chat, Html(rest));
 }
@@ -62,8 +63,8 @@ void SendBackupToAdmins(const Tools& tools) {
   for (const std::int64_t chat : tools.Admins.Ids) {
     if (!std::exchange(isFirst, false)) tools.Api.Pause(tools.Life, betweenChats);
     if (tools.Life.Ended()) return;
-    if (!backup) tools.Messenger.Notice(chat, tools.Texts("tgbot.messages.backupFailed"));
-    else if (!send(tools, chat, *backup, summary)) tools.Messenger.Notice(chat, heading(tools));
+    if (backup) send(tools, chat, *backup, summary);
+    else tellFailure(tools, chat);
   }
 }
 

@@ -59,7 +59,7 @@ TEST_F(BotApiTest, CallersCanTellRefusalsApart) {
   EXPECT_TRUE(Api->SendMessage({}, 43, Html("text")).error().Is(UserUnreachable));
   Anna.Block();
   EXPECT_TRUE(Api->SendMessage({}, Me, Html("text")).error().Is(UserUnreachable));
-  EXPECT_EQ(errorOf(Api->SendMessage({}, 99, Html("text"))), "Bad Request: chat not found");
+  EXPECT_TRUE(Api->SendMessage({}, 99, Html("text")).error().Is(UserUnreachable));
 
   const auto stranger = Connect({.Token = "1:" + std::string(35, 'x')});
   EXPECT_TRUE(stranger->GetMe({}).error().Is(TokenRefused));

@@ -81,6 +81,13 @@ TEST_F(MessengerTest, AnswersAndCaptionsAreCutToWhatTelegramTakes) {
   EXPECT_EQ(Telegram.AnswerTo(query), std::string(200, 'x'));
 }
 
+TEST_F(MessengerTest, AFileThatCantBeSentIsNamedWithTheReason) {
+  Telegram.Garble(
+      test::HttpAnswer(R"({"ok":false,"error_code":413,"description":"Request Entity Too Large"})"), 1);
+  EXPECT_FALSE(messenger_.Document(Me, {.Name = "x.db", .Bytes = "data"}, Bold("Backup")));
+  EXPECT_EQ(Anna.Read(), "❗ x.db could not be sent: Request Entity Too Large\n\nBackup\n[🙈 Hide]\n");
+}
+
 TEST_F(MessengerTest, ThePickerTellsWhomTheUserChose) {
   messenger_.Send(Me, Html("Who?"), UserPicker{.RequestId = 7, .PickLabel = "Pick", .CloseLabel = "Close"});
   Anna.Pick(55);

@@ -87,6 +87,13 @@ TEST_F(ScreensTest, AScreenThatWasDeletedComesAnew) {
   EXPECT_EQ(Anna.Read(), "");
 }
 
+TEST_F(ScreensTest, AMessageTooOldToBeDeletedLosesItsButtons) {
+  const auto id = Api->SendMessage({}, Me, Html("news"), ButtonRows{{{.Label = "Hide", .Data = "hide"}}});
+  Telegram.Skip(std::chrono::hours(49));
+  screens_->Hide({.Id = Anna.SendPress("hide"), .Source = {.Id = id.value(), .Chat = Me}});
+  EXPECT_EQ(Anna.Read(), "news\n");
+}
+
 TEST_F(ScreensTest, LongTextsHavePages) {
   Html text;
   for (int i = 0; i < 300; ++i) text += Code(fmt::format("<{}>", i)) + Html("\n");
