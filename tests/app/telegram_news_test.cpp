@@ -30,6 +30,11 @@ class TelegramNewsTest : public test::TelegramPanelTest {
     EXPECT_EQ(Anna.Press("📨 Send"), "✅ Broadcast started.");
   }
 
+  void crash() {
+    Core->WaitFor("started");
+    Core->Kill();
+  }
+
   bool nobodyHas(const std::vector<test::Person*>& people, const std::string& text) const {
     return Telegram.Until([&] {
       return std::ranges::none_of(people,
@@ -111,10 +116,6 @@ TEST_P(TelegramNewsTest, EventsThatRepeatChangeOneMessage) {
   Anna.Say("/id");
   Anna.WaitFor("Your ID");
   Save({{"tgEnabledEvents", "xray.crash"}});
-  const auto crash = [&] {
-    Core->WaitFor("started");
-    Core->Kill();
-  };
   crash();
   Anna.WaitFor("Xray CRASHED");
   crash();
@@ -123,6 +124,17 @@ TEST_P(TelegramNewsTest, EventsThatRepeatChangeOneMessage) {
   crash();
   Anna.WaitFor("Xray CRASHED");
   EXPECT_THAT(Anna.Read(), Not(HasSubstr("repeated")));
+}
+
+TEST_P(TelegramNewsTest, AnAdminWhomTelegramMakesWaitHoldsUpNoOther) {
+  for (test::Person* person : {&Anna, &Ben}) person->Say("/id"), person->WaitFor("Your ID");
+  Save({{"tgBotChatId", "42, 43"}, {"tgEnabledEvents", "xray.crash"}});
+  Telegram.Flood(std::chrono::hours(1), Anna.Id);
+  crash();
+  Ben.WaitFor("Xray CRASHED");
+  for (int i = 0; i < 12; ++i) Anna.Say("/status");
+  Ben.Say("/start");
+  Ben.WaitFor("Inbounds: 0");
 }
 
 TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {

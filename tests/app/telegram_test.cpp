@@ -119,6 +119,11 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   EXPECT_EQ(Test(), "Test message sent to Telegram");
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
 
+  const auto other = BotApi::New({}, {.Token = telegram.Token}, Transport()).value();
+  EXPECT_TRUE(telegram.Until([&] {
+    (void)other->GetUpdates({}, 0, 0s);
+    return Test().contains("terminated by other getUpdates request");
+  }));
   telegram.SetWebhook("https://bot.example/hook");
   EXPECT_THAT(Test(), HasSubstr("a webhook is set for this bot"));
 }
@@ -130,11 +135,10 @@ TEST_P(TelegramBotTest, PressesThatWaitDuringAChangeOfTheSettingsAreCarriedOut) 
   ASSERT_TRUE(telegram.Until([&] { return telegram.Calls("deleteMessage") > 0; }));  // the command is done
   telegram.Flood(3s);
   std::vector<std::string> queries;
-  for (int i = 0; i < 12; ++i) queries.push_back(anna.SendPress("pg:none"));
-  ASSERT_TRUE(telegram.Until([&] { return telegram.Calls("answerCallbackQuery") >= 10; }));
+  for (int i = 0; i < 5; ++i) queries.push_back(anna.SendPress("pg:none"));
+  ASSERT_TRUE(telegram.Until([&] { return telegram.Calls("answerCallbackQuery") >= 3; }));
   Succeed("/setting/update", {{"tgLang", "de-DE"}});
-  EXPECT_TRUE(
-      telegram.Until([&] { return telegram.AnswerTo(queries[10]) && telegram.AnswerTo(queries[11]); }));
+  EXPECT_TRUE(telegram.Until([&] { return telegram.AnswerTo(queries[3]) && telegram.AnswerTo(queries[4]); }));
 }
 
 TEST_P(TelegramBotTest, ASilentTelegramHoldsUpNothingAndTheBotComesBack) {

@@ -178,8 +178,9 @@ void Telegram::SayInGroup(std::int64_t group, const Person& person, const std::s
   change(lock);
 }
 
-void Telegram::Flood(std::chrono::seconds time) {
+void Telegram::Flood(std::chrono::seconds time, std::int64_t chat) {
   const std::lock_guard lock(mutex_);
+  floodedChat_ = chat;
   floodEnd_ = now() + time;
 }
 
@@ -385,7 +386,8 @@ Telegram::Answer Telegram::run(const std::string& target, const Call& call) {
   std::unique_lock lock(mutex_);
   ++calls_[name];
   int& refused = calls_[name + " in a flood"];  // several threads may each meet it once
-  if (const auto left = floodEnd_ - now(); left > 0ms) {
+  const bool isMeant = floodedChat_ == 0 || floodedChat_ == call.Number("chat_id");
+  if (const auto left = floodEnd_ - now(); isMeant && left > 0ms) {
     if (refused++ > 0) ++impatient_;
     const auto wait = std::chrono::ceil<std::chrono::seconds>(left);
     return tl::unexpected(Refusal{429, fmt::format("Too Many Requests: retry after {}", wait.count())});

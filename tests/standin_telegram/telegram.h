@@ -113,8 +113,8 @@ class Telegram {
   // Somebody writes in a group.
   void SayInGroup(std::int64_t group, const Person& person, const std::string& text);
 
-  // Refuses to send anything for that time, and counts attempts before its end.
-  void Flood(std::chrono::seconds time);
+  // Refuses to send anything for that time, or only to that chat, and counts attempts before its end.
+  void Flood(std::chrono::seconds time, std::int64_t chat = 0);
   int ImpatientCalls() const;
 
   // Lets time pass for Telegram.
@@ -231,6 +231,7 @@ class Telegram {
   int poll_ = 0;  // the newest
   std::chrono::milliseconds skipped_{0};
   std::chrono::milliseconds floodEnd_{0};
+  std::int64_t floodedChat_ = 0;  // 0 for all
   int impatient_ = 0;
   std::string garbled_;
   int garbledCalls_ = 0;

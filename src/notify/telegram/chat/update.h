@@ -42,6 +42,8 @@ struct CallbackQuery {
   // What the button was given, or nullopt if that is forgotten: long data lasts for 20 minutes, and not
   // beyond a restart of the bot.
   std::optional<std::string> Data;
+
+  bool IsRepeated = false;  // pressed while the bot was still busy with the first press
 };
 
 struct InlineQuery {

@@ -7,10 +7,9 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::size_t handlersAtOnce = 10;
-constexpr std::size_t textsAtOnce = 2;
-constexpr std::size_t othersAtOnce = 6;
-constexpr std::size_t mostPending = 5;
+constexpr ChatQueues::Limits forTexts{.Threads = 4};
+constexpr ChatQueues::Limits forAdmins{.Threads = 10, .ForEachChat = 3};
+constexpr ChatQueues::Limits forOthers{.Threads = 6, .Longest = 5};
 
 bool isPrivate(std::string_view chatType) { return chatType.empty() || chatType == "private"; }
 bool isCommand(const Message& message) {
@@ -20,6 +19,11 @@ bool isCommand(const Message& message) {
 bool isTyped(const Update& update) {
   const auto* const message = std::get_if<Message>(&update);
   return message && !isCommand(*message);
+}
+
+// Whoever presses these twice wants to go two pages further.
+bool turnsPage(const CallbackQuery& press) {
+  return press.Data == PreviousPageData || press.Data == NextPageData;
 }
 
 struct Sender {
@@ -41,9 +45,9 @@ Router::Router(Context life, Sources sources, Hooks hooks, std::vector<Command> 
       hooks_(std::move(hooks)),
       commands_(std::move(commands)),
       actions_(std::move(actions)),
-      texts_(textsAtOnce),
-      handlers_(handlersAtOnce),
-      forOthers_(othersAtOnce) {}
+      texts_(forTexts),
+      handlers_(forAdmins),
+      forOthers_(forOthers) {}
 
 bool Router::isAdmin(std::int64_t user) const {
   return std::ranges::find(sources_.Admins.Ids, user) != sources_.Admins.Ids.end();
@@ -57,38 +61,30 @@ Level Router::LevelOf(std::int64_t user) const {
 // ---- taking turns
 
 void Router::Take(Update update) {
-  const auto& [from, chat] = std::visit(senderOf, update);
-  if (!isAdmin(from)) return enqueue(chat, std::move(update));
-  WorkerPool& pool = isTyped(update) ? texts_ : handlers_;
-  pool.Post([this, update = std::move(update)] { handle(update); });
+  const auto [from, chat] = std::visit(senderOf, update);
+  const bool byAdmin = isAdmin(from);
+  if (auto* const press = std::get_if<CallbackQuery>(&update); press && byAdmin) begin(*press);
+  ChatQueues& queues = !byAdmin ? forOthers_ : isTyped(update) ? texts_ : handlers_;
+  if (!queues.Post(chat, [this, update = std::move(update)] { handle(update); }))
+    logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
 }
 
-void Router::enqueue(std::int64_t chat, Update update) {
+void Router::begin(CallbackQuery& press) {
+  if (press.IsRepeated || turnsPage(press)) return;
   const std::lock_guard lock(mutex_);
-  std::deque<Update>& pending = pending_[chat];
-  if (pending.size() == mostPending)
-    return logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
-  pending.push_back(std::move(update));
-  if (pending.size() == 1) forOthers_.Post([this, chat] { handleNext(chat); });
+  press.IsRepeated = !pressed_.insert(buttonOf(press)).second;
 }
 
-// The update stays in its queue meanwhile, so that no other of the chat begins.
-void Router::handleNext(std::int64_t chat) {
-  const Update update = [&] {
-    const std::lock_guard lock(mutex_);
-    return pending_[chat].front();
-  }();
-  handle(update);
+void Router::end(const CallbackQuery& press) {
+  if (press.IsRepeated) return;
   const std::lock_guard lock(mutex_);
-  std::deque<Update>& pending = pending_[chat];
-  pending.pop_front();
-  if (pending.empty()) pending_.erase(chat);
-  else forOthers_.Post([this, chat] { handleNext(chat); });
+  pressed_.erase(buttonOf(press));
 }
 
 void Router::handle(const Update& update) {
   if (life_.Ended()) return sources_.Inbox.Leave(update);
   RunGuarded("Telegram bot handler", [&] { std::visit([this](const auto& each) { handle(each); }, update); });
+  if (const auto* const press = std::get_if<CallbackQuery>(&update)) end(*press);
 }
 
 void Router::refuseGroup(std::int64_t chat) const {
@@ -156,6 +152,7 @@ void Router::handle(const InlineQuery& query) {
 // ---- buttons
 
 void Router::handle(const CallbackQuery& query) {
+  if (query.IsRepeated) return sources_.BriefMessenger.Answer(query);
   if (isPrivate(query.Source.ChatType)) return runPress(query);
   sources_.BriefMessenger.Answer(query);
   refuseGroup(query.Source.Chat);

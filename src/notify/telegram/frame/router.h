@@ -3,15 +3,18 @@
 //   Router router(life, {...}, {...}, commands, actions);
 //   Poller poller(api, inbox, [&](Update update) { router.Take(std::move(update)); });
 //
-// Handlers run on threads of the router, several at a time. What comes from groups is refused. Admins never
-// wait for others. Everybody else's updates are handled one by one for each chat, and those of a chat that
-// sends too much at once are dropped.
+// Handlers run on threads of the router, a few at a time for each chat, so that nobody waits for one whom
+// Telegram makes wait. What comes from groups is refused. Everybody else than admins has his updates handled
+// one by one, and those of a chat that sends too much at once are dropped.
+//
+// A button can be pressed again until its screen has changed. An admin's second press is only answered, so
+// that nothing is done twice.
 #pragma once
 
-#include <deque>
+#include <set>
 
-#include "base/worker_pool.h"
 #include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/frame/actions.h"
@@ -57,9 +60,15 @@ class Router {
   Level LevelOf(std::int64_t user) const;
 
  private:
+  // Chat, message and data.
+  using PressedButton = std::tuple<std::int64_t, std::int64_t, std::optional<std::string>>;
+  static PressedButton buttonOf(const CallbackQuery& press) {
+    return {press.Source.Chat, press.Source.Id, press.Data};
+  }
+
   bool isAdmin(std::int64_t user) const;
-  void enqueue(std::int64_t chat, Update update);
-  void handleNext(std::int64_t chat);
+  void begin(CallbackQuery& press);
+  void end(const CallbackQuery& press);
   void handle(const Update& update);
   void handle(const Message& message);
   void handle(const CallbackQuery& query);
@@ -78,12 +87,12 @@ class Router {
   const std::vector<Action> actions_;
 
   std::mutex mutex_;
-  std::map<std::int64_t, std::deque<Update>> pending_;  // by chat; of others than admins
+  std::set<PressedButton> pressed_;  // by admins, and not handled to the end
 
   // Slow commands never keep the typed text of admins waiting.
-  WorkerPool texts_;
-  WorkerPool handlers_;
-  WorkerPool forOthers_;  // clients, guests and groups
+  ChatQueues texts_;
+  ChatQueues handlers_;
+  ChatQueues forOthers_;  // clients, guests and groups
 };
 
 }  // namespace notify::telegram

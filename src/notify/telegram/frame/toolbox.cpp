@@ -4,6 +4,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::chrono::seconds brief(10);
+constexpr std::size_t mostAlerts = 64;  // that wait for one chat
 
 }  // namespace
 
@@ -25,6 +26,7 @@ Toolbox::Toolbox(const Context& life, Sources sources)
                       .Memory = sources.Memory.Screens,
                       .Clock = sources.Panel.Now}),
       inputs_(sources.Panel.Now),
+      alerts_({.Threads = std::max<std::size_t>(admins_.Ids.size(), 1), .Longest = mostAlerts}),
       Tools{.Life = life,
             .Api = *api_,
             .SharedApi = api_,
@@ -36,6 +38,7 @@ Toolbox::Toolbox(const Context& life, Sources sources)
             .Drafts = drafts_,
             .Broadcasts = broadcasts_,
             .Admins = admins_,
+            .Alerts = alerts_,
             .Panel = sources.Panel,
             .Memory = sources.Memory} {}
 

@@ -30,6 +30,7 @@ class Toolbox {
   AwaitedInputs inputs_;
   ClientDrafts drafts_;
   BroadcastDrafts broadcasts_;
+  ChatQueues alerts_;
 
  public:
   const telegram::Tools Tools;

@@ -10,6 +10,7 @@
 #include "host/upkeep/backups.h"
 #include "host/upkeep/gate.h"
 #include "notify/telegram/chat/admin_chats.h"
+#include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/frame/actions.h"
@@ -71,6 +72,7 @@ struct Tools {
   ClientDrafts& Drafts;
   BroadcastDrafts& Broadcasts;
   const AdminChats& Admins;
+  ChatQueues& Alerts;  // to the admins, with a thread for each
   const PanelServices& Panel;
   BotMemory& Memory;
 };

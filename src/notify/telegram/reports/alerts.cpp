@@ -1,5 +1,6 @@
 #include "notify/telegram/reports/alerts.h"
 
+#include "base/logger.h"
 #include "model/events.h"
 #include "notify/figures.h"
 
@@ -71,7 +72,11 @@ void PostEvent(const Tools& tools, const Event& event) {
   const auto alert = AlertOf(event, filter);
   if (!alert) return;
   const Html text = FormatAlert(tools.Texts, *alert);
-  for (const std::int64_t chat : tools.Admins.Ids) tools.Messenger.LiveNotice(chat, kindOf(event), text);
+  for (const std::int64_t chat : tools.Admins.Ids) {
+    const bool hasRoom = tools.Alerts.Post(chat, [&messenger = tools.Messenger, chat, kind = kindOf(event),
+                                                  text] { messenger.LiveNotice(chat, kind, text); });
+    if (!hasRoom) logger::Warning("telegram: too many events wait for chat {}, dropped {}", chat, event.Type);
+  }
 }
 
 }  // namespace notify::telegram

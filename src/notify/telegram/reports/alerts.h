@@ -8,8 +8,8 @@ namespace notify::telegram {
 
 Html FormatAlert(const Texts& texts, const Alert& alert);
 
-// Returns once the event is posted to all admin chats, where one that repeats within half an hour changes the
-// message that is there.
+// Posts the event to all admin chats, where one that repeats within half an hour changes the message that is
+// there. Doesn't wait for Telegram.
 void PostEvent(const Tools& tools, const Event& event);
 
 }  // namespace notify::telegram

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-// Anna is the admin and Ben a client, who has "ben". Carl is a guest.
+// Anna and Dora are admins. Ben is a client, who has "ben", and Carl a guest.
 class RouterTest : public test::TelegramTest {
  protected:
   void answer(const Press& press, const std::string& text) { messenger_.Answer(press.Query, text); }
@@ -22,6 +22,16 @@ class RouterTest : public test::TelegramTest {
     ++waiting_;
     waiting_.notify_all();
     go_.wait(false);
+  }
+
+  // Waits until so many handlers have begun to linger.
+  void awaitLingering(int count) const {
+    for (int seen; (seen = waiting_) < count;) waiting_.wait(seen);
+  }
+
+  void goOn() {
+    go_ = true;
+    go_.notify_all();
   }
 
   Router::Hooks hooks() {
@@ -54,6 +64,13 @@ class RouterTest : public test::TelegramTest {
   std::vector<Action> actions() {
     return {{.Code = "home", .For = Audience::Clients, .Run = [this](auto& press) { answer(press, "home"); }},
             {.Code = "restart", .Run = [this](auto& press) { answer(press, "restarted"); }},
+            {.Code = "linger",
+             .Run =
+                 [this](auto& press) {
+                   linger();
+                   answer(press, "done");
+                 }},
+            {.Code = NextPageData, .Run = [this](auto&) { linger(); }},
             {.Code = "client_links",
              .HasArguments = true,
              .For = Audience::Owner,
@@ -73,6 +90,7 @@ class RouterTest : public test::TelegramTest {
 
   test::Person& Ben = Telegram.Meet(43, "Ben");
   test::Person& Carl = Telegram.Meet(44, "Carl");
+  test::Person& Dora = Telegram.Meet(45, "Dora");
   const Context life_;
   std::atomic<bool> go_ = false;
   std::atomic<int> waiting_ = 0;
@@ -80,7 +98,7 @@ class RouterTest : public test::TelegramTest {
   ScreenMemory memory_;
   AwaitedInputs inputs_{[this] { return Now.load(); }};
   ClientDrafts drafts_;
-  const AdminChats admins_ = ParseAdminChats("42, -7").value();
+  const AdminChats admins_ = ParseAdminChats("42, 45, -7").value();
   Inbox inbox_;
   const Messenger messenger_{
       life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
@@ -158,33 +176,48 @@ TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
   EXPECT_THAT(Anna.Read(), Not(HasSubstr("email late")));
 }
 
-TEST_F(RouterTest, SlowCommandsLeaveRoomForText) {
+TEST_F(RouterTest, SlowCommandsHoldUpNeitherTextNorOtherAdmins) {
   for (int i = 0; i < 12; ++i) Anna.Say("/wait");
-  for (int seen; (seen = waiting_) < 10;) waiting_.wait(seen);
+  awaitLingering(3);
   inputs_.Set({Me, Me}, Awaited::Email);
   Anna.Say("anna");
   Anna.WaitFor("email anna");
-  EXPECT_EQ(waiting_, 10);
-  go_ = true;
-  go_.notify_all();
+  Dora.Say("/start");
+  Dora.WaitFor("Welcome");
+  EXPECT_EQ(waiting_, 3);
+  goOn();
   ASSERT_TRUE(Telegram.Until([&] { return !Anna.Read().contains("/wait"); }));
   EXPECT_EQ(waiting_, 12);
 }
 
+TEST_F(RouterTest, AButtonActsOnceUntilItsScreenHasChanged) {
+  Anna.Say("/start");
+  Anna.WaitFor("Welcome");
+  const std::string first = Anna.SendPress("linger");
+  awaitLingering(1);
+  EXPECT_EQ(press(Anna, "linger"), "");
+  EXPECT_EQ(press(Anna, "restart"), "restarted");
+  for (int i = 0; i < 2; ++i) Anna.SendPress(std::string(NextPageData));  // to go two pages further
+  awaitLingering(3);
+  goOn();
+  EXPECT_TRUE(Telegram.Until([&] { return Telegram.AnswerTo(first) == "done"; }));
+  EXPECT_TRUE(Telegram.Until([&] { return press(Anna, "linger") == "done"; }));
+  EXPECT_EQ(waiting_, 4);
+}
+
 TEST_F(RouterTest, WhatHasNotBegunAtTheEndIsLeftForTheNextBot) {
-  for (int i = 0; i < 12; ++i) Anna.Say("/wait");
+  for (int i = 0; i < 5; ++i) Anna.Say("/wait");
   for (int i = 0; i < 3; ++i) Carl.Say("/linger");
-  for (int seen; (seen = waiting_) < 11;) waiting_.wait(seen);
+  awaitLingering(4);
   life_.Cancel();
-  go_ = true;
-  go_.notify_all();
+  goOn();
   std::vector<std::string> left;
   while (left.size() < 4) {
     for (const Update& update : inbox_.TakeLeft()) left.push_back(std::get<Message>(update).Text);
     std::this_thread::yield();
   }
   EXPECT_THAT(left, testing::UnorderedElementsAre("/wait", "/wait", "/linger", "/linger"));
-  EXPECT_EQ(waiting_, 11);
+  EXPECT_EQ(waiting_, 4);
 }
 
 TEST_F(RouterTest, NobodyWaitsForAFewWhoSendMuch) {
@@ -192,13 +225,12 @@ TEST_F(RouterTest, NobodyWaitsForAFewWhoSendMuch) {
   for (int i = 0; i < 5; ++i) crowd.push_back(&Telegram.Meet(100 + i, "Stranger"));
   for (int i = 0; i < 20; ++i)
     for (test::Person* person : crowd) person->Say("/linger");
-  for (int seen; (seen = waiting_) < 5;) waiting_.wait(seen);
+  awaitLingering(5);
   for (test::Person* person : {&Anna, &Ben}) {
     person->Say("/start");
     person->WaitFor("Welcome");
   }
-  go_ = true;
-  go_.notify_all();
+  goOn();
   // Five commands of each were waiting or running, and the rest is dropped.
   const auto handled = [&] {
     std::ptrdiff_t handled = 0;

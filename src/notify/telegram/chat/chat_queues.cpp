@@ -1,0 +1,32 @@
+#include "notify/telegram/chat/chat_queues.h"
+
+#include "base/tasks.h"
+
+namespace notify::telegram {
+
+bool ChatQueues::Post(std::int64_t chat, WorkerPool::Work work) {
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[chat];
+  if (queue.size == limits_.Longest) return false;
+  queue.waiting.push_back(std::move(work));
+  if (++queue.size <= limits_.ForEachChat) pool_.Post([this, chat] { runNext(chat); });
+  return true;
+}
+
+// After each piece of work the chat goes to the end of the pool's queue.
+void ChatQueues::runNext(std::int64_t chat) {
+  WorkerPool::Work work;
+  {
+    const std::lock_guard lock(mutex_);
+    auto& waiting = queues_[chat].waiting;
+    work = std::move(waiting.front());
+    waiting.pop_front();
+  }
+  RunGuarded("Telegram bot", std::ref(work));
+  const std::lock_guard lock(mutex_);
+  Queue& queue = queues_[chat];
+  if (--queue.size >= limits_.ForEachChat) pool_.Post([this, chat] { runNext(chat); });
+  else if (queue.size == 0) queues_.erase(chat);
+}
+
+}  // namespace notify::telegram
