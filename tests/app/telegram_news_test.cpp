@@ -127,8 +127,12 @@ TEST_P(TelegramNewsTest, EventsThatRepeatChangeOneMessage) {
 }
 
 TEST_P(TelegramNewsTest, AnAdminWhomTelegramMakesWaitHoldsUpNoOther) {
-  for (test::Person* person : {&Anna, &Ben}) person->Say("/id"), person->WaitFor("Your ID");
+  for (test::Person* person : {&Anna, &Ben}) {
+    person->Say("/id");
+    person->WaitFor("Your ID");
+  }
   Save({{"tgBotChatId", "42, 43"}, {"tgEnabledEvents", "xray.crash"}});
+  Succeed("/setting/testTgBot");  // waits for the bot with these settings
   Telegram.Flood(std::chrono::hours(1), Anna.Id);
   crash();
   Ben.WaitFor("Xray CRASHED");
