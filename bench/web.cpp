@@ -46,7 +46,7 @@ int main() {
 
   const std::string script = RandomBytes(10'000);
   const web::Files frontEnd{{"assets/a/panel.js", {script}}};
-  api::LoginLimiter limiter(SystemClock);
+  LoginLimiter limiter(SystemClock);
   EventBus events(SystemClock);
   const api::Site site(wired.Services, {limiter, events}, {frontEnd, 0}, {});
   WorkerPool workers(4);

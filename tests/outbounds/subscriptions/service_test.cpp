@@ -1,5 +1,6 @@
 #include "outbounds/subscriptions/service.h"
 
+#include <atomic>
 #include <filesystem>
 #include <thread>
 
@@ -71,7 +72,7 @@ class SubscriptionsTest : public test::StoreTest {
   std::string Body;
   std::string Status = "200 OK";
   std::string Headers;
-  bool IsCut = false;  // the connection closes in the middle of the body
+  std::atomic<bool> IsCut = false;  // the connection closes in the middle of the body
   std::function<void()> WhileFetching = [] {};
   std::string Asked;
   int Changes = 0;
