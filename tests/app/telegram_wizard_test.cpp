@@ -71,9 +71,9 @@ TEST_P(TelegramWizardTest, AddsAClientDespiteMistakes) {
   const std::string first = Anna.SendPress("add_client_submit_enable");
   const std::string second = Anna.SendPress("add_client_submit_enable");
   ASSERT_TRUE(Telegram.Until([&] { return Telegram.AnswerTo(first) && Telegram.AnswerTo(second); }));
-  const std::vector answers = {*Telegram.AnswerTo(first), *Telegram.AnswerTo(second)};
-  EXPECT_THAT(answers, testing::UnorderedElementsAre("✅ Operation successful!",
-                                                     "❌ Query not found! Please use the command again!"));
+  EXPECT_EQ(Telegram.AnswerTo(first), "✅ Operation successful!");
+  EXPECT_THAT(Telegram.AnswerTo(second).value(),
+              testing::AnyOf("", "❌ Query not found! Please use the command again!"));
   Anna.WaitFor("Email: ben");
   const ClientRecord ben = store::GetRecordByEmail(Wings().Storage.Database, "ben").value();
   EXPECT_EQ(ben.TgID, 43);

@@ -1,5 +1,4 @@
 // The core service with a stored configuration that the core refuses.
-#include <csignal>
 #include <filesystem>
 #include <future>
 
@@ -212,7 +211,7 @@ TEST_F(RefusalsTest, AFailedCoreShowsAsFailedUntilAnotherHasAnswered) {
   EXPECT_FALSE(xray.GetHealth().Serves);
   EXPECT_EQ(xray.GetHealth().Failure, reason);
   while (standin.Get("orders").at("run") != json::array()) std::this_thread::yield();
-  kill(Id(), SIGKILL);
+  std::ignore = xray.CurrentProcess()->Stop();
   EXPECT_FALSE(restart.get());
   EXPECT_NE(xray.GetHealth().Failure, "");
 

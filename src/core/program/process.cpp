@@ -77,7 +77,10 @@ Result<void> Process::start() {
     running_ = false;
     return tl::unexpected(child.error());
   }
-  child_ = std::move(*child);
+  {
+    std::lock_guard lock(mutex_);
+    child_.swap(*child);
+  }
   refreshVersion();
   return {};
 }
@@ -107,7 +110,10 @@ Result<void> Process::Stop() {
   intentionalStop_ = true;
   if (!ownConfigPath_.empty() && ownConfigPath_ != GetConfigPath(environment_))
     unlink(ownConfigPath_.c_str());
-  child_->Signal(SIGKILL);
+  {
+    std::lock_guard lock(mutex_);
+    child_->Signal(SIGKILL);
+  }
   if (WaitForEnd(stopTime)) return {};
   return Fail("timed out waiting for xray-core process to stop after {}", FormatDuration(stopTime));
 }
