@@ -67,7 +67,8 @@ Result<std::string> HashPassword(std::string_view password) {
 }
 
 bool CheckPassword(std::string_view password, const std::string& hash) {
-  if (!isHashable(password) || !hash.starts_with("$2")) return false;
-  const std::string found = crypt(password, hash);
-  return !found.empty() && EqualInConstantTime(found, hash);
+  if (!hash.starts_with("$2")) return false;
+  // Also hashes what can't be the password, so that the time doesn't tell that there is a hash.
+  const std::string found = crypt(password.substr(0, longestPassword), hash);
+  return isHashable(password) && !found.empty() && EqualInConstantTime(found, hash);
 }

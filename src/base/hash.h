@@ -19,4 +19,5 @@ bool EqualInConstantTime(std::string_view a, std::string_view b);
 // Hashes with bcrypt at cost 10. Fails for a password that is longer than 72 bytes or contains a zero byte.
 Result<std::string> HashPassword(std::string_view password);
 
+// Takes as long for a wrong password, whatever it is, as for the right one.
 bool CheckPassword(std::string_view password, const std::string& hash);

@@ -25,6 +25,24 @@ TEST(HashTest, PasswordsAreCheckedWhole) {
   EXPECT_FALSE(HashPassword(std::string("a\0b", 3)));
 }
 
+// The processor time of this thread doesn't depend on what else the machine does.
+TEST(HashTest, TheTimeDoesNotTellWhyAPasswordIsRefused) {
+  const std::string hash = HashPassword("right").value();
+  const auto timeCheck = [&](const std::string& password) {
+    const auto now = [] {
+      timespec time{};
+      clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+      return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+    };
+    const auto begun = now();
+    EXPECT_FALSE(CheckPassword(password, hash));
+    return now() - begun;
+  };
+  const auto usual = timeCheck("wrong");
+  for (const std::string& password : {std::string(73, 'x'), std::string(1000, 'x'), std::string("a\0b", 3)})
+    EXPECT_GT(timeCheck(password), usual / 4) << password.size();
+}
+
 TEST(HashTest, ReadsHashesOfOtherPrograms) {
   const std::string hash = "$2a$05$CCCCCCCCCCCCCCCCCCCCC.E5YPO9kmyuRGyh0XouQYb4YMJKvyOeW";
   EXPECT_TRUE(CheckPassword("U*U", hash));

@@ -1,5 +1,7 @@
 #include "store/panel/users.h"
 
+#include <semaphore>
+
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/random.h"
@@ -29,11 +31,15 @@ std::chrono::nanoseconds measurePasswordCheck() {
   return processorTime() - begun;
 }
 
-// Waits for as long as a password check takes, so that the time doesn't tell which names exist. A real check
-// would let a flood of names, which the login limiter doesn't stop, take all processors.
+// Waits for as long as a password check takes, so that the time doesn't tell which names exist. The login
+// limiter doesn't stop a flood of names. Real checks would let it take all processors, and waits without a
+// limit all workers, so those beyond the limit are answered at once.
 void waitAsIfChecking(const Context& context) {
   static const auto usual = measurePasswordCheck();
+  static std::counting_semaphore<> places(16);
+  if (!places.try_acquire()) return;
   context.Sleep(std::chrono::ceil<std::chrono::milliseconds>(usual));
+  places.release();
 }
 
 }  // namespace
