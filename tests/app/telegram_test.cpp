@@ -9,6 +9,7 @@
 #include "base/json_members.h"
 #include "db/record.h"
 #include "notify/telegram/clients/client_screens.h"
+#include "notify/telegram/reports/alerts.h"
 #include "store/directory/rows.h"
 #include "support/ports.h"
 #include "support/small_server.h"
@@ -341,6 +342,53 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 43");
   EXPECT_EQ(press("tgid_remove_c ben"), "✅ ben: Telegram user removed.");
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 0");
+}
+
+TEST_P(TelegramBotTest, StrangersKeepNoEventFromTheAdmins) {
+  Succeed("/setting/update", {{"tgBotEnable", true}, {"tgEnabledEvents", "login.attempt,xray.crash"}});
+  anna.Say("/id");
+  std::atomic<bool> goesOn = false;
+  BotApi::Sources transport = Transport();
+  transport.Pause = [&](const Context&, std::chrono::milliseconds time) {
+    goesOn.wait(false);
+    telegram.Skip(time);
+    return true;
+  };
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, std::move(transport));
+  bot.Work();
+  telegram.Flood(1h);
+  for (int i = 0; i < 100; ++i)
+    PostEvent(bot.Tools, {.Type = "login.attempt", .Source = "192.0.2.1", .IsByStranger = true});
+  PostEvent(bot.Tools, {.Type = "xray.crash", .Data = std::string("exit 1")});
+  goesOn = true;
+  goesOn.notify_all();
+  anna.WaitFor("Xray CRASHED");
+}
+
+TEST_P(TelegramBotTest, OnlyAdminsAreWaitedForLong) {
+  AddClients({"ben"}, 43);
+  std::atomic<int> waits = 0;
+  BotApi::Sources transport = Transport();
+  transport.Pause = [&](const Context&, std::chrono::milliseconds time) {
+    if (time > 30s) ++waits;
+    telegram.Skip(time);
+    return true;
+  };
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, std::move(transport));
+  for (test::Person* person : {&anna, &ben}) person->Say("/start");
+  bot.Work();
+
+  telegram.Flood(1h, ben.Id);
+  for (const char* text : {"/start", "/id", "/unknown"}) ben.Say(text);
+  ben.SendPress("client_traffic");
+  bot.Work();
+  EXPECT_EQ(waits, 0);
+
+  telegram.Flood(1h, anna.Id);
+  anna.Say("/id");
+  bot.Work();
+  EXPECT_EQ(waits, 1);
+  EXPECT_THAT(anna.Read(), HasSubstr("Your ID"));
 }
 
 TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {

@@ -4,10 +4,10 @@
 
 namespace notify::telegram {
 
-bool ChatQueues::Post(std::int64_t chat, WorkerPool::Work work) {
+bool ChatQueues::post(std::int64_t chat, WorkerPool::Work work, std::size_t longest) {
   const std::lock_guard lock(mutex_);
   Queue& queue = queues_[chat];
-  if (queue.size == limits_.Longest) return false;
+  if (queue.size >= longest) return false;
   queue.waiting.push_back(std::move(work));
   if (++queue.size <= limits_.ForEachChat) pool_.Post([this, chat] { runNext(chat); });
   return true;

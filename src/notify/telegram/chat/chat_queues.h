@@ -28,7 +28,12 @@ class ChatQueues {
   explicit ChatQueues(Limits limits) : limits_(limits), pool_(limits.Threads) {}
 
   // Returns false, and drops the work, if the chat has too much already.
-  bool Post(std::int64_t chat, WorkerPool::Work work);
+  bool Post(std::int64_t chat, WorkerPool::Work work) { return post(chat, std::move(work), limits_.Longest); }
+
+  // Like Post, but leaves half of the room to other work. For what strangers can cause any number of times.
+  bool PostMinor(std::int64_t chat, WorkerPool::Work work) {
+    return post(chat, std::move(work), limits_.Longest / 2);
+  }
 
  private:
   struct Queue {
@@ -36,6 +41,7 @@ class ChatQueues {
     std::size_t size = 0;  // with what is being done
   };
 
+  bool post(std::int64_t chat, WorkerPool::Work work, std::size_t longest);
   void runNext(std::int64_t chat);
 
   const Limits limits_;

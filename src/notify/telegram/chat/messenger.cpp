@@ -57,13 +57,15 @@ void Messenger::ClosePicker(std::int64_t chat, const Html& text) const {
 
 // Only a message can do that, and it does so even if nobody gets to see it.
 void Messenger::DropPicker(std::int64_t chat) const {
-  const auto id = sources_.Api.SendMessage(callLife(), chat, Html("❌"), NoKeyboard());
+  const auto id = sources_.Api.SendMessage(CallLife(chat), chat, Html("❌"), NoKeyboard());
   if (id) Delete(chat, *id);
   else logger::Debug("Cannot take a keyboard away: {}", id.error().Text);
 }
 
-Context Messenger::callLife() const {
-  const bool isLimited = sources_.Patience != std::chrono::milliseconds::max();
+Context Messenger::CallLife(std::int64_t chat) const {
+  const auto& exempt = sources_.PatientWith;
+  const bool isLimited = sources_.Patience != std::chrono::milliseconds::max() &&
+                         std::ranges::find(exempt, chat) == exempt.end();
   return isLimited ? life_.WithTimeout(sources_.Patience) : life_;
 }
 
@@ -84,7 +86,7 @@ std::int64_t Messenger::sendPages(std::int64_t chat, const Html& text, const Key
 
 std::int64_t Messenger::sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const {
   for (int number = 1;; ++number) {
-    const auto id = sources_.Api.SendMessage(callLife(), chat, page, keyboard);
+    const auto id = sources_.Api.SendMessage(CallLife(chat), chat, page, keyboard);
     if (id) return *id;
     if (life_.Ended()) return 0;
     if (!id.error().Is(NoAnswer) || number == mostAttempts) {
@@ -104,7 +106,7 @@ void Messenger::LiveNotice(std::int64_t chat, const std::string& kind, const Htm
   if (const auto notice = sources_.Notices.Find(chat, kind, now);
       notice && repeat(chat, kind, shown, {notice->Message, notice->Count + 1, now}))
     return;
-  const auto id = sources_.Api.SendMessage(callLife(), chat, shown, HideButton());
+  const auto id = sources_.Api.SendMessage(CallLife(chat), chat, shown, HideButton());
   if (id) sources_.Notices.Store(chat, kind, {.Message = *id, .At = now});
   else logger::Warning("Failed to send a notice: {}", id.error().Text);
 }
@@ -114,7 +116,7 @@ bool Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& t
   const std::string time = FormatTime(notice.At, TimeZone()).substr(11);
   const Html counted = text + sources_.Texts("tgbot.notices.repeat",
                                              {{"Count", std::to_string(notice.Count)}, {"Time", time}});
-  const auto edited = sources_.Api.EditText(callLife(), chat, notice.Message, counted, HideButton());
+  const auto edited = sources_.Api.EditText(CallLife(chat), chat, notice.Message, counted, HideButton());
   if (!edited && !edited.error().Is(NothingModified)) {
     logger::Debug("Notice not editable, posting a new one: {}", edited.error().Text);
     return false;
@@ -126,7 +128,7 @@ bool Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& t
 bool Messenger::Document(std::int64_t chat, const Upload& document, const Html& caption) const {
   if (document.Bytes.empty() && document.Path.empty() && document.FileId.empty()) return false;
   const Html shown = TrimCaption(caption, LongestCaption);
-  const auto sent = sources_.Api.SendDocument(callLife(), chat, document, shown, HideButton());
+  const auto sent = sources_.Api.SendDocument(CallLife(chat), chat, document, shown, HideButton());
   if (sent) return true;
   logger::Warning("Failed to upload a file with a caption: {}", sent.error().Text);
   Notice(chat, sources_.Texts("tgbot.messages.fileNotSent",
@@ -136,7 +138,7 @@ bool Messenger::Document(std::int64_t chat, const Upload& document, const Html& 
 }
 
 void Messenger::Answer(const CallbackQuery& query, const std::string& text) const {
-  const auto answered = sources_.Api.AnswerCallback(callLife(), query.Id, text);
+  const auto answered = sources_.Api.AnswerCallback(CallLife(query.Source.Chat), query.Id, text);
   if (answered) return;
   if (text.empty()) logger::Debug("Answer callback query failed: {}", answered.error().Text);
   else logger::Warning("Answer callback query failed: {}", answered.error().Text);
@@ -144,7 +146,7 @@ void Messenger::Answer(const CallbackQuery& query, const std::string& text) cons
 
 bool Messenger::Delete(std::int64_t chat, std::int64_t message) const {
   if (message == 0) return true;
-  const auto deleted = sources_.Api.Delete(callLife(), chat, message);
+  const auto deleted = sources_.Api.Delete(CallLife(chat), chat, message);
   if (!deleted) logger::Debug("Cannot delete a message: {}", deleted.error().Text);
   return deleted.has_value();
 }

@@ -40,6 +40,7 @@ class Messenger {
 
     // For each call. A longer wait that Telegram demands is not begun.
     std::chrono::milliseconds Patience = std::chrono::milliseconds::max();
+    std::vector<std::int64_t> PatientWith = {};  // the chats for which there is no such limit
   };
   Messenger(Context life, Sources sources) : life_(std::move(life)), sources_(std::move(sources)) {}
 
@@ -75,8 +76,10 @@ class Messenger {
 
   ButtonRows HideButton() const;
 
+  // Returns the context for one call of BotApi, which ends when the patience with this chat does.
+  Context CallLife(std::int64_t chat) const;
+
  private:
-  Context callLife() const;
   std::int64_t sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const;
   std::int64_t sendPages(std::int64_t chat, const Html& text, const Keyboard& below,
                          const Keyboard& last) const;

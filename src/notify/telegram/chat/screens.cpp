@@ -112,7 +112,7 @@ void Screens::Close(std::int64_t chat) {
 void Screens::Hide(const CallbackQuery& query) {
   const Message& message = query.Source;
   if (!sources_.Messenger.DeleteNotice(message.Chat, message.Id))
-    (void)sources_.Api.EditButtons(tasks_.Life(), message.Chat, message.Id, {});
+    (void)sources_.Api.EditButtons(sources_.Messenger.CallLife(message.Chat), message.Chat, message.Id, {});
   const auto place = sources_.Memory.at(message.Chat);
   {
     const std::lock_guard turn(place->turn);
@@ -150,22 +150,22 @@ Screens::View Screens::makeView(Shown& shown) const {
 void Screens::render(std::int64_t chat, Shown& old, Shown shown) {
   refreshArt();
   const View view = makeView(shown);
-  const Context& life = tasks_.Life();
   const auto keep = [&](std::int64_t message) {
     old = view.pages > 1 ? std::move(shown) : Shown();  // a single page is never drawn again
     old.message = message;
   };
   if (old.message != 0) {
     const auto edited = withPicture(shown, [&](const Upload& photo) {
-      return sources_.Api.EditPhoto(life, chat, old.message, photo, view.caption, view.rows);
+      return sources_.Api.EditPhoto(sources_.Messenger.CallLife(chat), chat, old.message, photo, view.caption,
+                                    view.rows);
     });
     if (edited || edited.error().Is(NothingModified)) return keep(old.message);
-    if (life.Ended()) return;
+    if (tasks_.Life().Ended()) return;
     logger::Debug("Screen not editable, replacing: {}", edited.error().Text);
   }
 
   const auto sent = withPicture(shown, [&](const Upload& photo) {
-    return sources_.Api.SendPhoto(life, chat, photo, view.caption, view.rows);
+    return sources_.Api.SendPhoto(sources_.Messenger.CallLife(chat), chat, photo, view.caption, view.rows);
   });
   if (!sent) {
     logger::Warning("Failed to send a screen: {}", sent.error().Text);

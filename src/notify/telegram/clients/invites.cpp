@@ -29,7 +29,10 @@ void warnAdmins(const Tools& tools, const User& user) {
           .Markup();
   if (const auto at = warning.find(place); at != warning.npos)
     warning.replace(at, place.size(), mention(user).Markup());
-  for (const std::int64_t chat : tools.Admins.Ids) tools.Messenger.Send(chat, Html::FromMarkup(warning));
+  for (const std::int64_t chat : tools.Admins.Ids)
+    tools.Alerts.PostMinor(chat, [&messenger = tools.Messenger, chat, text = Html::FromMarkup(warning)] {
+      messenger.Send(chat, text);
+    });
 }
 
 bool mayTry(const Tools& tools, const User& user) {

@@ -7,9 +7,13 @@
 namespace notify::telegram {
 namespace {
 
-constexpr ChatQueues::Limits forTexts{.Threads = 4};
-constexpr ChatQueues::Limits forAdmins{.Threads = 10, .ForEachChat = 3};
 constexpr ChatQueues::Limits forOthers{.Threads = 6, .Longest = 5};
+
+// The bot waits for an admin as long as Telegram demands, so none uses the threads of another.
+ChatQueues::Limits forAdmins(const AdminChats& admins, std::size_t threadsForEach) {
+  return {.Threads = std::max<std::size_t>(admins.Ids.size(), 1) * threadsForEach,
+          .ForEachChat = threadsForEach};
+}
 
 bool isPrivate(std::string_view chatType) { return chatType.empty() || chatType == "private"; }
 bool isCommand(const Message& message) {
@@ -45,8 +49,8 @@ Router::Router(Context life, Sources sources, Hooks hooks, std::vector<Command> 
       hooks_(std::move(hooks)),
       commands_(std::move(commands)),
       actions_(std::move(actions)),
-      texts_(forTexts),
-      handlers_(forAdmins),
+      texts_(forAdmins(sources_.Admins, 1)),
+      handlers_(forAdmins(sources_.Admins, 3)),
       forOthers_(forOthers) {}
 
 bool Router::isAdmin(std::int64_t user) const {

@@ -3,9 +3,10 @@
 //   Router router(life, {...}, {...}, commands, actions);
 //   Poller poller(api, inbox, [&](Update update) { router.Take(std::move(update)); });
 //
-// Handlers run on threads of the router, a few at a time for each chat, so that nobody waits for one whom
-// Telegram makes wait. What comes from groups is refused. Everybody else than admins has his updates handled
-// one by one, and those of a chat that sends too much at once are dropped.
+// Handlers run on threads of the router. Each admin has a few of his own, so that none waits for another whom
+// Telegram makes wait. Everybody else shares some and has his updates handled one by one; their handlers must
+// not wait long. What a chat sends beyond a few waiting updates is dropped, and what comes from groups is
+// refused.
 //
 // A button can be pressed again until its screen has changed. An admin's second press is only answered, so
 // that nothing is done twice.

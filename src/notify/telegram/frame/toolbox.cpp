@@ -4,6 +4,7 @@ namespace notify::telegram {
 namespace {
 
 constexpr std::chrono::seconds brief(10);
+constexpr std::chrono::seconds patience(30);  // with clients, who share a few threads
 constexpr std::size_t mostAlerts = 64;  // that wait for one chat
 
 }  // namespace
@@ -12,9 +13,12 @@ Toolbox::Toolbox(const Context& life, Sources sources)
     : api_(std::move(sources.Api)),
       admins_(std::move(sources.Admins)),
       texts_(sources.Languages, std::move(sources.Language)),
-      messenger_(
-          life,
-          {.Api = *api_, .Texts = texts_, .Notices = sources.Memory.Notices, .Clock = sources.Panel.Now}),
+      messenger_(life, {.Api = *api_,
+                        .Texts = texts_,
+                        .Notices = sources.Memory.Notices,
+                        .Clock = sources.Panel.Now,
+                        .Patience = patience,
+                        .PatientWith = admins_.Ids}),
       briefMessenger_(life, {.Api = *api_,
                              .Texts = texts_,
                              .Notices = sources.Memory.Notices,

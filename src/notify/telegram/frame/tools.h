@@ -62,6 +62,8 @@ struct Tools {
   const BotApi& Api;
   const std::shared_ptr<const BotApi> SharedApi;  // for work that goes on after the bot's end
   const telegram::Texts& Texts;
+
+  // Waits for an admin's chat as long as Telegram demands, and half a minute at most for others.
   const telegram::Messenger& Messenger;
 
   // For whoever isn't known to the panel: gives up where Telegram demands a long wait, so that strangers

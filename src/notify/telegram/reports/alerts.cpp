@@ -73,9 +73,13 @@ void PostEvent(const Tools& tools, const Event& event) {
   if (!alert) return;
   const Html text = FormatAlert(tools.Texts, *alert);
   for (const std::int64_t chat : tools.Admins.Ids) {
-    const bool hasRoom = tools.Alerts.Post(chat, [&messenger = tools.Messenger, chat, kind = kindOf(event),
-                                                  text] { messenger.LiveNotice(chat, kind, text); });
-    if (!hasRoom) logger::Warning("telegram: too many events wait for chat {}, dropped {}", chat, event.Type);
+    auto notify = [&messenger = tools.Messenger, chat, kind = kindOf(event), text] {
+      messenger.LiveNotice(chat, kind, text);
+    };
+    // The log has each failed login already.
+    if (event.IsByStranger) tools.Alerts.PostMinor(chat, std::move(notify));
+    else if (!tools.Alerts.Post(chat, std::move(notify)))
+      logger::Warning("telegram: too many events wait for chat {}, dropped {}", chat, event.Type);
   }
 }
 

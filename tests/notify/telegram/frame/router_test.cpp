@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-// Anna and Dora are admins. Ben is a client, who has "ben", and Carl a guest.
+// Anna, Dora and three others are admins. Ben is a client, who has "ben", and Carl a guest.
 class RouterTest : public test::TelegramTest {
  protected:
   void answer(const Press& press, const std::string& text) { messenger_.Answer(press.Query, text); }
@@ -98,7 +98,7 @@ class RouterTest : public test::TelegramTest {
   ScreenMemory memory_;
   AwaitedInputs inputs_{[this] { return Now.load(); }};
   ClientDrafts drafts_;
-  const AdminChats admins_ = ParseAdminChats("42, 45, -7").value();
+  const AdminChats admins_ = ParseAdminChats("42, 45, 46, 47, 48, -7").value();
   Inbox inbox_;
   const Messenger messenger_{
       life_, {.Api = *Api, .Texts = Texts, .Notices = notices_, .Clock = [this] { return Now.load(); }}};
@@ -178,16 +178,18 @@ TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
 
 TEST_F(RouterTest, SlowCommandsHoldUpNeitherTextNorOtherAdmins) {
   for (int i = 0; i < 12; ++i) Anna.Say("/wait");
-  awaitLingering(3);
+  for (const std::int64_t id : {46, 47, 48})
+    for (int i = 0; i < 3; ++i) Telegram.Meet(id, "Admin").Say("/wait");
+  awaitLingering(12);
   inputs_.Set({Me, Me}, Awaited::Email);
   Anna.Say("anna");
   Anna.WaitFor("email anna");
   Dora.Say("/start");
   Dora.WaitFor("Welcome");
-  EXPECT_EQ(waiting_, 3);
+  EXPECT_EQ(waiting_, 12);
   goOn();
   ASSERT_TRUE(Telegram.Until([&] { return !Anna.Read().contains("/wait"); }));
-  EXPECT_EQ(waiting_, 12);
+  EXPECT_EQ(waiting_, 21);
 }
 
 TEST_F(RouterTest, AButtonActsOnceUntilItsScreenHasChanged) {
