@@ -7,6 +7,7 @@
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/counters.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/masters.h"
 
 namespace store {
@@ -74,13 +75,14 @@ Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& 
 
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {
   if (rows.empty()) return {};
+  std::vector<std::string> emails;
+  for (const ClientTraffic& row : rows) emails.push_back(row.Email);
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(
       write, rows,
       taking({"up", "down", "enable", "total", "expiry_time", "reset", "reset_day", "reset_weekday",
               "reset_max", "reset_count"}) +
           "last_online = " + db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online")));
-  std::vector<std::string> emails;
-  for (const ClientTraffic& row : rows) emails.push_back(row.Email);
   return ClearGlobalTraffic(write, emails);
 }
 

@@ -32,7 +32,8 @@ Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& 
 // the clients that are disabled in `rows`, and enables none.
 Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows);
 
-// Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them.
+// Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them. The
+// totals of their groups keep the earlier traffic, and grow by the new counters.
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Inserts rows for clients that have none. Others only move to the new inbound, if theirs is gone.

@@ -19,6 +19,8 @@ namespace {
 constexpr std::string_view limits[] = {"enable",    "total",         "expiry_time", "reset",
                                        "reset_day", "reset_weekday", "reset_max"};
 
+constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
+
 ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
   return {.InboundId = inboundId,
           .Enable = client.Enable,
@@ -55,7 +57,7 @@ Result<void> putRows(Write& write, std::int64_t inboundId, const std::vector<Cli
 
 Result<void> AddClientStats(Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
   TRY(AdjustGroupBaselinesForKeptTraffic(write, clients));
-  return putRows(write, inboundId, clients, "inbound_id = excluded.inbound_id, ");
+  return putRows(write, inboundId, clients, movesToInbound);
 }
 
 Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::vector<Client> clients) {
@@ -69,9 +71,10 @@ Result<void> AddClientStatsOfInbound(Write& write, const Inbound& inbound, std::
     row.Down = ClampCounter(row.Down);
     rows.push_back(std::move(row));
   }
+  TRY(AdjustGroupBaselinesForKeptTraffic(write, clients));
   TRY(db::InsertAll(write, rows, "ON CONFLICT(email) DO NOTHING"));
   std::erase_if(clients, [&](const Client& client) { return brought.contains(client.Email); });
-  return AddClientStats(write, inbound.Id, clients);
+  return putRows(write, inbound.Id, clients, movesToInbound);
 }
 
 Result<void> UpdateClientStat(Write& write, const std::string& email, const Client& client) {

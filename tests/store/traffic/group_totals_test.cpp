@@ -4,6 +4,7 @@
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
 #include "store/groups_fixture.h"
+#include "store/nodes/reports.h"
 #include "store/traffic/lifecycle.h"
 #include "store/traffic/rows.h"
 
@@ -39,20 +40,28 @@ TEST_P(GroupTotalsTest, FiguresStayWhenTrafficGoesOrComes) {
 }
 
 TEST_P(GroupTotalsTest, StayWhenAMemberRenewsOrComesBack) {
+  EXPECT_EQ(Write([](store::Write& write) {
+              return store::TakeReportedRenewals(write, {{.Email = "a", .Up = 5, .Down = 1}});
+            }),
+            "");
+  EXPECT_EQ(List(), "g 2 135 71;") << "the node has also reported what she has used since";
   EXPECT_EQ(Write([](store::Write& write) { return store::ZeroRenewedClients(write, {"a"}); }), "");
-  EXPECT_EQ(List(), "g 2 130 70;");
-  const ClientRecord b = store::GetRecordByEmail(Database(), "b").value();
-  EXPECT_EQ(Write([&](store::Write& write) {
-              return store::DeleteClientRecords(write, {b}, store::TrafficData::Kept);
-            }),
-            "");
-  EXPECT_EQ(List(), "g 1 130 70;");
-  EXPECT_EQ(Write([&](store::Write& write) -> Result<void> {
-              TRY(store::AddClientStats(write, 1, {ToClient(b)}));
-              return store::InsertClientRecord(write, b);
-            }),
-            "");
-  EXPECT_EQ(List(), "g 2 130 70;");
+  EXPECT_EQ(List(), "g 2 135 71;");
+  const Inbound exported{.Id = 1, .ClientStats = {{.Email = "b", .Up = 7}}};
+  for (const Inbound& inbound : {Inbound{.Id = 1}, exported}) {
+    const ClientRecord b = store::GetRecordByEmail(Database(), "b").value();
+    EXPECT_EQ(Write([&](store::Write& write) {
+                return store::DeleteClientRecords(write, {b}, store::TrafficData::Kept);
+              }),
+              "");
+    EXPECT_EQ(List(), "g 1 135 71;");
+    EXPECT_EQ(Write([&](store::Write& write) -> Result<void> {
+                TRY(store::AddClientStatsOfInbound(write, inbound, {ToClient(b)}));
+                return store::InsertClientRecord(write, b);
+              }),
+              "");
+    EXPECT_EQ(List(), "g 2 135 71;") << inbound.ClientStats.size() << " imported rows";
+  }
 }
 
 TEST_P(GroupTotalsTest, SurviveTheLargestCounters) {
