@@ -94,11 +94,22 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
   return rows;
 }
 
+// Locking all clients would be simpler, but then a long operation on others would hold up every change.
 Result<void> ClientResets::ResetAllClientTraffics(std::optional<std::int64_t> inboundId) {
-  const auto turn = locks_.LockAllClients();
-  const Emails emails =
-      TRY(inboundId ? store::AttachedEmails(database_, *inboundId) : store::EmailsWithTraffic(database_));
-  if (emails.empty()) return {};
+  const auto find = [&] {
+    return inboundId ? store::AttachedEmails(database_, *inboundId) : store::EmailsWithTraffic(database_);
+  };
+  while (true) {
+    const Emails emails = TRY(find());
+    if (emails.empty()) return {};
+    const auto turn = locks_.LockClients(emails);
+    // The operation that it waited for may have renamed one.
+    if (TRY(find()) == emails) return resetFound(turn, emails, inboundId);
+  }
+}
+
+Result<void> ClientResets::resetFound(const ClientLocks::Turn& turn, const Emails& emails,
+                                      std::optional<std::int64_t> inboundId) {
   const auto reset = [&](store::Write& write) -> Result<void> {
     TRY(store::ResetClientTraffics(write, emails));
     TRY(resetElsewhere(write, hooks_, emails));

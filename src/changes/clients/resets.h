@@ -38,6 +38,8 @@ class ClientResets {
  private:
   using Emails = std::vector<std::string>;
   using FindDisabled = std::function<Result<Emails>(db::Handle&)>;
+  Result<void> resetFound(const ClientLocks::Turn& turn, const Emails& emails,
+                          std::optional<std::int64_t> inboundId);
   Result<void> resetAndEnable(const ClientLocks::Turn& turn, const FindDisabled& find, const char* action,
                               const store::Writer::Work& reset);
   void enableAgain(const ClientLocks::Turn& turn, const Emails& emails, const char* action);

@@ -1,5 +1,7 @@
 #include "changes/clients/resets.h"
 
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "changes/changes_fixture.h"
@@ -117,6 +119,32 @@ TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {
   ASSERT_TRUE(Changes().ClientResets.ResetAllClientTraffics({}));
   EXPECT_EQ(state("eve"), "0 on on");
   EXPECT_EQ(StoredInbound(mail).LastTrafficResetTime, Now / 1000 * 1000);
+}
+
+TEST_P(ResetsTest, ForAnInboundWaitForItsClientsAndNobodyElse) {
+  const auto web = AddInbound({.Protocol = "vless"}, {limited("ann")});
+  AddInbound({.Protocol = "vmess"}, {limited("bob"), limited("eve")});
+  for (const char* email : {"ann", "bob"}) use(email, 50);
+  const auto resetMeanwhile = [&] {
+    return std::async(std::launch::async, [&] { return Changes().ClientResets.ResetAllClientTraffics(web); });
+  };
+  std::future<Result<void>> reset;
+  {
+    const auto turn = Changes().ClientLocks.LockClients({"eve"});
+    reset = resetMeanwhile();
+    EXPECT_EQ(reset.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  }
+  EXPECT_TRUE(reset.get());
+  EXPECT_EQ(state("ann"), "0 on on");
+  {
+    const auto turn = Changes().ClientLocks.LockClients({"ann"});
+    reset = resetMeanwhile();
+    const auto joined =
+        std::async(std::launch::async, [&] { return Changes().BulkClients.BulkAttach({"bob"}, {web}); });
+    joined.wait();
+  }
+  EXPECT_TRUE(reset.get());
+  EXPECT_EQ(state("bob"), "0 on on");
 }
 
 TEST_P(ResetsTest, EverybodyBeginsAnewWithTheGroups) {
