@@ -29,7 +29,10 @@ Socket socketOf(const InboundConfig& inbound) {
   const json::value listen = ParseJson(inbound.Listen.Text).value_or(json::value());
   const std::string address = listen.is_string() ? std::string(listen.get_string()) : "";
   const std::string protocol = inbound.Protocol == "socks" ? "mixed" : inbound.Protocol;
-  return {&inbound, {address, StreamV6Only(stream)}, InboundTransports(protocol, stream, settings)};
+  // The assembly leaves Shadowsocks over mKCP with the network "tcp", which still means a UDP socket.
+  const unsigned transports =
+      FindText(stream, "network") == "kcp" ? Udp : InboundTransports(protocol, stream, settings);
+  return {&inbound, {address, StreamV6Only(stream)}, transports};
 }
 
 // An inbound on a Unix socket has a port, too, but doesn't bind it.

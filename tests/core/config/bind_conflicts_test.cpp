@@ -20,6 +20,8 @@ std::vector<std::string> texts(const std::vector<core::BindConflict>& conflicts)
 }
 
 TEST(BindConflictsTest, NamesPairsThatTakeTheSameSocket) {
+  core::InboundConfig kcp = inbound("kcp", 9443, "", "shadowsocks", R"({"network": "tcp"})");
+  kcp.StreamSettings.Text = R"({"network": "kcp"})";
   core::Config config;
   config.InboundConfigs = {
       inbound("z", 8443, ""),
@@ -29,10 +31,14 @@ TEST(BindConflictsTest, NamesPairsThatTakeTheSameSocket) {
       inbound("socks", 8443, R"("::1")", "socks", R"({"udp": true})"),
       inbound("none", 0, ""),
       inbound("none too", 0, ""),
+      kcp,
+      inbound("tcp", 9443, ""),
+      inbound("quic", 9443, "", "hysteria"),
   };
   EXPECT_THAT(texts(core::RawBindConflicts(config)),
               ElementsAre("inbounds \"b\" and \"a\" both bind *:443 (tcp)",
-                          "inbounds \"z\" and \"socks\" both bind *:8443 (tcp)"));
+                          "inbounds \"z\" and \"socks\" both bind *:8443 (tcp)",
+                          "inbounds \"kcp\" and \"quic\" both bind *:9443 (udp)"));
 }
 
 TEST(BindConflictsTest, TheCoresOtherListenersCountToo) {
