@@ -1,5 +1,6 @@
 #include "base/login_limiter.h"
 
+#include "base/due.h"
 #include "base/text.h"
 #include "base/unicode.h"
 
@@ -15,6 +16,13 @@ std::string keyOf(const std::string& address, const std::string& username) {
   return Trim(address) + '\0' + LowerUnicode(Trim(username));
 }
 
+bool isOver(UnixMs blockedUntil, UnixMs now) {
+  return IsDue(now, blockedUntil, std::chrono::milliseconds(lockout));
+}
+
+// A failure that lies ahead comes from a clock that has been set back since.
+bool counts(UnixMs failure, UnixMs now) { return failure <= now && failure >= now - window; }
+
 }  // namespace
 
 LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::string& username) {
@@ -23,8 +31,8 @@ LoginLimiter::Permit LoginLimiter::Allow(const std::string& address, const std::
   const std::string key = keyOf(address, username);
   if (!records_.contains(key)) makeRoom(now);
   Record& record = records_[key];
-  if (now < record.blockedUntil) return {.BlockedUntil = record.blockedUntil};
-  while (!record.failures.empty() && record.failures.front() < now - window) record.failures.pop_front();
+  if (!isOver(record.blockedUntil, now)) return {.BlockedUntil = record.blockedUntil};
+  std::erase_if(record.failures, [now](UnixMs failure) { return !counts(failure, now); });
   record.failures.push_back(now);
   record.blockedUntil = record.failures.size() < maxFailures ? 0 : now + lockout;
   return {.IsAllowed = true, .BlockedUntil = record.blockedUntil};
@@ -48,9 +56,11 @@ void LoginLimiter::Forgive(const std::string& address, const std::string& userna
 // Blocked records are evicted last, so that an attacker can't lift a block by filling the table.
 void LoginLimiter::makeRoom(UnixMs now) {
   if (records_.size() < mostRecords) return;
-  const auto isBlocked = [now](const Records::value_type& entry) { return now < entry.second.blockedUntil; };
+  const auto isBlocked = [now](const Records::value_type& entry) {
+    return !isOver(entry.second.blockedUntil, now);
+  };
   std::erase_if(records_, [&](const Records::value_type& entry) {
-    return !isBlocked(entry) && entry.second.failures.back() < now - window;
+    return !isBlocked(entry) && !counts(entry.second.failures.back(), now);
   });
   if (records_.size() < mostRecords) return;
   const auto unblocked = std::ranges::find_if_not(records_, isBlocked);

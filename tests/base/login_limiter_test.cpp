@@ -48,6 +48,15 @@ TEST_F(LoginLimiterTest, OldFailuresAndSuccessesForgive) {
   EXPECT_NE(fail(1), 0);
 }
 
+TEST_F(LoginLimiterTest, AClockThatIsSetBackProlongsNothing) {
+  fail(5);
+  fail(4, "2.2.2.2");
+  now -= 60 * minute;
+  EXPECT_EQ(fail(4), 0);
+  EXPECT_EQ(fail(4, "2.2.2.2"), 0);
+  EXPECT_NE(fail(1), 0);
+}
+
 TEST_F(LoginLimiterTest, ALoginThatCouldNotBeCheckedIsNoFailure) {
   fail(4);
   for (int i = 0; i < 3; ++i) {

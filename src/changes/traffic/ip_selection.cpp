@@ -16,6 +16,14 @@ std::pair<std::string_view, std::string_view> splitZone(std::string_view text) {
   return {text.substr(0, zone), text.substr(zone)};
 }
 
+// Makes a time unknown that lies ahead, as the clock has been set back since. Up to `liveWindow` is
+// tolerated, because the clocks of nodes may differ.
+std::vector<ClientIpEntry> withoutFuture(std::vector<ClientIpEntry> entries, std::int64_t now) {
+  for (ClientIpEntry& entry : entries)
+    if (entry.Timestamp - now > liveWindow) entry.Timestamp = 0;
+  return entries;
+}
+
 }  // namespace
 
 IpLimitAllowlist::IpLimitAllowlist(std::string_view text) {
@@ -39,8 +47,9 @@ IpSelection SelectIpsToBan(const std::vector<ClientIpEntry>& stored,
                            const std::vector<ClientIpEntry>& observed, std::int64_t limit,
                            const IpLimitAllowlist& allowlist, std::int64_t now) {
   // The core's time is when the address last opened a connection, so that of a long one may be hours old.
-  const auto recent = store::MergeClientIpEntries(stored, {}, now - store::ClientIpLifetime);
-  std::vector<ClientIpEntry> merged = store::MergeClientIpEntries(recent, observed, 0);
+  const auto recent =
+      store::MergeClientIpEntries(withoutFuture(stored, now), {}, now - store::ClientIpLifetime);
+  std::vector<ClientIpEntry> merged = store::MergeClientIpEntries(recent, withoutFuture(observed, now), 0);
   if (limit <= 0) return {.Recorded = std::move(merged)};
 
   std::unordered_set<std::string_view> connected;
