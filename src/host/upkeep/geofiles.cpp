@@ -146,15 +146,19 @@ class Staging {
 // Adds a message to `failures` for each step that fails.
 void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const std::string& stagedIn,
              std::vector<std::string>& failures) {
+  if (files.empty()) return;
   const std::lock_guard turn(core.Turn);
+  // A configuration that is held back already may need these files, and others that are still missing.
+  const bool mustStart = core.Running() && core.Reconcile();
   Replacement replacement(core, stagedIn);
   for (const StagedGeofile& file : files)
     if (const auto installed = replacement.Install(file.StagePath, file.DestPath); !installed)
       failures.push_back(
           fmt::format("Failed to install Geofile {}: {}", file.DestPath, installed.error().Text));
   if (replacement.IsEmpty() || !core.Exists()) return;
-  if (const auto started = replacement.Restart("release"); !started)
-    failures.push_back("Updated Geofiles but Failed to start Xray: " + started.error().Text);
+  if (const auto started = mustStart ? replacement.Restart("release") : core.Restart(); !started)
+    failures.push_back(fmt::format("{}Failed to start Xray: {}", mustStart ? "" : "Updated Geofiles but ",
+                                   started.error().Text));
 }
 
 Result<PrivateFolder> createStagingFolder(const std::string& parent) {

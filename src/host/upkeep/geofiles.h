@@ -24,8 +24,8 @@ class Geofiles {
 
   // Downloads one of the known files if it has changed, or with "" all of them. The files of one repository
   // are verified and installed together or not at all. Restarts the core if a file was replaced. If it ran
-  // and doesn't start with the new files, the old ones are put back. The error has a line for each failure.
-  // The context ends only the downloads.
+  // with the stored configuration and doesn't start with the new files, the old ones are put back. The error
+  // has a line for each failure. The context ends only the downloads.
   Result<void> UpdateGeofile(const Context& context, const std::string& fileName);
 
   // Removes the downloads of a panel that was killed. Call it before the first UpdateGeofile.

@@ -42,11 +42,12 @@ class GeofilesTest : public testing::Test {
   const host::Downloads downloads{client, [] { return ""; }, mirror.Options()};
   int restarts = 0;
   Result<void> restarted;
+  Result<void> reconciled;
   host::InstalledCore core{.Executable = bin / "core",
                            .GeodataFolder = data.Path(),
                            .Running = [process = std::make_shared<int>()] { return process; },
                            .Restart = [this] { return ++restarts, restarted; },
-                           .Reconcile = [] { return Result<void>(); }};
+                           .Reconcile = [this] { return reconciled; }};
   host::Geofiles geofiles{downloads, core};
 };
 
@@ -86,10 +87,17 @@ TEST_F(GeofilesTest, FilesWithWhichTheCoreDoesNotStartDoNotStay) {
   ASSERT_TRUE(WriteFile(data / "geoip.dat", "old"));
   const auto released = std::filesystem::last_write_time(data / "geoip.dat");
   restarted = Fail("no such list");
-  EXPECT_EQ(Update(""),
-            "Updated Geofiles but Failed to start Xray: no such list; the previous release was kept");
+  EXPECT_EQ(Update(""), "Failed to start Xray: no such list; the previous release was kept");
   EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip.dat", "old"}}));
   EXPECT_EQ(std::filesystem::last_write_time(data / "geoip.dat"), released);
+}
+
+TEST_F(GeofilesTest, AConfigurationThatLacksSeveralFilesGetsThemOneByOne) {
+  reconciled = restarted = Fail("no geosite_RU.dat");
+  EXPECT_EQ(Update("geoip_IR.dat"), "Updated Geofiles but Failed to start Xray: no geosite_RU.dat");
+  restarted = {};
+  EXPECT_EQ(Update("geosite_RU.dat"), "");
+  EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip_IR.dat", "ip ir"}, {"geosite_RU.dat", "site ru"}}));
 }
 
 TEST_F(GeofilesTest, ABadDownloadOrAFullDiskChangesNothing) {
