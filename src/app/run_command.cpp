@@ -10,6 +10,7 @@
 #include "app/signals.h"
 #include "base/logger.h"
 #include "db/claim.h"
+#include "store/schema/init.h"
 
 namespace app {
 namespace {
@@ -36,9 +37,11 @@ Result<std::unique_ptr<wiring::Storage>> openStorage(const Environment& environm
   return wiring::Storage::Open(environment);
 }
 
-// Waits for a panel that has just been killed, if its claim still stands.
+// Waits for the database server, and for a panel that has just been killed, if its claim still stands.
 Result<db::Claim> claimDatabase(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
+  if (const auto found = store::FindDatabase(environment); !found)
+    return Wrap(found.error(), "Error initializing database");
   return db::Claim::Take(environment);
 }
 
@@ -99,8 +102,8 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
+  const db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
   auto storage = TRY(openStorage(environment));
-  const db::Claim claim = TRY(claimDatabase(environment));
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));

@@ -1,19 +1,8 @@
 #include "wiring/storage.h"
 
-#include "base/files.h"
 #include "store/schema/init.h"
 
 namespace wiring {
-namespace {
-
-Result<db::Source> sourceOf(const Environment& environment) {
-  if (!environment.IsPostgres()) TRY(MakeFolder(environment.GetDBFolderPath()));
-  else if (environment.GetDBDSN().empty())
-    return Fail("TOLVI_DB_TYPE says PostgreSQL, but TOLVI_DB_DSN is empty");
-  return db::SourceOf(environment);
-}
-
-}  // namespace
 
 Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source source, Clock clock)
     : Environment(environment),
@@ -26,7 +15,7 @@ Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source sou
 Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment, Clock clock) {
   auto codec = ::Codec::FromEnvironment(environment);
   if (!codec) return Wrap(codec.error(), "Error initializing node-token encryption");
-  const auto source = sourceOf(environment);
+  const auto source = store::FindDatabase(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
   auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, clock);
   if (const auto ready = store::InitDB(storage->Database); !ready)

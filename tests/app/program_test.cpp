@@ -331,9 +331,14 @@ TEST_P(ProgramTest, AStartWithoutItsPortFails) {
 
 TEST_P(ProgramTest, ASecondPanelOnTheSameDatabaseIsRefused) {
   const auto panel = Start();
+  const Environment environment(variables);
+  db::Database database(db::SourceOf(environment));
+  ASSERT_TRUE(database.Execute("DELETE FROM history_of_seeders"));
   variables["TOLVI_PORT"] = std::to_string(test::FreePort());
   const Finished second = Call({});
   EXPECT_EQ(second.Status, 1);
+  EXPECT_EQ(database.Query<std::string>("SELECT seeder_name FROM history_of_seeders"),
+            std::vector<std::string>());
   EXPECT_THAT(second.Errors, HasSubstr("another panel is running"));
   EXPECT_EQ(test::Ask(port, "GET /").Status, 200);
 }

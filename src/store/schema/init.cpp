@@ -1,5 +1,7 @@
 #include "store/schema/init.h"
 
+#include "base/environment.h"
+#include "base/files.h"
 #include "base/logger.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
@@ -8,6 +10,8 @@
 
 namespace store {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr int mostAttempts = 10;
 
@@ -23,6 +27,18 @@ Result<void> connect(db::Database& database, const Context& context, std::chrono
 }
 
 }  // namespace
+
+Result<db::Source> FindDatabase(const Environment& environment) {
+  if (!environment.IsPostgres()) {
+    TRY(MakeFolder(environment.GetDBFolderPath()));
+    return db::SourceOf(environment);
+  }
+  if (environment.GetDBDSN().empty()) return Fail("TOLVI_DB_TYPE says PostgreSQL, but TOLVI_DB_DSN is empty");
+  const db::Source source = db::SourceOf(environment);
+  db::Database database(source);
+  TRY(connect(database, {}, 2s));
+  return source;
+}
 
 Result<void> InitDB(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
   database.Reopen();
