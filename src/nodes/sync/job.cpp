@@ -1,5 +1,6 @@
 #include "nodes/sync/job.h"
 
+#include "base/due.h"
 #include "base/logger.h"
 #include "store/nodes/rows.h"
 
@@ -12,16 +13,17 @@ constexpr int mostWorkers = 32;
 constexpr auto patience = 4s;
 constexpr UnixMs onlineWindow = 20'000;
 // Every second and every sixth run. Runs come a little early or late.
-constexpr UnixMs ipsPeriod = 9'000;
-constexpr UnixMs globalsPeriod = 29'000;
+constexpr auto ipsPeriod = 9s;
+constexpr auto globalsPeriod = 29s;
 
 bool isServed(const Node& node) { return node.Enable && node.Status == "online"; }
 
 // Returns whether the period is over, and begins the next one.
-bool isDue(std::map<std::int64_t, UnixMs>& times, std::int64_t nodeId, UnixMs now, UnixMs period) {
-  const auto [last, isFirst] = times.try_emplace(nodeId, now);
-  if (!isFirst && now - last->second < period) return false;
-  last->second = now;
+bool isDue(std::map<std::int64_t, UnixMs>& times, std::int64_t nodeId, UnixMs now,
+           std::chrono::milliseconds period) {
+  UnixMs& last = times[nodeId];
+  if (!IsDue(now, last + period.count(), period)) return false;
+  last = now;
   return true;
 }
 

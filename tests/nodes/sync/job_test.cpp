@@ -64,6 +64,19 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
+TEST_P(NodeJobTest, AClockThatIsSetBackDelaysNoExchange) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode small;
+  add(small, "small");
+  small.Succeed(listCall, "[]");
+  for (int run = 0; run < 2; ++run) {
+    wings.Nodes.TrafficSyncJob.Run(Context());
+    wings.Nodes.TrafficSyncJob.WaitUntilIdle();
+    EXPECT_THAT(small.Calls(), testing::Contains("GET /panel/api/server/clientIps")) << run;
+    Now -= 3'600'000;
+  }
+}
+
 TEST_P(NodeJobTest, AnImportWaitsForNoSlowNode) {
   wiring::Wings wings(Storage(), {});
   test::SmallNode slow;
