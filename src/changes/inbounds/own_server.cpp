@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
 #include "model/inbounds/settings.h"
+#include "model/ports.h"
 #include "model/protocols/table.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/tuic/server.h"
@@ -27,10 +28,23 @@ Result<void> checkServer(const Inbound& inbound) {
   return {};
 }
 
-Result<void> tryPort(const Inbound& inbound) {
+// Returns "" for every address.
+std::string listenOf(const Inbound& inbound) {
   const net::Ip address = servers::amneziawg::ListenAddress(inbound.Listen).value_or(net::Ip());
-  const std::string listen = address.IsUnspecified() ? "" : address.Text();
-  return core::TryBind({.Listen = {Quoted(listen)}, .Port = inbound.Port, .Protocol = inbound.Protocol});
+  return address.IsUnspecified() ? "" : address.Text();
+}
+
+Result<void> tryPort(const Inbound& inbound) {
+  return core::TryBind(
+      {.Listen = {Quoted(listenOf(inbound))}, .Port = inbound.Port, .Protocol = inbound.Protocol});
+}
+
+// Whether the former server has a socket that would be in the way of the new one's, on the same port. The
+// core's sockets never are.
+bool sharesSocket(const Inbound& inbound, const Inbound& before) {
+  return !IsServedByCore(before.Protocol) &&
+         (InboundTransports(before.Protocol, {}, {}) & InboundTransports(inbound.Protocol, {}, {})) &&
+         ListenOverlaps({listenOf(before)}, {listenOf(inbound)});
 }
 
 }  // namespace
@@ -38,8 +52,9 @@ Result<void> tryPort(const Inbound& inbound) {
 Result<void> TryOwnServer(const Inbound& inbound, const Inbound* before, const HoldsPort& holdsPort) {
   if (inbound.NodeID || IsServedByCore(inbound.Protocol)) return {};
   if (!before || checkServer(*before)) TRY(checkServer(inbound));
-  const bool staysPut = before && before->Port == inbound.Port;
-  return staysPut || holdsPort(inbound.Id, inbound.Port) ? Result<void>() : tryPort(inbound);
+  const bool isHeld = before && before->Port == inbound.Port ? sharesSocket(inbound, *before)
+                                                             : holdsPort(inbound.Id, inbound.Port);
+  return isHeld ? Result<void>() : tryPort(inbound);
 }
 
 }  // namespace changes

@@ -488,6 +488,28 @@ TEST_P(InboundsTest, AreRefusedWhereThePanelsOwnServerCouldNotListen) {
   loop->Call([&] { other.reset(); });
 }
 
+TEST_P(InboundsTest, MoveOnTheirPortOnlyWhereThePanelsOwnServerCouldListen) {
+  const auto loop = net::Loop::Start("other program").Take();
+  std::unique_ptr<net::UdpSocket> other;
+  loop->Call([&] { other = net::UdpSocket::Open(*loop, {*net::Ip::Parse("127.0.0.2")}, {}).Take(); });
+  const std::int64_t port = other->Local().Port;
+  const std::string refusal = fmt::format("can't bind 127.0.0.2:{} (udp): address already in use", port);
+  const auto moved = [&](std::int64_t id, const char* listen) {
+    return edited(id, [&](Inbound& inbound) {
+      inbound.Listen = listen;
+      inbound.Protocol = "amneziawg";
+      inbound.Settings = {"{}"};
+    });
+  };
+  Inbound onTcp = vless(port);
+  onTcp.Listen = "127.0.0.2";
+  const std::int64_t id = added(onTcp).Id;
+  EXPECT_EQ(moved(id, "127.0.0.2").error().Text, refusal) << "from TCP to UDP";
+  EXPECT_TRUE(moved(id, "127.0.0.1"));
+  EXPECT_EQ(moved(id, "127.0.0.2").error().Text, refusal) << "from another address";
+  loop->Call([&] { other.reset(); });
+}
+
 TEST_P(InboundsTest, OfMtprotoListenOnAnAddress) {
   const auto on = [](const char* listen) {
     return Inbound{.Enable = true,
