@@ -8,11 +8,16 @@
 
 namespace servers {
 
-using Sightings = std::map<std::string, std::int64_t>;  // by address: when it was last seen, in seconds
+// By address: when the client was last heard from there, in seconds. AmneziaWG tells the last handshake,
+// which a connected client repeats every 2 minutes.
+using Sightings = std::map<std::string, std::int64_t>;
 using ClientIPs = std::map<std::string, Sightings>;  // by email
 
-inline void AddSighting(ClientIPs& clients, const std::string& email, const std::string& address,
+// Writes an IPv6 address in brackets, as the core reports it: a client that uses both must not seem to have
+// two addresses.
+inline void AddSighting(ClientIPs& clients, const std::string& email, std::string address,
                         std::int64_t seen) {
+  if (address.contains(':') && !address.starts_with('[')) address = "[" + address + "]";
   std::int64_t& latest = clients[email][address];
   latest = std::max(latest, seen);
 }

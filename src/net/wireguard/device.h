@@ -36,6 +36,7 @@ class Device {
   std::uint16_t Port() const { return socket_ ? socket_->Local().Port : 0; }
 
   std::vector<PeerStatus> Peers() const { return engine_.Peers(); }
+  std::vector<PeerStatus> PeersSeenSince(UnixMs time) const { return engine_.PeersSeenSince(time); }
 
   // The text of FormatStatus, with the port that is bound.
   std::string Status() const;

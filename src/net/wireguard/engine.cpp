@@ -76,6 +76,13 @@ std::vector<PeerStatus> Engine::Peers() const {
   return statuses;
 }
 
+std::vector<PeerStatus> Engine::PeersSeenSince(UnixMs time) const {
+  std::vector<PeerStatus> statuses;
+  for (const Peer* peer : tables_.Peers)
+    if (peer->LastHandshake() >= time) statuses.push_back(peer->Status());
+  return statuses;
+}
+
 void Engine::Receive(const Path& from, std::string_view datagram) {
   if (!shared_.Identity || datagram.size() < transportOverhead || datagram.size() > largestReceived) return;
   const Incoming incoming = {AsBytes(datagram), from, shared_.Hooks.SteadyClock()};

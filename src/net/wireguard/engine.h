@@ -52,6 +52,10 @@ class Engine {
   // In the order of the configuration.
   std::vector<PeerStatus> Peers() const;
 
+  // Returns only those that have had a handshake since then. With tens of thousands of peers, of which few
+  // are connected, it is much cheaper than Peers.
+  std::vector<PeerStatus> PeersSeenSince(UnixMs time) const;
+
   // Takes a datagram from the network.
   void Receive(const Path& from, std::string_view datagram);
 

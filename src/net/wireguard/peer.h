@@ -42,6 +42,9 @@ class Peer {
 
   PeerStatus Status() const;
 
+  // 0 for none.
+  UnixMs LastHandshake() const { return lastHandshake_; }
+
   // Stages the packet and begins a handshake if there is no session. Drops it if the peer has no endpoint.
   void Send(Bytes packet, Moment now);
 

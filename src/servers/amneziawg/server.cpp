@@ -192,14 +192,14 @@ std::vector<ClientTrafficDelta> Server::CollectTraffic() {
 
 void Server::AddClientIPs(ClientIPs& clients, UnixMs now) const {
   std::vector<net::wireguard::PeerStatus> statuses;
-  parts_->Loop->Call([&] { statuses = parts_->Tunnel->Outside().Peers(); });
-  std::unordered_map<std::string, net::Ip> connected;  // by key
+  parts_->Loop->Call([&] { statuses = parts_->Tunnel->Outside().PeersSeenSince(now - OnlineWindow * 1000); });
+  std::unordered_map<std::string, const net::wireguard::PeerStatus*> connected;  // by key
   for (const auto& status : statuses)
-    if (status.Endpoint && status.LastHandshake >= now - OnlineWindow * 1000)
-      connected[HexEncode(net::wireguard::AsText(status.PublicKey))] = status.Endpoint->Ip;
+    if (status.Endpoint) connected[HexEncode(net::wireguard::AsText(status.PublicKey))] = &status;
   for (const auto& client : parts_->Known.All())
-    if (const auto place = connected.find(client->PublicKey); place != connected.end())
-      AddSighting(clients, client->Email, place->second.Text(), now / 1000);
+    if (const auto peer = connected.find(client->PublicKey); peer != connected.end())
+      AddSighting(clients, client->Email, peer->second->Endpoint->Ip.Text(),
+                  peer->second->LastHandshake / 1000);
 }
 
 Diagnostics Server::Diagnose(std::span<const Peer> peers) {

@@ -60,6 +60,7 @@ void Session::receiveDatagrams() {
 
 // Handles a command that came in a datagram.
 void Session::handle(const Command& command) {
+  lastHeard_ = SystemClock();
   if (const auto* packet = std::get_if<Packet>(&command)) udp_->Relay(Carrier::Datagram, *packet);
   if (const auto* dissociate = std::get_if<Dissociate>(&command)) udp_->Dissociate(dissociate->AssocID);
   if (std::holds_alternative<Heartbeat>(command)) user_->LastActive = now();
@@ -76,6 +77,7 @@ void Session::read(Requests::iterator place) {
 void Session::perform(Requests::iterator place, const ReceivedCommand& received) {
   const bool isTwoWay = place->Stream->Direction() == Direction::TwoWay;
   const Command& command = received.Command;
+  lastHeard_ = SystemClock();
   if (const auto* login = std::get_if<Authenticate>(&command)) {
     authenticate(*login);
   } else if (!user_) {
@@ -101,7 +103,7 @@ void Session::drop(Requests::iterator place) {
 
 void Session::AddClientIP(ClientIPs& clients) const {
   if (user_ && !IsClosed())
-    AddSighting(clients, user_->Client.Email, connection_->Remote().Ip.Text(), loggedIn_ / 1000);
+    AddSighting(clients, user_->Client.Email, connection_->Remote().Ip.Text(), lastHeard_ / 1000);
 }
 
 // Tells of a command that can't be carried out. Strangers can't write to the log this way.
@@ -120,7 +122,6 @@ void Session::authenticate(const Authenticate& command) {
   }
   if (user_) return;
   user_ = user;
-  loggedIn_ = SystemClock();
   ++user_->Sessions;
   user_->LastActive = now();
   connection_->Trust(user_->Sessions <= mostLargeSessions ? net::quic::Memory::Large
@@ -152,6 +153,7 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
     return [this, bytes](std::size_t moved) {
       (*user_).*bytes += static_cast<std::int64_t>(moved);
       user_->LastActive = now();
+      lastHeard_ = SystemClock();
     };
   };
   const auto flow = flows_.emplace(flows_.end());

@@ -34,7 +34,7 @@ class Session {
   // Null until the client has logged in.
   const tuic::User* User() const { return user_.get(); }
 
-  // Adds from where the client is connected, if it has logged in.
+  // Adds from where the client is connected and when it was last active, if it has logged in.
   void AddClientIP(ClientIPs& clients) const;
 
   // Ends the connection; the session ends soon after.
@@ -68,7 +68,7 @@ class Session {
   const Sources sources_;
   const Hooks hooks_;
   std::shared_ptr<tuic::User> user_;
-  UnixMs loggedIn_ = 0;
+  UnixMs lastHeard_ = 0;
   std::unique_ptr<net::quic::Connection> connection_;
   Requests requests_;
   Flows flows_;  // the client's TCP connections

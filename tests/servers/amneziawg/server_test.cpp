@@ -27,10 +27,11 @@ TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
     EXPECT_TRUE(anna.Ask(udp.Port(), datagram) == datagram) << datagram.size();
 
   ClientIPs present, later;
-  server->AddClientIPs(present, SystemClock());
-  server->AddClientIPs(later, SystemClock() + 200'000);
-  EXPECT_THAT(present,
-              testing::ElementsAre(testing::Pair("anna", testing::ElementsAre(testing::Key("127.0.0.1")))));
+  const UnixMs handshake = server->Diagnose(instance.Peers).Clients.at(0).LastHandshake;
+  server->AddClientIPs(present, handshake + 170'000);
+  server->AddClientIPs(later, handshake + 190'000);
+  const Sightings annas{{"127.0.0.1", handshake / 1000}};
+  EXPECT_THAT(present, testing::ElementsAre(testing::Pair("anna", annas)));
   EXPECT_THAT(later, testing::IsEmpty());
 }
 

@@ -39,6 +39,23 @@ TEST_F(TuicServerTest, AClientReachesATargetAndItsBytesAreCounted) {
   EXPECT_THAT(ips, ElementsAre(testing::Pair("anna", ElementsAre(testing::Key("127.0.0.1")))));
 }
 
+TEST_F(TuicServerTest, TellsWhenAClientWasLastActive) {
+  const auto lastSeen = [this] {
+    ClientIPs ips;
+    tuic->AddClientIPs(ips);
+    return ips.at("anna").at("127.0.0.1");
+  };
+  const auto client = LogIn();
+  const auto stream = client->OpenStream(Direction::TwoWay);
+  stream->Write(ConnectTo(At(echo.Port())) + "slow");
+  Traffic(anna, 4);
+  const std::int64_t before = lastSeen();
+  Until([&] { return SystemClock() / 1000 > before; });
+  stream->Write("\n");
+  Until([&] { return stream->Peek().size() == 5; });
+  EXPECT_GT(lastSeen(), before);
+}
+
 TEST_F(TuicServerTest, CommandsThatArriveBeforeTheLoginAreKept) {
   const auto target = echoUdp();
   const auto client = Reach();
