@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "base/uuid.h"
 
@@ -229,6 +230,23 @@ bool NormalizeUDPHop(json::value& finalmask) {
 void KeepOneUDPHop(json::value& finalmask) {
   if (HasUDPHopMask(finalmask)) UpgradeLegacyUDPHop(finalmask);
   NormalizeUDPHop(finalmask);
+}
+
+void DowngradeUDPHop(json::value& finalmask) {
+  if (!HasUDPHopMask(finalmask)) return;
+  NormalizeUDPHop(finalmask);
+  json::object& all = finalmask.get_object();
+  json::array& masks = all.at("udp").get_array();
+  const json::value settings = At(masks.back(), "settings");
+  masks.pop_back();
+  if (masks.empty()) all.erase("udp");
+
+  const json::value* ports = FindMember(settings, "remotePorts");
+  if (isEmptyHopValue(ports)) return;
+  json::object hop{{"ports", *ports}};
+  if (const json::value* interval = FindMember(settings, "interval"); !isEmptyHopValue(interval))
+    hop["interval"] = *interval;
+  EnsureObject(all, "quicParams")["udpHop"] = std::move(hop);
 }
 
 json::value WithoutUDPHop(json::value finalmask) {

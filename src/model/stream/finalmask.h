@@ -23,6 +23,10 @@ bool NormalizeUDPHop(json::value& finalmask);
 // one of the two, so neither is rewritten as the other.
 void KeepOneUDPHop(json::value& finalmask);
 
+// Rewrites the last "udphop" mask as the legacy parameter, the only form that published cores know. Removes
+// the others.
+void DowngradeUDPHop(json::value& finalmask);
+
 json::value WithoutUDPHop(json::value finalmask);
 
 // Rewrites legacy domains and resolvers of "xdns" masks, such as plain strings, as the current objects.

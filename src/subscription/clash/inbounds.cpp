@@ -1,12 +1,10 @@
 #include "subscription/clash/inbounds.h"
 
-#include "base/hash.h"
 #include "base/json_members.h"
 #include "base/text.h"
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
-#include "net/certificates.h"
 #include "subscription/clash/stream.h"
 #include "subscription/clash/tunnels.h"
 #include "subscription/collect/account.h"
@@ -84,15 +82,6 @@ Proxy buildHysteriaProxy(const Entry& entry, const Endpoint& endpoint) {
   return proxy;
 }
 
-// A certificate that no authority vouches for, such as the one that the inbound's form makes, is accepted
-// only by apps that know which one to expect.
-std::vector<std::string> tuicPins(const TuicServerSettings& server, const Endpoint& endpoint) {
-  if (!endpoint.PinnedPeerCertSha256.empty()) return endpoint.PinnedPeerCertSha256;
-  const auto chain = net::ReadPemCertificates(server.Certificate);
-  if (!chain || chain->empty() || net::VerifyChain(*chain)) return {};
-  return {Sha256Hex(chain->front())};
-}
-
 Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
   const auto server = TuicServerOf(entry.Inbound->Settings);
   if (!server || entry.Client.ID.empty() || entry.Client.Password.empty()) return std::nullopt;
@@ -104,8 +93,10 @@ Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
                      {"reduce-rtt", server->ZeroRTTHandshake}};
   SetIfGiven(proxy, "alpn", endpoint.AlpnList.empty() ? server->ALPN : endpoint.AlpnList);
   SetIfGiven(proxy, "sni", endpoint.Sni.empty() ? server->SNI : endpoint.Sni);
+  std::vector<std::string> pins = endpoint.PinnedPeerCertSha256;
+  pins.push_back(entry.Inbound->CertificatePin);
   if (endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
-  else SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(tuicPins(*server, endpoint)));
+  else SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(pins));
   return proxy;
 }
 

@@ -32,6 +32,10 @@ struct InboundView {
   std::string Security;  // Stream's "security", or ""
   std::string PublicKey;  // derived from the "secretKey" of a WireGuard inbound; "" if that fails
 
+  // The SHA-256 of a TUIC inbound's certificate, in hex, if no authority vouches for it. Apps accept such a
+  // certificate only if they know which one to expect.
+  std::string CertificatePin;
+
   std::vector<Endpoint> ExternalProxies;
   std::vector<Host> Hosts;  // disabled ones too, by sort order and id
   std::unordered_map<std::string, TunnelIdentity> Peers;  // by case-folded email; tunnels only

@@ -1,5 +1,6 @@
 #include "subscription/collect/inbound_views.h"
 
+#include "base/hash.h"
 #include "base/logger.h"
 #include "base/panic.h"
 #include "base/wireguard_keys.h"
@@ -7,6 +8,8 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
+#include "net/certificates.h"
+#include "servers/tuic/instance.h"
 #include "subscription/collect/reach.h"
 #include "subscription/collect/shareable_stream.h"
 
@@ -69,6 +72,17 @@ Result<void> readPeers(InboundView& view) {
   return {};
 }
 
+std::string certificatePin(const InboundView& view) {
+  const auto server = TuicServerOf(view.Settings);
+  if (!server) return "";
+  // A file of a node's inbound lies on another machine.
+  const std::string pem =
+      view.Row.NodeID ? server->Certificate : servers::tuic::ReadPem(server->Certificate).value_or("");
+  const auto chain = net::ReadPemCertificates(pem);
+  if (!chain || chain->empty() || net::VerifyChain(*chain)) return "";
+  return Sha256Hex(chain->front());
+}
+
 Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id) {
   store::SharedInbound stored = TRY(store::ReadSharedInbound(database, id));
   InboundView view{.Row = std::move(stored.Row), .Hosts = std::move(stored.Hosts)};
@@ -80,6 +94,7 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
       logger::Error("SubService - matchingClients: inbound {} tunnel settings: {}", id, read.error().Text);
   if (view.Row.Protocol == "wireguard")
     view.PublicKey = PublicKeyFromPrivate(FindText(view.Settings, "secretKey")).value_or("");
+  if (view.Row.Protocol == "tuic") view.CertificatePin = certificatePin(view);
 
   json::object stream = streamOf(view.Row);
   if (ListenIsInternalOnly(view.Row.Listen))

@@ -12,6 +12,14 @@ json::object objectOf(const std::string& text) {
 
 bool isMaskList(std::string_view key) { return key == "tcp" || key == "udp"; }
 
+// Port hopping says nothing of the other parameters. Apart from it, those of one side hold as a whole.
+void addQuicParams(json::object& masks, const json::value& added) {
+  json::object* own = FindObject(masks, "quicParams");
+  if (own && own->size() == 1 && own->contains("udpHop") && added.is_object())
+    own->insert(added.get_object().begin(), added.get_object().end());
+  else masks.emplace("quicParams", added);
+}
+
 }  // namespace
 
 void ApplyForceTls(const Endpoint& endpoint, json::object& stream) {
@@ -69,7 +77,7 @@ json::object MergeFinalMask(const json::value& base, const json::object& added) 
     if (isMaskList(key))
       for (const json::value& mask : Elements(added, key))
         merged.emplace(key, json::array()).first->value().get_array().push_back(mask);
-    else if (key == "quicParams") merged.emplace(key, member.value());
+    else if (key == "quicParams") addQuicParams(merged, member.value());
     else merged[key] = member.value();
   }
   return merged;

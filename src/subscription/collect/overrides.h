@@ -17,8 +17,9 @@ void ApplyExternalProxyTLSToStream(const Endpoint& endpoint, json::object& strea
 // Applies host header, path, socket options, masks and, for a host, REALITY's server name and fingerprint.
 void ApplyHostStreamOverrides(const Endpoint& endpoint, json::object& stream);
 
-// Appends the masks of `added` to those of `base`. The base's "quicParams" win; of other members, the added
-// ones. A base that is not an object counts as empty.
+// Appends the masks of `added` to those of `base`. The base's "quicParams" win, but port hopping alone takes
+// the added ones beside it; of other members, the added ones win. A base that is not an object counts as
+// empty.
 json::object MergeFinalMask(const json::value& base, const json::object& added);
 
 }  // namespace subscription

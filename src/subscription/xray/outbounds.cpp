@@ -139,6 +139,8 @@ std::optional<json::object> ParsedExternalOutbound(std::string_view link) {
   auto parsed = ParseLink(link);
   if (!parsed) return std::nullopt;
   parsed->Outbound["tag"] = "proxy";
+  if (json::object* stream = FindObject(parsed->Outbound, "streamSettings"))
+    if (json::value* masks = stream->if_contains("finalmask")) DowngradeUDPHop(*masks);
   return AcceptableOutbound(std::move(parsed->Outbound));
 }
 

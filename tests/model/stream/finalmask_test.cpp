@@ -58,6 +58,21 @@ TEST(FinalmaskTest, OnePortHoppingMaskStaysAtTheEnd) {
             Written(R"({"tcp": [], "udp": [5]})"));
 }
 
+TEST(FinalmaskTest, PortHoppingTakesTheFormThatPublishedCoresKnow) {
+  constexpr Upgrade cases[] = {
+      {R"({"udp": [{"type": "udphop", "settings": {"mode": "intervalremote", "interval": "5-10", "remotePorts": "1-9"}},
+                   {"type": "noise"}], "quicParams": {"x": 1}})",
+       R"({"udp": [{"type": "noise"}], "quicParams": {"x": 1, "udpHop": {"ports": "1-9", "interval": "5-10"}}})"},
+      {R"({"udp": [{"type": "UdpHop"}]})", "{}"},
+      {R"({"udp": [{"type": "noise"}]})", nullptr},
+      {"[]", nullptr}};
+  for (const auto& [before, after] : cases) {
+    json::value masks = Json(before);
+    DowngradeUDPHop(masks);
+    EXPECT_EQ(Written(masks), Written(after ? after : before)) << before;
+  }
+}
+
 TEST(FinalmaskTest, XdnsTextsBecomeObjects) {
   const auto mask = [](const std::string& settings) {
     return R"({"udp": [{"type": "XDNS", "settings": )" + settings + "}]}";

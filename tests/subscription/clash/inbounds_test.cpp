@@ -1,7 +1,5 @@
-#include "net/certificates.h"
 #include "subscription/clash/profile_fixture.h"
 #include "subscription/clash/stream.h"
-#include "support/trusted_certificate.h"
 
 namespace {
 
@@ -175,25 +173,6 @@ TEST_P(ClashInboundsTest, WritesHysteriaAndTuic) {
           {type: tuic, uuid: id, password: pw, congestion-controller: cubic, udp-relay-mode: native, reduce-rtt: true,
            alpn: [h3], sni: b.org, server: b.org, skip-cert-verify: true}])"},
   });
-}
-
-TEST_P(ClashInboundsTest, TuicPinsACertificateThatNoAuthorityVouchesFor) {
-  const net::KeyPair own = net::SelfSigned({"a.org"}).value();
-  const auto pinAt = [&](json::object endpoint) {
-    endpoint["dest"] = "h";
-    const json::object inbound{{"protocol", "tuic"},
-                               {"client", {{"id", "id"}, {"password", "pw"}}},
-                               {"settings", {{"certificate", own.CertificatePem}}},
-                               {"endpoints", json::array{endpoint}}};
-    const json::value profile = Profile({.Entries = {EntryOf(CompactJson(inbound))}});
-    return std::string(FindText(profile.at("proxies").at(0), "fingerprint"));
-  };
-  const std::string hash = net::CertificateSha256(own.CertificatePem).value();
-  EXPECT_EQ(pinAt({}), subscription::clash::MihomoCertFingerprint({hash}));
-  EXPECT_EQ(pinAt({{"pinnedPeerCertSha256", json::array{expanded("$KEY")}}}), expanded("$PIN"));
-  EXPECT_EQ(pinAt({{"allowInsecure", true}}), "");
-  const test::TrustedCertificate trusted(own);
-  EXPECT_EQ(pinAt({}), "");
 }
 
 TEST_P(ClashInboundsTest, WritesTunnels) {

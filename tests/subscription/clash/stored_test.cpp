@@ -1,13 +1,16 @@
 // Profiles of inbounds and clients that the panel itself has stored.
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "base/wireguard_keys.h"
 #include "net/certificates.h"
 #include "subscription/clash/document.h"
 #include "subscription/clash/mihomo_fixture.h"
+#include "subscription/clash/stream.h"
 #include "subscription/subscription_fixture.h"
 #include "subscription/yaml/python_yaml.h"
 #include "support/json.h"
+#include "support/trusted_certificate.h"
 
 namespace {
 
@@ -79,6 +82,44 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
                    {entry.Client.ID, entry.Client.Password, entry.Client.Auth, entry.Client.PrivateKey});
   std::erase(secrets, "");
   for (const std::string& secret : secrets) EXPECT_THAT(body, Not(HasSubstr(secret)));
+}
+
+TEST_P(StoredClashTest, TuicPinsACertificateThatNoAuthorityVouchesFor) {
+  const net::KeyPair own = net::SelfSigned({"a.org"}).value();
+  const test::TemporaryFolder folder;
+  const net::KeyPair files{folder / "own.pem", folder / "own.key"};
+  ASSERT_TRUE(WriteFile(files.CertificatePem, own.CertificatePem) && WriteFile(files.KeyPem, own.KeyPem));
+  const auto add = [&](const net::KeyPair& keys) {
+    const json::object server{{"certificate", keys.CertificatePem}, {"private_key", keys.KeyPem}};
+    return Add("tuic", CompactJson({{"server", server}, {"clients", json::array()}}));
+  };
+  const std::vector<std::int64_t> inbounds = {add(own), add(files), add(own), add(own)};
+  const std::string other(64, 'a');
+  AddHost({.InboundId = inbounds[2], .Address = "h", .PinnedPeerCertSha256 = {other}});
+  AddHost({.InboundId = inbounds[3], .Address = "h", .AllowInsecure = true});
+  AddClient({.Email = "ann"}, inbounds);
+
+  const auto pins = [&] {
+    const subscription::SubClashService service(Wings().Subscriptions.Routing, {});
+    const auto profile = test::ReadAsMihomo(service.GetClash(Collect(subscription::Format::Clash))->Body);
+    std::vector<std::string> found;
+    for (const json::value& proxy : Elements(profile.value(), "proxies"))
+      found.emplace_back(FindText(proxy, "fingerprint"));
+    return found;
+  };
+  const auto written = [](const std::string& pin) {
+    return subscription::clash::MihomoCertFingerprint({pin});
+  };
+  const std::string pin = written(net::CertificateSha256(own.CertificatePem).value());
+  EXPECT_THAT(pins(), testing::ElementsAre(pin, pin, written(other), ""));
+
+  auto& views = Wings().Subscriptions.Inbounds;
+  Execute("UPDATE inbounds SET node_id = 1");
+  EXPECT_NE(views.Get(inbounds[0]).value()->CertificatePin, "");
+  EXPECT_EQ(views.Get(inbounds[1]).value()->CertificatePin, "") << "the file is on another machine";
+  const test::TrustedCertificate trusted(own);
+  Execute("UPDATE inbounds SET node_id = NULL");
+  EXPECT_THAT(pins(), testing::ElementsAre("", "", written(other), ""));
 }
 
 TEST_ON_BOTH_ENGINES(StoredClashTest);

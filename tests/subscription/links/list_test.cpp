@@ -264,6 +264,9 @@ TEST(ShareLinksTest, FmHoldsTheMasksThatClientsNeed) {
            "quicParams": {"own": 1}})",
        R"({"udp": [{"type": "udphop"}, {"type": "sudoku"}], "quicParams": {"added": 1}})",
        R"({"quicParams":{"own":1},"udp":[{"type":"noise"},{"type":"sudoku"},{"type":"udphop"}]})"},
+      {R"({"quicParams": {"udpHop": {"ports": "1-2"}}})",
+       R"({"quicParams": {"udpHop": {"ports": "3-4"}, "congestion": "bbr"}})",
+       R"({"quicParams":{"congestion":"bbr","udpHop":{"ports":"1-2"}}})"},
   };
   for (const auto& [own, ofEndpoint, fm] : cases) {
     const json::array endpoints({json::object{{"dest", "a"}, {"finalMask", ofEndpoint}}});

@@ -181,9 +181,12 @@ TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {
                   .External = {{std::string("vless://") + uuid + "@example.org:80", "", "ann"},
                                {"junk://x", "junk"},
                                {"trojan://p@example.org:443?type=h2", "removed"},
-                               {"trojan://p@example.org:443?fp=none", "named"}},
+                               {"trojan://p@example.org:443?fp=none", "named"},
+                               {"hysteria2://p@example.org:443?mport=1-9", "hopping"}},
                   .Info = {InfoEntry::Info, "info"}};
-  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named"));
+  EXPECT_THAT(remarks(configurations(content)), ElementsAre("info", "own", "ann", "named", "hopping"));
+  EXPECT_EQ(Written(configurations(content).back().at_pointer("/outbounds/0/streamSettings/finalmask")),
+            Written(R"({"quicParams": {"udpHop": {"ports": "1-9", "interval": "5-10"}}})"));
   content.Info.Is = InfoEntry::Depleted;
   EXPECT_THAT(remarks(configurations(content)), ElementsAre("info"));
 
