@@ -94,6 +94,19 @@ onPage('a refusal about one field unfolds its section and leads there', nothing,
   await until(() => network.evaluate((input) => input === document.activeElement))
 })
 
+onPage('an address that this server lacks is shown at its field', nothing, async (on) => {
+  for (const protocol of ['tuic', 'mtproto']) {
+    await on.press('Add inbound')
+    await on.field('Protocol').selectOption(protocol)
+    await on.unfold('Address, resets and subscription')
+    const address = on.field('Listen on')
+    await address.fill('192.0.2.1')
+    await assert.rejects(on.finish(), /not usable/)
+    assert.equal(await address.getAttribute('aria-invalid'), 'true')
+    await on.press('Discard changes')
+  }
+})
+
 onPage('form and JSON show the same, and broken JSON is not sent', nothing, async (on) => {
   await on.press('Add inbound')
   await on.field('Name').fill('from the form')

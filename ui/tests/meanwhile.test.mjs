@@ -6,6 +6,8 @@ import { addClients, addInbound, DAY, GB } from './samples.mjs'
 const onInbounds = testsOf('panel/inbounds')
 const onClients = testsOf('panel/clients')
 const onHosts = testsOf('panel/subscriptions/hosts')
+const onBalancers = testsOf('panel/subscriptions/balancers')
+const onOutbounds = testsOf('panel/outbound')
 const onSettings = testsOf('panel/settings')
 
 /** Holds back the next request to this path. Call the answer to let it through and wait until the page has dealt with it. */
@@ -112,6 +114,31 @@ onHosts('a host group keeps what was changed elsewhere while its form was open',
   assert.deepEqual([remark, hosts, isDisabled], ['proxy', ['b.example'], true])
 })
 
+const balancer = { remark: 'Auto', strategy: 'random', inboundIds: [1], sortOrder: 1, enabled: true }
+async function addBalancer(panel) {
+  await addSome(panel)
+  await panel.post('sub-balancers', balancer)
+}
+onBalancers('a balancer keeps what was changed elsewhere while its form was open', addBalancer, async (on) => {
+  await on.choose('Auto', 'Edit')
+  await on.field('Name').fill('Fastest')
+  await on.panel.post('sub-balancers/1', { ...balancer, inboundIds: [1, 2], enabled: false })
+  await on.finish()
+  const [{ remark, inboundIds, enabled }] = await on.panel.get('sub-balancers')
+  assert.deepEqual([remark, inboundIds, enabled], ['Fastest', [1, 2], false])
+})
+
+const list = { remark: 'list', url: 'http://127.0.0.1:9/', enabled: false, updateInterval: 600 }
+const addList = (panel) => panel.post('xray/outbound-subs', list)
+onOutbounds('a list of outbounds keeps what was changed elsewhere while its form was open', addList, async (on) => {
+  await on.page.getByRole('button', { name: /^list/ }).click()
+  await on.field('Name').fill('mine')
+  await on.panel.post('xray/outbound-subs/1', { ...list, updateInterval: 1200 })
+  await on.finish()
+  const [{ remark, updateInterval }] = await on.panel.get('xray/outbound-subs')
+  assert.deepEqual([remark, updateInterval], ['mine', 1200])
+})
+
 onClients('nothing can be typed into a form that is being saved', addSome, async (on) => {
   await on.choose('anna', 'Edit')
   const field = on.field('Traffic quota')
@@ -150,10 +177,13 @@ onSettings('a refusal is told to who types on meanwhile, and does not take the c
 })
 
 onClients('an edit that was refused leaves nothing behind', addSome, async (on) => {
+  const moves = []
+  on.page.on('request', (request) => /(at|de)tach$/.test(request.url()) && moves.push(request.url()))
   await on.choose('anna', 'Edit')
   await on.dialog.getByLabel('web').check()
   await on.field('Name').fill('ben')
   await assert.rejects(on.finish(), /already in use/)
   await on.press('Discard changes')
   assert.deepEqual((await on.panel.get('clients/get/anna')).inboundIds, [1])
+  assert.deepEqual(moves, [], 'leaving an inbound may restart the core')
 })

@@ -1,4 +1,5 @@
 // A main panel and another that is its node.
+import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { operate } from './operator.mjs'
@@ -42,6 +43,15 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await field('API token of its panel').fill(node.token)
   await press('Save')
   await until(async () => !(await dialog.count()))
+  await row('Frankfurt').getByText('Online').waitFor()
+  await choose('Frankfurt', 'Edit')
+  await field('Comment').fill('rented')
+  const [{ id }] = await main.get('nodes/list')
+  await main.post(`nodes/setEnable/${id}`, { enable: false })
+  await finish()
+  const [{ remark, enable }] = await main.get('nodes/list')
+  assert.deepEqual([remark, enable], ['rented', false], 'what was changed elsewhere stays')
+  await main.post(`nodes/setEnable/${id}`, { enable: true })
   await row('Frankfurt').getByText('Online').waitFor()
   await choose('Frankfurt', 'Panel update')
   await agree('updates itself', 'Update 1 panel')

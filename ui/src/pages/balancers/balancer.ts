@@ -29,6 +29,13 @@ export const valuesOf = (balancer: Balancer): BalancerValues => ({
   typedWeights: Object.fromEntries(Object.entries(balancer.memberWeights ?? {}).map(([id, one]) => [id, String(one)])),
 })
 
+export const listBalancers = () => api.get<Balancer[]>('sub-balancers')
+
+export async function storedBalancer(id: number) {
+  const balancer = (await listBalancers()).find((balancer) => balancer.id === id)
+  return balancer && valuesOf(balancer)
+}
+
 const pathOf = ({ id }: Balancer) => (id ? `sub-balancers/${id}` : 'sub-balancers')
 const isWeighted = ({ strategy }: Balancer) => strategy === 'leastLoad'
 

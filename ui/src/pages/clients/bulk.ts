@@ -76,12 +76,18 @@ function partsOf(list: string) {
   return parts.map((part) => `[${part}]`)
 }
 
+/** What was done before a failure is told at once. */
 async function importParts(list: string) {
   const all = { created: 0, skipped: [] as { email: string; reason: string }[] }
-  for (const data of partsOf(list)) {
-    const { created, skipped } = await api.post<typeof all>('clients/import', { data })
-    all.created += created
-    all.skipped.push(...(skipped ?? []))
+  try {
+    for (const data of partsOf(list)) {
+      const { created, skipped } = await api.post<typeof all>('clients/import', { data })
+      all.created += created
+      all.skipped.push(...(skipped ?? []))
+    }
+  } catch (error) {
+    if (all.created) await report('import', Promise.resolve(all))
+    throw error
   }
   return all
 }

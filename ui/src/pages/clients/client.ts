@@ -81,8 +81,8 @@ export async function linksOf(email: string) {
 export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })
 
 /**
- * Joins new inbounds first, so that they get the new values too, and leaves old ones last. After a refusal it leaves
- * the new ones again. `renamed` is called as soon as the client has its new name.
+ * Joins new inbounds only once the new values are accepted: leaving them again could cut all connections. `renamed` is
+ * called as soon as the client has its new name.
  */
 export async function updateClient(
   { inboundIds, ...client }: ClientValues,
@@ -99,14 +99,14 @@ export async function updateClient(
   // On several tunnels a client has keys of its own on each, of which the form knows one pair only.
   const onSeveral = [...stored.inboundIds, ...added].filter((id) => tunnelIds.includes(id)).length > 1
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
-  try {
-    await move('attach', stored.email, added)
-    await api.post(`clients/update/${pathOf(stored.email)}`, { ...client, ...keys })
-  } catch (error) {
-    await move('detach', stored.email, added).catch(() => {}) // the refusal is what counts
-    throw error
-  }
+  const values = { ...client, ...keys }
+  await api.post(`clients/update/${pathOf(stored.email)}`, values)
   const email = client.email.trim()
   renamed(email)
+  if (added.length) {
+    await move('attach', email, added)
+    // Joining doesn't bring a flow or tunnel addresses that only these inbounds take.
+    await api.postQuietly(`clients/update/${pathOf(email)}?inboundIds=${added}`, values)
+  }
   await move('detach', email, gone)
 }

@@ -132,6 +132,10 @@ const sniffing = (inbound: Inbound): Section => ({
   ]),
 })
 
+/** As the core, the system and the panel's own servers put it. */
+const unusableAddress =
+  /listen on domain address|^can't bind .* cannot assign requested address|^listen ".*" is not |^tuic: listen packet/
+
 const isShared = ({ protocol }: Inbound) => hasClients(protocol)
 const rest = (inbound: Inbound, takenTags: string[]): Section => ({
   title: 'inbound.more',
@@ -144,7 +148,7 @@ const rest = (inbound: Inbound, takenTags: string[]): Section => ({
       hint: 'inbound.listenHint',
       type: 'code',
       half: true,
-      about: (refusal) => /listen on domain address|^can't bind .* cannot assign requested address/.test(refusal),
+      about: (refusal) => unusableAddress.test(refusal),
     },
     {
       key: 'tag',

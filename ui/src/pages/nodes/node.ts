@@ -89,6 +89,12 @@ export function valuesOf(node: Node): NodeValues {
   return { ...newNode, ...known, url: urlOf(node), inboundTags: node.inboundTags ?? [] }
 }
 
+export async function storedNode(id: number) {
+  await loadNodes()
+  const node = ownNodes().find((node) => node.id === id)
+  return node && valuesOf(node)
+}
+
 /** While the form is not filled in yet, what is missing stands in for itself, as the panel insists on it. */
 export function requestOf({ url, apiToken, hasApiToken, ...rest }: NodeValues) {
   const place = placeOf(url)
