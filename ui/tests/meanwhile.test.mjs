@@ -128,7 +128,7 @@ onBalancers('a balancer keeps what was changed elsewhere while its form was open
   assert.deepEqual([remark, inboundIds, enabled], ['Fastest', [1, 2], false])
 })
 
-const list = { remark: 'list', url: 'http://127.0.0.1:9/', enabled: false, updateInterval: 600 }
+const list = { remark: 'list', url: 'http://127.0.0.1:9/', allowPrivate: true, enabled: false, updateInterval: 600 }
 const addList = (panel) => panel.post('xray/outbound-subs', list)
 onOutbounds('a list of outbounds keeps what was changed elsewhere while its form was open', addList, async (on) => {
   await on.page.getByRole('button', { name: /^list/ }).click()
