@@ -101,7 +101,8 @@ TEST_P(StoredClashTest, TuicPinsACertificateThatNoAuthorityVouchesFor) {
 
   const auto pins = [&] {
     const subscription::SubClashService service(Wings().Subscriptions.Routing, {});
-    const auto profile = test::ReadAsMihomo(service.GetClash(Collect(subscription::Format::Clash))->Body);
+    Content content = Collect(subscription::Format::Clash);
+    const auto profile = test::ReadAsMihomo(service.GetClash(content)->Body);
     std::vector<std::string> found;
     for (const json::value& proxy : Elements(profile.value(), "proxies"))
       found.emplace_back(FindText(proxy, "fingerprint"));
