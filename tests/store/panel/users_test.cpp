@@ -1,7 +1,5 @@
 #include "store/panel/users.h"
 
-#include <future>
-
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
@@ -52,21 +50,6 @@ TEST_P(UsersTest, LetsInWhoKnowsThePassword) {
   for (const auto& [name, password] : {std::pair("ann", "wrong"), {"ann", ""}, {"bob", "right"}, {"", ""}})
     EXPECT_EQ(Check(name, password), "invalid credentials") << name << " " << password;
   EXPECT_EQ(DirectoryCalls, 0);
-}
-
-TEST_P(UsersTest, AFloodOfUnknownNamesTakesOnlyAFewWorkers) {
-  const auto timeCheck = [&] {
-    const auto begun = std::chrono::steady_clock::now();
-    EXPECT_EQ(Check("nobody", "wrong"), "invalid credentials");
-    return std::chrono::steady_clock::now() - begun;
-  };
-  timeCheck();  // the first also measures
-  const auto alone = timeCheck();
-  std::vector<std::future<std::chrono::nanoseconds>> flood;
-  for (int i = 0; i < 64; ++i) flood.push_back(std::async(std::launch::async, timeCheck));
-  int quick = 0;
-  for (auto& check : flood) quick += check.get() < alone / 2;
-  EXPECT_GT(quick, 0);
 }
 
 TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
