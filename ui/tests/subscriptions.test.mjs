@@ -53,6 +53,7 @@ onInbounds('a host is added from its inbound, and refused while it has mistakes'
   await on.field('Finalmask').fill('[]')
   await assert.rejects(on.finish(), /Another kind of value/)
   await on.field('Finalmask').fill('')
+  await on.dialog.getByRole('alert').waitFor({ state: 'hidden' })
   await on.finish()
   await on.lists('CDN')
   assert.deepEqual(await rowsOf(on.panel), ['1 cdn.example 0', '2 2001:db8::/64 8443'])
