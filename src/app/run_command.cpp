@@ -37,11 +37,15 @@ Result<std::unique_ptr<wiring::Storage>> openStorage(const Environment& environm
   return wiring::Storage::Open(environment);
 }
 
+Result<void> awaitServer(const Environment& environment) {
+  return store::AwaitServer(TRY(store::FindDatabase(environment)));
+}
+
 // Waits for the database server, and for a panel that has just been killed, if its claim still stands.
 Result<db::Claim> claimDatabase(const Environment& environment) {
   const Signals::EndAtOnce meanwhile;
-  if (const auto found = store::FindDatabase(environment); !found)
-    return Wrap(found.error(), "Error initializing database");
+  if (const auto ready = awaitServer(environment); !ready)
+    return Wrap(ready.error(), "Error initializing database");
   return db::Claim::Take(environment);
 }
 

@@ -11,8 +11,6 @@
 namespace store {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr int mostAttempts = 10;
 
 Result<void> connect(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
@@ -29,15 +27,15 @@ Result<void> connect(db::Database& database, const Context& context, std::chrono
 }  // namespace
 
 Result<db::Source> FindDatabase(const Environment& environment) {
-  if (!environment.IsPostgres()) {
-    TRY(MakeFolder(environment.GetDBFolderPath()));
-    return db::SourceOf(environment);
-  }
-  if (environment.GetDBDSN().empty()) return Fail("TOLVI_DB_TYPE says PostgreSQL, but TOLVI_DB_DSN is empty");
-  const db::Source source = db::SourceOf(environment);
+  if (!environment.IsPostgres()) TRY(MakeFolder(environment.GetDBFolderPath()));
+  else if (environment.GetDBDSN().empty())
+    return Fail("TOLVI_DB_TYPE says PostgreSQL, but TOLVI_DB_DSN is empty");
+  return db::SourceOf(environment);
+}
+
+Result<void> AwaitServer(const db::Source& source) {
   db::Database database(source);
-  TRY(connect(database, {}, 2s));
-  return source;
+  return database.IsPostgres() ? connect(database, {}, UsualPause) : Result<void>();
 }
 
 Result<void> InitDB(db::Database& database, const Context& context, std::chrono::milliseconds pause) {
