@@ -241,11 +241,9 @@ void Screens::ResolveArt(const Context& context) {
   auto& art = sources_.Memory.art_;
   const bool isAvatar = !avatar->empty();
   if (isAvatar || art.isAvatar || art.bot != bot->Id) art.fileId = *avatar;
-  art = {.bot = bot->Id,
-         .fileId = art.fileId,
-         .isAvatar = isAvatar,
-         .supportsInline = bot->SupportsInline,
-         .resolved = sources_.Clock()};
+  art.bot = bot->Id;
+  art.isAvatar = isAvatar;
+  art.resolved = sources_.Clock();
 }
 
 void Screens::Learn(const BotIdentity& bot) {
