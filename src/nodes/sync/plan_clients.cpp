@@ -16,10 +16,10 @@ bool hasSameLimits(const ClientTraffic& a, const ClientTraffic& b) {
          a.ResetDay == b.ResetDay && a.ResetWeekday == b.ResetWeekday && a.ResetMax == b.ResetMax;
 }
 
-class Planner {
+class ClientPlanner {
  public:
-  Planner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
-          const std::vector<const Inbound*>& matches, Central& central)
+  ClientPlanner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
+                const std::vector<const Inbound*>& matches, Central& central)
       : context_(context), report_(report), view_(view), matches_(matches), central_(central) {
     for (const NodePendingReset& reset : central.Resets) resets_.insert(reset.Email);
   }
@@ -63,7 +63,7 @@ class Planner {
   std::unordered_set<std::string> spentThere_;
 };
 
-std::optional<std::size_t> Planner::homeOf(const ReportedClient& reported) const {
+std::optional<std::size_t> ClientPlanner::homeOf(const ReportedClient& reported) const {
   // A client that was deleted here may still be on the node.
   const auto isListed = [&](std::size_t i) {
     return !view_.IsHeld || report_.Inbounds[i].Settings->FindClient(reported.Row.Email);
@@ -73,7 +73,7 @@ std::optional<std::size_t> Planner::homeOf(const ReportedClient& reported) const
   return std::nullopt;
 }
 
-void Planner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
+void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const bool hasReset = resets_.contains(row.Email);
   const auto home = homeOf(reported);
@@ -105,7 +105,7 @@ void Planner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
 }
 
 // Whether the node has renewed the client. Its entry then has the new expiry too.
-bool Planner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
+bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
   if (!central_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
       there.ExpiryTime <= row.ExpiryTime)
     return false;
@@ -115,26 +115,26 @@ bool Planner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, Un
 }
 
 // Returns the expiry in the client's entry, or 0 if that has none.
-UnixMs Planner::listedExpiry(std::size_t inbound, const std::string& email) const {
+UnixMs ClientPlanner::listedExpiry(std::size_t inbound, const std::string& email) const {
   const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(email);
   const json::value* expiry = entry ? entry->if_contains("expiryTime") : nullptr;
   return expiry && expiry->is_int64() ? expiry->get_int64() : 0;
 }
 
 // The client's time has begun on the node, with its first use.
-void Planner::start(ClientTraffic& row, UnixMs expiry) {
+void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
   row.ExpiryTime = expiry;
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = expiry});
 }
 
 // A node that disables a client within its limits is behind this panel, which may have raised them.
-bool Planner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& row) const {
+bool ClientPlanner::isDisabledThere(const ClientTraffic& there, const ClientTraffic& row) const {
   const bool isExpired = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now;
   return !there.Enable &&
          (isExpired || hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down));
 }
 
-void Planner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
+void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
   ClientTraffic next = row;
   if (isDisabledThere(there, row)) next.Enable = false;
   if (next.ExpiryTime <= 0) next.ExpiryTime = there.ExpiryTime;
@@ -149,7 +149,7 @@ void Planner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
 
 // While limits are kept, a reset that the node has made already must not lower the baseline: what it counts
 // anew would be charged at each merge.
-void Planner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
+void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
   NodeClientTraffic next{.NodeId = context_.NodeId, .Email = there.Email, .Up = there.Up, .Down = there.Down};
   if (const auto known = central_.Baselines.find(there.Email); known != central_.Baselines.end()) {
     const NodeClientTraffic& baseline = known->second;
@@ -160,12 +160,12 @@ void Planner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
   plan_.Baselines.push_back(std::move(next));
 }
 
-bool Planner::isWelcome(const ReportedClient& reported) const {
+bool ClientPlanner::isWelcome(const ReportedClient& reported) const {
   return homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
 }
 
 // It begins with the traffic from now on. Only the clients of a new inbound bring what they have used.
-void Planner::planNew(const ReportedClient& reported) {
+void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = matches_[*homeOf(reported)]->Id;
   row.Up = row.Down = 0;
@@ -176,7 +176,7 @@ void Planner::planNew(const ReportedClient& reported) {
 }
 
 // The clients on the node's inbounds that it reports no more.
-void Planner::planGone() {
+void ClientPlanner::planGone() {
   std::unordered_set<std::string_view> reported;
   for (const ReportedClient& client : report_.Clients) reported.insert(client.Row.Email);
   std::unordered_set<std::int64_t> open;
@@ -193,7 +193,7 @@ void Planner::planGone() {
 
 // Foreign clients are none of this panel's business. An expired client is about to be renewed by the node,
 // and one that has used up its quota there would only be disabled again.
-bool Planner::isLeftToNode(const ClientTraffic& row) const {
+bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
   const bool isDue = row.ExpiryTime > 0 && row.ExpiryTime <= context_.Now && RenewalRuleOf(row).IsSet() &&
                      central_.IsRenewedByNodes(row.Email);
   return isDue || central_.IsForeign(row.Email) || spentThere_.contains(row.Email);
@@ -208,7 +208,7 @@ bool ClientsPlan::IsEmpty() const {
 
 ClientsPlan PlanClients(const MergeContext& context, const NodeReport& report, const ClientsView& view,
                         const std::vector<const Inbound*>& matches, Central& central, bool& isVisible) {
-  Planner planner(context, report, view, matches, central);
+  ClientPlanner planner(context, report, view, matches, central);
   ClientsPlan plan = planner.Make();
   isVisible |= planner.IsVisible();
   return plan;

@@ -1,0 +1,171 @@
+#include "nodes/sync/plan_entries.h"
+
+#include "base/text.h"
+#include "changes/clients/inbound_clients.h"
+#include "model/clients/rules.h"
+#include "model/inbounds/repairs.h"
+#include "nodes/sync/entries.h"
+#include "store/directory/rows.h"
+#include "store/traffic/counters.h"
+
+namespace nodes {
+namespace {
+
+// What a client has in common on all its inbounds, beside its expiry, its state and its comment.
+constexpr const char* sharedKeys[] = {"subId", "group",    "limitIp",      "tgId",    "totalGB",
+                                      "reset", "resetDay", "resetWeekday", "resetMax"};
+
+json::object entryOf(const ClientRecord& record) {
+  return ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
+}
+
+SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
+
+}  // namespace
+
+Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& reported, bool isBehind) {
+  SettingsDocument& settings = *reported.Settings;
+  const std::string& there = reported.Inbound.Settings.Text;
+  giveWay(settings);
+  isBehind |= LiftClientLifecycleInSettings(settings, central_.Rows);
+
+  const auto here = central_.Attachments.Here.find(stored.Id);
+  const Emails& attached = here == central_.Attachments.Here.end() ? Emails() : here->second;
+  const Emails joining = findJoining(attached, settings);
+  Emails leaving = attached;
+  for (const json::value& entry : settings.Entries()) leaving.erase(Trim(EmailOf(entry)));
+  const auto isUnchanged = [&] {
+    return joining.empty() && leaving.empty() && settings.Text() == stored.Settings.Text;
+  };
+  if (isUnchanged()) return noteBehind(stored, isBehind) && settings.Text() == there;
+
+  auto parsed = SettingsDocument::Parse(stored.Settings.Text);
+  const SettingsDocument before = parsed ? *std::move(parsed) : noSettings();
+  std::vector<changes::ClientValues> common;
+  isBehind |= TRY(keepOwnValues(stored.Id, before, joining, settings, common));
+  const bool isAsThere = noteBehind(stored, isBehind) && settings.Text() == there;
+  if (isUnchanged()) return isAsThere;
+  EntriesPlan& plan = plan_.Entries.emplace_back(EntriesPlan{.InboundId = stored.Id,
+                                                             .Tag = stored.Tag,
+                                                             .Before = stored.Settings.Text,
+                                                             .Settings = &settings,
+                                                             .Common = std::move(common)});
+  plan.Delta.Removed.assign(leaving.begin(), leaving.end());
+  for (const json::value& entry : settings.Entries()) {
+    const std::string email(EmailOf(entry));
+    const json::object* old = before.FindClient(email);
+    if (joining.contains(Trim(email)) || (attached.contains(Trim(email)) && !(old && EqualJson(*old, entry))))
+      plan.Delta.Changed.push_back(email);
+  }
+  return isAsThere;
+}
+
+// Returns whether the node has everything from this panel.
+bool EntriesPlanner::noteBehind(const Inbound& stored, bool isBehind) {
+  if (isBehind) plan_.Unpushed.push_back(stored.Tag);
+  return !isBehind;
+}
+
+// Whether this panel has put the difference right lately.
+bool EntriesPlanner::comesBack(const json::array& difference) {
+  plan_.Differences.push_back(CompactJson(difference));
+  return context_.Corrected.contains(plan_.Differences.back());
+}
+
+// Otherwise two masters of one node would undo each other's changes for ever.
+void EntriesPlanner::giveWay(const SettingsDocument& settings) {
+  for (const json::value& entry : settings.Entries()) {
+    const auto row = central_.Rows.find(std::string(EmailOf(entry)));
+    const json::value* expiry = FindMember(entry, "expiryTime");
+    if (row == central_.Rows.end() || !expiry || !expiry->is_int64()) continue;
+    ClientTraffic& ours = row->second;
+    const UnixMs expiryThere = expiry->get_int64();
+    const bool isEnabledThere = changes::IsEnabled(entry.get_object());
+    const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Now) ||
+                        (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
+    if ((ours.ExpiryTime <= 0 || ours.ExpiryTime == expiryThere) && ours.Enable == isEnabledThere) continue;
+    if (!comesBack({ours.Email, expiryThere, isEnabledThere}) || isOver) continue;
+    if (ours.ExpiryTime > 0) ours.ExpiryTime = expiryThere;
+    ours.Enable = isEnabledThere;
+    plan_.States.push_back({.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable});
+  }
+}
+
+Result<void> EntriesPlanner::PlanAdoption(AdoptionPlan& adoption, SettingsDocument& settings) {
+  LiftClientLifecycleInSettings(settings, central_.Rows);
+  const Emails joining = findJoining({}, settings);
+  TRY(keepOwnValues(0, noSettings(), joining, settings, adoption.Common));
+  for (const json::value& entry : settings.Entries())
+    if (joining.contains(Trim(EmailOf(entry)))) adoption.Delta.Changed.emplace_back(EmailOf(entry));
+  return {};
+}
+
+// Returns the clients that are to be attached.
+EntriesPlanner::Emails EntriesPlanner::findJoining(const Emails& attached, const SettingsDocument& settings) {
+  Emails joining;
+  for (const json::value& entry : settings.Entries()) {
+    const std::string email = Trim(EmailOf(entry));
+    if (email.empty() || attached.contains(email)) continue;
+    if (!central_.IsForeign(email)) joining.insert(email);
+    if (!central_.IsShared(email)) plan_.Joining.push_back(email);
+    if (central_.IsForeign(email))
+      context_.WarnOnce(
+          fmt::format("setRemoteTraffic: node {} reported client {}, which is attached only to inbounds of "
+                      "another node — "
+                      "not adopting (rename one side to remove the duplicate email)",
+                      context_.NodeId, Quoted(email)));
+  }
+  return joining;
+}
+
+// Comments are this panel's own. What a client of several panels has in common is taken over if it was
+// changed on the node, and added to `common`. Otherwise it is this panel's, too. Returns whether the node
+// lacks any of that.
+Result<bool> EntriesPlanner::keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored,
+                                           const Emails& joining, SettingsDocument& settings,
+                                           std::vector<changes::ClientValues>& common) {
+  const auto records = TRY(store::ClientRecordsByEmail(handle_, {joining.begin(), joining.end()}));
+  std::optional<SettingsDocument> seen;
+  const auto isChangedThere = [&](const json::object& old, const json::object& entry, const char* key) {
+    if (!central_.Rows.contains(std::string(EmailOf(entry)))) return false;
+    if (!seen) seen = seenSettings(inboundId);
+    const json::object* base = seen->FindClient(EmailOf(entry));
+    return base ? HasSameMember(*base, old, key) : IsNewer(entry, old);
+  };
+  bool isBehind = false;
+  settings.ChangeClients([&](json::object& entry) {
+    const std::string email(EmailOf(entry));
+    const auto record = records.find(Trim(email));
+    const json::object known = record == records.end() ? json::object() : entryOf(record->second);
+    const json::object* old = record == records.end() ? stored.FindClient(email) : &known;
+    if (!old) return false;
+    json::array difference;
+    json::object taken;
+    if (central_.IsShared(email))
+      for (const char* key : sharedKeys) {
+        if (HasSameMember(*old, entry, key)) continue;
+        const json::value* value = entry.if_contains(key);
+        const json::value there = value ? *value : nullptr;
+        if (isChangedThere(*old, entry, key)) taken[key] = there;
+        else if (TakeMember(*old, key, entry)) difference.insert(difference.end(), {key, there});
+      }
+    if (!taken.empty()) common.push_back({.Email = email, .Members = std::move(taken)});
+    bool isChanged = !difference.empty();
+    difference.push_back(json::string(email));
+    if (isChanged) isBehind |= !comesBack(difference);
+    // The node has disabled the client by counters of its own.
+    if (central_.IsShared(email) && !central_.Rows.contains(email))
+      isChanged |= TakeMember(*old, "enable", entry);
+    return TakeMember(*old, "comment", entry) || isChanged;
+  });
+  return isBehind;
+}
+
+SettingsDocument EntriesPlanner::seenSettings(std::int64_t inboundId) const {
+  const auto seen = std::ranges::find(central_.Seen, inboundId, &SeenInbound::InboundId);
+  if (seen == central_.Seen.end()) return noSettings();
+  auto settings = SettingsDocument::Parse(seen->Settings);
+  return settings ? *std::move(settings) : noSettings();
+}
+
+}  // namespace nodes
