@@ -68,11 +68,7 @@ Result<void> XrayService::RestartXray(Force force) {
   const Urge unforced = IsNeedRestartAndSetFalse() ? Urge::EvenIfUnchanged : Urge::IfNeeded;
   Result<void> done = bringInStep(force == Force::Yes ? Urge::Always : unforced);
   if (const auto run = running()) rememberTemplate(*run->Process->GetConfig());
-
-  const std::lock_guard lock(state_);
-  if (done) heldBack_.clear();
-  isSettled_ = done && leftOut_.empty();
-  if (isSettled_) retries_.Reset();
+  troubles_.EndUpdate(done.has_value());
   return done;
 }
 
@@ -95,7 +91,7 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
     // A core that was started from its file has no template, but only the clients matter here.
     if (const auto next = hooks_.GetConfigWith(recorded->Template.empty() ? "{}" : recorded->Template))
       followClients(run, changes, *next);
-    holdBack(stored.error());
+    troubles_.HoldBack(stored.error());
     return tl::unexpected(stored.error());
   }
   Config& next = *stored;
@@ -107,7 +103,7 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
   if (done) return done;
   if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
     followClients(run, changes, next);
-    return holdBack(done.error());
+    return troubles_.HoldBack(done.error());
   }
   if (!DidXrayCrash()) return done;
   done = startWithoutCulprits(next, done, std::move(leftOut));
@@ -233,9 +229,9 @@ std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
   const std::shared_ptr<Run> last = current();  // its destructor may block, so it must run after the unlock
   const bool hasCrashed = last && last->Process->GetErr();
   const std::string crash = hasCrashed ? last->Process->GetResult() : "";
+  troubles_.AddFailure(crash);
   std::lock_guard lock(state_);
   run_ = run;
-  if (failure_.empty()) failure_ = crash;
   return run;
 }
 
@@ -246,7 +242,7 @@ Result<void> XrayService::start(const Config& next) {
     TRY(run->Process->Start());
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
-      setFailure("");
+      troubles_.SetFailure("");
       return {};
     }
 
@@ -255,7 +251,7 @@ Result<void> XrayService::start(const Config& next) {
       std::this_thread::sleep_for(pauseBetweenAttempts);
       continue;
     }
-    setFailure(run->Process->GetResult());
+    troubles_.SetFailure(run->Process->GetResult());
     if (error.Text != refusedConfig && hooks_.Crashed) hooks_.Crashed(error);
     return Fail("Xray process exited: {}", run->Process->GetResult());
   }
@@ -264,7 +260,7 @@ Result<void> XrayService::start(const Config& next) {
 Result<void> XrayService::StopXray() {
   const std::lock_guard turn(restart_);
   manuallyStopped_ = true;
-  setFailure("");
+  troubles_.SetFailure("");
   logger::Debug("Attempting to stop Xray...");
   const auto run = running();
   if (!run) return FailAs(XrayNotRunning, "xray is not running");
@@ -274,30 +270,22 @@ Result<void> XrayService::StopXray() {
 void XrayService::ApplyPendingRestart() {
   const bool reconcile = reconcilePending_.exchange(false);
   const bool restart = restartPending_.exchange(false);
-  const auto isRetryDue = [this] {
-    const std::lock_guard lock(state_);
-    return !isSettled_ && retries_.IsDue();
-  };
   // The watchdog retries a core that is down.
-  if (!reconcile && !restart && !(IsXrayRunning() && isRetryDue())) return;
+  if (!reconcile && !restart && !(IsXrayRunning() && troubles_.IsRetryDue())) return;
   const std::string heldBack = GetHeldBackConfig();
   const Result<void> done = RestartXray(Force::No);
   if (!done && (heldBack.empty() || heldBack != GetHeldBackConfig()))
     logger::Error("reconcile xray failed: {}", done.error().Text);
 }
 
-void XrayService::setFailure(std::string reason) {
-  const std::lock_guard lock(state_);
-  failure_ = std::move(reason);
-}
-
 Health XrayService::GetHealth() const {
   // A start may begin or end between the questions.
   const bool serves = !starting_ && IsXrayRunning() && !starting_;
   const std::string crash = GetXrayErr() && !manuallyStopped_ ? GetXrayResult() : "";
-  const std::lock_guard lock(state_);
-  if (serves) return {.Serves = true, .HeldBack = heldBack_, .LeftOut = leftOut_};
-  return {.Failure = failure_.empty() ? crash : failure_};
+  Troubles::Known known = troubles_.Read();
+  if (serves)
+    return {.Serves = true, .HeldBack = std::move(known.HeldBack), .LeftOut = std::move(known.LeftOut)};
+  return {.Failure = known.Failure.empty() ? crash : std::move(known.Failure)};
 }
 
 bool XrayService::IsXrayRunning() const { return running() != nullptr; }

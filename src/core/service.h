@@ -13,7 +13,6 @@
 #include <mutex>
 
 #include "base/ranked_mutex.h"
-#include "core/backoff.h"
 #include "core/live/notes.h"
 #include "core/live/overrides.h"
 #include "core/live/tuic_relays.h"
@@ -21,7 +20,7 @@
 #include "core/program/process.h"
 #include "core/readings/online.h"
 #include "core/readings/traffic.h"
-#include "core/trial/refusals.h"
+#include "core/troubles.h"
 
 namespace core {
 
@@ -216,10 +215,6 @@ class XrayService {
   void rememberTemplate(const Config& running) const;
 
   tl::unexpected<Error> refuse(const std::vector<std::string>& reasons) const;
-  tl::unexpected<Error> holdBack(const Error& reason);
-  void setFailure(std::string reason);
-  void setLeftOut(RefusedInbounds leftOut);
-  void forgetLeftOut(const std::string& tag);
 
   // Parts of RestartXray that also lock restart_.
   Result<void> keepRelays(Run& run, const Config& config);
@@ -274,13 +269,10 @@ class XrayService {
   };
   std::optional<Unstartable> unstartable_;
 
-  mutable std::mutex state_;
+  Troubles troubles_;
+
+  mutable std::mutex state_;  // guards run_
   std::shared_ptr<Run> run_;
-  std::string failure_;
-  std::string heldBack_;
-  RefusedInbounds leftOut_;
-  bool isSettled_ = true;  // the last RestartXray succeeded and left nothing out
-  Backoff retries_{1, 4};
 
   RankedMutex<LockRank::CoreLiveChange> change_;  // serializes live changes
 

@@ -229,7 +229,7 @@ Result<void> XrayService::addBuilt(const InboundConfig& inbound, const Built& bu
     isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
     return done;
   });
-  if (added) forgetLeftOut(inbound.Tag);
+  if (added) troubles_.ForgetLeftOut(inbound.Tag);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
   if (isRefused) std::ignore = DelInbound(inbound.Tag);
   return added;
@@ -247,7 +247,7 @@ Result<void> XrayService::ReplaceInbound(const std::string& oldTag, const Inboun
 }
 
 Result<void> XrayService::DelInbound(const std::string& tag) {
-  forgetLeftOut(tag);
+  troubles_.ForgetLeftOut(tag);
   return change({tag}, {.Is = Presence::Removed, .IsConfirmed = true},
                 [&](CoreApi& api) { return api.DelInbound(tag); });
 }

@@ -71,7 +71,7 @@ RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& nex
   leaveOut(newcomers, findUnstartable(next, newcomers.InboundConfigs), leftOut);
   Omit(next.InboundConfigs, leftOut);
   if (update.Drift.Running.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
-  setLeftOut(leftOut);
+  troubles_.SetLeftOut(leftOut);
   return leftOut;
 }
 
@@ -84,19 +84,6 @@ RefusedInbounds XrayService::findUnstartable(const Config& next,
     return std::ranges::find(newcomers, inbound.Tag, &InboundConfig::Tag) == newcomers.end();
   });
   return earlier;
-}
-
-void XrayService::setLeftOut(RefusedInbounds leftOut) {
-  const std::lock_guard lock(state_);
-  for (const RefusedInbound& inbound : leftOut)
-    if (std::ranges::find(leftOut_, inbound) == leftOut_.end())
-      logger::Error("Inbound {}: left out, {}", Quoted(inbound.Tag), inbound.Reason);
-  leftOut_ = std::move(leftOut);
-}
-
-void XrayService::forgetLeftOut(const std::string& tag) {
-  const std::lock_guard lock(state_);
-  std::erase_if(leftOut_, [&](const RefusedInbound& inbound) { return inbound.Tag == tag; });
 }
 
 // Starting ------------------------------------------------------------------------------------------------
@@ -115,7 +102,7 @@ Result<void> XrayService::startWithoutCulprits(Config next, Result<void> started
   if (isRefused())
     retryWithout(
         FindUnstartableInbounds(environment_, next, next.InboundConfigs).value_or(RefusedInbounds()));
-  setLeftOut(std::move(leftOut));
+  troubles_.SetLeftOut(std::move(leftOut));
   return started;
 }
 
@@ -130,7 +117,7 @@ Result<void> XrayService::startWhatCan(Config next) {
 
 // Called when the core is down and `stored` has failed with `failure`, whichever inbounds were left out.
 Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const Error& failure) {
-  setFailure(failure.Text);
+  troubles_.SetFailure(failure.Text);
   const std::string lastTemplate = ReadFile(GetLastTemplatePath(environment_)).value_or("");
   if (!lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
     if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
@@ -140,8 +127,8 @@ Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const E
   if (DidXrayCrash() && !stored && startWithFile())
     if (const auto run = running()) return reconcile(*run, run->Notes.Read(), stored, Urge::IfNeeded);
 
-  if (!DidXrayCrash()) return holdBack(failure);
-  setFailure(failure.Text);
+  if (!DidXrayCrash()) return troubles_.HoldBack(failure);
+  troubles_.SetFailure(failure.Text);
   return tl::unexpected(failure);
 }
 
@@ -164,13 +151,6 @@ void XrayService::rememberTemplate(const Config& running) const {
 }
 
 // A configuration that is held back -----------------------------------------------------------------------
-
-// Records the reason for the status page.
-tl::unexpected<Error> XrayService::holdBack(const Error& reason) {
-  const std::lock_guard lock(state_);
-  heldBack_ = "config refused: " + reason.Text;
-  return Fail("xray {}", heldBack_);
-}
 
 // A restart closes the connections of the clients that left, but it is made only if everybody else is sure to
 // be served again. Otherwise they are removed live, and the notes keep the restart owed.

@@ -1,0 +1,54 @@
+#include "core/troubles.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace core {
+
+Troubles::Known Troubles::Read() const {
+  const std::lock_guard lock(mutex_);
+  return known_;
+}
+
+void Troubles::SetFailure(std::string reason) {
+  const std::lock_guard lock(mutex_);
+  known_.Failure = std::move(reason);
+}
+
+void Troubles::AddFailure(const std::string& reason) {
+  const std::lock_guard lock(mutex_);
+  if (known_.Failure.empty()) known_.Failure = reason;
+}
+
+tl::unexpected<Error> Troubles::HoldBack(const Error& reason) {
+  const std::lock_guard lock(mutex_);
+  known_.HeldBack = "config refused: " + reason.Text;
+  return Fail("xray {}", known_.HeldBack);
+}
+
+void Troubles::SetLeftOut(RefusedInbounds leftOut) {
+  const std::lock_guard lock(mutex_);
+  for (const RefusedInbound& inbound : leftOut)
+    if (std::ranges::find(known_.LeftOut, inbound) == known_.LeftOut.end())
+      logger::Error("Inbound {}: left out, {}", Quoted(inbound.Tag), inbound.Reason);
+  known_.LeftOut = std::move(leftOut);
+}
+
+void Troubles::ForgetLeftOut(const std::string& tag) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(known_.LeftOut, [&](const RefusedInbound& inbound) { return inbound.Tag == tag; });
+}
+
+void Troubles::EndUpdate(bool hasSucceeded) {
+  const std::lock_guard lock(mutex_);
+  if (hasSucceeded) known_.HeldBack.clear();
+  isSettled_ = hasSucceeded && known_.LeftOut.empty();
+  if (isSettled_) retries_.Reset();
+}
+
+bool Troubles::IsRetryDue() {
+  const std::lock_guard lock(mutex_);
+  return !isSettled_ && retries_.IsDue();
+}
+
+}  // namespace core

@@ -1,0 +1,47 @@
+// What keeps the core, or a part of what is stored, from running. Thread-safe.
+#pragma once
+
+#include <mutex>
+
+#include "core/backoff.h"
+#include "core/trial/refusals.h"
+
+namespace core {
+
+class Troubles {
+ public:
+  struct Known {
+    std::string Failure;  // why the core is down
+    std::string HeldBack;  // why the stored configuration is
+    RefusedInbounds LeftOut;
+  };
+  Known Read() const;
+
+  // "" once the core runs or was stopped on purpose.
+  void SetFailure(std::string reason);
+
+  // Has no effect while an earlier reason is set.
+  void AddFailure(const std::string& reason);
+
+  // Returns the error for the caller whose configuration is held back.
+  tl::unexpected<Error> HoldBack(const Error& reason);
+
+  // Logs the inbounds that are new in the list.
+  void SetLeftOut(RefusedInbounds leftOut);
+  void ForgetLeftOut(const std::string& tag);
+
+  // Records the outcome of an attempt to run what is stored. After a success nothing is held back.
+  void EndUpdate(bool hasSucceeded);
+
+  // Whether to try again, as the last attempt has failed or left an inbound out. The pauses between retries
+  // are counted in calls of this.
+  bool IsRetryDue();
+
+ private:
+  mutable std::mutex mutex_;
+  Known known_;
+  bool isSettled_ = true;  // the last attempt has succeeded and left nothing out
+  Backoff retries_{1, 4};
+};
+
+}  // namespace core
