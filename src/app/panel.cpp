@@ -3,6 +3,7 @@
 #include "api/live.h"
 #include "app/panel_server.h"
 #include "base/files.h"
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "core/program/executable.h"
 #include "core/program/trial_folder.h"
@@ -228,9 +229,9 @@ std::string Panel::Address() const {
   if (host.empty()) host = settings.WebListen;
   if (host.empty() || host == "0.0.0.0" || host == "::") host = net::OwnAddress();
   if (host.empty()) host = "localhost";
-  if (host.contains(':')) host = "[" + host + "]";
   const bool secure = !settings.WebCertFile.empty() || !settings.WebKeyFile.empty();
-  return fmt::format("{}://{}:{}{}", secure ? "https" : "http", host, storage_->Settings.PanelPort(settings),
+  return fmt::format("{}://{}{}", secure ? "https" : "http",
+                     JoinHostPort(host, storage_->Settings.PanelPort(settings)),
                      web::EscapeBasePath(storage_->Settings.GetBasePath().value_or("/")));
 }
 

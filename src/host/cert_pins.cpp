@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/hash.h"
+#include "base/host_port.h"
 #include "base/text.h"
 #include "net/certificates.h"
 #include "net/client_stream.h"
@@ -59,17 +60,13 @@ struct Endpoint {
   std::string Host;
   std::string Port = "443";
 
-  std::string Text() const { return (Host.contains(':') ? "[" + Host + "]" : Host) + ":" + Port; }
+  std::string Text() const { return Bracketed(Host) + ":" + Port; }
 };
 
 Endpoint endpointOf(const std::string& server) {
-  Endpoint endpoint{.Host = server};
-  const std::size_t colon = server.rfind(':');
-  const bool hasPort = colon != server.npos && (colon == server.find(':') || server[colon - 1] == ']');
-  if (hasPort) endpoint = {.Host = server.substr(0, colon), .Port = server.substr(colon + 1)};
-  if (endpoint.Host.starts_with('[') && endpoint.Host.ends_with(']'))
-    endpoint.Host = endpoint.Host.substr(1, endpoint.Host.size() - 2);
-  return endpoint;
+  if (const auto given = SplitHostPort(server))
+    return {.Host = std::string(given->Host), .Port = std::string(given->Port)};
+  return {.Host = std::string(WithoutBrackets(server))};
 }
 
 Result<Descriptor> dial(const Context& context, const Endpoint& endpoint, net::Reach reach) {

@@ -8,6 +8,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "base/host_port.h"
 #include "base/text.h"
 
 namespace net {
@@ -16,10 +17,6 @@ namespace {
 constexpr std::chrono::milliseconds shortestTry(2000);
 
 std::string errorText(int number) { return LowerAscii(strerrordesc_np(number)); }
-
-std::string endpoint(const Address& address, std::uint16_t port) {
-  return fmt::format(fmt::runtime(address.Bytes.size() == 4 ? "{}:{}" : "[{}]:{}"), address.Text(), port);
-}
 
 int connectTo(int descriptor, const Address& address, std::uint16_t port) {
   if (address.Bytes.size() == 4) {
@@ -50,7 +47,7 @@ Context shareOfTime(const Context& context, std::size_t tries) {
 
 Result<PendingDial> PendingDial::Begin(const Address& address, std::uint16_t port) {
   const int family = address.Bytes.size() == 4 ? AF_INET : AF_INET6;
-  PendingDial dial{"dial tcp " + endpoint(address, port),
+  PendingDial dial{"dial tcp " + JoinHostPort(address.Text(), port),
                    Descriptor(::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))};
   if (!dial.Socket) return Fail("{}: socket: {}", dial.Name, errorText(errno));
   const int on = 1;

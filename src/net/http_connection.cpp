@@ -5,6 +5,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/host_port.h"
 #include "base/text.h"
 #include "net/authorities.h"
 #include "net/dial.h"
@@ -31,8 +32,6 @@ bool has(const Request& request, std::string_view name) {
 bool isRepeatable(const Request& request) {
   return request.Method == "GET" || request.Method == "HEAD" || request.Method == "OPTIONS";
 }
-
-std::string bracketed(const std::string& host) { return host.contains(':') ? "[" + host + "]" : host; }
 
 struct FreeList {
   void operator()(curl_slist* list) const { curl_slist_free_all(list); }
@@ -189,7 +188,7 @@ class Connection final : public HttpConnection {
       return;
     }
     const std::string scheme = proxy_->Scheme == "socks5" ? "socks5h" : proxy_->Scheme;
-    set(CURLOPT_PROXY, fmt::format("{}://{}:{}", scheme, bracketed(proxy_->Host), proxy_->Port).c_str());
+    set(CURLOPT_PROXY, fmt::format("{}://{}", scheme, JoinHostPort(proxy_->Host, proxy_->Port)).c_str());
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (proxy_->User.empty()) return;
     set(CURLOPT_PROXYUSERNAME, proxy_->User.c_str());
@@ -206,7 +205,7 @@ class Connection final : public HttpConnection {
     set(CURLOPT_SOCKOPTFUNCTION, &Connection::alreadyConnected);
     if (proxy_ && !request.Address.empty()) {
       connectTo_.reset();
-      append(connectTo_, fmt::format("::{}:", bracketed(request.Address)));
+      append(connectTo_, fmt::format("::{}:", Bracketed(request.Address)));
       set(CURLOPT_CONNECT_TO, connectTo_.get());
     }
     return names;

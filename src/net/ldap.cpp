@@ -5,6 +5,7 @@
 #include <openssl/x509.h>
 #include <sys/socket.h>
 
+#include "base/host_port.h"
 #include "base/text.h"
 #include "net/dial.h"
 
@@ -122,8 +123,8 @@ class Directory {
   Result<void> open(Descriptor socket, const LdapServer& server) {
     const int descriptor = socket.Release();
     fcntl(descriptor, F_SETFL, 0);  // blocks again
-    const std::string host = server.Host.contains(':') ? "[" + server.Host + "]" : server.Host;
-    const std::string url = fmt::format("{}://{}:{}", server.UseTLS ? "ldaps" : "ldap", host, server.Port);
+    const std::string url =
+        fmt::format("{}://{}", server.UseTLS ? "ldaps" : "ldap", JoinHostPort(server.Host, server.Port));
     TRY(Check("connect", ldap_init_fd(descriptor, LDAP_PROTO_TCP, url.c_str(), &ldap_)));
     watch_ = context_.OnEnd([descriptor] { shutdown(descriptor, SHUT_RDWR); });  // ends every blocked call
 

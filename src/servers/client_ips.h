@@ -6,6 +6,8 @@
 #include <map>
 #include <string>
 
+#include "base/host_port.h"
+
 namespace servers {
 
 // By address: when the client was last heard from there, in seconds. AmneziaWG tells the last handshake,
@@ -15,10 +17,9 @@ using ClientIPs = std::map<std::string, Sightings>;  // by email
 
 // Writes an IPv6 address in brackets, as the core reports it: a client that uses both must not seem to have
 // two addresses.
-inline void AddSighting(ClientIPs& clients, const std::string& email, std::string address,
+inline void AddSighting(ClientIPs& clients, const std::string& email, std::string_view address,
                         std::int64_t seen) {
-  if (address.contains(':') && !address.starts_with('[')) address = "[" + address + "]";
-  std::int64_t& latest = clients[email][address];
+  std::int64_t& latest = clients[email][Bracketed(address)];
   latest = std::max(latest, seen);
 }
 

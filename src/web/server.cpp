@@ -10,6 +10,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "web/http_connection.h"
 #include "web/response_head.h"
@@ -181,7 +182,6 @@ std::uint16_t portOf(int socket) {
 }  // namespace
 
 Result<std::shared_ptr<const Listener>> Listener::Open(const std::string& address, std::uint16_t port) {
-  const std::string shown = address.contains(':') ? "[" + address + "]" : address;
   std::string reason;
   // A machine without IPv6 has only "0.0.0.0" for every interface.
   for (const std::string& host :
@@ -199,7 +199,7 @@ Result<std::shared_ptr<const Listener>> Listener::Open(const std::string& addres
     if (socket) return std::shared_ptr<const Listener>(new Listener(*socket, portOf(*socket)));
     reason = socket.error().Text;
   }
-  return Fail("listen {}:{}: {}", shown, port, reason);
+  return Fail("listen {}: {}", JoinHostPort(address, port), reason);
 }
 
 Listener::~Listener() { close(socket_); }

@@ -1,6 +1,7 @@
 #include "api/frame/callers.h"
 
 #include "base/hash.h"
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/record.h"
@@ -128,11 +129,8 @@ std::string GetRequestHost(const Services& panel, const web::Request& request) {
     if (std::string forwarded = Trim(Split(std::string(request.GetHeader("X-Forwarded-Host")), ',').front());
         !forwarded.empty())
       host = std::move(forwarded);
-  const std::size_t colon = host.rfind(':');
-  const bool hasPort = colon != std::string::npos && (host.find(':') == colon || host[colon - 1] == ']');
-  if (hasPort) host.resize(colon);
-  if (hasPort && host.starts_with('[')) return host.substr(1, host.size() - 2);
-  return host;
+  const auto parts = SplitHostPort(host);
+  return parts ? std::string(parts->Host) : host;
 }
 
 bool IsAjax(const web::Request& request) { return request.GetHeader("X-Requested-With") == "XMLHttpRequest"; }

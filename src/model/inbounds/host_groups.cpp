@@ -4,6 +4,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "base/host_port.h"
 #include "base/text.h"
 
 namespace {
@@ -57,11 +58,6 @@ void copySettings(const auto& from, auto& to) {
   to.RandomCount = from.RandomCount;
 }
 
-std::string formatHostAddr(const std::string& address, std::int64_t port) {
-  if (port <= 0) return address;
-  return address.contains(':') ? fmt::format("[{}]:{}", address, port) : fmt::format("{}:{}", address, port);
-}
-
 std::string withoutBrackets(const std::string& address) {
   return address.starts_with('[') && address.ends_with(']') ? address.substr(1, address.size() - 2) : address;
 }
@@ -108,7 +104,7 @@ HostGroup newHostGroup(const Host& row, const std::string& key) {
 
 void addRow(HostGroup& group, const Host& row) {
   appendOnce(group.InboundIds, row.InboundId);
-  appendOnce(group.Hosts, formatHostAddr(row.Address, row.Port));
+  appendOnce(group.Hosts, row.Port > 0 ? JoinHostPort(row.Address, row.Port) : row.Address);
   // Such a row is listed without a port, and would get the group's when the group is saved again.
   if (row.Port == 0) group.Port = 0;
   group.SortOrder = std::min(group.SortOrder, row.SortOrder);

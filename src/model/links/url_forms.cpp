@@ -1,5 +1,6 @@
 #include "model/links/url_forms.h"
 
+#include "base/host_port.h"
 #include "base/text.h"
 #include "model/links/masks.h"
 #include "model/links/stream.h"
@@ -37,8 +38,7 @@ json::object hysteriaStream(const LinkUrl& url) {
 json::array allAddresses() { return {"0.0.0.0/0", "::/0"}; }
 
 std::string wireguardEndpoint(const LinkUrl& url) {
-  if (url.Port.empty()) return url.Host;
-  return url.Host.contains(':') ? fmt::format("[{}]:{}", url.Host, url.Port) : url.Host + ':' + url.Port;
+  return url.Port.empty() ? url.Host : Bracketed(url.Host) + ':' + url.Port;
 }
 
 json::object wireguardPeer(const LinkUrl& url) {

@@ -1,6 +1,7 @@
 #include "runtime/node/transport.h"
 
 #include "base/encoding.h"
+#include "base/host_port.h"
 #include "base/text.h"
 #include "net/http_url.h"
 #include "net/url.h"
@@ -13,8 +14,8 @@ Result<std::string> urlOf(const Node& node, std::string_view path) {
   if (node.Port < 1 || node.Port > 65535) return Fail("invalid node port {}", node.Port);
   std::vector<std::string> folders = Split(net::NormalizeBasePath(node.BasePath), '/');
   for (std::string& folder : folders) folder = UrlEncode(folder);
-  return fmt::format("{}://{}:{}{}{}", node.Scheme == "http" ? "http" : "https",
-                     host.contains(':') ? "[" + host + "]" : host, node.Port, Join(folders, "/"), path);
+  return fmt::format("{}://{}{}{}", node.Scheme == "http" ? "http" : "https", JoinHostPort(host, node.Port),
+                     Join(folders, "/"), path);
 }
 
 // A panel with TLS redirects plain requests to itself, on the same port. Any other target must get neither

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/hash.h"
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "servers/relay/socks.h"
@@ -75,9 +76,7 @@ std::string joined(std::initializer_list<std::string> parts) {
 
 }  // namespace
 
-std::string Instance::BindTo() const {
-  return fmt::format(fmt::runtime(Listen.contains(':') ? "[{}]:{}" : "{}:{}"), Listen, Port);
-}
+std::string Instance::BindTo() const { return JoinHostPort(Listen, Port); }
 
 Result<Instance> InstanceFromInbound(const Inbound& inbound) { return read(inbound, Clients::Enabled); }
 

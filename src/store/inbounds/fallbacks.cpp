@@ -1,5 +1,6 @@
 #include "store/inbounds/fallbacks.h"
 
+#include "base/host_port.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "model/ports.h"
@@ -35,10 +36,7 @@ void read(const db::Row& from, Row& row) {
 
 std::string addressOf(const Row& row) {
   const std::string listen = Trim(row.ChildListen);
-  const std::string host = IsAnyListen(listen)    ? "127.0.0.1"
-                           : listen.contains(':') ? "[" + listen + "]"
-                                                  : listen;
-  return fmt::format("{}:{}", host, *row.ChildPort);
+  return JoinHostPort(IsAnyListen(listen) ? "127.0.0.1" : listen, *row.ChildPort);
 }
 
 std::optional<json::object> toJson(const Row& row) {

@@ -1,5 +1,6 @@
 #include "subscription/serving/origin.h"
 
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "subscription/serving/request_log.h"
@@ -32,11 +33,8 @@ bool forwardedHeadersTrusted(const web::Request& request, const store::Settings&
 
 // Returns nullopt unless the text has the form "host:port" or "[host]:port".
 std::optional<std::string> hostBeforePort(const std::string& text) {
-  const std::size_t colon = text.rfind(':');
-  if (colon == text.npos || colon == 0) return std::nullopt;
-  if (text.starts_with('[') && text[colon - 1] == ']') return text.substr(1, colon - 2);
-  if (text.find(':') == colon) return text.substr(0, colon);
-  return std::nullopt;
+  const auto parts = SplitHostPort(text);
+  return parts && !parts->Host.empty() ? std::optional<std::string>(parts->Host) : std::nullopt;
 }
 
 }  // namespace
