@@ -74,6 +74,35 @@ Result<std::vector<Client>> clientsOf(db::Database& database, const std::vector<
   return clients;
 }
 
+// The clients that are added to one inbound.
+struct Join {
+  std::vector<Client> Clients;
+  Emails Joined;  // those that weren't there yet
+};
+
+// Leaves out unknown inbounds, and from the others the clients that they refuse.
+std::map<std::int64_t, Join> prepareJoins(Targets& targets, const InboundIds& inboundIds,
+                                          std::vector<Client> clients, Errors& errors) {
+  std::map<std::int64_t, Join> joins;
+  for (const std::int64_t id : inboundIds) {
+    if (!targets.Places().contains(id)) {
+      errors.Add(fmt::format("inbound {}: record not found", id));
+      continue;
+    }
+    Join& join = joins[id];
+    for (Client& client : clients)
+      if (const auto prepared = targets.Prepare(id, client); prepared) join.Clients.push_back(client);
+      else errors.Add(fmt::format("{} -> inbound {}: {}", client.Email, id, prepared.error().Text));
+  }
+  return joins;
+}
+
+void report(const Join& join, BulkAttachResult& result) {
+  const std::unordered_set<std::string> joined(join.Joined.begin(), join.Joined.end());
+  for (const Client& client : join.Clients)
+    (joined.contains(client.Email) ? result.Attached : result.Skipped).push_back(client.Email);
+}
+
 }  // namespace
 
 Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const InboundIds& inboundIds) {
@@ -83,25 +112,10 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
   Errors errors("BulkAttach", result.Errors);
   std::vector<Client> clients = TRY(clientsOf(database_, TRY(findMembers(database_, emails, errors))));
   Targets targets = TRY(Targets::Find(database_, inboundIds));
+  const InboundIds wanted = EachOnce(inboundIds);
+  auto joins = prepareJoins(targets, wanted, std::move(clients), errors);
 
-  struct Join {
-    std::vector<Client> Clients;
-    Emails Joined;
-  };
-  std::map<std::int64_t, Join> joins;
-  InboundIds existing;
-  for (const std::int64_t id : EachOnce(inboundIds)) {
-    if (!targets.Places().contains(id)) {
-      errors.Add(fmt::format("inbound {}: record not found", id));
-      continue;
-    }
-    existing.push_back(id);
-    Join& join = joins[id];
-    for (Client& client : clients)
-      if (const auto prepared = targets.Prepare(id, client); prepared) join.Clients.push_back(client);
-      else errors.Add(fmt::format("{} -> inbound {}: {}", client.Email, id, prepared.error().Text));
-  }
-
+  const InboundIds existing = targets.Existing(wanted);
   const auto answers = OnInbounds(
       existing,
       [&](std::int64_t id) -> Result<void> {
@@ -111,16 +125,9 @@ Result<BulkAttachResult> BulkClients::BulkAttach(const Emails& emails, const Inb
         return {};
       },
       targets.AtOnce());
-  for (std::size_t i = 0; i < existing.size(); ++i) {
-    const Join& join = joins[existing[i]];
-    if (!answers[i]) {
-      errors.Add(fmt::format("inbound {}: {}", existing[i], answers[i].error().Text));
-      continue;
-    }
-    const std::unordered_set<std::string> joined(join.Joined.begin(), join.Joined.end());
-    for (const Client& client : join.Clients)
-      (joined.contains(client.Email) ? result.Attached : result.Skipped).push_back(client.Email);
-  }
+  for (std::size_t i = 0; i < existing.size(); ++i)
+    if (answers[i]) report(joins.at(existing[i]), result);
+    else errors.Add(fmt::format("inbound {}: {}", existing[i], answers[i].error().Text));
   hooks_.NotifyPages(Stale::Clients);
   return result;
 }
