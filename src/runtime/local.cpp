@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
 #include "model/protocols/readable.h"
 #include "runtime/forms.h"
@@ -92,7 +93,7 @@ Result<void> Local::UpdateUser(const Context& context, const Inbound& inbound, c
 Result<void> Local::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
   if (email.empty()) return {};
   const auto removed = RemoveUser(context, inbound, email);
-  return removed || removed.error().Text.contains("not found") ? Result<void>() : removed;
+  return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;
 }
 
 Result<void> Local::RestartXray(const Context&) {

@@ -60,7 +60,7 @@ Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime&
   for (const std::string& email : emails) {
     const json::object* entry = settings.FindClient(email);
     if (!entry) continue;
-    const auto client = FromJson<Client>(json::serialize(*entry));
+    const auto client = FromJson<Client>(*entry);
     if (!client) continue;
     if (client->ReverseTag)
       logger::Warning(
