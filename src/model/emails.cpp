@@ -1,7 +1,5 @@
 #include "model/emails.h"
 
-#include <unordered_set>
-
 #include "base/text.h"
 #include "base/unicode.h"
 

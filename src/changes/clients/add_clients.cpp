@@ -24,14 +24,6 @@ constexpr ErrorKind AddressTaken;
 // fails with another error. Two busy tunnel inbounds make a request lose many times in a row.
 constexpr int mostAttempts = 100;
 
-using People = std::unordered_set<std::string>;  // folded emails
-
-People peopleOf(const std::vector<Client>& clients) {
-  People people;
-  for (const Client& client : clients) people.insert(FoldedEmail(client.Email));
-  return people;
-}
-
 // Another client with the same email must not be skipped as "already there". Only the subscription id
 // distinguishes them, so clients without one are not checked.
 Result<void> checkNamesakes(db::Handle& handle, std::vector<Client> clients) {
@@ -41,7 +33,7 @@ Result<void> checkNamesakes(db::Handle& handle, std::vector<Client> clients) {
 
 // The core accepts an email only once, so of duplicates in a request the first wins.
 void dropThoseThere(const SettingsDocument& settings, std::vector<Client>& clients) {
-  People newcomers = peopleOf(clients);
+  auto newcomers = FoldedEmails(clients, &Client::Email);
   for (const json::value& entry : settings.Entries())
     if (const std::string_view email = EmailOf(entry); !email.empty()) newcomers.erase(FoldedEmail(email));
   std::erase_if(clients, [&](const Client& client) { return !newcomers.erase(FoldedEmail(client.Email)); });
@@ -56,7 +48,8 @@ void stamp(std::vector<Client>& clients, UnixMs now) {
 }
 
 Result<void> checkAddresses(store::Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
-  const ClaimedAddresses others = TRY(store::OtherTunnelAllowedIPs(write, inboundId, peopleOf(clients)));
+  const ClaimedAddresses others =
+      TRY(store::OtherTunnelAllowedIPs(write, inboundId, FoldedEmails(clients, &Client::Email)));
   for (const Client& client : clients)
     if (const auto overlap = others.FindOverlap(client.AllowedIPs))
       return FailAs(AddressTaken, "allowedIPs entry {} overlaps {} used by a client on {}\n", overlap->Entry,
@@ -140,9 +133,10 @@ Result<InboundClients::Emails> InboundClients::addClients(std::int64_t inboundId
     FitToInbound(edit.Inbound, edit.Settings.Root(), clients);
     stamp(clients, clock_() / 1000 * 1000);
     if (IsTunnelProtocol(protocol))
-      TRY(DefaultTunnelClients(protocol, edit.Settings,
-                               TRY(store::OtherTunnelAllowedIPs(database_, inboundId, peopleOf(clients))),
-                               clients));
+      TRY(DefaultTunnelClients(
+          protocol, edit.Settings,
+          TRY(store::OtherTunnelAllowedIPs(database_, inboundId, FoldedEmails(clients, &Client::Email))),
+          clients));
     TRY(ValidateAmneziaWGClientWrite(edit.Inbound, edit.Settings.Root(), clients));
     for (const Client& client : clients) TRY(CheckCredentials(protocol, client));
     TRY(CheckJoiningClients(protocol, edit.Settings, clients));

@@ -1,7 +1,5 @@
 #include "changes/clients/copy.h"
 
-#include <unordered_set>
-
 #include "base/random.h"
 #include "base/text.h"
 #include "model/emails.h"
@@ -14,15 +12,8 @@
 namespace changes {
 namespace {
 
-using People = std::unordered_set<std::string>;  // folded emails
-
-People peopleOf(const std::vector<std::string>& emails) {
-  People people;
-  for (const std::string& email : emails) people.insert(FoldedEmail(email));
-  return people;
-}
-
-std::string nextAvailableCopiedEmail(const std::string& email, std::int64_t inboundId, People& taken) {
+std::string nextAvailableCopiedEmail(const std::string& email, std::int64_t inboundId,
+                                     std::unordered_set<std::string>& taken) {
   const std::string first = fmt::format("{}_{}", email, inboundId);
   std::string free = first;
   for (int i = 1; !taken.insert(FoldedEmail(free)).second; ++i) free = fmt::format("{}_{}", first, i);
@@ -62,8 +53,8 @@ Result<CopyClientsResult> CopyInboundClients(db::Database& database, InboundClie
   const auto turn = locks.LockAllClients();  // the emails of the copies depend on all that are taken
   const Inbound target = TRY(store::GetInbound(database, request.To));
   const Inbound source = TRY(store::GetInbound(database, request.From));
-  const People wanted = peopleOf(request.Emails);
-  People taken = peopleOf(TRY(store::AllClientEmails(database)));
+  const auto wanted = FoldedEmails(request.Emails);
+  auto taken = FoldedEmails(TRY(store::AllClientEmails(database)));
 
   const std::string domain = FakeTlsDomain(TRY(ParseJson(target.Settings.Text)));
   CopyClientsResult result;

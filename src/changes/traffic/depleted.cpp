@@ -12,14 +12,8 @@
 namespace changes {
 namespace {
 
-std::unordered_set<std::string> peopleOf(const std::vector<std::string>& emails) {
-  std::unordered_set<std::string> people;
-  for (const std::string& email : emails) people.insert(FoldedEmail(email));
-  return people;
-}
-
 Result<void> deleteUnlistedRows(store::Write& write, std::vector<std::string> emails) {
-  const auto listed = peopleOf(TRY(store::GetAllEmails(write)));
+  const auto listed = FoldedEmails(TRY(store::GetAllEmails(write)));
   std::erase_if(emails, [&](const std::string& email) { return listed.contains(FoldedEmail(email)); });
   return store::DelClientStats(write, emails);
 }
@@ -43,7 +37,7 @@ Result<DepletedClients::Removal> DepletedClients::remove(store::Write& write,
   Removal removal;
   const auto emails = TRY(store::EmailsOverForGood(write, write.Now / 1000 * 1000));
   if (emails.empty()) return removal;
-  const auto people = peopleOf(emails);
+  const auto people = FoldedEmails(emails);
   const auto leaves = [&](const json::object& entry) { return people.contains(FoldedEmail(EmailOf(entry))); };
   for (Inbound& inbound : TRY(store::FindInbounds(write, inboundId))) {
     const std::int64_t id = inbound.Id;

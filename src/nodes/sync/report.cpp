@@ -47,11 +47,8 @@ std::vector<std::string> unlistedIn(const Inbound& inbound) {
   return unlisted;
 }
 
-// The traffic rows of a node may name clients that its settings no longer list.
 std::unordered_set<std::string> peopleIn(const SettingsDocument& settings) {
-  std::unordered_set<std::string> people;
-  for (const json::value& entry : settings.Entries()) people.insert(FoldedEmail(EmailOf(entry)));
-  return people;
+  return FoldedEmails(settings.Entries(), [](const json::value& entry) { return EmailOf(entry); });
 }
 
 class Clients {
@@ -63,6 +60,7 @@ class Clients {
     if (people.empty()) inbound.Unlisted = unlistedIn(inbound.Inbound);
     for (ClientTraffic& row : inbound.Inbound.ClientStats) {
       if (row.Email.empty() || !db::CanStoreText(handle_, row.Email)) continue;
+      // The traffic rows of a node may name clients that its settings no longer list.
       const bool isListed = !inbound.Settings || people.contains(FoldedEmail(row.Email));
       const auto [known, isNew] = byEmail_.try_emplace(row.Email, clients_.size());
       if (isNew) clients_.push_back({.Row = ClientTraffic{.Email = row.Email}});

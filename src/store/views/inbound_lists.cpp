@@ -32,12 +32,6 @@ Result<Identities> listStatsIdentitiesForInbounds(db::Handle& handle, const std:
   return identities;
 }
 
-std::unordered_set<std::string> shownIn(const Inbound& inbound) {
-  std::unordered_set<std::string> emails;
-  for (const ClientTraffic& row : inbound.ClientStats) emails.insert(FoldedEmail(row.Email));
-  return emails;
-}
-
 Result<void> addMissingRows(db::Handle& handle, std::vector<Inbound>& inbounds,
                             const Identities& identities) {
   std::vector<std::string> missing;
@@ -45,7 +39,7 @@ Result<void> addMissingRows(db::Handle& handle, std::vector<Inbound>& inbounds,
   for (Inbound& inbound : inbounds) {
     const auto known = identities.find(inbound.Id);
     if (known == identities.end()) continue;
-    auto shown = shownIn(inbound);
+    auto shown = FoldedEmails(inbound.ClientStats, &ClientTraffic::Email);
     for (const Identity& identity : known->second) {
       if (identity.Email.empty() || !shown.insert(FoldedEmail(identity.Email)).second) continue;
       missing.push_back(identity.Email);
