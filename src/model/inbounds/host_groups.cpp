@@ -22,42 +22,6 @@ void appendOnce(std::vector<T>& list, const T& value) {
   if (!contains(list, value)) list.push_back(value);
 }
 
-// Copies the settings that are the same in a group and in its rows, in either direction.
-void copySettings(const auto& from, auto& to) {
-  to.SortOrder = from.SortOrder;
-  to.Remark = from.Remark;
-  to.ServerDescription = from.ServerDescription;
-  to.IsDisabled = from.IsDisabled;
-  to.IsHidden = from.IsHidden;
-  to.Tags = from.Tags;
-  to.Port = from.Port;
-  to.Security = from.Security;
-  to.Sni = from.Sni;
-  to.Snis = from.Snis;
-  to.SniSharedRandom = from.SniSharedRandom;
-  to.HostHeader = from.HostHeader;
-  to.Path = from.Path;
-  to.Alpn = from.Alpn;
-  to.Fingerprint = from.Fingerprint;
-  to.CipherSuites = from.CipherSuites;
-  to.OverrideSniFromAddress = from.OverrideSniFromAddress;
-  to.KeepSniBlank = from.KeepSniBlank;
-  to.PinnedPeerCertSha256 = from.PinnedPeerCertSha256;
-  to.VerifyPeerCertByName = from.VerifyPeerCertByName;
-  to.AllowInsecure = from.AllowInsecure;
-  to.EchConfigList = from.EchConfigList;
-  to.MuxParams = from.MuxParams;
-  to.SockoptParams = from.SockoptParams;
-  to.FinalMask = from.FinalMask;
-  to.VlessRoute = from.VlessRoute;
-  to.ExcludeFromSubTypes = from.ExcludeFromSubTypes;
-  to.NodeGuids = from.NodeGuids;
-  to.MihomoIpVersion = from.MihomoIpVersion;
-  to.MihomoX25519 = from.MihomoX25519;
-  to.ShuffleHost = from.ShuffleHost;
-  to.RandomCount = from.RandomCount;
-}
-
 std::string withoutBrackets(const std::string& address) {
   return address.starts_with('[') && address.ends_with(']') ? address.substr(1, address.size() - 2) : address;
 }
@@ -94,12 +58,6 @@ std::vector<std::string> hostSniPool(const std::string& given, const std::vector
   std::erase(pool, sni);
   pool.insert(pool.begin(), sni);
   return pool;
-}
-
-HostGroup newHostGroup(const Host& row, const std::string& key) {
-  HostGroup group{.GroupId = key};
-  copySettings(row, group);
-  return group;
 }
 
 void addRow(HostGroup& group, const Host& row) {
@@ -179,8 +137,8 @@ std::string HostGroupKey(const Host& row) {
 }
 
 std::vector<Host> BuildHostRows(const std::string& groupId, const HostGroup& group) {
-  Host row{.GroupId = groupId};
-  copySettings(group, row);
+  Host row{group};
+  row.GroupId = groupId;
   if (row.Security.empty()) row.Security = "same";
   row.Snis = hostSniPool(group.Sni, group.Snis);
   row.Sni = row.Snis.empty() ? "" : row.Snis.front();
@@ -203,7 +161,7 @@ std::vector<HostGroup> GroupHosts(const std::vector<Host>& rows) {
   std::unordered_map<std::string, std::size_t> places;
   for (const Host& row : rows) {
     const auto [place, isNew] = places.try_emplace(HostGroupKey(row), groups.size());
-    if (isNew) groups.push_back(newHostGroup(row, place->first));
+    if (isNew) groups.push_back({row, place->first});
     addRow(groups[place->second], row);
   }
   std::ranges::sort(groups, {}, [](const HostGroup& group) {

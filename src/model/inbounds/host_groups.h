@@ -4,47 +4,14 @@
 
 #include "model/inbounds/hosts.h"
 
-// Members that Host has too mean the same there.
-struct HostGroup {
+// Port is that of the addresses that name none, or 0 for the inbound's.
+struct HostGroup : HostSettings {
   std::string GroupId;
   std::vector<std::int64_t> InboundIds;
 
   // Addresses or CIDR blocks, each with an optional port: "example.com", "[2001:db8::1]:443",
   // "10.0.0.0/24:443". An empty list or an empty address stands for the inbound's own address.
   std::vector<std::string> Hosts;
-
-  std::int64_t SortOrder = 0;
-  std::string Remark;
-  std::string ServerDescription;
-  bool IsDisabled = false;
-  bool IsHidden = false;
-  std::vector<std::string> Tags;
-  std::int64_t Port = 0;  // of the addresses that name none; 0: the inbound's
-  std::string Security;
-  std::string Sni;
-  std::vector<std::string> Snis;
-  bool SniSharedRandom = false;
-  std::string HostHeader;
-  std::string Path;
-  std::vector<std::string> Alpn;
-  std::string Fingerprint;
-  std::string CipherSuites;
-  bool OverrideSniFromAddress = false;
-  bool KeepSniBlank = false;
-  std::vector<std::string> PinnedPeerCertSha256;
-  std::string VerifyPeerCertByName;
-  bool AllowInsecure = false;
-  std::string EchConfigList;
-  std::string MuxParams;
-  std::string SockoptParams;
-  std::string FinalMask;
-  std::string VlessRoute;
-  std::vector<std::string> ExcludeFromSubTypes;
-  std::vector<std::string> NodeGuids;
-  std::string MihomoIpVersion;
-  bool MihomoX25519 = false;
-  bool ShuffleHost = false;
-  std::int64_t RandomCount = 0;
 
   static std::span<const Field> Fields();
 };

@@ -4,18 +4,14 @@
 #include "base/fields.h"
 #include "base/time.h"
 
-// An additional address under which subscriptions offer an inbound.
-struct Host {
-  std::int64_t Id = 0;
-  std::string GroupId;
-  std::int64_t InboundId = 0;
+// What the pages set for an address, or for a group of them.
+struct HostSettings {
   std::int64_t SortOrder = 0;
   std::string Remark;
   std::string ServerDescription;
   bool IsDisabled = false;
   bool IsHidden = false;
   std::vector<std::string> Tags;
-  std::string Address;
   std::int64_t Port = 0;
   std::string Security = "same";
   std::string Sni;
@@ -42,6 +38,14 @@ struct Host {
   bool ShuffleHost = false;
   std::int64_t RandomCount = 1;
   std::vector<std::string> NodeGuids;
+};
+
+// An additional address under which subscriptions offer an inbound.
+struct Host : HostSettings {
+  std::int64_t Id = 0;
+  std::string GroupId;
+  std::int64_t InboundId = 0;
+  std::string Address;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
 

@@ -23,10 +23,9 @@ Host hostOf(const json::value& proxy) {
   const json::value* port = FindMember(proxy, "port");
   const json::value* insecure = FindMember(proxy, "allowInsecure");
   const std::string security = text("forceTls");
-  return {
+  Host host{{
       .Remark = text("remark"),
       .ServerDescription = text("serverDescription"),
-      .Address = text("dest"),
       .Port = port && port->is_int64() ? port->get_int64() : 0,
       .Security = security == "tls" || security == "none" ? security : "same",
       .Sni = text("sni"),
@@ -37,7 +36,9 @@ Host hostOf(const json::value& proxy) {
       .VerifyPeerCertByName = text("verifyPeerCertByName"),
       .AllowInsecure = insecure && insecure->is_bool() && insecure->get_bool(),
       .EchConfigList = text("echConfigList"),
-  };
+  }};
+  host.Address = text("dest");
+  return host;
 }
 
 std::optional<json::array> proxiesIn(std::string_view streamSettings) {
@@ -137,7 +138,9 @@ Result<void> CreateHostFromMtprotoCustomShareAddr(Write& write, std::int64_t inb
     return std::ranges::find(host.ExcludeFromSubTypes, "raw") == host.ExcludeFromSubTypes.end();
   };
   if (std::ranges::any_of(hosts, isOffered)) return {};
-  TRY(insert(write, inboundId, Host{.Remark = address, .Address = address}));
+  Host host{{.Remark = address}};
+  host.Address = address;
+  TRY(insert(write, inboundId, std::move(host)));
   return {};
 }
 

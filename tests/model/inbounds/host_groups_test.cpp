@@ -39,7 +39,7 @@ TEST(HostGroupsTest, AnAddressMayNameItsPort) {
       {"[2001:db8::/64]:443", "2001:db8::/64", 443},
   };
   for (const auto& [entry, address, port] : cases) {
-    const Host row = BuildHostRows("g", {.InboundIds = {1}, .Hosts = {entry}, .Port = 80}).at(0);
+    const Host row = BuildHostRows("g", {{.Port = 80}, "", {1}, {entry}}).at(0);
     EXPECT_EQ(row.Address, address) << entry;
     EXPECT_EQ(row.Port, port) << entry;
   }
@@ -59,8 +59,7 @@ TEST(HostGroupsTest, TheSniLeadsThePool) {
       {"", {" "}, ""},
   };
   for (const auto& [sni, list, pool] : cases) {
-    const Host row =
-        BuildHostRows("g", {.InboundIds = {1}, .Sni = sni, .Snis = list, .SniSharedRandom = true}).at(0);
+    const Host row = BuildHostRows("g", {{.Sni = sni, .Snis = list, .SniSharedRandom = true}, "", {1}}).at(0);
     EXPECT_EQ(Join(row.Snis, " "), pool);
     EXPECT_EQ(row.Sni, Split(pool, ' ').front());
     EXPECT_EQ(row.SniSharedRandom, row.Snis.size() > 1) << pool;
@@ -92,11 +91,11 @@ TEST(HostGroupsTest, AnAddressWithoutPortDoesNotGetItsNeighboursPort) {
 
 TEST(HostGroupsTest, GroupsAreOrderedByTheirLowestPlaceThenByRemark) {
   std::vector<std::string> keys;
-  for (const HostGroup& group : GroupHosts({{.Id = 1, .GroupId = "z", .SortOrder = 1, .Remark = "a"},
-                                            {.Id = 2, .GroupId = "late", .SortOrder = 5},
-                                            {.Id = 3, .SortOrder = 1, .Remark = "b"},
-                                            {.Id = 4, .SortOrder = 1, .Remark = "a"},
-                                            {.Id = 5, .GroupId = "late", .SortOrder = 0}}))
+  for (const HostGroup& group : GroupHosts({{{.SortOrder = 1, .Remark = "a"}, 1, "z"},
+                                            {{.SortOrder = 5}, 2, "late"},
+                                            {{.SortOrder = 1, .Remark = "b"}, 3},
+                                            {{.SortOrder = 1, .Remark = "a"}, 4},
+                                            {{.SortOrder = 0}, 5, "late"}}))
     keys.push_back(group.GroupId);
   EXPECT_THAT(keys, ElementsAre("late", "fallback_4", "z", "fallback_3"));
 }
@@ -104,7 +103,7 @@ TEST(HostGroupsTest, GroupsAreOrderedByTheirLowestPlaceThenByRemark) {
 TEST(HostGroupsTest, AMasterAdoptsOnlyTheGroupsOfTheInbound) {
   const auto rows = AdoptedHostRows({{.GroupId = "both", .InboundIds = {1, 2}, .Hosts = {"a", "b:1"}},
                                      {.GroupId = "other", .InboundIds = {1}},
-                                     {.GroupId = "bare", .InboundIds = {2}, .Port = 443}},
+                                     {{.Port = 443}, "bare", {2}}},
                                     2, 9);
   ASSERT_THAT(described(rows), ElementsAre("0 9 a 0", "0 9 b 1", "0 9  443"));
   EXPECT_EQ(rows[2].GroupId, "bare");

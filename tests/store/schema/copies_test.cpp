@@ -50,7 +50,7 @@ void fill(db::Database& database) {
                                                 .TotalGB = 9'000'000'000'000'000'000,
                                                 .Enable = false}));
   ASSERT_TRUE(db::Insert(database, SubBalancer{.InboundIds = {1, 2}, .MemberWeights = {{1, 0.1}}}));
-  ASSERT_TRUE(db::Insert(database, Host{.Tags = {"a", "b"}}));
+  ASSERT_TRUE(db::Insert(database, Host{{.Tags = {"a", "b"}}}));
   ASSERT_TRUE(db::Insert(database, HostTombstone{.HostId = 50}));
   std::vector<User> users(450);
   for (std::size_t i = 0; i < users.size(); ++i) users[i].Username = std::to_string(i);

@@ -34,7 +34,8 @@ TEST(HostsTest, DrawsOnlyTheUsableAddressesOfABlock) {
 }
 
 TEST(HostsTest, ABlockBecomesNumberedEndpoints) {
-  Host host{.Remark = "edge", .Address = "10.0.0.0/24", .OverrideSniFromAddress = true, .RandomCount = 3};
+  Host host{{.Remark = "edge", .OverrideSniFromAddress = true, .RandomCount = 3}};
+  host.Address = "10.0.0.0/24";
   const std::vector<Endpoint> endpoints = HostEndpoints().Of(host, "own", 443);
   ASSERT_EQ(endpoints.size(), 3);
   EXPECT_EQ(endpoints[2].Remark, "edge - 3");
@@ -48,7 +49,8 @@ TEST(HostsTest, ABlockBecomesNumberedEndpoints) {
 }
 
 TEST(HostsTest, AGroupSharesItsServerNameOnlyIfAskedAndOnlyWithinOneResponse) {
-  Host host{.GroupId = "g", .Snis = {"a", "b", "c"}};
+  Host host{{.Snis = {"a", "b", "c"}}};
+  host.GroupId = "g";
   const auto distinct = [&](const std::function<HostEndpoints&()>& response) {
     std::set<std::string> names;
     for (host.Id = 1; host.Id <= 100; ++host.Id) names.insert(response().Of(host, "own", 443).at(0).Sni);
