@@ -63,8 +63,12 @@ export function placeOf(text: string): Place | undefined {
   }
 }
 
-export function urlOf({ scheme, address, port, basePath }: Place) {
-  return `${scheme}://${address.includes(':') ? `[${address}]` : address}:${port}${basePath}`
+export function addressOf({ address, port }: Pick<Place, 'address' | 'port'>) {
+  return `${address.includes(':') ? `[${address}]` : address}:${port}`
+}
+
+export function urlOf(place: Place) {
+  return `${place.scheme}://${addressOf(place)}${place.basePath}`
 }
 
 export const newNode: NodeValues = {
