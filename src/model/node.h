@@ -6,7 +6,24 @@
 #include "base/fields.h"
 #include "base/time.h"
 
-struct Node {
+// What the latest probe of a node has found out.
+struct NodeHealth {
+  std::int64_t LastHeartbeat = 0;  // seconds
+  std::int64_t LatencyMs = 0;
+  std::string XrayVersion;
+  std::string PanelVersion;
+  double CpuPct = 0;
+  double MemPct = 0;
+  std::int64_t UptimeSecs = 0;
+  std::vector<std::string> UnavailableMetrics;
+  std::int64_t NetUp = 0;
+  std::int64_t NetDown = 0;
+  std::string LastError;  // why it is offline
+  std::string XrayState;
+  std::string XrayError;
+};
+
+struct Node : NodeHealth {
   std::int64_t Id = 0;
   std::string Name;
   std::string Remark;
@@ -23,21 +40,7 @@ struct Node {
   std::vector<std::string> InboundTags;
   std::string OutboundTag;
   std::string Guid;
-
   std::string Status = "unknown";  // "unknown", "online", "offline"
-  std::int64_t LastHeartbeat = 0;  // seconds
-  std::int64_t LatencyMs = 0;
-  std::string XrayVersion;
-  std::string PanelVersion;
-  double CpuPct = 0;
-  double MemPct = 0;
-  std::int64_t UptimeSecs = 0;
-  std::vector<std::string> UnavailableMetrics;
-  std::int64_t NetUp = 0;
-  std::int64_t NetDown = 0;
-  std::string LastError;
-  std::string XrayState;
-  std::string XrayError;
 
   bool ConfigDirty = false;  // changes of its inbounds have yet to be pushed to it
   UnixMs ConfigDirtyAt = 0;
@@ -71,32 +74,19 @@ std::vector<std::string> AmbiguousNodeGuids(const std::vector<Node>& nodes, cons
 // Returns "node:3" for node 3.
 std::string NodeKey(std::int64_t nodeId);
 
-// What a probe has found out about a node. Saving it updates these columns of the node's row. Its JSON is
-// what the pages show of a test.
-struct NodeHeartbeat {
+// The outcome of a probe. Saving it updates these columns of the node's row. Its JSON is what the pages show
+// of a test.
+struct NodeHeartbeat : NodeHealth {
   std::int64_t Id = 0;
   std::string Status = "offline";  // "online", "offline"
-  std::int64_t LastHeartbeat = 0;  // seconds
-  std::int64_t LatencyMs = 0;
-  std::string XrayVersion;
-  std::string PanelVersion;
-  double CpuPct = 0;
-  double MemPct = 0;
-  std::int64_t UptimeSecs = 0;
-  std::vector<std::string> UnavailableMetrics;
-  std::int64_t NetUp = 0;
-  std::int64_t NetDown = 0;
-  std::string LastError;  // why it is offline
-  std::string XrayState;
-  std::string XrayError;
   std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();
 };
 
-// What a panel reports to its master about one of its own nodes.
-struct NodeSummary {
+// What a panel reports to its master about one of its own nodes. Its JSON has only a part of the health.
+struct NodeSummary : NodeHealth {
   std::string Guid;
   std::string ParentGuid;
   std::string Name;
@@ -104,12 +94,6 @@ struct NodeSummary {
   std::string Scheme;
   std::int64_t Port = 0;
   std::string Status;
-  std::int64_t LastHeartbeat = 0;  // seconds
-  std::int64_t LatencyMs = 0;
-  std::string PanelVersion;
-  std::string XrayVersion;
-  std::string XrayState;
-  std::string XrayError;
 
   static std::span<const Field> Fields();
 };

@@ -126,7 +126,7 @@ std::string reasonOf(const Error& error) {
 
 NodeHeartbeat Prober::probe(const Context& context, const Node& node,
                             const runtime::NodeTransport& transport) const {
-  NodeHeartbeat beat{.Id = node.Id, .LastHeartbeat = clock_() / 1000};
+  NodeHeartbeat beat{{.LastHeartbeat = clock_() / 1000}, node.Id};
   const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {

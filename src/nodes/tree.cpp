@@ -9,39 +9,31 @@ namespace nodes {
 namespace {
 
 NodeSummary summaryOf(const Node& node, const std::string& ownGuid) {
-  return {.Guid = node.Guid,
-          .ParentGuid = ownGuid,
-          .Name = node.Name,
-          .Address = node.Address,
-          .Scheme = node.Scheme,
-          .Port = node.Port,
-          .Status = node.Status,
-          .LastHeartbeat = node.LastHeartbeat,
-          .LatencyMs = node.LatencyMs,
-          .PanelVersion = node.PanelVersion,
-          .XrayVersion = node.XrayVersion,
-          .XrayState = node.XrayState,
-          .XrayError = node.XrayError};
+  NodeSummary summary{.Guid = node.Guid,
+                      .ParentGuid = ownGuid,
+                      .Name = node.Name,
+                      .Address = node.Address,
+                      .Scheme = node.Scheme,
+                      .Port = node.Port,
+                      .Status = node.Status};
+  static_cast<NodeHealth&>(summary) = node;
+  return summary;
 }
 
 Node nodeOf(const NodeSummary& summary) {
-  return {.Name = summary.Name,
-          .Scheme = summary.Scheme,
-          .Address = summary.Address,
-          .Port = summary.Port,
-          .Enable = false,
-          .TlsVerifyMode = "",
-          .InboundSyncMode = "",
-          .Guid = summary.Guid,
-          .Status = summary.Status,
-          .LastHeartbeat = summary.LastHeartbeat,
-          .LatencyMs = summary.LatencyMs,
-          .XrayVersion = summary.XrayVersion,
-          .PanelVersion = summary.PanelVersion,
-          .XrayState = summary.XrayState,
-          .XrayError = summary.XrayError,
-          .ParentGuid = summary.ParentGuid,
-          .Transitive = true};
+  Node node{.Name = summary.Name,
+            .Scheme = summary.Scheme,
+            .Address = summary.Address,
+            .Port = summary.Port,
+            .Enable = false,
+            .TlsVerifyMode = "",
+            .InboundSyncMode = "",
+            .Guid = summary.Guid,
+            .Status = summary.Status,
+            .ParentGuid = summary.ParentGuid,
+            .Transitive = true};
+  static_cast<NodeHealth&>(node) = summary;
+  return node;
 }
 
 }  // namespace

@@ -115,7 +115,7 @@ TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
 TEST_P(HeartbeatTest, WhatAnOldAddressAnswersSaysNothingAboutTheNewOne) {
   test::SmallNode small;
   const Node old = stored(add(small, "far"));
-  const NodeHeartbeat late{.Id = old.Id, .Status = "online", .LastHeartbeat = Now / 1000, .Guid = "old"};
+  const NodeHeartbeat late{{.LastHeartbeat = Now / 1000}, old.Id, "online", "old"};
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET port = port + 1"));
   EXPECT_TRUE(wings_->Nodes.Heartbeats.UpdateHeartbeat(old, late));
   EXPECT_EQ(stored(old.Id).Status + stored(old.Id).Guid, "unknown");

@@ -35,8 +35,8 @@ TEST_P(NodeRowsTest, AProbeThatFailedBlanksTheFiguresButNotTheIdentity) {
     EXPECT_EQ(Write([&](store::Write& write) { return store::UpdateHeartbeat(write, beat); }), "");
     return store::GetNode(Database(), id).value();
   };
-  update({.Id = id, .Status = "online", .PanelVersion = "3.1", .CpuPct = 50, .Guid = "g"});
-  const Node node = update({.Id = id, .LastError = "timeout"});
+  update({{.PanelVersion = "3.1", .CpuPct = 50}, id, "online", "g"});
+  const Node node = update({{.LastError = "timeout"}, id});
   EXPECT_EQ(node.Status, "offline");
   EXPECT_EQ(node.LastError, "timeout");
   EXPECT_EQ(node.PanelVersion, "");
