@@ -52,12 +52,12 @@ class Attempt {
     const auto user =
         panel_.Access.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
     if (!user) {
-      const bool badCode = user.error().Is(store::InvalidTwoFactorCode);
-      const char* const reason = badCode ? "invalid 2FA code" : "invalid credentials";
-      if (badCode || user.error().Is(store::InvalidCredentials)) return fail(reason, permit.BlockedUntil);
+      if (user.error().Is(store::InvalidTwoFactorCode)) return fail("invalid 2FA code", permit.BlockedUntil);
+      if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
       // The database failed, which is not the caller's fault.
+      logger::Error("login: {}", user.error().Text);
       sources_.Limiter.Forgive(address_, form_.Username);
-      return fail(reason, 0);
+      return refuse("somethingWentWrong");
     }
     sources_.Limiter.RegisterSuccess(address_, form_.Username);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));

@@ -13,9 +13,11 @@ namespace api {
 namespace {
 
 // An unauthenticated request that doesn't look like an API call gets a bare 404, which hides the API.
-web::Response refuseStranger(const web::Request& request) {
+web::Response refuseStranger(const Services& panel, const web::Request& request) {
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
-  return web::Bare(knowsTheApi ? 401 : 404);
+  if (!knowsTheApi) return web::Bare(404);
+  if (CanAuthenticate(panel)) return web::Bare(401);
+  return {.Status = 503, .Body = R"({"msg":"the database does not answer","success":false})"};
 }
 
 web::Response refuseScope() {
@@ -47,7 +49,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
 
 web::Response serve(const Services& panel, const Route& route, web::Request& request,
                     std::optional<Scope> caller) {
-  if (!caller) return refuseStranger(request);
+  if (!caller) return refuseStranger(panel, request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
@@ -84,15 +86,11 @@ web::Response serveWithoutPass(const Services& panel, const Route& route, web::R
 }  // namespace
 
 void Mount(web::Router& router, const Services& panel) {
-  for (const auto& table : AllTables()) {
-    const bool isLong = table.data() == ServerUpkeepRoutes().data() ||
-                        table.data() == OutboundTrialRoutes().data() ||
-                        table.data() == NotifierTestRoutes().data();
-    const auto answer = isLong ? serveWithoutPass : serveBehindGate;
+  for (const auto& table : AllTables())
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
-                 [&panel, &route, answer](web::Request& request) { return answer(panel, route, request); });
-  }
+                 [&panel, &route, answer = route.IsLong ? serveWithoutPass : serveBehindGate](
+                     web::Request& request) { return answer(panel, route, request); });
 }
 
 }  // namespace api

@@ -36,7 +36,11 @@ void followSetting(const Context& context, const PeriodicJob& job, const store::
   while (!context.Ended()) {
     const auto text = settings.GetString(job.Setting);
     const int id = scheduler.Add(scheduleOf(job, text), job.Name, job.Run);
-    while (context.Sleep(60s) && settings.GetString(job.Setting).value_or("") == text.value_or("")) continue;
+    const auto hasChanged = [&] {
+      const auto next = settings.GetString(job.Setting);
+      return next && (!text || *next != *text);  // a failed read tells nothing
+    };
+    while (context.Sleep(60s) && !hasChanged()) continue;
     scheduler.Remove(id);
   }
 }
@@ -123,6 +127,71 @@ Scheduler::Job checkMemory(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Host.LoadChecks.CheckMem(); };
 }
 
+// A new panel has no core yet.
+Scheduler::Job watchCore(Panel& panel) {
+  return [&panel, job = std::make_shared<core::CheckXrayRunningJob>(panel.Wings.Core.Xray)](const Context&) {
+    if (panel.HasCore()) job->Run();
+  };
+}
+
+Scheduler::Job applyPendingRestart(Panel& panel) {
+  return [&panel, &xray = panel.Wings.Core.Xray](const Context&) {
+    if (panel.HasCore() || xray.IsXrayRunning()) xray.ApplyPendingRestart();
+  };
+}
+
+Scheduler::Job followRelays(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Core.Xray.FollowRelays(); };
+}
+
+Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
+  return [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); };
+}
+
+Scheduler::Job refreshRouting(wiring::Wings& wings) {
+  return
+      [&wings](const Context& context) { wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context); };
+}
+
+Scheduler::Job changeWarpAddress(wiring::Wings& wings) {
+  return [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); };
+}
+
+Scheduler::Job telegramReport(wiring::Notify& notify) {
+  return [&notify](const Context&) {
+    notify.Telegram.Run("Telegram notify", notify::telegram::SendScheduledReport);
+  };
+}
+
+Scheduler::Job forgetButtons(wiring::Notify& notify) {
+  return [&notify](const Context&) {
+    if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
+  };
+}
+
+Scheduler::Job discordReport(wiring::Notify& notify) {
+  return [&notify](const Context& context) { notify::SendScheduledReport(context, notify.DiscordSources); };
+}
+
+Scheduler::Job releaseMemory(wiring::Wings& wings) {
+  return [&wings](const Context&) {
+    wings.Outside.Http.CloseIdle(60s);
+    wings.Storage.Database.CloseIdle();
+    malloc_trim(0);
+  };
+}
+
+Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
+  return [&wings, &hub](const Context& context) {
+    hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
+    wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
+  };
+}
+
+Scheduler::Job storeHistory(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); };
+}
+
 std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
     job.Run = [&gate, run = std::move(job.Run)](const Context& context) {
@@ -138,42 +207,10 @@ std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> j
 std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notify& notify) {
   using Job = PeriodicJob;
   wiring::Wings& wings = panel.Wings;
-  const auto releaseMemory = [&wings](const Context&) {
-    wings.Outside.Http.CloseIdle(60s);
-    wings.Storage.Database.CloseIdle();
-    malloc_trim(0);
-  };
-  const auto watchCore =
-      [&panel, job = std::make_shared<core::CheckXrayRunningJob>(wings.Core.Xray)](const Context&) {
-        if (panel.HasCore()) job->Run();  // a new panel has none yet
-      };
-  const auto applyPending = [&panel, &xray = wings.Core.Xray](const Context&) {
-    if (panel.HasCore() || xray.IsXrayRunning()) xray.ApplyPendingRestart();
-  };
-  const auto followRelays = [&xray = wings.Core.Xray](const Context&) { xray.FollowRelays(); };
-  const auto pushStatus = [&wings, &hub](const Context& context) {
-    hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
-    wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
-  };
-  const auto refreshRouting = [&wings](const Context& context) {
-    wings.Subscriptions.Routing.RefreshRemoteRoutingSources(context);
-  };
-  const auto changeWarpAddress = [&wings](const Context& context) {
-    wings.Outbounds.WarpRotation.Run(context);
-  };
-  const auto discordReport = [&notify](const Context& context) {
-    notify::SendScheduledReport(context, notify.DiscordSources);
-  };
-  const auto telegramReport = [&notify](const Context&) {
-    notify.Telegram.Run("Telegram notify", notify::telegram::SendScheduledReport);
-  };
-  const auto forgetButtons = [&notify](const Context&) {
-    if (const auto bot = notify.Telegram.Running()) bot->Api.DropOldData();
-  };
   std::vector<Job> jobs = {
-      {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore},
-      {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPending},
-      {.Name = "relays of the core", .Schedule = "@every 1s", .Run = followRelays},
+      {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
+      {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPendingRestart(panel)},
+      {.Name = "relays of the core", .Schedule = "@every 1s", .Run = followRelays(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
@@ -192,7 +229,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::AtOnceToo},
       {.Name = "AmneziaWG outbounds",
        .Schedule = "@every 10s",
-       .Run = [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); },
+       .Run = amneziaWGOutbounds(wings),
        .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses", .Schedule = "@every 10s", .Run = clientAddresses(wings)},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
@@ -201,28 +238,35 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5m",
        .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
-      {.Name = "remote routing", .Schedule = "@every 5m", .Run = refreshRouting, .FirstRun = Job::AtOnceToo},
+      {.Name = "remote routing",
+       .Schedule = "@every 5m",
+       .Run = refreshRouting(wings),
+       .FirstRun = Job::AtOnceToo},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},
-      {.Name = "WARP address", .Schedule = "@hourly", .Run = changeWarpAddress},
+      {.Name = "WARP address", .Schedule = "@hourly", .Run = changeWarpAddress(wings)},
       {.Name = "LDAP sync", .Schedule = "@every 1m", .Setting = "ldapSyncCron", .Run = ldapSync(wings)},
-      {.Name = "Telegram notify", .Schedule = "@daily", .Setting = "tgRunTime", .Run = telegramReport},
-      {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons},
-      {.Name = "Discord notify", .Schedule = "@daily", .Setting = "discordRunTime", .Run = discordReport},
+      {.Name = "Telegram notify",
+       .Schedule = "@daily",
+       .Setting = "tgRunTime",
+       .Run = telegramReport(notify)},
+      {.Name = "Telegram button memory", .Schedule = "@every 2m", .Run = forgetButtons(notify)},
+      {.Name = "Discord notify",
+       .Schedule = "@daily",
+       .Setting = "discordRunTime",
+       .Run = discordReport(notify)},
       {.Name = "CPU check", .Schedule = "@every 1m", .Run = checkCpu(wings)},
       {.Name = "memory check", .Schedule = "@every 1m", .Run = checkMemory(wings)},
       {.Name = "memory release",
        .Schedule = releaseSchedule(wings.Storage.Environment),
-       .Run = releaseMemory,
+       .Run = releaseMemory(wings),
        .FirstRun = Job::AfterAMinuteToo},
       {.Name = "hourly traffic reset", .Schedule = "@hourly", .Run = trafficReset(wings, "hourly")},
       {.Name = "daily traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "daily")},
       {.Name = "weekly traffic reset", .Schedule = "@weekly", .Run = trafficReset(wings, "weekly")},
       {.Name = "monthly traffic reset", .Schedule = "@daily", .Run = trafficReset(wings, "monthly")},
-      {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus},
-      {.Name = "history of the machine's figures",
-       .Schedule = "@every 1m",
-       .Run = [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); }},
+      {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus(wings, hub)},
+      {.Name = "history of the machine's figures", .Schedule = "@every 1m", .Run = storeHistory(wings)},
   };
   return behindGate(wings.Upkeep.Gate, std::move(jobs));
 }

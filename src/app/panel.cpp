@@ -10,6 +10,7 @@
 #include "host/log_files.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
+#include "web/server.h"
 
 namespace app {
 namespace {
@@ -89,24 +90,30 @@ Result<void> Panel::Start() {
   if (!begun_) TRY(Wings.Upkeep.Import.FinishInterrupted());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.
-  const bool isListening = listen().has_value();
+  Result<void> listening = listen();
   subscriptions_.Start();
-  if (!isListening) TRY(listen());
-  // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
-  if (!begun_) {
+  if (!listening) listening = listen();
+  // If the port is taken, a panel with another database may be using the same folder of the core. An address
+  // that the machine lacks is a matter of the operator's only: clients are served without it.
+  if (!listening && !listening.error().Is(web::AddressMissing)) return listening;
+  const bool first = !std::exchange(begun_, true);
+  if (first) {
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);
+    host::EnsureIpLimitLogs(storage_->Environment);
   }
-  server_ = TRY(PanelServer::Start(*this, listener_));
-  setFront(server_->SharedFront());
-  const bool first = !std::exchange(begun_, true);
-  host::EnsureIpLimitLogs(storage_->Environment);
-  if (first) startCore();  // a restart of the server leaves it as it is, running or stopped
-  server_->StartJobs();
-  if (first && storage_->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
-    tunnelWatch_.Start("tunnel monitor",
-                       [this](const Context& context) { Wings.Host.TunnelMonitor.Run(context); });
-  return {};
+  if (listening) {
+    server_ = TRY(PanelServer::Start(*this, listener_));
+    setFront(server_->SharedFront());
+  }
+  if (first) {  // a restart of the server leaves the core as it is, running or stopped
+    startCore();
+    if (storage_->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
+      tunnelWatch_.Start("tunnel monitor",
+                         [this](const Context& context) { Wings.Host.TunnelMonitor.Run(context); });
+  }
+  if (listening) server_->StartJobs();
+  return listening;
 }
 
 bool Panel::HasCore() const { return core::IsInstalled(storage_->Environment); }

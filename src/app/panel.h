@@ -42,8 +42,8 @@ class Panel {
   // Calls Stop.
   ~Panel();
 
-  // Starts to serve requests, and the core on the first call. If it fails after a restart, call it again
-  // later: everything but the server keeps running meanwhile.
+  // Starts to serve requests, and the core on the first call. If it fails after a restart, or at any time
+  // with web::AddressMissing, call it again later: everything but the server keeps running meanwhile.
   Result<void> Start();
 
   // Replaces the server with one that reads the settings again. The core keeps running.

@@ -112,8 +112,10 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));
   showNewUser(*panel);
-  if (const auto started = panel->Start(); !started)
-    return Wrap(started.error(), "Error starting web server");
+  if (const auto started = panel->Start(); !started) {
+    if (!started.error().Is(web::AddressMissing)) return Wrap(started.error(), "Error starting web server");
+    logger::Error("Error starting web server: {}; trying again in 5 s", started.error().Text);
+  }
   const Signals::Signal reason = serve(*panel, signals);
   panel->Stop();
   logger::Info("Shutting down servers.");

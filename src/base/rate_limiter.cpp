@@ -1,17 +1,18 @@
 #include "base/rate_limiter.h"
 
+#include "base/due.h"
+
 bool RateLimiter::Allow(const std::string& type, const std::string& source) {
   const std::lock_guard lock(mutex_);
   const UnixMs now = clock_();
-  if (now - pruned_ >= cooldown_) prune(now);
+  if (!IsRecent(now, pruned_, cooldown_)) prune(now);
   const auto [last, isNew] = allowed_.try_emplace(type + ":" + source, now);
-  const bool recent = !isNew && now >= last->second && now - last->second < cooldown_;
-  if (recent) return false;
+  if (!isNew && IsRecent(now, last->second, cooldown_)) return false;
   last->second = now;
   return true;
 }
 
 void RateLimiter::prune(UnixMs now) {
-  std::erase_if(allowed_, [&](const auto& entry) { return now - entry.second >= cooldown_; });
+  std::erase_if(allowed_, [&](const auto& entry) { return !IsRecent(now, entry.second, cooldown_); });
   pruned_ = now;
 }

@@ -10,7 +10,7 @@
 class RateLimiter {
  public:
   RateLimiter(std::chrono::milliseconds cooldown, Clock clock)
-      : cooldown_(cooldown.count()), clock_(std::move(clock)) {}
+      : cooldown_(cooldown), clock_(std::move(clock)) {}
 
   // Returns false if this type was allowed for this source less than a cooldown ago.
   bool Allow(const std::string& type, const std::string& source);
@@ -18,7 +18,7 @@ class RateLimiter {
  private:
   void prune(UnixMs now);
 
-  const UnixMs cooldown_;
+  const std::chrono::milliseconds cooldown_;
   const Clock clock_;
   std::mutex mutex_;
   std::map<std::string, UnixMs> allowed_;

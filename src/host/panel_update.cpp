@@ -80,11 +80,13 @@ Result<std::string> PanelUpdate::StartUpdateChannel(bool development) {
   std::error_code missing;
   std::filesystem::remove(options_.StatusFile, missing);
   const std::string runId = std::to_string(clock_());
-  tasks_.Start("panel update", [=, this](const Context& context) {
+  const auto task = [=, this](const Context& context) {
     run(context, runId, channelName(development));
     updating_ = false;
-  });
-  return runId;
+  };
+  if (tasks_.Start("panel update", task)) return runId;
+  updating_ = false;
+  return Fail("the panel has no thread left for the update");
 }
 
 void PanelUpdate::run(const Context& context, const std::string& runId, const std::string& channel) {

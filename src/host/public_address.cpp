@@ -45,10 +45,9 @@ PublicIPs PublicAddress::Known() {
   std::vector<Family*> due;
   for (Family* family : {&ipv4_, &ipv6_})
     if (!lookingUp_ && IsDue(clock_(), family->NextLookup, longestPause)) due.push_back(family);
-  if (!due.empty()) {
-    tasks_.Start("public address", [this, due](const Context& context) { lookUp(context, due); });
-    lookingUp_ = true;
-  }
+  if (!due.empty())
+    lookingUp_ =
+        tasks_.Start("public address", [this, due](const Context& context) { lookUp(context, due); });
   return {ipv4_.Address, ipv6_.Address};
 }
 

@@ -70,10 +70,9 @@ Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat
 }
 
 void Heartbeats::warnOnDuplicateGuid(const NodeHeartbeat& heartbeat) {
-  const auto others = database_.Query<std::int64_t>("SELECT id FROM nodes WHERE guid = ? AND id <> ? LIMIT 1",
-                                                    heartbeat.Guid, heartbeat.Id);
   const bool isShared =
-      (others && !others->empty()) || settings_.GetPanelGuid().value_or("") == heartbeat.Guid;
+      store::HasOtherNodeWithGuid(database_, heartbeat.Id, heartbeat.Guid).value_or(false) ||
+      settings_.GetPanelGuid().value_or("") == heartbeat.Guid;
   {
     const std::lock_guard lock(mutex_);
     if (!isShared) warnedGuids_.erase(heartbeat.Id);

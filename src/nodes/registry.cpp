@@ -127,9 +127,7 @@ Result<void> Registry::Delete(std::int64_t id) {
 }
 
 Result<void> Registry::SetEnable(std::int64_t id, bool enable) {
-  TRY(sources_.Writer.Run([&](store::Write& write) {
-    return write.Execute("UPDATE nodes SET enable = ? WHERE id = ?", enable, id);
-  }));
+  TRY(sources_.Writer.Run([&](store::Write& write) { return store::SetNodeEnable(write, id, enable); }));
   sources_.Router.InvalidateNode(id);
   return {};
 }

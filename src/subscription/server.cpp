@@ -12,14 +12,6 @@ using namespace std::chrono_literals;
 constexpr std::size_t workers = 2 * ExternalSources::MostWaiting;
 constexpr int secondsBetweenAttempts = 5;
 
-// Returns null for plain HTTP.
-std::shared_ptr<web::ServerTls> loadTls(const AllSetting& settings, const Clock& clock) {
-  if (settings.SubCertFile.empty() && settings.SubKeyFile.empty()) return nullptr;
-  const auto tls = web::ServerTls::Load({settings.SubCertFile, settings.SubKeyFile, ""}, clock);
-  if (!tls) logger::Error("Error loading certificates: {}", tls.error().Text);
-  return tls.value_or(nullptr);
-}
-
 }  // namespace
 
 void Server::Start() {
@@ -28,7 +20,7 @@ void Server::Start() {
   upkeep_.emplace().Start("subscription server", [this](const Context& context) {
     for (int second = 1; context.Sleep(1s); ++second) {
       storeVisits();
-      if (!failure_.empty() && second % secondsBetweenAttempts == 0) tryToServe();
+      if (second % secondsBetweenAttempts == 0 && (!failure_.empty() || hasCertificateNow())) tryToServe();
     }
   });
 }
@@ -61,8 +53,9 @@ Result<void> Server::serve() {
   const auto site = TRY(Site::Open(sources_, settings));
   if (!workers_) workers_.emplace(workers);
 
+  server_.reset();  // one that had to do without the certificate
   const web::ServerOptions options{
-      .Tls = loadTls(settings, clock_),
+      .Tls = loadTls({settings.SubCertFile, settings.SubKeyFile, ""}),
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
       .StallLimit = 30s,
   };
@@ -72,6 +65,19 @@ Result<void> Server::serve() {
                net::HostWithoutPort(settings.SubListen), listener_->Port());
   return {};
 }
+
+// Returns null for plain HTTP, which also serves until the files can be loaded.
+std::shared_ptr<web::ServerTls> Server::loadTls(const web::ServerTls::Files& files) {
+  unloaded_.reset();
+  if (files.Certificate.empty() && files.Key.empty()) return nullptr;
+  const auto tls = web::ServerTls::Load(files, clock_);
+  if (tls) return *tls;
+  logger::Error("Error loading certificates: {}", tls.error().Text);
+  unloaded_ = files;
+  return nullptr;
+}
+
+bool Server::hasCertificateNow() const { return unloaded_ && web::ServerTls::Load(*unloaded_, clock_); }
 
 Result<void> Server::listen(const AllSetting& settings) {
   const std::string place = fmt::format("{} {}", settings.SubListen, settings.SubPort);

@@ -5,6 +5,7 @@
 #include "base/tasks.h"
 #include "subscription/site.h"
 #include "web/server.h"
+#include "web/server_tls.h"
 
 namespace subscription {
 
@@ -30,6 +31,8 @@ class Server {
  private:
   void tryToServe();
   Result<void> serve();
+  std::shared_ptr<web::ServerTls> loadTls(const web::ServerTls::Files& files);
+  bool hasCertificateNow() const;
   Result<void> listen(const AllSetting& settings);
   void closeListener();
   void storeVisits();
@@ -43,6 +46,7 @@ class Server {
   std::optional<WorkerPool> workers_;
   std::unique_ptr<web::Server> server_;
   std::string failure_;  // of the last attempt to serve, or ""
+  std::optional<web::ServerTls::Files> unloaded_;  // configured, but couldn't be loaded
   std::optional<Tasks> upkeep_;  // present between Start and Stop
 };
 

@@ -168,7 +168,8 @@ Result<int> openSocket(const addrinfo& address) {
   if (bind(socket, address.ai_addr, address.ai_addrlen) == 0 && listen(socket, SOMAXCONN) == 0) return socket;
   const int error = errno;
   close(socket);
-  return Fail("{}", std::generic_category().message(error));
+  const std::string reason = std::generic_category().message(error);
+  return error == EADDRNOTAVAIL ? FailAs(AddressMissing, "{}", reason) : Fail("{}", reason);
 }
 
 std::uint16_t portOf(int socket) {
@@ -182,7 +183,7 @@ std::uint16_t portOf(int socket) {
 }  // namespace
 
 Result<std::shared_ptr<const Listener>> Listener::Open(const std::string& address, std::uint16_t port) {
-  std::string reason;
+  Error failure;
   // A machine without IPv6 has only "0.0.0.0" for every interface.
   for (const std::string& host :
        address.empty() ? std::vector<std::string>{"::", "0.0.0.0"} : std::vector{address}) {
@@ -191,15 +192,15 @@ Result<std::shared_ptr<const Listener>> Listener::Open(const std::string& addres
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
     if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found)) {
-      reason = gai_strerror(error);
+      failure = {gai_strerror(error), {}};
       continue;
     }
     const auto socket = openSocket(*found);
     freeaddrinfo(found);
     if (socket) return std::shared_ptr<const Listener>(new Listener(*socket, portOf(*socket)));
-    reason = socket.error().Text;
+    failure = socket.error();
   }
-  return Fail("listen {}: {}", JoinHostPort(address, port), reason);
+  return Wrap(std::move(failure), "listen {}", JoinHostPort(address, port));
 }
 
 Listener::~Listener() { close(socket_); }

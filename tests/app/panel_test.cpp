@@ -60,6 +60,22 @@ TEST_P(PanelTest, ARestartThatCannotListenMayBeTriedAgain) {
   EXPECT_EQ(countOfTokens(panel), 1);
 }
 
+TEST_P(PanelTest, ClientsAreServedWhileThePanelsOwnAddressIsMissing) {
+  const auto variables = FreshVariables();
+  test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  test::RunningPanel& panel = StartPanel(variables);
+  ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webListen", "192.0.2.1"));
+  panel.Panel.reset();
+  panel.Panel = app::Panel::Open(panel.Environment, {}).value();
+  EXPECT_TRUE(panel.Panel->Start().error().Is(web::AddressMissing));
+  const std::vector<int> running = core.Running();
+  EXPECT_EQ(running.size(), 1);
+  ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webListen", ""));
+  EXPECT_TRUE(panel.Panel->Restart());
+  EXPECT_EQ(countOfTokens(panel), 1);
+  EXPECT_EQ(core.Running(), running);
+}
+
 TEST_P(PanelTest, TheCoreRunsOnOverARestartAndEndsWithThePanel) {
   const auto variables = FreshVariables();
   test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));

@@ -96,8 +96,9 @@ TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
   EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 200);
 
   ASSERT_TRUE(WriteFile(folder / "key", pair.KeyPem));
-  restartWith(panel, {});
-  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 307);
+  const auto status = [&] { return test::Ask(panel.SubPort, "GET /sub/key").Status; };
+  while (status() == 200) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(status(), 307);
   const auto response =
       net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/sub/key", panel.SubPort),
                                   .AllowPrivate = true,

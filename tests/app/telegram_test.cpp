@@ -326,6 +326,8 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
       {"reset_exp_c ben 30", "✅ ben: Expiry changed.", "3 IPs, 5 GB, -30 days, on, user 0"},
       {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
       {"toggle_enable_c ben", "✅ ben: Enabled.", "3 IPs, 5 GB, -30 days, on, user 0"},
+      {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"reset_traffic_c ben", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, on, user 0"},
       {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
   };
   for (const auto& [data, answer, after] : cases) {

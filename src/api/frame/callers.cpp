@@ -60,6 +60,11 @@ std::optional<Scope> Authenticate(const Services& panel, web::Request& request) 
   return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
 }
 
+bool CanAuthenticate(const Services& panel) {
+  const auto user = panel.Access.Users.GetFirstUser();
+  return user || user.error().Is(db::NotFound);
+}
+
 changes::Sender SenderOf(const Services& panel, web::Request& request) {
   const auto caller = Authenticate(panel, request);
   const bool isMaster = caller == NodeSync || caller == NodeAdmin;

@@ -12,6 +12,9 @@ namespace api {
 // authenticated. Sets request.ByToken.
 std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 
+// Whether the database tells who a caller is. While it doesn't, everybody looks like a stranger.
+bool CanAuthenticate(const Services& panel);
+
 // Returns whether the caller is a master that manages this panel as its node.
 changes::Sender SenderOf(const Services& panel, web::Request& request);
 

@@ -28,8 +28,7 @@ Answer changed(const Result<void>& done) {
   return done.error().Is(db::NotFound) ? std::move(failure).Saying(cantRead) : std::move(failure);
 }
 
-// The registry
-// -----------------------------------------------------------------------------------------------
+// The registry ---------------------------------------------------------------------------------------------
 
 Answer list(const Services& panel, web::Request&) { return TRY(panel.Nodes.Tree.GetNodeTree()); }
 
@@ -59,8 +58,7 @@ Answer setEnable(const Services& panel, web::Request& request) {
   return changed(panel.Nodes.Setup.SetEnable(id, form.Enable));
 }
 
-// Calls of nodes
-// ---------------------------------------------------------------------------------------------
+// Calls of nodes -------------------------------------------------------------------------------------------
 
 Answer test(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
@@ -117,8 +115,7 @@ Answer history(const Services& panel, web::Request& request) {
   return PointsOf(panel.Host.Monitor.SystemHistory, nodes::NodeMetricKey(id, metric), request, panel.Now());
 }
 
-// Mutual TLS
-// -------------------------------------------------------------------------------------------------
+// Mutual TLS -----------------------------------------------------------------------------------------------
 
 struct AuthorityForm {
   std::string CaCert;

@@ -14,6 +14,7 @@
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/group_totals.h"
 
 namespace changes {
 namespace {
@@ -156,7 +157,8 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
   if (form.ClientHostRuleIds) record.ClientHostRuleIds = form.ClientHostRuleIds;
   record.UpdatedAt = write.Now;
   TRY(store::SaveClientRecord(write, record));
-  return {};
+  if (record.Group == plan.Stored.Group) return {};
+  return store::AdjustGroupBaselinesForLeftMembers(write, {plan.Stored.Group});
 }
 
 }  // namespace

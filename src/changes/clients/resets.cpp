@@ -6,6 +6,7 @@
 #include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/lifecycle.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 
@@ -19,10 +20,18 @@ constexpr ErrorKind Overtaken;
 // An inbound that refuses its clients does so every time, and must not prevent the reset.
 constexpr int mostAttempts = 4;
 
-Result<void> markNodesDirty(store::Write& write, const std::vector<std::int64_t>& inboundIds) {
+// Records the reset in the clients' inbounds, and has their nodes take it over.
+Result<void> stampInbounds(store::Write& write, const InboundIds& inboundIds) {
   for (const auto& [id, place] : TRY(store::FindInboundPlaces(write, inboundIds)))
     TRY(store::MarkNodeDirty(write, place.NodeID));
-  return {};
+  return store::StampTrafficReset(write, inboundIds, write.Now);
+}
+
+Result<InboundIds> inboundsOf(db::Handle& handle, const Emails& emails) {
+  InboundIds ids;
+  for (const store::Attachment& attachment : TRY(store::AttachmentsOf(handle, emails)))
+    ids.push_back(attachment.InboundId);
+  return EachOnce(ids);
 }
 
 // The nodes and the MTProto servers hear of the reset before the clients are admitted again.
@@ -65,8 +74,7 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
     wasOff = !TRY(store::TrafficDisabledEmails(write, {email})).empty();
     const std::int64_t rows = TRY(store::ResetClientTraffics(write, {email}));
     if (!rows && !inboundIds.empty()) return Fail("client {} has no traffic", Quoted(email));
-    TRY(store::StampTrafficReset(write, inboundIds, write.Now));
-    TRY(markNodesDirty(write, inboundIds));
+    TRY(stampInbounds(write, inboundIds));
     return resetElsewhere(write, hooks_, {email});
   };
   const auto find = [&](db::Handle& handle) { return disabledAmong(handle, {email}); };
@@ -85,7 +93,7 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
   const auto reset = [&](store::Write& write) -> Result<void> {
     TRY(resetElsewhere(write, hooks_, names));
     rows = TRY(store::ResetClientTraffics(write, names));
-    return {};
+    return stampInbounds(write, TRY(inboundsOf(write, names)));
   };
   const auto find = [&](db::Handle& handle) { return disabledAmong(handle, names); };
   TRY(resetAndEnable(turn, find, "auto-enable client during bulk traffic reset", reset));
@@ -139,16 +147,6 @@ Result<void> ClientResets::ResetAllTraffics() {
   TRY(resetAndEnable(turn, find, "re-enable depleted clients after resetting all traffic", reset));
   if (rows > 0) hooks_.NeedRestart();
   hooks_.NotifyPages(Stale::Clients);
-  return {};
-}
-
-Result<void> ClientResets::ResetClientTrafficByEmail(const std::string& email) {
-  return ResetClientTrafficByEmails({email});
-}
-
-Result<void> ClientResets::ResetClientTrafficByEmails(const Emails& emails) {
-  TRY(writer_.Run([&](store::Write& write) { return store::ResetClientTraffics(write, emails); }));
-  hooks_.ResetMtprotoQuotas(emails);
   return {};
 }
 

@@ -27,11 +27,6 @@ class ClientResets {
   // Resets every client. This is the only reset that also lowers the traffic of the groups.
   Result<void> ResetAllTraffics();
 
-  // Resets only the traffic rows and the MTProto quotas, all or none. No entry changes, and neither the core,
-  // the nodes nor the pages are notified.
-  Result<void> ResetClientTrafficByEmail(const std::string& email);
-  Result<void> ResetClientTrafficByEmails(const std::vector<std::string>& emails);
-
   // Sets a client's counters to the given bytes. It neither enables nor disables the client.
   Result<void> UpdateClientTrafficByEmail(const std::string& email, std::int64_t up, std::int64_t down);
 

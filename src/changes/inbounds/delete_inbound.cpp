@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "store/inbounds/rows.h"
+#include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
 
 namespace changes {
@@ -23,9 +24,8 @@ bool deleteOn(runtime::Runtime& target, const Inbound& inbound) {
 
 // An inbound that was created meanwhile with the same tag may have been deleted on the node in its place.
 Result<void> pushSuccessor(db::Handle& handle, store::Writer& writer, const Inbound& inbound) {
-  const auto successors = TRY(handle.Query<std::int64_t>(
-      "SELECT id FROM inbounds WHERE node_id = ? AND tag = ?", *inbound.NodeID, inbound.Tag));
-  if (successors.empty()) return {};
+  const auto present = TRY(store::GetInboundsOfNode(handle, *inbound.NodeID));
+  if (std::ranges::find(present, inbound.Tag, &store::NodeInbound::Tag) == present.end()) return {};
   return writer.Run([&](store::Write& write) { return store::MarkNodeDirty(write, inbound.NodeID); });
 }
 

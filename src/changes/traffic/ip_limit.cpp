@@ -1,5 +1,6 @@
 #include "changes/traffic/ip_limit.h"
 
+#include "base/due.h"
 #include "base/fail2ban.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -8,7 +9,7 @@
 namespace changes {
 namespace {
 
-constexpr UnixMs betweenPrunes = 300'000;
+constexpr std::chrono::minutes betweenPrunes(5);
 
 void addSightings(store::ClientIpsByEmail& observed, const std::string& email,
                   const std::vector<ClientIpEntry>& entries) {
@@ -32,7 +33,7 @@ void CheckClientIpJob::Run(const Context& context) {
 
 void CheckClientIpJob::pruneStaleIpRows() {
   const UnixMs now = clock_();
-  if (now - lastIpPrune_ < betweenPrunes) return;
+  if (IsRecent(now, lastIpPrune_, betweenPrunes)) return;
   lastIpPrune_ = now;
   if (const auto pruned = store::PruneStaleClientIps(sources_.Database, now); !pruned)
     logger::Warning("prune stale client ip rows failed: {}", pruned.error().Text);

@@ -2,10 +2,7 @@
 
 #include "base/logger.h"
 #include "base/parallel.h"
-#include "store/inbounds/rows.h"
-#include "store/nodes/marks.h"
 #include "store/traffic/counters.h"
-#include "store/traffic/lifecycle.h"
 #include "store/traffic/resets.h"
 #include "store/views/inbound_lists.h"
 
@@ -18,16 +15,6 @@ bool inboundQuotaDisabled(const Inbound& inbound, UnixMs now) {
   const bool isDepleted = inbound.Total > 0 && store::UsedTraffic(inbound.Up, inbound.Down) >= inbound.Total;
   const bool isExpired = inbound.ExpiryTime > 0 && inbound.ExpiryTime <= now;
   return !inbound.Enable && !inbound.NodeID && isDepleted && !isExpired;
-}
-
-// Records the reset in the clients' inbounds, as the reset of a single client does.
-Result<void> stampInbounds(store::Write& write, const std::vector<std::string>& emails) {
-  InboundIds ids;
-  for (const store::Attachment& attachment : TRY(store::AttachmentsOf(write, emails)))
-    if (!IsAmong(attachment.InboundId, ids)) ids.push_back(attachment.InboundId);
-  for (const auto& [id, place] : TRY(store::FindInboundPlaces(write, ids)))
-    TRY(store::MarkNodeDirty(write, place.NodeID));
-  return store::StampTrafficReset(write, ids, write.Now);
 }
 
 }  // namespace
@@ -91,10 +78,6 @@ void PeriodicResets::resetClientsOnTheirOwnCycle(const std::string& period, cons
     return logger::Warning("Failed to reset traffic for client {}{} : {}", emails[0],
                            emails.size() > 1 ? fmt::format(" and {} more", emails.size() - 1) : "",
                            count.error().Text);
-  if (const auto stamped =
-          sources_.Writer.Run([&](store::Write& write) { return stampInbounds(write, emails); });
-      !stamped)
-    logger::Warning("Failed to record the traffic reset in the inbounds: {}", stamped.error().Text);
   if (*count) logger::Info("Periodic traffic reset completed: {} clients reset", *count);
 }
 

@@ -16,7 +16,6 @@ class PeriodicResets {
  public:
   struct Sources {
     db::Database& Database;
-    store::Writer& Writer;
     changes::Inbounds& Inbounds;
     changes::ClientResets& ClientResets;
   };

@@ -1,9 +1,10 @@
 #include "nodes/sync/central.h"
 
-#include "db/expressions.h"
 #include "db/record.h"
+#include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
 #include "store/nodes/rows.h"
+#include "store/traffic/rows.h"
 
 namespace nodes {
 
@@ -18,25 +19,14 @@ Result<Central> Central::Read(db::Handle& handle, std::int64_t nodeId, const std
   central.NodeKey = EffectiveNodeGuid(*node, AmbiguousNodeGuids(nodes, ownGuid));
   central.Resets = TRY(store::PendingNodeResets(handle, nodeId));
 
-  central.Inbounds = TRY(db::Find<Inbound>(handle, "WHERE node_id = ? ORDER BY id", nodeId));
+  central.Inbounds = TRY(store::GetWholeInboundsOfNode(handle, nodeId));
   central.Seen = TRY(store::SeenInbounds(handle, nodeId));
   central.Origins = TRY(store::OriginsOfOtherNodes(handle, nodeId));
   central.Baselines = TRY(store::NodeBaselines(handle, nodeId));
   central.Attachments = TRY(store::AttachmentsAround(handle, nodeId, emails));
   std::vector<std::int64_t> ids;
   for (const Inbound& inbound : central.Inbounds) ids.push_back(inbound.Id);
-  const auto addRows = [&](const std::string& condition, const std::string& list) -> Result<void> {
-    for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(handle, "WHERE " + condition, list)))
-      central.Rows.emplace(row.Email, std::move(row));
-    return {};
-  };
-  TRY(addRows(db::InNumbers(handle, "inbound_id"), db::List(ids)));
-  std::erase_if(emails, [&](const std::string& email) { return central.Rows.contains(email); });
-  if (!emails.empty()) TRY(addRows(db::In(handle, "email"), db::List(emails)));
-  // A reset of all traffic enables every row. Clients that are disabled for another reason stay so.
-  for (const std::string& email :
-       TRY(handle.Query<std::string>("SELECT email FROM clients WHERE NOT enable")))
-    if (const auto row = central.Rows.find(email); row != central.Rows.end()) row->second.Enable = false;
+  central.Rows = TRY(store::ClientTrafficsByEmail(handle, ids, std::move(emails)));
   return central;
 }
 

@@ -100,8 +100,7 @@ bool NodeSync::isNewChange(const Node& node) {
   return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
 }
 
-// What this panel has changed
-// ---------------------------------------------------------------------------------
+// What this panel has changed ------------------------------------------------------------------------------
 
 PushState NodeSync::reconcile(const Context& context, const Node& node, runtime::Remote& remote,
                               Outcome& outcome) {
@@ -142,8 +141,7 @@ void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
          ", retrying next tick");
 }
 
-// What the node reports
-// ---------------------------------------------------------------------------------------
+// What the node reports ------------------------------------------------------------------------------------
 
 NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
                                    const PushState& pushed, Outcome& outcome) {
@@ -179,8 +177,7 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
   return snapshot;
 }
 
-// What panels tell each other now and then
-// --------------------------------------------------------------------
+// What panels tell each other now and then -----------------------------------------------------------------
 
 void NodeSync::exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote) {
   const auto ofHosted = [&](auto ips) {

@@ -1,5 +1,6 @@
 #include "nodes/sync/plan.h"
 
+#include "base/due.h"
 #include "base/text.h"
 #include "db/expressions.h"
 #include "model/clients/rules.h"
@@ -16,7 +17,7 @@
 namespace nodes {
 namespace {
 
-constexpr UnixMs resetDelay = 30'000;  // how long a node may take to apply the reset of an inbound
+constexpr std::chrono::seconds resetDelay(30);  // how long a node may take to apply the reset of an inbound
 
 bool isPushedAlike(const Inbound& a, const Inbound& b) {
   return a.Enable == b.Enable && a.Remark == b.Remark && a.SubSortIndex == b.SubSortIndex &&
@@ -183,8 +184,7 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
 
 // The node's counters are copied, unless it has yet to apply a reset that was just made here.
 void InboundPlanner::takeCounters(const Inbound& there, Inbound& next) const {
-  const bool wasJustReset =
-      next.LastTrafficResetTime > 0 && context_.Now - next.LastTrafficResetTime < resetDelay;
+  const bool wasJustReset = IsRecent(context_.Now, next.LastTrafficResetTime, resetDelay);
   if (wasJustReset && store::UsedTraffic(next.Up, next.Down) < store::UsedTraffic(there.Up, there.Down))
     return;
   next.Up = there.Up;

@@ -9,6 +9,7 @@
 #include "store/directory/commit.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/marks.h"
+#include "store/traffic/group_totals.h"
 
 namespace store {
 namespace {
@@ -103,8 +104,12 @@ Result<std::int64_t> AddToGroup(Write& write, const std::vector<std::string>& em
       "SELECT email FROM clients WHERE COALESCE(group_name, '') <> ? AND " + db::In(write, "email"), name,
       db::List(emails)));
   if (moving.empty()) return 0;
+  const auto left = TRY(write.Query<std::string>(
+      "SELECT DISTINCT group_name FROM clients WHERE group_name <> '' AND " + db::In(write, "email"),
+      db::List(moving)));
   TRY(write.Execute("UPDATE clients SET group_name = ? WHERE " + db::In(write, "email"), name,
                     db::List(moving)));
+  TRY(AdjustGroupBaselinesForLeftMembers(write, left));
   const std::unordered_set<std::string> members(moving.begin(), moving.end());
   TRY(regroupSettings(write, TRY(inboundsOf(write, moving)), name, [&](const json::object& client) {
     return members.contains(std::string(EmailOf(client)));

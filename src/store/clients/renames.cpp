@@ -1,6 +1,7 @@
 #include "store/clients/renames.h"
 
 #include "model/emails.h"
+#include "store/traffic/group_totals.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
@@ -29,6 +30,7 @@ Result<void> renameNodeRows(Write& write, const std::string& old, const std::str
 Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::string& old,
                               const Client& client) {
   if (!SamePerson(old, client.Email) && TRY(hasRow(write, "client_traffics", client.Email))) {
+    TRY(AdjustGroupBaselinesForKeptTraffic(write, {client}));
     TRY(DelUnusedClientStats(write, inboundId, {old}));
     TRY(UpdateClientStat(write, client.Email, client));
   } else {
@@ -36,8 +38,10 @@ Result<void> RenameClientRows(Write& write, std::int64_t inboundId, const std::s
     TRY(UpdateClientIPs(write, old, client.Email));
     if (old != client.Email) TRY(renameNodeRows(write, old, client.Email));
   }
-  if (old != client.Email && !TRY(hasRow(write, "clients", client.Email)))
-    TRY(write.Execute("UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
+  if (old == client.Email || TRY(hasRow(write, "clients", client.Email))) return {};
+  // What is still counted under the old name, for its other inbounds, leaves the group with that name.
+  TRY(AdjustGroupBaselinesForRemovedTraffic(write, {old}));
+  TRY(write.Execute("UPDATE clients SET email = ? WHERE email = ?", client.Email, old));
   return {};
 }
 

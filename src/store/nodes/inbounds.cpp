@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/version.h"
+#include "db/record.h"
 #include "model/protocols/table.h"
 #include "store/nodes/rows.h"
 
@@ -20,6 +21,10 @@ Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int6
   std::vector<NodeInbound> inbounds;
   for (const auto& row : rows) inbounds.push_back(std::make_from_tuple<NodeInbound>(row));
   return inbounds;
+}
+
+Result<std::vector<Inbound>> GetWholeInboundsOfNode(db::Handle& handle, std::int64_t nodeId) {
+  return db::Find<Inbound>(handle, "WHERE node_id = ? ORDER BY id", nodeId);
 }
 
 Result<std::vector<InboundTotals>> GetNodeInboundTrafficTotals(db::Handle& handle) {

@@ -1,6 +1,7 @@
 // Which inbounds a node can serve, and which of its inbounds this panel manages.
 #pragma once
 
+#include "model/inbounds/inbound.h"
 #include "store/writer.h"
 
 namespace store {
@@ -21,6 +22,9 @@ struct NodeInbound {
 
 // Returns the inbounds that this panel stores for a node, ordered by id.
 Result<std::vector<NodeInbound>> GetInboundsOfNode(db::Handle& handle, std::int64_t nodeId);
+
+// Like GetInboundsOfNode, with everything that is stored of them.
+Result<std::vector<Inbound>> GetWholeInboundsOfNode(db::Handle& handle, std::int64_t nodeId);
 
 struct InboundTotals {
   std::string Tag;

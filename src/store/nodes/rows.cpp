@@ -39,6 +39,17 @@ Result<void> SaveNode(Write& write, const Node& node) {
   return {};
 }
 
+Result<void> SetNodeEnable(Write& write, std::int64_t id, bool enable) {
+  TRY(write.Execute("UPDATE nodes SET enable = ? WHERE id = ?", enable, id));
+  return {};
+}
+
+Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std::string& guid) {
+  const auto others =
+      TRY(handle.Query<int>("SELECT 1 FROM nodes WHERE guid = ? AND id <> ? LIMIT 1", guid, id));
+  return !others.empty();
+}
+
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
   TRY(db::Save(write, heartbeat));
   if (heartbeat.Guid.empty()) return {};

@@ -22,6 +22,11 @@ Result<std::int64_t> InsertNode(Write& write, const Codec& codec, Node node);
 // Overwrites every column of the row with the node's id.
 Result<void> SaveNode(Write& write, const Node& node);
 
+Result<void> SetNodeEnable(Write& write, std::int64_t id, bool enable);
+
+// Whether a node other than `id` has this GUID.
+Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std::string& guid);
+
 // Records the result of a probe. A node that reported no GUID keeps the one that it has. One that reports
 // another GUID than before is another panel: its own inbounds have yet to be taken over, and it must get all
 // of this panel's.

@@ -133,4 +133,15 @@ Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<
   return shiftGroupBaselines(write, groups, 1);
 }
 
+Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::vector<std::string>& groups) {
+  for (const std::string& name : groups)
+    for (const ClientGroup& group : TRY(db::Find<ClientGroup>(write, "WHERE name = ?", name))) {
+      const Members left = TRY(sumMembers(write, "group_name = ?", name))[name];
+      const std::int64_t up = std::min(group.ResetUp, left.Up);
+      const std::int64_t down = std::min(group.ResetDown, left.Down);
+      if (up != group.ResetUp || down != group.ResetDown) TRY(setBaselines(write, name, up, down));
+    }
+  return {};
+}
+
 }  // namespace store

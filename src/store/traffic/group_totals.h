@@ -36,4 +36,8 @@ Result<void> AdjustGroupBaselinesForRestoredTraffic(Write& write, const std::vec
 // emails left behind, so that those don't count twice. Call it before the clients enter the directory.
 Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<Client>& clients);
 
+// Lowers the baselines of these groups to what their members have used. Call it after members have left: a
+// baseline that counts them, too, would hide what the others use.
+Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::vector<std::string>& groups);
+
 }  // namespace store

@@ -264,6 +264,24 @@ Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle&
   return db::Find<InboundTrafficSummary>(handle, "");
 }
 
+Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
+    db::Handle& handle, const std::vector<std::int64_t>& inboundIds, std::vector<std::string> emails) {
+  std::unordered_map<std::string, ClientTraffic> found;
+  const auto add = [&](const std::string& condition, const std::string& list) -> Result<void> {
+    for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(handle, "WHERE " + condition, list)))
+      found.emplace(row.Email, std::move(row));
+    return {};
+  };
+  TRY(add(db::InNumbers(handle, "inbound_id"), db::List(inboundIds)));
+  std::erase_if(emails, [&](const std::string& email) { return found.contains(email); });
+  if (!emails.empty()) TRY(add(db::In(handle, "email"), db::List(emails)));
+  // A reset of all traffic enables every row. Clients that are disabled for another reason stay so.
+  for (const std::string& email :
+       TRY(handle.Query<std::string>("SELECT email FROM clients WHERE NOT enable")))
+    if (const auto row = found.find(email); row != found.end()) row->second.Enable = false;
+  return found;
+}
+
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails) {
   if (emails.empty()) return {};

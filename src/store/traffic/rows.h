@@ -92,6 +92,11 @@ struct InboundTrafficSummary {
 };
 Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle);
 
+// Returns the rows of the clients of these inbounds and of these emails, by email. Those of clients that are
+// disabled in the directory are disabled, too.
+Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
+    db::Handle& handle, const std::vector<std::int64_t>& inboundIds, std::vector<std::string> emails);
+
 // Returns those of the emails whose traffic rows are disabled.
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails);

@@ -73,9 +73,9 @@ std::shared_ptr<ExternalSources::Source> ExternalSources::startIfDue(const std::
   std::shared_ptr<Source>& source = cache_[url];
   if (!source) source = std::make_shared<Source>();
   if (source->IsFetching || !IsDue(sources_.Now(), source->DueAt, lifeOfLinks)) return source;
-  tasks_.Start("external subscription",
-               [this, url, source](const Context& context) { refresh(context, url, *source); });
-  source->IsFetching = true;
+  source->IsFetching = tasks_.Start("external subscription", [this, url, source](const Context& context) {
+    refresh(context, url, *source);
+  });
   return source;
 }
 

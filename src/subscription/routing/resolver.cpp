@@ -9,8 +9,8 @@ namespace {
 
 using Kind = RemoteRoutingKind;
 
-constexpr UnixMs freshFor = 600'000;
-constexpr UnixMs pauseAfterAttempt = 30'000;
+constexpr std::chrono::minutes freshFor(10);
+constexpr std::chrono::seconds pauseAfterAttempt(30);
 
 struct RoutingSetting {
   RemoteRoutingKind Kind;
@@ -23,9 +23,6 @@ constexpr RoutingSetting routingSettings[] = {{Kind::Happ, "subRoutingRules", "H
                                               {Kind::JsonHapp, "subJsonRoutingRules", "JSON subscription"}};
 
 tl::unexpected<Error> unavailable() { return Fail("remote routing source is temporarily unavailable"); }
-
-// A moment in the future is not recent: the clock has been set back.
-bool isRecent(UnixMs moment, UnixMs span, UnixMs now) { return moment <= now && now - moment < span; }
 
 // The rest of a URL may hold a secret.
 std::string remoteRoutingHost(const std::string& url) {
@@ -102,24 +99,16 @@ auto RemoteRoutingResolver::resolveEntry(const Key& key) -> Result<Entry> {
 }
 
 bool RemoteRoutingResolver::isFresh(const Source& source) const {
-  return source.Value && isRecent(source.Value->FetchedAt, freshFor / 1000, now_() / 1000);
-}
-
-// Returns false if no thread could be had, in which case Tasks has dropped the task. Called with mutex_ held,
-// which every task needs before it can end.
-bool RemoteRoutingResolver::start(const char* name, Tasks::Task task) {
-  const auto shared = std::make_shared<Tasks::Task>(std::move(task));
-  tasks_.Start(name, [shared](const Context& context) { (*shared)(context); });
-  return shared.use_count() > 1;
+  return source.Value && IsRecent(now_(), source.Value->FetchedAt * 1000, freshFor);
 }
 
 // Called with mutex_ held.
 void RemoteRoutingResolver::startRefreshIfDue(const Key& key, Source& source) {
   if (source.Fetching || isFresh(source)) return;
-  if (source.LastAttempt && isRecent(source.LastAttempt, pauseAfterAttempt, now_())) return;
-  source.Fetching =
-      start("remote-routing-refresh",
-            [this, key, cached = source.Value](const Context& context) { refresh(context, key, cached); });
+  if (source.LastAttempt && IsRecent(now_(), source.LastAttempt, pauseAfterAttempt)) return;
+  source.Fetching = tasks_.Start(
+      "remote-routing-refresh",
+      [this, key, cached = source.Value](const Context& context) { refresh(context, key, cached); });
 }
 
 void RemoteRoutingResolver::refresh(const Context& context, const Key& key, const Entry& cached) {
@@ -160,7 +149,7 @@ auto RemoteRoutingResolver::fetch(const Context& context, const Key& key, const 
 // Called with mutex_ held.
 void RemoteRoutingResolver::triggerPersistedLoad() {
   if (loaded_ || loadInFlight_) return;
-  loadInFlight_ = start("remote-routing-cache-load", [this](const Context&) {
+  loadInFlight_ = tasks_.Start("remote-routing-cache-load", [this](const Context&) {
     ensurePersistedLoaded();
     const std::lock_guard lock(mutex_);
     loadInFlight_ = false;

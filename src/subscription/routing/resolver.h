@@ -51,7 +51,6 @@ class RemoteRoutingResolver {
 
   Result<Entry> resolveEntry(const Key& key);
   bool isFresh(const Source& source) const;
-  bool start(const char* name, Tasks::Task task);
   void startRefreshIfDue(const Key& key, Source& source);
   void refresh(const Context& context, const Key& key, const Entry& cached);
   Result<Entry> fetch(const Context& context, const Key& key, const Entry& cached) const;

@@ -8,6 +8,7 @@
 #include "changes/clients/fanout.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
+#include "store/traffic/group_totals.h"
 
 namespace {
 
@@ -278,6 +279,25 @@ TEST_P(DirectoryTest, AClientWithoutInboundChangesInAllItsRows) {
   EXPECT_EQ(record("anna").SubID, "sub-ann");
   EXPECT_EQ(traffic("anna")->Up, 9);
   EXPECT_EQ(traffic("anna")->Total, 7);
+}
+
+TEST_P(DirectoryTest, AGroupKeepsItsTrafficWhenAMemberTakesADeletedOnesName) {
+  const auto web = AddInbound({.Protocol = "vless"});
+  const auto mail = AddInbound({.Protocol = "vmess"});
+  for (const char* email : {"ann", "bob"}) {
+    Client client = Named(email);
+    client.Group = "friends";
+    ASSERT_EQ(create(client, {web, mail}), "");
+  }
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = CASE email WHEN 'ann' THEN 5 ELSE 20 END"));
+  const auto used = [&] { return store::ListGroups(Database()).value().at(0).TrafficUsed; };
+  ASSERT_TRUE(directory().DeleteByEmail("bob", true));
+  EXPECT_EQ(used(), 25);
+  Client renamed = Named("bob");
+  renamed.Group = "friends";
+  EXPECT_EQ(update("ann", renamed), "");
+  EXPECT_EQ(traffic("bob")->Up, 20);
+  EXPECT_EQ(used(), 25);
 }
 
 TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {

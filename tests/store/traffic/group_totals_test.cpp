@@ -2,6 +2,7 @@
 
 #include "db/expressions.h"
 #include "store/clients/deletion.h"
+#include "store/clients/groups.h"
 #include "store/directory/rows.h"
 #include "store/groups_fixture.h"
 #include "store/nodes/reports.h"
@@ -62,6 +63,17 @@ TEST_P(GroupTotalsTest, StayWhenAMemberRenewsOrComesBack) {
               "");
     EXPECT_EQ(List(), "g 2 135 71;") << inbound.ClientStats.size() << " imported rows";
   }
+}
+
+TEST_P(GroupTotalsTest, AMemberThatLeavesHidesNothingOfTheOthers) {
+  EXPECT_EQ(Write([](store::Write& write) { return store::ResetGroupTraffic(write, "g"); }), "");
+  EXPECT_EQ(Write([](store::Write& write) -> Result<void> {
+              TRY(store::AddToGroup(write, {"a"}, "other"));
+              return {};
+            }),
+            "");
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = up + 5 WHERE email = 'b'"));
+  EXPECT_EQ(List().substr(0, 8), "g 1 5 0;");
 }
 
 TEST_P(GroupTotalsTest, SurviveTheLargestCounters) {

@@ -1,5 +1,6 @@
 #include "notify/telegram/chat/messenger.h"
 
+#include "base/due.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/time_zone.h"
@@ -7,7 +8,7 @@
 namespace notify::telegram {
 namespace {
 
-constexpr UnixMs repeatTime = 30 * 60 * 1000;
+constexpr std::chrono::minutes repeatTime(30);
 constexpr int mostAttempts = 3;
 constexpr std::chrono::milliseconds betweenPages(100);
 
@@ -20,13 +21,14 @@ std::optional<LiveNotices::Notice> LiveNotices::Find(std::int64_t chat, const st
                                                      UnixMs now) const {
   const std::lock_guard lock(mutex_);
   const auto found = notices_.find({chat, kind});
-  if (found == notices_.end() || now - found->second.At >= repeatTime) return {};
+  if (found == notices_.end() || !IsRecent(now, found->second.At, repeatTime)) return {};
   return found->second;
 }
 
 void LiveNotices::Store(std::int64_t chat, const std::string& kind, Notice notice) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(notices_, [&](const auto& entry) { return notice.At - entry.second.At >= repeatTime; });
+  std::erase_if(notices_,
+                [&](const auto& entry) { return !IsRecent(notice.At, entry.second.At, repeatTime); });
   notices_[{chat, kind}] = notice;
 }
 

@@ -78,7 +78,7 @@ Result<std::string_view> clearAddresses(const PanelServices& panel, const std::s
 }
 
 Result<std::string_view> resetTraffic(const PanelServices& panel, const std::string& email) {
-  TRY(panel.ClientResets.ResetClientTrafficByEmail(email));
+  TRY(panel.ClientResets.ResetTrafficByEmail(email));
   return "tgbot.answers.resetTrafficSuccess";
 }
 

@@ -1,15 +1,18 @@
 #include "notify/telegram/memory/invite_attempts.h"
 
+#include "base/due.h"
+
 namespace notify::telegram {
 namespace {
 
-constexpr UnixMs attemptsCount = 60 * 60 * 1000;  // for this long
+constexpr std::chrono::hours attemptsCount(1);  // for this long
 
 }  // namespace
 
 int InviteAttempts::Add(std::int64_t user, UnixMs now) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(windows_, [&](const auto& entry) { return now - entry.second.begin >= attemptsCount; });
+  std::erase_if(windows_,
+                [&](const auto& entry) { return !IsRecent(now, entry.second.begin, attemptsCount); });
   Window& window = windows_.try_emplace(user, Window{.begin = now}).first->second;
   return ++window.count;
 }

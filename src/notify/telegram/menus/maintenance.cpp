@@ -13,8 +13,6 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::ptrdiff_t resetAtOnce = 500;  // clients, so that other writes get their turn
-
 void sendBanLog(const Tools& tools, std::int64_t chat) {
   const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
   tools.Messenger.Notice(chat,
@@ -40,12 +38,9 @@ Html resetAll(const PanelServices& panel, const Texts& texts) {
     logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
     return texts("tgbot.answers.errorOperation");
   }
+  const auto reset = panel.ClientResets.ResetAllClientTraffics({});
   Html report;
-  for (auto begin = emails->begin(); begin != emails->end();) {
-    const auto end = begin + std::min(resetAtOnce, emails->end() - begin);
-    const auto reset = panel.ClientResets.ResetClientTrafficByEmails({begin, end});
-    for (; begin != end; ++begin) report += tellReset(texts, *begin, reset) + Html("\r\n\r\n");
-  }
+  for (const std::string& email : *emails) report += tellReset(texts, email, reset) + Html("\r\n\r\n");
   return report + texts("tgbot.messages.FinishProcess");
 }
 
