@@ -35,7 +35,8 @@ void SubscriptionTest::AddClient(Client client, const std::vector<std::int64_t>&
                                  '"' + client.SubID + '"', '"' + subId + '"'));
 }
 
-std::int64_t SubscriptionTest::AddHost(const Host& host) {
+std::int64_t SubscriptionTest::AddHost(Host host, const HostSettings& settings) {
+  static_cast<HostSettings&>(host) = settings;
   const std::int64_t id = db::Insert(Database(), host).value();
   Wings().Subscriptions.Inbounds.PurgeAll();
   return id;

@@ -26,7 +26,7 @@ class SubscriptionTest : public WiringTest {
   void AddClient(Client client, const std::vector<std::int64_t>& inboundIds);
 
   // Stores a host row and returns its id.
-  std::int64_t AddHost(const Host& host);
+  std::int64_t AddHost(Host host, const HostSettings& settings = {});
 
   void Set(const std::string& key, const std::string& value);
 

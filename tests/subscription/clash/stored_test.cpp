@@ -53,7 +53,7 @@ TEST_P(StoredClashTest, EveryProtocolGivesAProxyAndNoSecretOfOthers) {
               {"clients", json::array()}})),
       Add("wireguard", fmt::format(R"({{"secretKey": "{}", "clients": []}})", serverKey)),
       Add("amneziawg", "{}")};
-  AddHost({.InboundId = inbounds[1], .Address = "cdn.org", .Port = 8443});
+  AddHost({.InboundId = inbounds[1], .Address = "cdn.org"}, {.Port = 8443});
   AddClient({.Email = "stranger"}, inbounds);
   const Content ofStranger = Collect();
   Execute("UPDATE clients SET sub_id = 'other'");
@@ -95,8 +95,8 @@ TEST_P(StoredClashTest, TuicPinsACertificateThatNoAuthorityVouchesFor) {
   };
   const std::vector<std::int64_t> inbounds = {add(own), add(files), add(own), add(own)};
   const std::string other(64, 'a');
-  AddHost({.InboundId = inbounds[2], .Address = "h", .PinnedPeerCertSha256 = {other}});
-  AddHost({.InboundId = inbounds[3], .Address = "h", .AllowInsecure = true});
+  AddHost({.InboundId = inbounds[2], .Address = "h"}, {.PinnedPeerCertSha256 = {other}});
+  AddHost({.InboundId = inbounds[3], .Address = "h"}, {.AllowInsecure = true});
   AddClient({.Email = "ann"}, inbounds);
 
   const auto pins = [&] {

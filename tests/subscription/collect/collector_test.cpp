@@ -133,9 +133,9 @@ TEST_P(CollectorTest, ShowsAFallbackAsItsMaster) {
 TEST_P(CollectorTest, HostRulesNarrowOnlyTheirOwnInbound) {
   const auto a = vless(), b = vless();
   const auto a1 = AddHost({.InboundId = a, .Address = "a1"}), a2 = AddHost({.InboundId = a, .Address = "a2"});
-  const auto off = AddHost({.InboundId = a, .IsDisabled = true, .Address = "off"});
-  const auto noLinks = AddHost({.InboundId = a, .Address = "json", .ExcludeFromSubTypes = {"raw"}});
-  AddHost({.InboundId = b, .Port = 8443});
+  const auto off = AddHost({.InboundId = a, .Address = "off"}, {.IsDisabled = true});
+  const auto noLinks = AddHost({.InboundId = a, .Address = "json"}, {.ExcludeFromSubTypes = {"raw"}});
+  AddHost({.InboundId = b}, {.Port = 8443});
   ASSERT_TRUE(db::Insert(Database(), HostTombstone{.HostId = 90, .InboundId = a}));
   AddClient({.Email = "ann"}, {a, b});
 
@@ -166,10 +166,10 @@ TEST_P(CollectorTest, HostRulesNarrowOnlyTheirOwnInbound) {
 
 TEST_P(CollectorTest, HostsFirstOrdersByGroupAndKeepsEachClientsEndpoints) {
   const auto plain = vless(), a = vless(), b = vless();
-  AddHost({.GroupId = "late", .InboundId = a, .SortOrder = 2, .Address = "late"});
-  const auto lateOnB = AddHost({.GroupId = "late", .InboundId = b, .SortOrder = 2, .Address = "late"});
-  AddHost({.GroupId = "early", .InboundId = a, .SortOrder = 7, .Address = "early"});
-  AddHost({.GroupId = "early", .InboundId = b, .SortOrder = 1, .Address = "early"});
+  AddHost({.GroupId = "late", .InboundId = a, .Address = "late"}, {.SortOrder = 2});
+  const auto lateOnB = AddHost({.GroupId = "late", .InboundId = b, .Address = "late"}, {.SortOrder = 2});
+  AddHost({.GroupId = "early", .InboundId = a, .Address = "early"}, {.SortOrder = 7});
+  AddHost({.GroupId = "early", .InboundId = b, .Address = "early"}, {.SortOrder = 1});
   AddClient({.ClientHostRuleIds = {{lateOnB}}, .Email = "bob"}, {b});
   AddClient({.Email = "ann"}, {plain, a, b});
 
@@ -192,7 +192,7 @@ TEST_P(CollectorTest, OnlyTheFirstNameOfABodyShowsTheUsage) {
   Set("remarkTemplate", " ");
   EXPECT_THAT(names(Collect()), ElementsAre("one", "two"));
   Set("remarkTemplate", "");
-  AddHost({.InboundId = 1, .Remark = "cdn"});
+  AddHost({.InboundId = 1}, {.Remark = "cdn"});
   EXPECT_THAT(names(Collect()), ElementsAre("one-cdn-ann", "two-ann"));
 }
 
