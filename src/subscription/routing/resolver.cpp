@@ -1,5 +1,6 @@
 #include "subscription/routing/resolver.h"
 
+#include "base/due.h"
 #include "base/logger.h"
 #include "net/http_url.h"
 #include "net/url.h"
