@@ -157,7 +157,7 @@ Result<void> CoreReleases::downloadXRay(const Context& context, const std::strin
       expected, computed);
 }
 
-void CoreReleases::RemoveLeftovers() const { PrivateFolder::RemoveAllIn(binFolder(), stagingPrefix); }
+void CoreReleases::RemoveLeftovers() const { RemoveInterruptedReplacements(binFolder(), stagingPrefix); }
 
 std::string CoreReleases::binFolder() const { return fs::path(core_.Executable).parent_path(); }
 

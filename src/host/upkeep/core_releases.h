@@ -23,7 +23,7 @@ class CoreReleases {
   // was running, the old one is put back and runs. The context ends only the download.
   Result<void> UpdateXray(const Context& context, const std::string& version);
 
-  // Removes the downloads of a panel that was killed. Call it before the first UpdateXray.
+  // Undoes the unfinished update of a panel that was killed. Call it before the first UpdateXray.
   void RemoveLeftovers() const;
 
  private:

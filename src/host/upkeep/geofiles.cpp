@@ -219,6 +219,6 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
   return {};
 }
 
-void Geofiles::RemoveLeftovers() const { PrivateFolder::RemoveAllIn(core_.GeodataFolder, stagingPrefix); }
+void Geofiles::RemoveLeftovers() const { RemoveInterruptedReplacements(core_.GeodataFolder, stagingPrefix); }
 
 }  // namespace host

@@ -28,7 +28,7 @@ class Geofiles {
   // has a line for each failure. The context ends only the downloads.
   Result<void> UpdateGeofile(const Context& context, const std::string& fileName);
 
-  // Removes the downloads of a panel that was killed. Call it before the first UpdateGeofile.
+  // Undoes the unfinished update of a panel that was killed. Call it before the first UpdateGeofile.
   void RemoveLeftovers() const;
 
  private:

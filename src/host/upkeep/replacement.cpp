@@ -4,24 +4,41 @@
 
 #include <unistd.h>
 
+#include "base/files.h"
+#include "base/logger.h"
+
 namespace host {
 namespace {
 
 namespace fs = std::filesystem;
 
-// Not every file system has hard links.
+constexpr const char* earlierSuffix = ".earlier";
+
+Result<void> replaceFile(const std::string& from, const std::string& to) {
+  if (::rename(from.c_str(), to.c_str()) != 0) return Fail("rename to {}: {}", to, std::strerror(errno));
+  return {};
+}
+
+// Not every file system has hard links. An interrupted copy must not pass for the earlier file.
 Result<void> keep(const std::string& path, const std::string& copy) {
   std::error_code error;
   fs::create_hard_link(path, copy, error);
   if (!error) return {};
-  fs::copy_file(path, copy, error);
-  if (!error) fs::last_write_time(copy, fs::last_write_time(path, error), error);
+  const std::string part = copy + ".part";
+  fs::copy_file(path, part, error);
+  if (!error) fs::last_write_time(part, fs::last_write_time(path, error), error);
   if (error) return Fail("copy {}: {}", path, error.message());
-  return {};
+  return replaceFile(part, copy);
 }
 
-Result<void> replaceFile(const std::string& from, const std::string& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) return Fail("rename to {}: {}", to, std::strerror(errno));
+Result<void> putBack(const fs::path& staging) {
+  std::error_code unreadable;
+  for (const auto& file : fs::directory_iterator(staging, unreadable)) {
+    if (file.path().extension() != earlierSuffix) continue;
+    const std::string path = staging.parent_path() / file.path().stem();
+    TRY(replaceFile(file.path(), path));
+    logger::Warning("an update was interrupted, so the previous {} is back", path);
+  }
   return {};
 }
 
@@ -30,7 +47,7 @@ Result<void> replaceFile(const std::string& from, const std::string& to) {
 Result<void> Replacement::Install(const std::string& from, const std::string& to) {
   File file{.Path = to};
   if (std::error_code error; earlier_ && fs::exists(to, error)) {
-    file.Earlier = folder_ + "/" + fs::path(to).filename().string() + ".earlier";
+    file.Earlier = folder_ + "/" + fs::path(to).filename().string() + earlierSuffix;
     TRY(keep(to, file.Earlier));
   }
   TRY(replaceFile(from, to));
@@ -58,6 +75,16 @@ Result<void> Replacement::goBack() {
   if (core_.Running() != earlier_) return core_.Restart();
   std::ignore = core_.Reconcile();  // clears the refusal from the status
   return {};
+}
+
+void RemoveInterruptedReplacements(const std::string& parent, const std::string& prefix) {
+  std::error_code missing;
+  for (const auto& entry : fs::directory_iterator(parent, missing)) {
+    if (!entry.path().filename().string().starts_with(prefix)) continue;
+    if (const auto back = putBack(entry.path()); !back)
+      return logger::Error("the previous file is still in {}: {}", entry.path().string(), back.error().Text);
+  }
+  PrivateFolder::RemoveAllIn(parent, prefix);
 }
 
 }  // namespace host

@@ -15,7 +15,8 @@ namespace host {
 
 class Replacement {
  public:
-  // `folder` takes the earlier files. Keep it until Restart has returned.
+  // `folder` takes the earlier files. It is a PrivateFolder beside the files to replace; keep it until
+  // Restart has returned.
   Replacement(const InstalledCore& core, std::string folder)
       : core_(core), folder_(std::move(folder)), earlier_(core.Running()) {}
 
@@ -41,5 +42,9 @@ class Replacement {
   const std::shared_ptr<const void> earlier_;  // the process
   std::vector<File> files_;
 };
+
+// Puts the earlier files back if the panel was killed before the core had accepted the new ones, and removes
+// the folders that PrivateFolder::CreateIn(parent, prefix) made.
+void RemoveInterruptedReplacements(const std::string& parent, const std::string& prefix);
 
 }  // namespace host

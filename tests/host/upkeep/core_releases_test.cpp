@@ -145,6 +145,18 @@ TEST_F(CoreReleasesTest, AReleaseThatOnlyStartsInPartDoesNotRunOn) {
   EXPECT_EQ(*process, "old");
 }
 
+// The panel is killed while the new core starts, and started again.
+TEST_F(CoreReleasesTest, AnInterruptedUpdateIsUndone) {
+  const auto restart = [&] { return releases.RemoveLeftovers(), Result<void>(); };
+  host::InstalledCore killed{.Executable = core.Executable,
+                             .GeodataFolder = bin.Path(),
+                             .Running = core.Running,
+                             .Restart = restart};
+  mirror.PublishCore("v26.7.0", test::Zip({{"xray", "new"}}));
+  ASSERT_TRUE(host::CoreReleases(downloads, killed, SystemClock).UpdateXray({}, "v26.7.0"));
+  EXPECT_EQ(test::FilesIn(bin.Path()), (Files{{"core", "old"}}));
+}
+
 TEST(CoreDigestTest, IgnoresCaseAndBlanks) {
   EXPECT_EQ(host::ParseXrayDigestSHA256("MD5= 0\r\n SHA2-256= " + std::string(64, 'A') + "\r\n").value(),
             std::string(64, 'a'));

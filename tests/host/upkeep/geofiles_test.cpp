@@ -41,12 +41,13 @@ class GeofilesTest : public testing::Test {
   const net::HttpClient client;
   const host::Downloads downloads{client, [] { return ""; }, mirror.Options()};
   int restarts = 0;
+  std::function<void()> whileRestarting = [] {};
   Result<void> restarted;
   Result<void> reconciled;
   host::InstalledCore core{.Executable = bin / "core",
                            .GeodataFolder = data.Path(),
                            .Running = [process = std::make_shared<int>()] { return process; },
-                           .Restart = [this] { return ++restarts, restarted; },
+                           .Restart = [this] { return ++restarts, whileRestarting(), restarted; },
                            .Reconcile = [this] { return reconciled; }};
   host::Geofiles geofiles{downloads, core};
 };
@@ -90,6 +91,17 @@ TEST_F(GeofilesTest, FilesWithWhichTheCoreDoesNotStartDoNotStay) {
   EXPECT_EQ(Update(""), "Failed to start Xray: no such list; the previous release was kept");
   EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip.dat", "old"}}));
   EXPECT_EQ(std::filesystem::last_write_time(data / "geoip.dat"), released);
+}
+
+// The panel is killed while the core restarts, and started again.
+TEST_F(GeofilesTest, AnInterruptedUpdateIsUndone) {
+  ASSERT_TRUE(WriteFile(data / "geoip.dat", "old"));
+  ASSERT_TRUE(WriteFile(data / "geosite.dat", "old, too"));
+  whileRestarting = [this] { geofiles.RemoveLeftovers(); };
+  EXPECT_EQ(Update(""), "");
+  const Files left = test::FilesIn(data.Path());
+  EXPECT_EQ(left.at("geoip.dat"), "old");
+  EXPECT_EQ(left.at("geosite.dat"), "old, too");
 }
 
 TEST_F(GeofilesTest, AConfigurationThatLacksSeveralFilesGetsThemOneByOne) {
