@@ -14,6 +14,7 @@
 #include "base/files.h"
 #include "base/random.h"
 #include "core/program/trial_folder.h"
+#include "db/sqlite_files.h"
 #include "net/certificates.h"
 #include "net/dial.h"
 #include "support/database_fixture.h"
@@ -22,6 +23,7 @@
 #include "support/ports.h"
 #include "support/small_server.h"
 #include "support/standin_core.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -432,11 +434,34 @@ TEST(RunTest, StartsTheLastProgramIfTheBuildFailsAndFindsVariablesAsThePanelDoes
     return RunCommand({}, {.Program = folder.Path() + "/run", .Arguments = std::move(words)}).value();
   };
   EXPECT_EQ(run({}).Status, 1);
-  add("/build/release/tolvi", "#!/bin/sh\necho $TOLVI_DB_FOLDER $TOLVI_LOG_FOLDER $TOLVI_BIN_FOLDER\n");
+  add("/build/tolvi", "#!/bin/sh\necho $TOLVI_DB_FOLDER $TOLVI_LOG_FOLDER $TOLVI_BIN_FOLDER\n");
   EXPECT_EQ(run({"-v"}).Status, 1);
   const Finished started = run({});
   EXPECT_EQ(started.Output, "data/log\n");
   EXPECT_THAT(started.Errors, HasSubstr("The build failed"));
+}
+
+// With a stand-in for the compiler and the linker, which loses the old program when it fails.
+TEST(RunTest, AFailedLinkKeepsTheProgramThatStarts) {
+  const test::TemporaryFolder folder;
+  const auto add = [&](const std::string& name, const std::string& text) {
+    ASSERT_TRUE(MakeFolder(std::filesystem::path(folder / name).parent_path()));
+    ASSERT_TRUE(WriteFile(folder / name, text, 0755));
+  };
+  for (const char* script : {"run", "tools/build"})
+    add(script, ReadFile(std::filesystem::path(RUN_SCRIPT).parent_path() / script).value());
+  for (const char* tool : {"tools/install", "tools/build-ui", "tools/jobs"}) add(tool, "#!/bin/sh\n");
+  add("build/release/build.ninja", "");
+  const auto run = [&](const char* linker) {
+    add("bin/cmake", std::string("#!/bin/sh\n") + linker);
+    return RunCommand({}, {.Program = folder / "run",
+                           .Environment = {{"PATH", folder / "bin:" + std::getenv("PATH")}}})
+        .value();
+  };
+  EXPECT_EQ(run("cp /bin/true build/release/tolvi").Status, 0);
+  const Finished failed = run("rm build/release/tolvi; exit 1");
+  EXPECT_EQ(failed.Status, 0) << failed.Errors;
+  EXPECT_THAT(failed.Errors, HasSubstr("The build failed"));
 }
 
 }  // namespace
