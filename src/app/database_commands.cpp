@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "db/claim.h"
 #include "db/sqlite_files.h"
+#include "host/upkeep/uploads.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
 
@@ -32,7 +33,7 @@ Result<void> encryptTokens(Environment& environment, const Flags&) {
 
 constexpr Flag migrateDbFlags[] = {
     {"dump", "FILE", "write the database as SQLite's SQL text into a new file"},
-    {"restore", "FILE", "make a new SQLite database of such a text, at -dst"},
+    {"restore", "FILE", "make a new SQLite database of such a text or of a backup (.db), at -dst"},
     {"copy", nullptr, "replace the PostgreSQL database of -dsn with the SQLite database"},
     {"copyBack", nullptr, "make a new SQLite database of the PostgreSQL database of -dsn, at -dst"},
     {"src", "PATH", "the SQLite database that -dump and -copy read, in place of the panel's own"},
@@ -68,6 +69,19 @@ Result<void> backUp(const std::string& path, const std::string& destination) {
   return {};
 }
 
+// Makes a new database with `fill`. It gets its name last, so that a killed command leaves none that looks
+// complete.
+Result<void> makeDatabase(const std::string& destination,
+                          const std::function<Result<void>(const std::string& path)>& fill) {
+  if (exists(destination)) return Fail("destination already exists: {}", destination);
+  const std::string unfinished = destination + ".part";
+  TRY(db::RemoveSQLite(unfinished));
+  Result<void> made = fill(unfinished);
+  if (made) made = db::MoveSQLite(unfinished, destination);
+  if (!made) (void)db::RemoveSQLite(unfinished);
+  return made;
+}
+
 std::string sqliteSource(const Environment& environment, const Flags& flags) {
   return flags.Has("src") ? flags.Text("src") : environment.GetDBPath();
 }
@@ -83,6 +97,17 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
   if (const auto whole = db::ValidateSQLiteDB(backup); !whole)
     logger::Warning("the dump may lack rows: {}", whole.error().Text);
   return db::DumpSQLite(backup, flags.Text("dump"));
+}
+
+Result<void> restore(const std::string& file, const std::string& destination) {
+  const auto kind = host::SniffUploadKind(file).value_or(host::ImportKind::Unrecognized);
+  if (kind == host::ImportKind::PgDump)
+    return Fail("{} is a backup of a PostgreSQL database; use pg_restore", file);
+  return makeDatabase(destination, [&](const std::string& path) -> Result<void> {
+    if (kind != host::ImportKind::SqliteFile) return db::RestoreSQLite(file, path);
+    TRY(backUp(file, path));
+    return db::ValidateSQLiteDB(path);
+  });
 }
 
 Result<void> migrateCopy(const Environment& environment) {
@@ -113,8 +138,9 @@ Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
 }
 
 Result<void> copyFromPostgres(const Environment& environment, const std::string& destination) {
-  if (exists(destination)) return Fail("destination already exists: {}", destination);
-  TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), destination));
+  TRY(makeDatabase(destination, [&](const std::string& path) {
+    return store::ExportPostgresToSQLite(environment.GetDBDSN(), path);
+  }));
   fmt::print("Copied. The panel uses the new database once it is {} and TOLVI_DB_TYPE is unset.\n",
              environment.GetDBPath());
   return {};
@@ -122,7 +148,7 @@ Result<void> copyFromPostgres(const Environment& environment, const std::string&
 
 Result<void> migrateDb(Environment& environment, const Flags& flags) {
   TRY(checkCombination(flags));
-  if (flags.Has("restore")) return db::RestoreSQLite(flags.Text("restore"), flags.Text("dst"));
+  if (flags.Has("restore")) return restore(flags.Text("restore"), flags.Text("dst"));
   TRY(LoadEnvironmentFile(environment));
   if (flags.Has("dump")) return dump(environment, flags);
 

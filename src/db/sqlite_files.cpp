@@ -95,7 +95,9 @@ Result<void> CheckNotDamaged(Database& database) {
   std::string verdict = TRY(database.Query<std::string>("PRAGMA quick_check(1)")).at(0);
   if (verdict == "ok") return {};
   std::ranges::replace(verdict, '\n', ' ');
-  return Fail("{} is damaged ({}); put a backup in its place", database.Path(), verdict);
+  return Fail(
+      "{0} is damaged ({1}); stop the panel, move {0} and {0}-wal elsewhere, and put a backup in their place",
+      database.Path(), verdict);
 }
 
 Result<void> Vacuum(Database& database) {

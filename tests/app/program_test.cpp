@@ -197,6 +197,32 @@ TEST_P(ProgramTest, DumpsAndRestoresADatabase) {
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
 }
 
+// As the page and the bots hand it out.
+TEST_P(ProgramTest, RestoresABackup) {
+  if (GetParam() == test::Engine::Postgres) GTEST_SKIP() << "pg_restore does that";
+  ASSERT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
+  const std::string live = variables["TOLVI_DB_FOLDER"] + "/tolvi.db";
+  const std::string backup = live + "-backup";
+  {
+    db::Database database{db::Sqlite(live)};
+    ASSERT_TRUE(db::BackupSQLite(database, backup));
+  }
+  // A panel that was killed leaves its log, which belongs to no other database.
+  std::filesystem::remove(live);
+  ASSERT_TRUE(WriteFile(live + "-wal", "the log of a panel that was killed"));
+  const std::vector<std::string> restore = {"migrate-db", "-restore", backup, "-dst", live};
+  const Finished restored = Call(restore);
+  EXPECT_EQ(restored.Status, 0) << restored.Errors;
+  EXPECT_FALSE(std::filesystem::exists(live + "-wal"));
+  EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
+  EXPECT_THAT(Call(restore).Errors, HasSubstr("destination already exists"));
+
+  std::filesystem::remove(live);
+  std::filesystem::resize_file(backup, std::filesystem::file_size(backup) / 2);
+  EXPECT_EQ(Call(restore).Status, 1);
+  EXPECT_FALSE(std::filesystem::exists(live));
+}
+
 TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
   if (GetParam() == test::Engine::Sqlite) GTEST_SKIP() << "needs a PostgreSQL server";
   const std::string dsn = std::exchange(variables["TOLVI_DB_DSN"], "");
@@ -218,6 +244,20 @@ TEST_P(ProgramTest, CopiesItsDatabaseIntoPostgresAndBack) {
                                          variables["TOLVI_DB_FOLDER"] + "/tolvi.db"};
   EXPECT_THAT(Call(back).Errors, HasSubstr("destination already exists"));
   std::filesystem::remove(back.back());
+  db::Database postgres(db::Postgres(dsn));
+  // Killed while it waits for a table, it leaves nothing that looks like a database.
+  ASSERT_TRUE(postgres.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("LOCK TABLE settings"));
+    const auto killed =
+        ChildProcess::Start({.Program = PANEL_PROGRAM, .Arguments = back, .Environment = variables}, {});
+    const Context patience = Context().WithTimeout(20s);
+    const std::string waiting =
+        "SELECT 1 FROM pg_locks WHERE NOT granted AND relation = 'settings'::regclass";
+    while (TRY(transaction.Query<int>(waiting)).empty())
+      if (!patience.Sleep(5ms)) return Fail("it never read the table");
+    return {};
+  }));
+  EXPECT_FALSE(std::filesystem::exists(back.back()));
   EXPECT_EQ(Call(back).Status, 0);
   variables["TOLVI_DB_TYPE"] = "";
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: back.org"));
