@@ -87,7 +87,7 @@ Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
   const host::Gate::Pass pass(Wings.Upkeep.Gate);  // an import may outlast the server that took it
-  if (!begun_) TRY(Wings.Upkeep.Import.FinishInterrupted());
+  TRY(Wings.Upkeep.Import.FinishInterrupted());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.
   Result<void> listening = listen();

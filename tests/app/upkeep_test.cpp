@@ -369,6 +369,37 @@ TEST_P(UpkeepTest, AKillAroundPgRestoreIsMadeUpForAtTheNextStart) {
   }
 }
 
+TEST_P(UpkeepTest, ARestartOfTheServerAfterPgRestoreLosesNothing) {
+  if (GetParam() == Engine::Sqlite) GTEST_SKIP();
+  // A pg_restore after whose commit all connections end, as in a restart.
+  constexpr const char* script = R"(#!/bin/sh
+PATH=${PATH#*:}
+pg_restore "$@" || exit
+[ "$1" != --clean ] || psql -c "SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+  WHERE pid <> pg_backend_pid() AND datname = current_database();
+")";
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(WriteFile(folder / "pg_restore", script, 0755));
+  setenv("PATH", (folder.Path() + ":" + std::getenv("PATH")).c_str(), 1);
+  const RunningPanel& source = StartPanel(On(Engine::Postgres));
+  const std::string backup = download(source, "getDb").Body;
+  const RunningPanel& target = StartPanel(On(Engine::Postgres));
+  EXPECT_EQ(restore(target, backup), "");
+  EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
+  EXPECT_FALSE(db::HasTable(databaseOf(target), "restore_note").value());
+
+  // One during which the server stays away is finished once the panel starts its web server anew.
+  ASSERT_TRUE(WriteFile(folder / "archive", backup));
+  ASSERT_TRUE(wingsOf(target).Upkeep.Gate.WhileShut([&]() -> Result<void> {
+    db::Database& database = databaseOf(target);
+    const auto tables = TRY(db::InspectPostgresArchive(database, folder / "archive"));
+    TRY(store::NoteRestore(database, tables, TRY(store::CaptureHostBoundSettings(database))));
+    return db::RestorePostgres(target.Environment.GetDBDSN(), folder / "archive");
+  }));
+  ASSERT_TRUE(target.Panel->Restart());
+  EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
+}
+
 TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
   const RunningPanel& source = StartPanel(On(Engine::Sqlite));
   addClients(source, "ann", 50);

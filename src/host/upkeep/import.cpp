@@ -50,6 +50,14 @@ Result<void> openOrFallBack(db::Database& database, const std::string& fallback)
   return Wrap(opened.error(), "Error migrating db");
 }
 
+// The server may have restarted since pg_restore's commit. If it stays away, the panel's next start finishes
+// the restore.
+Result<bool> finishRestore(const db::Source& server) {
+  TRY(store::AwaitServer(server));
+  db::Database database(server);
+  return store::FinishRestore(database);
+}
+
 void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
   const auto names = store::UnreadableSecrets(imported, codec);
   if (names && !names->empty())
@@ -101,7 +109,9 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
 Result<void> Import::FinishInterrupted() const {
   if (!sources_.Database.IsPostgres() || !TRY(store::FinishRestore(sources_.Database))) return {};
   logger::Warning("Import: completing a restore that was interrupted");
-  return adopt(sources_.Database, {});
+  TRY(adopt(sources_.Database, {}));
+  hooks_.DatabaseReplaced();
+  return {};
 }
 
 void Import::RemoveLeftovers() const {
@@ -155,15 +165,17 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
 
 Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept) {
   const std::string dsn = sources_.Environment.GetDBDSN();
+  const db::Source server = db::Postgres(dsn);
   const auto tables = TRY(db::InspectPostgresArchive(sources_.Database, upload.Path));
   if (const auto ours = store::CheckPanelTables(tables); !ours)
     return Wrap(ours.error(), "This file cannot be imported");
   return replacePostgres([&]() -> Result<void> {
-    db::Database database(db::Postgres(dsn));
-    TRY(store::NoteRestore(database, tables, kept.Settings));
+    db::Database earlier(server);
+    TRY(store::NoteRestore(earlier, tables, kept.Settings));
     const Result<void> restored = db::RestorePostgres(dsn, upload.Path);
-    const Result<bool> finished = store::FinishRestore(database);  // after a failure it only removes the note
+    const Result<bool> finished = finishRestore(server);  // after a failure it only removes the note
     if (!finished.value_or(false)) TRY(restored);  // the program may have failed after its commit
+    db::Database database(server);
     const Result<void> adopted = finished ? adopt(database, kept) : tl::unexpected(finished.error());
     if (!adopted) logger::Warning("Import: the database is restored, but: {}", adopted.error().Text);
     return {};

@@ -59,8 +59,8 @@ class Import {
   // have changed. The caller must hold no pass of the gate.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
 
-  // Completes the import of a panel that was killed just after pg_restore. Call it before the settings are
-  // read.
+  // Completes an import if the panel was killed or lost its database just after pg_restore. Call it before
+  // the settings are read.
   Result<void> FinishInterrupted() const;
 
   // Removes the files of a panel that was killed. Call it before the first import.
