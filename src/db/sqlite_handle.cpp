@@ -5,6 +5,8 @@
 
 #include <sys/stat.h>
 
+#include "base/text.h"
+
 namespace db {
 
 Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
@@ -14,7 +16,7 @@ Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
   const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   const int code = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
   SqliteHandle handle(opened);
-  if (code != SQLITE_OK) return Fail("open {}: {}", path, sqlite3_errstr(code));
+  if (code != SQLITE_OK) return Fail("open {}: {}", path, LastSqliteError(opened));
   sqlite3_busy_timeout(opened, 10'000);
   // Even the panel's own file may once have been an upload.
   sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
@@ -23,6 +25,16 @@ Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin) {
     sqlite3_limit(opened, SQLITE_LIMIT_ATTACHED, 0);
   }
   return handle;
+}
+
+std::string LastSqliteError(sqlite3* handle) {
+  const std::string text = sqlite3_errmsg(handle);
+  const int code = sqlite3_extended_errcode(handle);
+  if (code == SQLITE_READONLY_DIRECTORY) return text + ": its folder is not writable";
+  // SQLite calls it a "disk I/O error" when the disk is full.
+  const bool isOfSystem = (code & 0xff) == SQLITE_IOERR || (code & 0xff) == SQLITE_CANTOPEN;
+  const int cause = isOfSystem ? sqlite3_system_errno(handle) : 0;
+  return cause ? text + ": " + LowerAscii(strerrordesc_np(cause)) : text;
 }
 
 // Uses mknod because closing a descriptor would drop SQLite's locks on an existing file.

@@ -31,6 +31,9 @@ enum class SqliteOrigin {
 // Opens an existing file, with a busy timeout of 10 s.
 Result<SqliteHandle> OpenSqlite(const std::string& path, SqliteOrigin origin);
 
+// Describes the handle's last failure, with the system's reason where there is one.
+std::string LastSqliteError(sqlite3* handle);
+
 // Creates an empty file that only its owner can read. Returns false if the file exists.
 Result<bool> CreateSqliteFile(const std::string& path);
 

@@ -110,6 +110,13 @@ TEST(InitDBTest, TellsThatTheDiskIsFull) {
   EXPECT_THAT(opened.error().Text, testing::EndsWith("a.db: disk I/O error: file too large"));
 }
 
+TEST(InitDBTest, TellsWhyAFileCannotBeOpened) {
+  const test::TemporaryFolder folder;
+  db::Database database(db::Sqlite(folder.Path()));
+  EXPECT_THAT(store::InitDB(database).error().Text,
+              testing::EndsWith("unable to open database file: is a directory"));
+}
+
 TEST(InitDBTest, WaitsForItsServer) {
   int attempts = 0;
   const auto open = [&]() -> Result<std::unique_ptr<db::Handle>> {
