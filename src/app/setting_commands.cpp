@@ -49,6 +49,11 @@ struct Services {
   std::string Remarks;
 };
 
+// The panel's port may come from the environment in place of the settings.
+Result<bool> isPortOverridden(const store::Settings& settings) {
+  return TRY(settings.GetString("webPort")) != std::to_string(TRY(settings.GetWebPort()));
+}
+
 Result<void> show(Services& panel) {
   const auto user = panel.Access.Users.GetFirstUser();
   if (!user && !user.error().Is(db::NotFound)) return tl::unexpected(user.error());
@@ -56,7 +61,9 @@ Result<void> show(Services& panel) {
   for (const char* key : settingKeys) {
     const store::Settings& settings = panel.Storage.Settings;
     const bool secret = store::SecretSetting::Find(key);  // never opened: its key may be missing
-    const std::string text = !secret ? TRY(settings.GetString(key)) : TRY(settings.IsSet(key)) ? "(set)" : "";
+    std::string text = !secret ? TRY(settings.GetString(key)) : TRY(settings.IsSet(key)) ? "(set)" : "";
+    if (key == std::string_view("webPort") && TRY(isPortOverridden(settings)))
+      text = fmt::format("{} (from TOLVI_PORT)", TRY(settings.GetWebPort()));
     panel.Told += fmt::format("{}: {}\n", key, text);
   }
   return {};
@@ -120,6 +127,8 @@ Result<void> apply(Services& panel, const Flags& flags) {
   TRY(useTokens(panel, flags));
   if (flags.IsOn("show")) TRY(show(panel));
   if (flags.IsOn("reset") || !changed.empty()) panel.Remarks += restartHint;
+  if (flags.Has("webPort") && TRY(isPortOverridden(settings)))
+    panel.Remarks += "But as long as TOLVI_PORT is set, that is its port.\n";
   return {};
 }
 

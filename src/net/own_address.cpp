@@ -1,23 +1,38 @@
 #include "net/own_address.h"
 
-#include <arpa/inet.h>
+#include <memory>
+
+#include <net/if.h>
+#include <netdb.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include "base/descriptor.h"
 
 namespace net {
+namespace {
+
+// Connecting a UDP socket sends nothing, but chooses the address.
+std::string sourceTowards(const char* destination) {
+  const addrinfo numeric{.ai_flags = AI_NUMERICHOST, .ai_socktype = SOCK_DGRAM};
+  addrinfo* found = nullptr;
+  if (getaddrinfo(destination, "53", &numeric, &found) != 0) return {};
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> target(found, freeaddrinfo);
+  const Descriptor socket(::socket(target->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  sockaddr_storage own{};
+  socklen_t size = sizeof own;
+  if (connect(socket.Get(), target->ai_addr, target->ai_addrlen) != 0) return {};
+  if (getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&own), &size) != 0) return {};
+  char text[INET6_ADDRSTRLEN + IF_NAMESIZE] = "";
+  getnameinfo(reinterpret_cast<sockaddr*>(&own), size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+  return text;
+}
+
+}  // namespace
 
 std::string OwnAddress() {
-  // Connecting a UDP socket sends nothing, but chooses the address.
-  const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_in place = {.sin_family = AF_INET, .sin_port = htons(53)};
-  inet_pton(AF_INET, "198.51.100.1", &place.sin_addr);
-  socklen_t size = sizeof place;
-  if (connect(socket.Get(), reinterpret_cast<sockaddr*>(&place), size) != 0) return {};
-  if (getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&place), &size) != 0) return {};
-  char text[INET_ADDRSTRLEN] = "";
-  inet_ntop(AF_INET, &place.sin_addr, text, sizeof text);
-  return text;
+  const std::string address = sourceTowards("198.51.100.1");
+  return address.empty() ? sourceTowards("2001:db8::1") : address;
 }
 
 }  // namespace net

@@ -5,7 +5,7 @@
 
 namespace net {
 
-// Returns "" if there is no route to the internet.
+// Returns an IPv6 address only where there is no route over IPv4, and "" if there is none at all.
 std::string OwnAddress();
 
 }  // namespace net

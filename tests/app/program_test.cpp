@@ -76,6 +76,7 @@ class ProgramTest : public test::DatabaseTest {
 };
 
 TEST_P(ProgramTest, AnswersCommands) {
+  variables.erase("TOLVI_PORT");
   const net::KeyPair pair = net::SelfSigned({"a.org"}).value();
   const std::string folder = variables["TOLVI_DB_FOLDER"];
   ASSERT_TRUE(MakeFolder(folder));
@@ -140,6 +141,10 @@ TEST_P(ProgramTest, AnswersCommands) {
     EXPECT_EQ(finished.Status, one.Status) << fmt::format("{}", fmt::join(one.Words, " ")) << finished.Errors;
     EXPECT_THAT(finished.Status ? finished.Errors : finished.Output, HasSubstr(one.Told));
   }
+  variables["TOLVI_PORT"] = "8443";
+  EXPECT_THAT(Call({"setting", "-webPort", "9999", "-show"}).Output,
+              testing::AllOf(HasSubstr("webPort: 8443 (from TOLVI_PORT)\n"),
+                             HasSubstr("as long as TOLVI_PORT is set")));
   variables["NODE_TOKEN_ENCRYPTION"] = "required";
   EXPECT_THAT(Call({"setting", "-show"}).Errors, HasSubstr("Error initializing node-token encryption: "));
   variables["TOLVI_NODE_TOKEN_KEY"] = Base64Encode(RandomBytes(32));
