@@ -24,6 +24,10 @@ async function hold(page, path) {
   }
 }
 
+/** The panel does what the next request to this path asks for, but the page never learns of it. */
+const loseAnswer = (page, path) =>
+  page.route(`**/${path}`, (route) => route.fetch().then(() => route.fulfill({ body: '' })), { times: 1 })
+
 const quota = 12_345_678_901
 async function addSome(panel) {
   const ids = [await addInbound(panel, 'main'), await addInbound(panel, 'web', 'vmess')]
@@ -151,6 +155,58 @@ onClients('nothing can be typed into a form that is being saved', addSome, async
   await arrive()
   await on.dialog.waitFor({ state: 'detached' })
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, 5 * GB)
+})
+
+onClients('an extension whose answer was lost is not made twice unasked', addSome, async (on) => {
+  await on.choose('anna', 'Extend time and traffic')
+  await on.field('Traffic to add').fill('5')
+  await loseAnswer(on.page, 'clients/bulkAdjust')
+  await assert.rejects(on.finish('Extend'), /may have been made/)
+  await on.press('Extend')
+  await on.dialog.getByText('maybe by your own last try').waitFor()
+  await on.page.keyboard.press('Escape')
+  await on.dialog.getByText('16 GB').first().waitFor()
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+})
+
+onClients('clients that were made without an answer count as made in the next try', addSome, async (on) => {
+  await on.more('Add several clients')
+  await on.dialog.getByLabel('main').check()
+  await loseAnswer(on.page, 'clients/bulkCreate')
+  await assert.rejects(on.finish(), /may have been made/)
+  await on.finishAdding()
+  await on.told('Done: 10')
+})
+
+onClients('a form can be left when its save gets no answer, which then disturbs no other', addSome, async (on) => {
+  await on.page.clock.install()
+  await on.choose('anna', 'Edit')
+  await on.field('Traffic quota').fill('5')
+  const arrive = await hold(on.page, 'clients/update/anna')
+  await on.press('Save')
+  await on.dialog.locator('button:disabled').first().waitFor()
+  await on.page.clock.fastForward(15_000)
+  await on.dialog.getByText('may have been made').waitFor()
+  await on.press('Discard changes')
+  await on.choose('ben', 'Edit')
+  await on.field('Traffic quota').fill('7')
+  await arrive()
+  await on.row('anna').getByText('5 GB').waitFor()
+  assert.equal(await on.field('Traffic quota').inputValue(), '7')
+})
+
+onClients('links of other servers that were saved elsewhere are not overwritten unasked', addSome, async (on) => {
+  const [mine, others] = ['a', 'b'].map((name) => `vless://${name}@other.example:443#${name}`)
+  const stored = async () => (await on.panel.get('clients/get/anna')).externalLinks.map(({ value }) => value)
+  await on.choose('anna', 'External links')
+  await on.press('Add link')
+  await on.field('Link or subscription address').fill(mine)
+  await on.panel.post('clients/anna/externalLinks', { externalLinks: [{ kind: 'link', value: others, enable: true }] })
+  await on.press('Save')
+  await on.dialog.getByText('also changed elsewhere').waitFor()
+  assert.deepEqual(await stored(), [others])
+  await on.agree('also changed elsewhere', 'Overwrite')
+  assert.deepEqual(await stored(), [mine])
 })
 
 onSettings('what is typed while the settings are saved stays', addSome, async (on) => {

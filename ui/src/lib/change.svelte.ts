@@ -1,3 +1,5 @@
+import { ApiError, Unanswered } from './api'
+import { t } from './i18n.svelte'
 import { live } from './live.svelte'
 
 let underWay = $state(0)
@@ -13,8 +15,15 @@ export async function busyWith<T>(work: Promise<T>): Promise<T> {
   }
 }
 
+function warnOfRepeating(error: unknown): never {
+  throw error instanceof Unanswered ? new ApiError(t('change.unsure')) : error
+}
+
 /**
  * `await change(api.post(...))` has the page show at once what came of it. It doesn't wait for the panel's word, which
  * some changes don't send and some proxies don't pass; and also a change that failed may be done in part.
  */
-export const change = <T>(request: Promise<T>) => busyWith(request).finally(() => live.reloadAll())
+export const change = <T>(request: Promise<T>) =>
+  busyWith(request)
+    .catch(warnOfRepeating)
+    .finally(() => live.reloadAll())

@@ -2,7 +2,7 @@
 import { api, ApiError } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
-import { confirmedFor, heading, tell, type Deed } from '../../lib/outcome'
+import { confirmedFor, heading, listOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
 import { optionsOf, type Field, type Section } from '../../parts/form'
@@ -110,9 +110,12 @@ export const enable = (emails: string[]) => ask(enabling, 'clients/bulkEnable', 
 export async function flip(client: ClientRow) {
   const emails = [client.email]
   if (client.enable) return disable(emails)
-  if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: client.email }), 'error')
+  if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: listOf(emails) }), 'error')
   await run('enable', 'clients/bulkEnable', { emails })
 }
+
+/** What new clients got in a try that no answer came to: the panel takes them for made if they come again with it. */
+const unanswered = new Map<string, Pick<ClientValues, 'id' | 'subId'>>()
 
 type Several = ClientValues & { first: number; count: number }
 
@@ -136,11 +139,14 @@ export const several = (known: Known, inboundIds: number[], added: (clients: Sub
   ],
   async save({ first, count, inboundIds, ...client }: Several) {
     const one = (_: unknown, index: number) => {
-      const { id, subId } = newClient()
-      return { client: { ...client, id, subId, email: `${client.email}${first + index}` }, inboundIds }
+      const email = `${client.email.trim()}${first + index}`
+      const { id, subId } = unanswered.get(email) ?? newClient()
+      unanswered.set(email, { id, subId })
+      return { client: { ...client, id, subId, email }, inboundIds }
     }
     const all = Array.from({ length: count }, one)
     const left = new Set(await run('bulk.several', 'clients/bulkCreate', all))
+    unanswered.clear()
     added(all.map(({ client }) => client).filter(({ email }) => !left.has(email)))
   },
 })
