@@ -55,9 +55,10 @@ test('two-factor login starts with a right code only, is asked for at the login,
   await page.getByRole('button', { name: 'Set up' }).click()
   const dialog = page.getByRole('dialog')
   const secret = (await dialog.locator('code').innerText()).replaceAll(' ', '')
-  const code = () => codeAt(secret, Date.now())
+  /** In two halves, as some apps show and copy it. */
+  const code = () => codeAt(secret, Date.now()).replace(/^.../, '$& ')
 
-  await dialog.getByRole('textbox').fill(String((Number(code()) + 1) % 1e6).padStart(6, '0'))
+  await dialog.getByRole('textbox').fill(codeAt(secret, 0))
   await dialog.getByRole('button', { name: 'Turn on' }).click()
   await dialog.getByText('Wrong code').waitFor()
   await dialog.getByRole('textbox').fill(code())

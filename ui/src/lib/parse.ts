@@ -17,6 +17,9 @@ export function decimalOf(text: string) {
   return !ambiguous && /^[+-]?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : NaN
 }
 
+/** The code of a second factor; apps show it in two halves. */
+export const codeOf = (text: string) => western(text).replace(/\s/g, '')
+
 export const linesOf = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
 
 /** Apart at blanks, commas and semicolons. A regular expression may hold those, and goes on to the end of its line. */

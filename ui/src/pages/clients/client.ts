@@ -78,7 +78,15 @@ export async function linksOf(email: string) {
   return ((await api.get<string[] | null>(`clients/links/${pathOf(email)}`)) ?? []).filter(Boolean)
 }
 
-export const createClient = ({ inboundIds, ...client }: ClientValues) => api.post('clients/add', { client, inboundIds })
+/** Blanks at the ends of its names are left over from pasting. */
+const trimmed = <Values extends Subscriber>(client: Values) => ({
+  ...client,
+  email: client.email.trim(),
+  subId: client.subId?.trim(), // who edits it as JSON may leave it out
+})
+
+export const createClient = ({ inboundIds, ...client }: ClientValues) =>
+  api.post('clients/add', { client: trimmed(client), inboundIds })
 
 /**
  * Joins new inbounds only once the new values are accepted: leaving them again could cut all connections. `renamed` is
@@ -99,9 +107,9 @@ export async function updateClient(
   // On several tunnels a client has keys of its own on each, of which the form knows one pair only.
   const onSeveral = [...stored.inboundIds, ...added].filter((id) => tunnelIds.includes(id)).length > 1
   const keys = onSeveral ? { privateKey: '', publicKey: '', preSharedKey: '' } : {}
-  const values = { ...client, ...keys }
+  const values = { ...trimmed(client), ...keys }
+  const { email } = values
   await api.post(`clients/update/${pathOf(stored.email)}`, values)
-  const email = client.email.trim()
   renamed(email)
   if (added.length) {
     await move('attach', email, added)
