@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
-import { freePort, password, startPanel, username } from './panel.mjs'
+import { freePort, password, startPanel, until, username } from './panel.mjs'
 
 const panel = await startPanel({ withCore: false })
 
@@ -122,6 +122,25 @@ test('a test of the mail server tells how far it came', async () => {
   await saved(page)
 })
 
+test('nothing is tested while other settings are refused', async () => {
+  const page = await visit('panel/settings', { panel })
+  await page.locator('#set-webDomain').fill('http://a.example/')
+  await page.getByRole('link', { name: 'Notifications' }).click()
+  await page.getByLabel('Send e-mails').check()
+  await page.getByRole('button', { name: 'Save and test' }).last().click()
+  await page.getByRole('status').getByText('Not saved: web domain must be').waitFor()
+})
+
+test('a page that begins with settings asks again when they did not come', async () => {
+  const pages = { settings: 'Rows per page', account: 'Current user name' }
+  for (const [path, field] of Object.entries(pages)) {
+    const away = (page) => page.route('**/setting/all', (route) => route.fulfill({ status: 502 }), { times: 1 })
+    const page = await visit(`panel/${path}`, { panel, prepare: away })
+    const again = page.getByRole('button', { name: 'Reload' })
+    await until(async () => (await page.getByLabel(field).count()) || again.click({ timeout: 1000 }))
+  }
+})
+
 test('a test of a bot tells the cause once, until something is changed', async () => {
   const page = await visit('panel/settings/notifications', { panel })
   await page.getByLabel('Telegram bot', { exact: true }).check()
@@ -159,10 +178,15 @@ test('a changed setting is seen in a second browser, and is still there after a 
   await saved(page)
   const second = await visit('panel/settings', { panel })
   assert.equal(await rows(second).inputValue(), '77')
+  await second.getByLabel('Time zone').fill('UTC')
+  await save(second).click()
+  const owed = second.getByText('Saved. Some changes take effect after a restart')
+  await owed.waitFor()
 
   await page.getByRole('button', { name: 'Restart panel' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Restart panel' }).click()
   await page.getByText('The panel is running again').waitFor()
+  await owed.waitFor({ state: 'detached' })
   for (const one of [page, second]) {
     await one.reload()
     assert.equal(await rows(one).inputValue(), '77')

@@ -14,6 +14,13 @@ export function nameOf(inbound: Named) {
 export const namesAmong = (inbounds: InboundOption[], ids: number[] | null) =>
   inbounds.filter(({ id }) => ids?.includes(id)).map(nameOf)
 
+/** The options where inbounds are named by their tag. */
+export const inboundsByTag = async () =>
+  ((await api.get<InboundOption[] | null>('inbounds/options').catch(() => null)) ?? []).map(({ tag, remark }) => ({
+    value: tag,
+    label: remark ? `${remark} (${tag})` : tag,
+  }))
+
 export const hasClients = (protocol: string) => !['http', 'mixed', 'tunnel', 'tun'].includes(protocol)
 /** Served by the panel, not by the core. */
 export const isOwnServer = (protocol: string) => ['mtproto', 'amneziawg', 'tuic'].includes(protocol)

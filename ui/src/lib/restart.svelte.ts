@@ -17,13 +17,15 @@ const OLD_ONLY = 4000
 /** While `address` is set the frame shows that the panel restarts. */
 export const restart = $state({ address: '', late: false })
 
-/** Kept over a reload of the page; only saving and restarting change it. */
+/** Kept over a reload of the page; only saving and restarting change it, also a restart from elsewhere. */
 let owed = $state(sessionStorage.getItem('restartOwed') === '1')
 export const restartOwed = () => owed
 export function oweRestart(value: boolean) {
   owed = value
   sessionStorage.setItem('restartOwed', value ? '1' : '')
 }
+
+live.onRestart = () => oweRestart(false)
 
 export interface Place {
   webPort: number

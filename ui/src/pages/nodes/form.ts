@@ -12,7 +12,7 @@ const main: Field<NodeValues>[] = [
     example: 'https://203.0.113.7:2053/path/',
     check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
     refusals: {
-      'node.pathFault': /HTTP 404 from|decode response|response body exceeds|^dial tcp|^lookup/,
+      'node.pathFault': /HTTP 404 from|decode response|response body exceeds|^dial tcp|^lookup|^context deadline/,
       'node.selfFault': /can't be its own node/,
       'node.httpFault': /speaks HTTP, not HTTPS/,
     },

@@ -1,5 +1,6 @@
 import { isPortList } from '../../../lib/addresses'
 import { t, type TextKey } from '../../../lib/i18n.svelte'
+import { inboundsByTag } from '../../../lib/inbounds'
 import { optionsOf } from '../../../parts/form'
 import { itemsOf, setAt, tagsOf, textsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
@@ -31,8 +32,14 @@ const whereTo: Member[] = [
   },
   { key: 'protocol', label: 'inbound.protocol', type: 'choices', options: optionsOf(sniffed) },
 ]
+/** Also those of the template, which have no name. */
+export async function inboundOptions() {
+  const tags = draft.inboundTags
+  const named = await inboundsByTag()
+  return tags.map((tag) => named.find(({ value }) => value === tag) ?? { value: tag, label: tag })
+}
 const whereFrom: Member[] = [
-  { key: 'inboundTag', label: 'menu.inbounds', type: 'choices', options: () => optionsOf(draft.inboundTags) },
+  { key: 'inboundTag', label: 'menu.inbounds', type: 'choices', options: inboundOptions },
   { key: 'user', label: 'menu.clients', type: 'list' },
   addressesMember('sourceIP', 'rule.sourceIps'),
   ports('sourcePort', 'rule.sourcePort'),

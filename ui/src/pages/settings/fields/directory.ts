@@ -1,17 +1,7 @@
-import { api } from '../../../lib/api'
 import { ipLimitWarning } from '../../../lib/fail2ban.svelte'
+import { inboundsByTag } from '../../../lib/inbounds'
 import { schedule } from './checks'
 import { section, under } from './setting'
-
-interface Inbound {
-  tag: string
-  remark: string
-}
-const inbounds = async () =>
-  ((await api.get<Inbound[] | null>('inbounds/options').catch(() => null)) ?? []).map(({ tag, remark }) => ({
-    value: tag,
-    label: remark ? `${remark} (${tag})` : tag,
-  }))
 
 export const directory = [
   section('settings.ldap', [
@@ -32,7 +22,7 @@ export const directory = [
     'settings.ldapSync',
     under('ldapEnable', [
       { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron'), restart: true },
-      { key: 'ldapInboundTags', type: 'choices', options: inbounds, joined: true },
+      { key: 'ldapInboundTags', type: 'choices', options: inboundsByTag, joined: true },
       { key: 'ldapAutoCreate', type: 'switch' },
       ...under('ldapAutoCreate', [
         { key: 'ldapDefaultTotalGB', type: 'number', min: 0, unit: 'unit.gb' },
