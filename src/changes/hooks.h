@@ -21,6 +21,15 @@ struct Hooks {
   // Sets the restart flag, so that the core catches up. May run under an inbound's lock, so it can't block.
   std::function<void()> NeedRestart = [] {};
 
+  // Clients or inbounds have left the core, which serves their open connections until it restarts. Has that
+  // done if the operator wants it. Call it once for all that leave together. May run under an inbound's lock,
+  // so it must not block.
+  std::function<void()> CutConnections = [] {};
+
+  // Other clients may get these emails now, though the core may still count connections under them. Must not
+  // block.
+  std::function<void(const std::vector<std::string>& emails)> FreeEmails = [](const auto&) {};
+
   // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};

@@ -130,7 +130,7 @@ Result<XrayService::Outcome> XrayService::keepInStep(const Update& update, Urge 
     return outcome;
   }
   if (urge == Urge::EvenIfUnchanged || update.Changes.NeedsRestart({}, update.Next) ||
-      restartToDropClients(update.Drift.DropsClients))
+      restartToDropClients(update, {}))
     return Outcome::NeedsRestart;
   logger::Debug("It does not need to restart Xray");
   TRY(keepRelays(update.Of, update.Next));
@@ -172,11 +172,32 @@ Result<void> XrayService::testConfig(const Config& next) {
   return tested ? tested : refuse({tested.error().Text});
 }
 
-bool XrayService::restartToDropClients(bool dropsClients) const {
-  if (!dropsClients) return false;
+bool XrayService::closesConnections() const {
   const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
   if (!wanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
   return wanted.value_or(false);
+}
+
+void XrayService::CutConnections() {
+  if (closesConnections()) SetToNeedReconcile();
+}
+
+void XrayService::FreeEmails(const std::vector<std::string>& emails) {
+  if (const auto run = running())
+    for (const std::string& email : emails) run->Notes.Note({"", email}, {Presence::Removed});
+}
+
+// A restart cuts everybody off, so it is only made for clients that have connected since the core started. If
+// the core counts nobody, its template may have told it not to.
+bool XrayService::restartToDropClients(const Update& update, const HotDiff& plan) const {
+  std::vector<std::string> dropped = plan.DroppedUsers();
+  std::ranges::copy(update.Drift.Dropped, std::back_inserter(dropped));
+  if (dropped.empty() || !closesConnections()) return false;
+  const auto counters = update.Of.Api ? update.Of.Api->QueryStats(lastReadTime) : Fail("no API");
+  if (!counters) return true;
+  const auto counted = CountedClients(*counters);
+  return counted.empty() ||
+         std::ranges::any_of(dropped, [&](const std::string& email) { return counted.contains(email); });
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {

@@ -58,7 +58,8 @@ class XrayService {
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith =
         [](const std::string&) -> Result<Config> { return Fail("there is no other template"); };
 
-    // Whether to restart the core when clients are removed, which closes their open connections.
+    // Whether to restart the core when clients are removed that may be connected: nothing else closes their
+    // connections.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
 
     // Called when the core exits unexpectedly. Must not block.
@@ -85,6 +86,15 @@ class XrayService {
 
   // Like SetToNeedRestart, but has no effect on direct calls of RestartXray.
   void SetToNeedReconcile() { reconcilePending_ = true; }
+
+  // Call it after clients or inbounds were removed live, which leaves their connections open. Schedules the
+  // restart that closes them, if the operator wants it.
+  void CutConnections();
+
+  // These emails may be given to other clients from now on. Until it restarts, the core counts the
+  // connections that are open under them for the new ones, so the next CutConnections closes them in any
+  // case.
+  void FreeEmails(const std::vector<std::string>& emails);
 
   // Clears the flag of SetToNeedRestart, and returns whether it was set.
   bool IsNeedRestartAndSetFalse() { return restartPending_.exchange(false); }
@@ -200,7 +210,8 @@ class XrayService {
   Result<void> checkBinds(const Update& update);
   Result<void> test(const Config& next);
   Result<void> testConfig(const Config& next);
-  bool restartToDropClients(bool dropsClients) const;
+  bool closesConnections() const;
+  bool restartToDropClients(const Update& update, const HotDiff& plan) const;
 
   Result<void> followRelays();  // under planning_
 
@@ -242,6 +253,7 @@ class XrayService {
   Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call);
   Result<Built> buildInbound(const InboundConfig& inbound);
   Result<void> addBuilt(const InboundConfig& inbound, const Built& built);
+  Result<void> removeInbound(const std::string& tag, const LiveNote& note);
 
   const Environment& environment_;
   Loader& loader_;

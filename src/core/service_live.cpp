@@ -28,6 +28,8 @@ std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted)
   return Presence::Unknown;
 }
 
+const LiveNote replaced{.Is = Presence::Removed, .IsConfirmed = true, .IsReplaced = true};
+
 // The core reports success for a transparent proxy even if its listener doesn't work.
 LiveNote noteOf(const InboundConfig& added) {
   return {.Is = Presence::Added,
@@ -89,7 +91,7 @@ Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
     return Outcome::NeedsRestart;
   }
   if (update.Changes.NeedsRestart(*plan, update.Next)) return Outcome::NeedsRestart;
-  if (restartToDropClients(plan->DropsUsers() || update.Drift.DropsClients)) {
+  if (restartToDropClients(update, *plan)) {
     logger::Info("hot apply: clients left the config, restarting to drop their live sessions");
     return Outcome::NeedsRestart;
   }
@@ -231,7 +233,7 @@ Result<void> XrayService::addBuilt(const InboundConfig& inbound, const Built& bu
   });
   if (added) troubles_.ForgetLeftOut(inbound.Tag);
   // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
-  if (isRefused) std::ignore = DelInbound(inbound.Tag);
+  if (isRefused) std::ignore = removeInbound(inbound.Tag, replaced);
   return added;
 }
 
@@ -241,15 +243,18 @@ Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
 
 Result<void> XrayService::ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
   const Built built = TRY(buildInbound(inbound));
-  if (DelInbound(oldTag))  // it may not be there
-    logger::Debug("Old inbound deleted on local: {}", oldTag);
+  if (removeInbound(oldTag, replaced))
+    logger::Debug("Old inbound deleted on local: {}", oldTag);  // it may not have been there
   return addBuilt(inbound, built);
 }
 
 Result<void> XrayService::DelInbound(const std::string& tag) {
+  return removeInbound(tag, {.Is = Presence::Removed, .IsConfirmed = true});
+}
+
+Result<void> XrayService::removeInbound(const std::string& tag, const LiveNote& note) {
   troubles_.ForgetLeftOut(tag);
-  return change({tag}, {.Is = Presence::Removed, .IsConfirmed = true},
-                [&](CoreApi& api) { return api.DelInbound(tag); });
+  return change({tag}, note, [&](CoreApi& api) { return api.DelInbound(tag); });
 }
 
 Result<void> XrayService::AddUser(const std::string& protocol, const std::string& tag,

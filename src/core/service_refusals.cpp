@@ -160,7 +160,7 @@ void XrayService::followClients(Run& run, const LiveChanges& changes, const Conf
   const Update update{run, changes, served, changes.Compare(*recorded, served)};
   std::optional<HotDiff> plan = ComputeHotDiff(update.Drift.Running, served);
   std::optional<BuiltPieces> built = plan ? BuildHotDiff(loader_, *plan) : std::nullopt;
-  if (!built || restartToDropClients(plan->DropsUsers() || update.Drift.DropsClients)) {
+  if (!built || restartToDropClients(update, *plan)) {
     const Result<void> restarted = test(served) ? replace(served) : Fail("it wouldn't start again");
     if (restarted || running().get() != &run) return;
     logger::Debug("the core is not restarted for the clients that left: {}", restarted.error().Text);

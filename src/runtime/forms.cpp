@@ -22,10 +22,11 @@ Result<bool> mergeFallbacks(db::Handle& handle, const Inbound& inbound, json::ob
   return true;
 }
 
-Result<void> keepActiveClients(db::Handle& handle, json::array& clients) {
+Result<void> keepAdmitted(db::Handle& handle, Admitted admitted, json::array& clients) {
   std::vector<std::string> emails;
-  for (const json::value& client : clients)
-    if (const auto email = EmailOf(client); !email.empty()) emails.emplace_back(email);
+  if (admitted == Admitted::Active)
+    for (const json::value& client : clients)
+      if (const auto email = EmailOf(client); !email.empty()) emails.emplace_back(email);
   const auto disabled = TRY(store::TrafficDisabledEmails(handle, emails));
 
   json::array active(clients.storage());
@@ -60,12 +61,12 @@ Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbou
   return form;
 }
 
-Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound) {
+Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound, Admitted clients) {
   Inbound form = inbound;
   json::value settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
   bool isChanged = TRY(mergeFallbacks(handle, inbound, settings.get_object()));
-  if (json::array* clients = FindArray(settings, "clients")) {
-    TRY(keepActiveClients(handle, *clients));
+  if (json::array* entries = FindArray(settings, "clients")) {
+    TRY(keepAdmitted(handle, clients, *entries));
     fitFlows(inbound, settings);
     isChanged = true;
   }

@@ -11,9 +11,15 @@ namespace runtime {
 // into its settings.
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound);
 
-// Returns the inbound for this panel's core: with its fallbacks, without disabled or depleted clients, and
-// without flows that it doesn't support.
-Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound);
+enum class Admitted {
+  Active,  // clients that are neither disabled nor depleted
+  Enabled,  // clients whose entries are enabled, even if their traffic rows aren't
+};
+
+// Returns the inbound for this panel's core: with its fallbacks and those of its clients that are admitted,
+// and without flows that it doesn't support.
+Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound,
+                                            Admitted clients = Admitted::Active);
 
 // Returns a client of the inbound as Runtime::AddUser takes it.
 json::object AccountOf(const Inbound& inbound, const SettingsDocument& settings, const Client& client);

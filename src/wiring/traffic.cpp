@@ -52,7 +52,8 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
-    : Charge({.Writer = storage.Writer,
+    : Charge({.Database = storage.Database,
+              .Writer = storage.Writer,
               .Settings = storage.Settings,
               .Xray = core.Xray,
               .Router = changes.Router,

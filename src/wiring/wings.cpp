@@ -39,6 +39,8 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); },
+               .CutConnections = [this] { Core.Xray.CutConnections(); },
+               .FreeEmails = [this](auto& emails) { Core.Xray.FreeEmails(emails); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,

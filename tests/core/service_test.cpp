@@ -142,6 +142,41 @@ TEST_F(XrayServiceTest, RestartsToCutOffClientsThatCameAndLeftLive) {
   EXPECT_NE(Id(), id);
 }
 
+TEST_F(XrayServiceTest, RestartsOnlyForClientsThatMayBeConnected) {
+  const std::int64_t port = test::FreePort();
+  const auto restartsAfter = [&](const std::function<void()>& change) {
+    EditInbound(1, test::Vless("in-1", {"idle", "busy"}, port));
+    Start();
+    const int id = Id();
+    standin.Flow("user>>>busy>>>traffic>>>uplink", 1);
+    change();
+    xray.CutConnections();
+    xray.ApplyPendingRestart();
+    return Id() != id;
+  };
+  const auto remove = [&](const std::string& email, const std::string& other) {
+    EditInbound(1, test::Vless("in-1", {other}, port));
+    EXPECT_TRUE(xray.RemoveUser("in-1", email));
+  };
+  EXPECT_FALSE(restartsAfter([&] { remove("idle", "busy"); }));
+  EXPECT_TRUE(restartsAfter([&] { remove("busy", "idle"); }));
+  EXPECT_TRUE(restartsAfter([&] {
+    EXPECT_TRUE(xray.RemoveUser("in-1", "busy"));
+    xray.FreeEmails({"busy"});
+    EXPECT_TRUE(xray.AddUser("vless", "in-1", User("busy")));
+  })) << "somebody else is called busy now";
+  EXPECT_TRUE(restartsAfter([&] {
+    Edit([](core::Config& config) { config.InboundConfigs.pop_back(); });
+    EXPECT_TRUE(xray.DelInbound("in-1"));
+  })) << "their inbound has gone";
+  EXPECT_FALSE(restartsAfter([&] {
+    EditInbound(1, test::Vless("in-2", {"idle", "busy"}));
+    EXPECT_TRUE(xray.ReplaceInbound("in-1", Stored().InboundConfigs[1]));
+  })) << "it has only got another tag";
+  restartOnClientDisable = false;
+  EXPECT_FALSE(restartsAfter([&] { remove("busy", "idle"); }));
+}
+
 TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
   const core::InboundConfig inbound = test::Vless("in-1", {"a"});
   EditInbound(1, inbound);

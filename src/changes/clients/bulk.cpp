@@ -60,7 +60,9 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
       return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = true, .DeletesClients = true});
     };
     const auto deleted = [&]() -> Result<std::int64_t> {
-      TRY(selection.OnTheirInbounds(database_, leave));
+      const Result<void> left = selection.OnTheirInbounds(database_, leave);
+      hooks_.CutConnections();
+      TRY(left);
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (!leaving.empty())
         TRY(Partly(writer_.Run([&](store::Write& write) {

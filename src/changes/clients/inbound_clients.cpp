@@ -90,6 +90,10 @@ void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
 
 enum class Took { All, AllButConnections };
 
+bool givesUpEmail(const ClientSwap& swap) {
+  return !swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before);
+}
+
 // Removing a client from the core doesn't close its open connections.
 Result<Took> removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
   const auto removed = core.RemoveUser(Context(), inbound, email);
@@ -103,8 +107,7 @@ Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const Se
   const Result<Took> removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
   if (!swap.After || !swap.After->Enable) return removed;
   TRY(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After)));
-  TRY(removed);
-  return Took::All;
+  return removed && !givesUpEmail(swap) ? Took::All : removed;
 }
 
 // Applies all swaps at once, as a new inbound.
@@ -112,7 +115,7 @@ Result<Took> replaceInCore(db::Handle& handle, runtime::Runtime& core, const Inb
                            const std::vector<ClientSwap>& swaps) {
   TRY(core.UpdateInbound(Context(), inbound, TRY(runtime::BuildInboundForLocalRuntime(handle, inbound))));
   const auto leaves = [](const ClientSwap& swap) {
-    return swap.WasEnabled && (!swap.After || !swap.After->Enable);
+    return swap.WasEnabled && (givesUpEmail(swap) || !swap.After->Enable);
   };
   return std::ranges::any_of(swaps, leaves) ? Took::AllButConnections : Took::All;
 }
@@ -224,14 +227,12 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
     for (const ClientSwap& swap : change.Clients) note(swapInCore(*core, inbound, change.Settings, swap));
   }
   logSwaps(inbound, change.Clients, refusals);
-  if (!refusals.empty() || (connectionsRunOn && change.CutsConnections && restartsOnClientDisable()))
-    hooks_.NeedRestart();
-}
-
-bool InboundClients::restartsOnClientDisable() const {
-  const auto restarts = settings_.Get<&AllSetting::RestartXrayOnClientDisable>();
-  if (!restarts) logger::Warning("get RestartXrayOnClientDisable failed: {}", restarts.error().Text);
-  return restarts.value_or(false);
+  std::vector<std::string> freed;
+  for (const ClientSwap& swap : change.Clients)
+    if (givesUpEmail(swap)) freed.push_back(swap.Before);
+  if (!freed.empty()) hooks_.FreeEmails(freed);
+  if (!refusals.empty()) hooks_.NeedRestart();
+  if (connectionsRunOn && change.CutsConnections) hooks_.CutConnections();
 }
 
 }  // namespace changes

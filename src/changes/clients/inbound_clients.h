@@ -58,8 +58,8 @@ struct ClientsEdit {
 
   changes::Applied Applied = Applied::ClientByClient;
 
-  // Whether removing or disabling a client sets the restart flag, to close its open connections. Takes effect
-  // only with the setting RestartXrayOnClientDisable.
+  // Whether to call Hooks::CutConnections for clients that are removed, disabled or renamed. If not, the
+  // caller does it after the last inbound.
   bool CutsConnections = true;
 
   // Whether a node deletes the removed clients entirely, and not only from this inbound.
@@ -152,7 +152,6 @@ class InboundClients {
   Result<void> syncRows(store::Write& write, const ClientsEdit& change);
   void apply(const runtime::PushPlan& plan, const Inbound& inbound, const ClientsEdit& change);
   void tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change);
-  bool restartsOnClientDisable() const;
 
   Result<Emails> addClients(std::int64_t inboundId, std::vector<Client> clients, Limits limits);
   Result<store::BuiltInPorts> builtInPorts() const;

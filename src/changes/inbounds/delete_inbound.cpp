@@ -48,7 +48,9 @@ std::span<const Field> BulkDelInboundResult::Fields() {
 }
 
 Result<void> Inbounds::DelInbound(std::int64_t id) {
-  if (const NodeAction action = TRY(remove(id))) action();
+  const NodeAction action = TRY(remove(id));
+  hooks_.CutConnections();
+  if (action) action();
   hooks_.NotifyPages(Stale::Inbounds);
   return {};
 }
@@ -65,6 +67,7 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
     ++result.Deleted;
     if (*removed) actions.push_back(*std::move(removed));
   }
+  hooks_.CutConnections();
   Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
   hooks_.NotifyPages(Stale::Inbounds);
   return result;

@@ -4,6 +4,7 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
+#include "model/protocols/table.h"
 #include "runtime/forms.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
@@ -102,6 +103,7 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   }
   const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
   if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings)) hooks_.NeedRestart();
+  if (!enable) hooks_.CutConnections();
   return {};
 }
 
@@ -137,8 +139,22 @@ Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback
     return dropFallbacksOfNode(write, id);
   }));
   hooks_.InvalidateSubData();
-  hooks_.NeedRestart();
+  applyFallbacks(id);
   return {};
+}
+
+// They are a part of the inbound, which is replaced without closing its connections.
+void Inbounds::applyFallbacks(std::int64_t id) {
+  const auto applied = [&]() -> Result<void> {
+    const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
+    if (inbound.NodeID || !inbound.Enable || !IsServedByCore(inbound.Protocol)) return {};
+    const auto core = TRY(sources_.Router.RuntimeFor(std::nullopt));
+    return core->UpdateInbound(Context(), inbound,
+                               TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, inbound)));
+  }();
+  if (applied) return;
+  logger::Debug("Unable to update the fallbacks of inbound {}: {}", id, applied.error().Text);
+  hooks_.NeedRestart();
 }
 
 }  // namespace changes

@@ -94,8 +94,7 @@ class Inbounds {
   // Like ResetInboundTraffic, for all inbounds and all nodes.
   Result<void> ResetAllTraffics();
 
-  // Replaces the inbound's fallbacks: the destinations of connections that are not its own. Always sets the
-  // restart flag.
+  // Replaces the inbound's fallbacks: the destinations of connections that are not its own.
   Result<void> SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks);
 
  private:
@@ -119,7 +118,9 @@ class Inbounds {
 
   Result<void> replace(store::Write& write, const Inbound& old, const SettingsDocument& oldSettings,
                        Draft& draft, const Surroundings& surroundings);
+  Result<Inbound> update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
+  void applyFallbacks(std::int64_t id);
   void renameTag(const std::string& from, const std::string& to);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed

@@ -16,24 +16,30 @@ Result<void> swapUser(runtime::Runtime& core, const Inbound& inbound, const core
   return core.AddUser(Context(), inbound, user.User);
 }
 
-// Returns true if only clients differed and all those changes were applied.
-bool applyInboundUserOps(runtime::Runtime& core, const Inbound& old, const Inbound& inbound) {
-  const auto changes =
-      core::InboundUserOps(core::GenXrayInboundConfig(old), core::GenXrayInboundConfig(inbound));
-  if (!changes) return false;
+// Returns whether all changes were applied.
+bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::HotDiff& changes) {
   const auto done = [&](const char* action, const std::string& email, const Result<void>& result) {
     if (!result)
       logger::Debug("Unable to {} client {} in place on {}: {}", action, email, core.Name(),
                     result.error().Text);
     return result.has_value();
   };
-  for (const core::UserOp& user : changes->RemovedUsers) {
+  for (const core::UserOp& user : changes.RemovedUsers) {
     const auto removed = core.RemoveUser(Context(), inbound, user.Email);
     if (!removed && !core::IsMissingUserErr(removed.error())) return done("remove", user.Email, removed);
   }
-  return std::ranges::all_of(changes->AddedUsers, [&](const core::UserOp& user) {
+  return std::ranges::all_of(changes.AddedUsers, [&](const core::UserOp& user) {
     return done("add", user.Email, swapUser(core, inbound, user));
   });
+}
+
+// Returns nullopt if more than the clients of the running inbound differs.
+std::optional<core::HotDiff> userChanges(db::Handle& handle, const Inbound& old, const Inbound& form) {
+  if (!old.Enable) return std::nullopt;
+  // The core still has the clients whose traffic rows were disabled together with this update.
+  const auto running = runtime::BuildInboundForLocalRuntime(handle, old, runtime::Admitted::Enabled);
+  if (!running) return std::nullopt;
+  return core::InboundUserOps(core::GenXrayInboundConfig(*running), core::GenXrayInboundConfig(form));
 }
 
 // Most edits, such as of a remark or a limit, don't concern the core; this saves building the accounts of all
@@ -53,24 +59,21 @@ void removeInbound(runtime::Runtime& core, const Inbound& old) {
 
 }  // namespace
 
-Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
+Result<bool> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
                            const Inbound& inbound) {
-  if (isSameForTheCore(old, inbound)) return {};
+  if (isSameForTheCore(old, inbound)) return false;
   if (!inbound.Enable) {
     removeInbound(core, old);
-    return {};
+    return old.Enable;
   }
   const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(handle, inbound));
-  if (old.Enable) {
-    const auto oldForm = runtime::BuildInboundForLocalRuntime(handle, old);
-    if (oldForm && applyInboundUserOps(core, *oldForm, form)) {
-      logger::Debug("Inbound clients updated in place on {}: {}", core.Name(), inbound.Tag);
-      return {};
-    }
+  if (const auto changes = userChanges(handle, old, form); changes && applyUserOps(core, form, *changes)) {
+    logger::Debug("Inbound clients updated in place on {}: {}", core.Name(), inbound.Tag);
+    return !changes->DroppedUsers().empty();
   }
   TRY(core.UpdateInbound(Context(), old, form));
   logger::Debug("Updated inbound added on {}: {}", core.Name(), inbound.Tag);
-  return {};
+  return old.Enable;
 }
 
 }  // namespace changes

@@ -88,24 +88,35 @@ Result<void> dismiss(store::Write& write, const std::vector<Client>& leaving,
   return store::MakeWayFor(write, joining);
 }
 
-// Whether fallbacks of others, which follow the inbound's address, lead elsewhere now.
-Result<bool> movesFallbacks(db::Handle& handle, const Inbound& old, const Draft& draft) {
+// Returns the inbounds whose fallbacks follow this one's address, if that has changed.
+Result<std::vector<std::int64_t>> movedMasters(db::Handle& handle, const Inbound& old, const Draft& draft) {
   const bool moved = old.Listen != draft.Inbound.Listen || old.Port != draft.Inbound.Port ||
                      AcceptsProxyProtocol(streamOf(old)) != AcceptsProxyProtocol(draft.Stream);
-  return moved && TRY(store::HasDerivedFallbackTo(handle, old.Id));
+  return moved ? store::FollowingMasters(handle, old.Id) : std::vector<std::int64_t>();
 }
 
-Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
+Result<bool> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
                             const Inbound& inbound) {
   TRY(local.UpdateInbound(
       Context(), old, inbound.Enable ? TRY(runtime::BuildInboundForLocalRuntime(handle, inbound)) : inbound));
   logger::Debug("Updated inbound applied on {}: {}", local.Name(), inbound.Tag);
-  return {};
+  return IsServedByCore(old.Protocol) && old.Enable;
 }
 
 }  // namespace
 
 Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
+  std::vector<std::int64_t> masters;
+  auto updated = update(std::move(wanted), sender, masters);
+  for (const std::int64_t master : masters) {
+    const auto lock = sources_.Locks.LockInbound(master);
+    applyFallbacks(master);
+  }
+  return updated;
+}
+
+// `masters` receives the inbounds whose fallbacks lead to a new address.
+Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters) {
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
   const bool bringsClients = drafted && sender == Sender::Master;
@@ -127,7 +138,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
-  const bool hasMovedFallbacks = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<bool> {
+  masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
     TRY(oldSettings.Rebase(old.Settings.Text));
@@ -142,12 +153,12 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
     TRY(dismiss(write, leaving, joining));
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress));
-    return movesFallbacks(write, old, draft);
+    return movedMasters(write, old, draft);
   }));
   hooks_.InvalidateSubData();
 
   if (!old.NodeID) applyUpdate(old, inbound);
-  if (hasMovedFallbacks || MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
+  if (MtprotoRoutesThroughXray(old.Protocol, oldSettings.Root()) ||
       MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
     hooks_.NeedRestart();
   if (inbound.Tag != old.Tag) renameTag(old.Tag, inbound.Tag);
@@ -181,11 +192,12 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   const auto local = sources_.Router.RuntimeFor(std::nullopt);
   if (!local) return hooks_.NeedRestart();
-  const Result<void> applied = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
+  const Result<bool> cutsOff = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
                                    ? ReplaceInCore(sources_.Database, **local, old, inbound)
                                    : updateAsAWhole(sources_.Database, **local, old, inbound);
-  if (applied) return;
-  logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), applied.error().Text);
+  if (cutsOff && *cutsOff) hooks_.CutConnections();
+  if (cutsOff) return;
+  logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), cutsOff.error().Text);
   if (IsServedByCore(inbound.Protocol))
     hooks_.NeedRestart();  // the panel's own servers are reconciled periodically
 }

@@ -81,7 +81,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   }
 
   logSteps(batch);
-  if (batch.DisabledClients) clientsDisabled_ = true;
+  if (batch.DisabledClients || !batch.DisabledInbounds.empty()) clientsDisabled_ = true;
   tellReaders(batch);
   tellProtocolServers(batch);
   tellNodes(batch);

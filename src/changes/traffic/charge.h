@@ -27,6 +27,7 @@ class TrafficBatch;
 class Charge {
  public:
   struct Sources {
+    db::Database& Database;
     store::Writer& Writer;
     const store::Settings& Settings;
     core::XrayService& Xray;
@@ -62,7 +63,8 @@ class Charge {
   // Charges what the core counts for `from` to `to` from now on. Call it from Write::OnCommit of the rename.
   void FollowRename(const std::string& from, const std::string& to) { formerEmails_.NoteRename(from, to); }
 
-  // Returns whether any charge has disabled clients since the last call. Their connections are still open.
+  // Returns whether any charge has disabled clients or inbounds since the last call. Their connections are
+  // still open.
   bool TakeClientsDisabled() { return clientsDisabled_.exchange(false); }
 
   // Returns whether any charge since the last call has switched more clients than the core can take one by

@@ -3,11 +3,13 @@
 
 #include "base/logger.h"
 #include "changes/clients/fanout.h"
+#include "changes/clients/inbound_clients.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
+#include "store/nodes/seen.h"
 
 namespace changes {
 namespace {
@@ -60,6 +62,31 @@ Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edi
   before.Settings.Text = edited.Settings->Base();
   after.Settings.Text = edited.Settings->Text();
   return plan.Target->UpdateInbound(Context().WithTimeout(pushPatience), before, after);
+}
+
+bool areDisabled(const std::vector<std::string>& emails, const std::string& settings) {
+  const auto parsed = SettingsDocument::Parse(settings);
+  return parsed && std::ranges::all_of(emails, [&](const std::string& email) {
+           const json::object* client = parsed->FindClient(email);
+           return client && !IsEnabled(*client);
+         });
+}
+
+// Returns the nodes that may have open connections of the disabled clients. One that had disabled them by
+// itself when it last reported has closed theirs, and a restart would only cut off everybody else again.
+std::set<std::int64_t> nodesToRestart(db::Handle& handle, const TrafficBatch& batch) {
+  std::set<std::int64_t> nodes;
+  std::map<std::int64_t, std::vector<SeenInbound>> seenByNode;
+  for (const auto& [id, edited] : batch.Inbounds) {
+    const auto node = edited.Inbound.NodeID;
+    if (!node || edited.Disabled.empty() || !IsServedByCore(edited.Inbound.Protocol) || nodes.contains(*node))
+      continue;
+    const auto [inbounds, isNew] = seenByNode.try_emplace(*node);
+    if (isNew) inbounds->second = store::SeenInbounds(handle, *node).value_or(std::vector<SeenInbound>());
+    const auto seen = std::ranges::find(inbounds->second, id, &SeenInbound::InboundId);
+    if (seen == inbounds->second.end() || !areDisabled(edited.Disabled, seen->Settings)) nodes.insert(*node);
+  }
+  return nodes;
 }
 
 void restartNode(const Context& context, runtime::Router& router, std::int64_t nodeId) {
@@ -118,12 +145,8 @@ void Charge::tellProtocolServers(const TrafficBatch& batch) const {
 // Only disabling is urgent. Renewed clients reach a node with its next synchronization.
 void Charge::tellNodes(const TrafficBatch& batch) {
   InboundIds ids;
-  std::set<std::int64_t> nodesToRestart;
-  for (const auto& [id, edited] : batch.Inbounds) {
-    if (!edited.Inbound.NodeID || edited.Disabled.empty()) continue;
-    ids.push_back(id);
-    if (IsServedByCore(edited.Inbound.Protocol)) nodesToRestart.insert(*edited.Inbound.NodeID);
-  }
+  for (const auto& [id, edited] : batch.Inbounds)
+    if (edited.Inbound.NodeID && !edited.Disabled.empty()) ids.push_back(id);
   if (ids.empty()) return;
   const auto push = [&](std::int64_t id) { return pushToNode(sources_.Router, batch.Inbounds.at(id)); };
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
@@ -131,7 +154,8 @@ void Charge::tellNodes(const TrafficBatch& batch) {
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
     hooks_.NeedRestart();
   }
-  if (!nodesToRestart.empty()) restartNodes({nodesToRestart.begin(), nodesToRestart.end()});
+  const std::set<std::int64_t> nodes = nodesToRestart(sources_.Database, batch);
+  if (!nodes.empty()) restartNodes({nodes.begin(), nodes.end()});
 }
 
 // Only a restart of a node's core closes the connections of its disabled clients. A panel's own servers close

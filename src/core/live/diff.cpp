@@ -367,12 +367,14 @@ bool HotDiff::ChangesUsersOnly() const {
          AddedOutbounds.empty() && !RoutingConfig;
 }
 
-bool HotDiff::DropsUsers() const {
-  if (!DroppedClients.empty()) return true;
+std::vector<std::string> HotDiff::DroppedUsers() const {
   std::unordered_set<std::string> added;
   for (const UserOp& user : AddedUsers) added.insert(user.Tag + '\0' + user.Email);
-  return std::ranges::any_of(
-      RemovedUsers, [&](const UserOp& user) { return !added.contains(user.Tag + '\0' + user.Email); });
+  std::vector<std::string> dropped;
+  for (const UserOp& user : DroppedClients) dropped.push_back(user.Email);
+  for (const UserOp& user : RemovedUsers)
+    if (!added.contains(user.Tag + '\0' + user.Email)) dropped.push_back(user.Email);
+  return dropped;
 }
 
 std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {

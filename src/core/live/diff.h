@@ -38,8 +38,8 @@ struct HotDiff {
   // Whether nothing changes except users and TUIC relays.
   bool ChangesUsersOnly() const;
 
-  // Whether a user is removed and not added again.
-  bool DropsUsers() const;
+  // Returns the emails of the users that are removed and not added again.
+  std::vector<std::string> DroppedUsers() const;
 };
 
 // Returns nullopt if the change needs a restart.

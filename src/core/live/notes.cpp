@@ -148,21 +148,25 @@ std::string LiveAccount(const std::string& protocol, const json::object& user) {
 
 LiveChanges::Drift LiveChanges::Compare(const Config& recorded, const Config& next) const {
   Drift drift{.Running = recorded};
+  const auto drop = [&](std::vector<std::string> emails) {
+    std::ranges::move(emails, std::back_inserter(drift.Dropped));
+  };
   std::map<std::string, std::pair<Origin, Notes>> changed;  // by tag
   for (const auto& [subject, note] : notes_) {
     if (subject.Email) changed[subject.Tag].second.emplace(*subject.Email, &note);
     else if (correctInbound(drift.Running, subject.Tag, note, next))
       changed[subject.Tag].first = Origin::AddedLive;
+    else if (note.Is == Presence::Removed && !note.IsReplaced && !FindInbound(next, subject.Tag))
+      drop(departed(FindInbound(recorded, subject.Tag), UserList(nullptr)));
   }
   for (const auto& [tag, changes] : changed) {
     const auto& [origin, notes] = changes;
     const InboundConfig* inbound = FindInbound(next, tag);
     const UserList wanted(inbound);
     for (const auto& [email, note] : notes)
-      if (note->Is == Presence::Removed && !wanted.Find(Trim(email))) drift.DropsClients = true;
+      if (note->Is == Presence::Removed && !wanted.Find(Trim(email))) drift.Dropped.push_back(email);
     if (!inbound) continue;
-    if (origin == Origin::AddedLive && !departed(FindInbound(recorded, tag), wanted).empty())
-      drift.DropsClients = true;
+    if (origin == Origin::AddedLive) drop(departed(FindInbound(recorded, tag), wanted));
     for (InboundConfig& running : drift.Running.InboundConfigs)
       if (running.Tag == tag) correctUsers(running, origin, notes, wanted);
   }
@@ -215,7 +219,7 @@ void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
 }
 
 // Adding or removing an inbound settles its users. All that remains to know of them is who has left, because
-// their connections outlive the inbound.
+// their connections outlive the inbound. Those that began with the core stand in its recorded configuration.
 void LiveNotes::noteInbound(const std::string& tag, LiveNote& note) {
   auto& notes = changes_.notes_;
   const auto earlier = notes.find({tag});
@@ -225,11 +229,12 @@ void LiveNotes::noteInbound(const std::string& tag, LiveNote& note) {
   if (note.Is == Presence::Unknown) return;
 
   const UserList present(isAdded ? note.Inbound.get() : nullptr);
-  std::vector<std::string> left = departed(isAdded ? before.get() : nullptr, present);
+  const bool cutsOff = !note.IsReplaced;
+  std::vector<std::string> left = departed(cutsOff ? before.get() : nullptr, present);
   for (auto user = notes.upper_bound({tag}); user != notes.end() && user->first.Tag == tag;) {
     const Presence was = user->second.Is;
     const bool stays = present.Find(*user->first.Email);
-    if (isAdded && was == Presence::Added && !stays) left.push_back(*user->first.Email);
+    if (cutsOff && was == Presence::Added && !stays) left.push_back(*user->first.Email);
     user = was == Presence::Unknown || stays ? notes.erase(user) : std::next(user);
   }
   for (std::string& email : left)

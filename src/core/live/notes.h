@@ -20,7 +20,7 @@ namespace core {
 
 // An inbound, or one of its users.
 struct LiveSubject {
-  std::string Tag;
+  std::string Tag;  // "" for a client that has given up its email, whatever inbounds it was on
   std::optional<std::string> Email;  // nullopt for the inbound itself
 
   auto operator<=>(const LiveSubject&) const = default;
@@ -42,6 +42,8 @@ struct LiveNote {
 
   std::string Account;  // of an added user, from LiveAccount
   std::shared_ptr<const InboundConfig> Inbound;  // as it was last added live
+
+  bool IsReplaced = false;  // of a removed inbound: another was to take its place, so its clients stay
 };
 
 // Returns a text that is equal for two users if the core makes the same account of them. `user` is in the
@@ -53,7 +55,7 @@ class LiveChanges {
  public:
   struct Drift {
     Config Running;  // the recorded configuration with the live changes
-    bool DropsClients = false;  // a client that is no longer in the configuration may still be connected
+    std::vector<std::string> Dropped;  // clients that are no longer in the configuration, by email
   };
 
   // Applies the notes to `recorded`, for a diff against `next`. Users that run as `next` wants them are

@@ -37,6 +37,13 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
+std::unordered_set<std::string> CountedClients(const std::vector<Counter>& counters) {
+  std::unordered_set<std::string> emails;
+  for (const Counter& counter : counters)
+    if (const auto name = parse(counter.Name); name && name->Kind == "user") emails.emplace(name->Subject);
+  return emails;
+}
+
 void TrafficCounters::Take(const std::vector<Counter>& counters) {
   std::lock_guard lock(mutex_);
   for (const Counter& counter : counters) {

@@ -13,6 +13,7 @@
 
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/api/client.h"
 #include "model/traffic/client.h"
@@ -33,6 +34,10 @@ struct CoreTraffic {
   std::vector<Traffic> Tags;  // inbounds and outbounds, without the API's
   std::vector<ClientTraffic> Clients;  // only Email, Up and Down are set
 };
+
+// Returns the emails of the clients that have counters. The core gives them to a client that connects, and
+// keeps them when it leaves.
+std::unordered_set<std::string> CountedClients(const std::vector<Counter>& counters);
 
 class TrafficCounters {
  public:

@@ -105,10 +105,9 @@ Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vect
   return {};
 }
 
-Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId) {
-  return !TRY(handle.Query<std::int64_t>(
-                  "SELECT id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = '' LIMIT 1", childId))
-              .empty();
+Result<std::vector<std::int64_t>> FollowingMasters(db::Handle& handle, std::int64_t childId) {
+  return handle.Query<std::int64_t>(
+      "SELECT DISTINCT master_id FROM inbound_fallbacks WHERE child_id = ? AND TRIM(dest) = ''", childId);
 }
 
 }  // namespace store

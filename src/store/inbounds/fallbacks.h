@@ -24,7 +24,7 @@ Result<std::vector<InboundFallback>> GetFallbacksByMaster(db::Handle& handle, st
 // Replaces the inbound's fallbacks. Skips rows that have neither a destination nor another inbound as child.
 Result<void> SetFallbacksByMaster(Write& write, std::int64_t masterId, std::vector<InboundFallback> rows);
 
-// Whether any fallback takes its destination from the address of this inbound.
-Result<bool> HasDerivedFallbackTo(db::Handle& handle, std::int64_t childId);
+// Returns the masters of the fallbacks that take their destination from the address of this inbound.
+Result<std::vector<std::int64_t>> FollowingMasters(db::Handle& handle, std::int64_t childId);
 
 }  // namespace store

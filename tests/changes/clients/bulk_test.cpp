@@ -142,7 +142,6 @@ TEST_P(BulkTest, DetachingLeavesClientsAndTraffic) {
 TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
   const auto tunnel = AddInbound({.Protocol = "wireguard"}, {Named("bob")});
-  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
   auto result = bulk().BulkSetEnable({"ann", "bob", "bob", "eve"}, false).value();
   EXPECT_EQ(summary(result.Changed, result.Skipped), "2; eve: client not found");
   EXPECT_FALSE(StoredClient(web, "ann").Enable);
@@ -282,6 +281,7 @@ TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {
   const auto result = bulk().BulkDelete({"ann", "eve", "lost"}, false).value();
   EXPECT_EQ(summary(result.Deleted, result.Skipped),
             "1; eve: inbound settings is empty\n; lost: client not found");
+  EXPECT_EQ(Cuts(), 1) << "once for all inbounds";
   EXPECT_THAT(EmailsOn(web), ElementsAre("bob"));
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_EQ(traffic("ann").Email, "");

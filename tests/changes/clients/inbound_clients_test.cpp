@@ -168,17 +168,21 @@ TEST_P(InboundClientsTest, AFailureOfTheCoreAsksForItsRestart) {
   EXPECT_EQ(Restarts(), 0);
 }
 
-TEST_P(InboundClientsTest, ARestartCutsConnectionsWhereTheOperatorWantsThat) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
-  const auto disable = [](Client& client) { client.Enable = false; };
-  ASSERT_TRUE(update(web, "ann", disable));
-  EXPECT_EQ(Restarts(), 1);
-  ASSERT_TRUE(Settings().SetBool("restartXrayOnClientDisable", false));
-  ASSERT_TRUE(update(web, "bob", disable));
-  EXPECT_EQ(Restarts(), 0);
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser vless-1 ann", "local: RemoveUser vless-1 bob"));
-  ASSERT_TRUE(remove(web, {"ann", "bob"}));  // the core doesn't have them
+TEST_P(InboundClientsTest, OnlyThoseWhoLeaveTheCoreAreCutOff) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("cid")});
+  ASSERT_TRUE(update(web, "ann", [](Client& client) { client.ID = Named("eve").ID; }));
+  EXPECT_EQ(Cuts(), 0);
+  ASSERT_TRUE(update(web, "ann", [](Client& client) { client.Enable = false; }));
+  EXPECT_EQ(Cuts(), 1);
+  ASSERT_TRUE(update(web, "bob", [](Client& client) { client.Email = "rob"; }));
+  EXPECT_EQ(Cuts(), 1) << "somebody else may be called bob now";
+  ASSERT_TRUE(remove(web, {"rob", "cid"}));
+  EXPECT_EQ(Cuts(), 1);
+  Calls();
+  ASSERT_TRUE(remove(web, {"ann"}));  // the core doesn't have her
   EXPECT_THAT(Calls(), IsEmpty());
+  EXPECT_EQ(Cuts(), 0);
+  EXPECT_EQ(Restarts(), 0);
 }
 
 TEST_P(InboundClientsTest, TheCoreHearsNothingOfAnInboundThatIsOff) {

@@ -289,9 +289,35 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp ann", "local: AddUser in-443-tcp cid"));
+  EXPECT_EQ(Cuts(), 1);
   edit.Remark = "new";
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), IsEmpty());
+
+  settings.ChangeClients([](json::object& client) {
+    client["enable"] = EmailOf(client) != "bob";
+    return true;
+  });
+  edit.Settings.Text = settings.Text();
+  ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
+  EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp bob"));
+  EXPECT_EQ(Cuts(), 1);
+}
+
+TEST_P(InboundsTest, CutOffTheirClientsWhenTheyGo) {
+  const std::int64_t first = added(vless(443)).Id;
+  const std::int64_t second = added(vless(444)).Id;
+  const std::int64_t third = added(vless(445)).Id;
+  ASSERT_TRUE(edited(first, [](Inbound& inbound) { inbound.Remark = "new"; }));
+  EXPECT_EQ(Cuts(), 0);
+  ASSERT_TRUE(Inbounds().SetInboundEnable(first, false));
+  EXPECT_EQ(Cuts(), 1);
+  ASSERT_TRUE(Inbounds().SetInboundEnable(first, true));
+  EXPECT_EQ(Cuts(), 0);
+  EXPECT_EQ(Inbounds().DelInbounds({first, second}).Deleted, 2);
+  EXPECT_EQ(Cuts(), 1);
+  ASSERT_TRUE(Inbounds().DelInbound(third));
+  EXPECT_EQ(Cuts(), 1);
 }
 
 // An empty password would let in anybody, and an empty id keeps the core from starting.
@@ -389,14 +415,17 @@ TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {
   Inbound child = vless(444);
   child.Tag = "child";
   const std::int64_t id = added(child).Id;
-  ASSERT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = id}}));
   ASSERT_TRUE(Settings().SetString("xrayTemplateConfig",
                                    R"({"routing":{"rules":[{"inboundTag":["child"],"outboundTag":"a"}]}})"));
+  Calls();
   Restarts();
+  ASSERT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = id}}));
+  EXPECT_THAT(Calls(), ElementsAre("local: UpdateInbound in-443-tcp"));
   ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "new"; }));
-  EXPECT_EQ(Restarts(), 0);
+  EXPECT_THAT(Calls(), IsEmpty());
   ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Port = 445; }));
-  EXPECT_EQ(Restarts(), 1);
+  EXPECT_THAT(Calls(), ElementsAre("local: UpdateInbound child", "local: UpdateInbound in-443-tcp"));
+  EXPECT_EQ(Restarts(), 0);
   ASSERT_TRUE(edited(id, [](Inbound& inbound) { inbound.Tag = "grown"; }));
   EXPECT_THAT(Settings().GetXrayConfigTemplate().value(), HasSubstr("grown"));
   EXPECT_EQ(Restarts(), 1);

@@ -6,6 +6,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/node.h"
+#include "store/nodes/seen.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/outbounds.h"
 #include "support/small_server.h"
@@ -257,6 +258,29 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   EXPECT_EQ(Restarts(), 1);
 }
 
+TEST_P(ChargeTest, ANodeThatDisabledAClientByItselfIsNotRestarted) {
+  const Client ann = Limited("ann", {.TotalGB = 10, .Enable = true});
+  const auto knowing = AddNode();
+  const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = knowing}, {ann});
+  const auto other = db::Insert(Database(), Node{.Name = "other", .Status = "online"}).value();
+  AddInbound({.Protocol = "vless", .Tag = "away", .NodeID = other}, {ann});
+  const SeenInbound seen{.NodeId = knowing,
+                         .Tag = "far",
+                         .InboundId = far,
+                         .Settings = R"({"clients":[{"email":"ann","enable":false}]})"};
+  ASSERT_TRUE(
+      Storage().Writer.Run([&](store::Write& write) { return store::SaveSeenInbounds(write, {seen}); }));
+  std::promise<void> restarted;
+  Router.Answer = [&](const std::string& call) -> Result<void> {
+    if (call == "node 2: RestartXray") restarted.set_value();
+    return {};
+  };
+  EXPECT_TRUE(Use({{"ann", 10}}));
+  restarted.get_future().wait();
+  EXPECT_THAT(Calls(), UnorderedElementsAre("node 1: UpdateInbound far", "node 2: UpdateInbound away",
+                                            "node 2: RestartXray"));
+}
+
 TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
   std::vector<Client> clients;
   for (int i = 0; i < 101; ++i)
@@ -274,6 +298,7 @@ TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {
   AddInbound({.Up = 10, .Total = 10, .Protocol = "vless", .NodeID = AddNode()});
   EXPECT_FALSE(Use());
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound used up", "local: ApplyLocalServer 2"));
+  EXPECT_TRUE(Traffic().Charge.TakeClientsDisabled());
   EXPECT_THAT(Database().Query<bool>("SELECT enable FROM inbounds ORDER BY id").value(),
               ElementsAre(false, false, true, true));
 }
@@ -340,7 +365,8 @@ TEST_P(ChargeTest, ACommitWhoseAnswerIsLostIsNotChargedAgain) {
   };
   db::Database database(source);
   store::Writer writer(database, Storage().Now);
-  changes::Charge charge({writer, Settings(), Xray(), Changes().Router, Changes().Locks}, Hooks());
+  changes::Charge charge({Database(), writer, Settings(), Xray(), Changes().Router, Changes().Locks},
+                         Hooks());
 
   for (const int commit : {0, 1, 2}) {
     SCOPED_TRACE(fmt::format("commit {} is lost", commit));

@@ -35,7 +35,7 @@ std::string planOf(const Config& running, const Config& next) {
   for (const std::string& tag : plan->RemovedOutboundTags) words.push_back("-out " + tag);
   for (const core::Handler& outbound : plan->AddedOutbounds) words.push_back("+out " + outbound.Json.Text);
   if (plan->RoutingConfig) words.push_back("routing");
-  if (plan->DropsUsers()) words.push_back("drops");
+  if (!plan->DroppedUsers().empty()) words.push_back("drops");
   EXPECT_EQ(plan->Empty(), words.empty());
   std::ranges::sort(words);
   return Join(words, ", ");

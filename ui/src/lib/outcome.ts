@@ -27,13 +27,15 @@ export interface Deed {
   /** Takes the number of rows as the plural "count". */
   button: TextKey
   harmless?: boolean
+  /** Whether the core may restart, to close the connections of those who are concerned. */
+  cutsOff?: boolean
 }
 
 /** Asks before a deed, with the names above the question and their number on the button. */
-export const confirmedFor = ({ title, question, button, harmless }: Deed, names: string[], remark = '') =>
+export const confirmedFor = ({ title, question, button, harmless, cutsOff }: Deed, names: string[], remark = '') =>
   confirmed({
     title: heading(title, names),
-    text: `${t(question)} ${remark}`.trim(),
+    text: [t(question), remark, cutsOff && t('core.mayCut')].filter(Boolean).join(' '),
     action: t(button, { count: names.length }),
     harmless,
   })

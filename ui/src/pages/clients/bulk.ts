@@ -93,9 +93,19 @@ async function importParts(list: string) {
 }
 export const importClients = (list: string) => report('import', importParts(list))
 
-export const deletion: Deed = { title: 'delete', question: 'client.deleteAsk', button: 'client.deleteCount' }
+export const deletion: Deed = {
+  title: 'delete',
+  question: 'client.deleteAsk',
+  button: 'client.deleteCount',
+  cutsOff: true,
+}
 const reset: Deed = { title: 'inbound.resetTraffic', question: 'client.resetAsk', button: 'client.resetCount' }
-const disabling: Deed = { title: 'disable', question: 'client.disableAsk', button: 'client.disableCount' }
+const disabling: Deed = {
+  title: 'disable',
+  question: 'client.disableAsk',
+  button: 'client.disableCount',
+  cutsOff: true,
+}
 const enabling: Deed = { title: 'enable', question: 'client.enableAsk', button: 'client.enableCount', harmless: true }
 
 async function ask(deed: Deed, path: string, emails: string[]) {

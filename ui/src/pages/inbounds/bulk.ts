@@ -11,8 +11,13 @@ import { confirmed } from '../../parts/confirm.svelte'
 import { run } from '../clients/bulk'
 import { loadClients } from '../clients/client'
 
-const disabling: Deed = { title: 'disable', question: 'inbound.disableAsk', button: 'inbound.disableCount' }
-const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount' }
+const disabling: Deed = {
+  title: 'disable',
+  question: 'inbound.disableAsk',
+  button: 'inbound.disableCount',
+  cutsOff: true,
+}
+const deletion: Deed = { title: 'delete', question: 'inbound.deleteAsk', button: 'inbound.deleteCount', cutsOff: true }
 const reset: Deed = { title: 'inbound.resetTraffic', question: 'inbound.resetAsk', button: 'inbound.resetCount' }
 
 /** A client of several of them counts once. */
