@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include "base/text.h"
+#include "model/stream/rules.h"
 
 namespace {
 
@@ -45,8 +46,7 @@ unsigned InboundTransports(std::string_view protocol, const json::value& stream,
   if (protocol == "mtproto") return Tcp;
   if (protocol == "masque") return masqueTransports(stream);
 
-  const std::string_view network = FindText(stream, "network");
-  const unsigned transports = network == "kcp" || network == "quic" ? Udp : Tcp;
+  const unsigned transports = StreamUsesUdp(stream) ? Udp : Tcp;
   if (protocol == "mixed") {
     const json::value* udp = FindMember(settings, "udp");
     return udp && *udp == true ? transports | Udp : transports;

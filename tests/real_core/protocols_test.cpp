@@ -115,10 +115,25 @@ TEST_P(ProtocolsTest, Shadowsocks2022WithoutClientsIsClosedToItsOwnKey) {
   EXPECT_TRUE(test::ClientApp(outbound).IsLockedOut());
 }
 
-TEST_P(ProtocolsTest, ShadowsocksOverMkcpLetsEveryAppIn) {
-  const json::object inbound = AddInbound("shadowsocks", {{"network", "kcp"}}, {{"network", "tcp,udp"}});
-  const json::object outbound = AddClient(inbound, "ann");
-  for (int app = 0; app < 8; ++app) ASSERT_TRUE(test::ClientApp(outbound).Download()) << app;
+TEST_P(ProtocolsTest, ShadowsocksOverUdpTransportsLetsEveryAppIn) {
+  json::object http3 = Tls("xhttp");
+  http3["tlsSettings"].as_object()["alpn"] = json::array{"h3"};
+  for (const json::object& stream : {json::object{{"network", "kcp"}}, http3}) {
+    const json::object inbound = AddInbound("shadowsocks", stream, {{"network", "tcp,udp"}});
+    const json::object outbound = AddClient(inbound, fmt::format("client{}", inbound.at("id").as_int64()));
+    for (int app = 0; app < 8; ++app) ASSERT_TRUE(test::ClientApp(outbound).Download()) << stream << app;
+  }
+}
+
+TEST_P(ProtocolsTest, XhttpOverHttp3SharesItsPortWithTcp) {
+  const json::object onTcp = AddInbound("vless", Reality());
+  json::object stream = Tls("xhttp");
+  stream["tlsSettings"].as_object()["alpn"] = json::array{"h3"};
+  json::object onUdp = AddInbound("vless", stream);
+  onUdp["port"] = onTcp.at("port");
+  Do(fmt::format("/inbounds/update/{}", onUdp.at("id").as_int64()), onUdp);
+  EXPECT_TRUE(test::ClientApp(AddClient(onTcp, "ann")).Download());
+  EXPECT_TRUE(test::ClientApp(AddClient(onUdp, "bob")).Download());
 }
 
 TEST_P(ProtocolsTest, ACrowdJoinsShadowsocks2022BesideARunningDownload) {

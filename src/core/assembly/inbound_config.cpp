@@ -128,27 +128,16 @@ void addPlaceholder(std::string_view protocol, json::value& settings) {
         json::array{json::object{{"email", PlaceholderName}, {"password", PlaceholderPassword(keyBytes)}}};
 }
 
-// Beside mKCP, which listens on UDP itself, the core would open the port once more for the protocol's own
-// UDP. The kernel would then send about half of the apps to the wrong listener.
-void leaveUdpToMkcp(json::value& settings, const json::value& stream) {
-  if (FindText(stream, "network") == "kcp" && std::ranges::count(TextsOf(At(settings, "network")), "tcp"))
+// Beside a transport that listens on UDP itself, such as mKCP, the core would open the port once more for the
+// protocol's own UDP. The kernel would then send about half of the apps to the wrong listener.
+void leaveUdpToTransport(json::value& settings, const json::value& stream) {
+  if (StreamUsesUdp(stream) && std::ranges::count(TextsOf(At(settings, "network")), "tcp"))
     settings.get_object()["network"] = "tcp";
-}
-
-// A client that offers "h2" too would agree on it, and these transports speak only HTTP/1.1.
-void dropHttp2(json::object& stream) {
-  const std::string_view network = FindText(stream, "network");
-  if (network != "ws" && network != "websocket" && network != "httpupgrade") return;
-  json::object* tls = FindObject(stream, "tlsSettings");
-  json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
-  if (!alpn || alpn->empty()) return;
-  alpn->erase(std::remove(alpn->begin(), alpn->end(), json::value("h2")), alpn->end());
-  if (alpn->empty()) alpn->emplace_back("http/1.1");  // the core's default has "h2" again
 }
 
 void rewriteStream(json::object& stream, const std::string& tag) {
   CleanInboundStream(stream, tag);
-  dropHttp2(stream);
+  KeepUpgradesToHttp1(stream);
   dropClientSideXhttp(stream);
   if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
     (*hysteria)["version"] = hysteriaVersion;
@@ -215,7 +204,7 @@ Result<json::value> ReadDocument(const RawJson& document) {
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
   if (json::object* object = settings.if_object()) rewriteSettings(inbound, *object);
   addPlaceholder(inbound.Protocol, settings);
-  leaveUdpToMkcp(settings, stream);
+  leaveUdpToTransport(settings, stream);
   if (json::object* object = stream.if_object()) rewriteStream(*object, inbound.Tag);
   const bool hasStream = stream != json::object();
   return {.Listen = {quoted(inbound.Listen.empty() ? "0.0.0.0" : inbound.Listen)},

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "core/config/socket_files.h"
 #include "model/ports.h"
+#include "model/stream/rules.h"
 
 namespace core {
 namespace {
@@ -29,9 +30,9 @@ Socket socketOf(const InboundConfig& inbound) {
   const json::value listen = ParseJson(inbound.Listen.Text).value_or(json::value());
   const std::string address = listen.is_string() ? std::string(listen.get_string()) : "";
   const std::string protocol = inbound.Protocol == "socks" ? "mixed" : inbound.Protocol;
-  // The assembly leaves Shadowsocks over mKCP with the network "tcp", which still means a UDP socket.
-  const unsigned transports =
-      FindText(stream, "network") == "kcp" ? Udp : InboundTransports(protocol, stream, settings);
+  // Over such a transport, the assembly leaves Shadowsocks with the network "tcp", which still means a UDP
+  // socket.
+  const unsigned transports = StreamUsesUdp(stream) ? Udp : InboundTransports(protocol, stream, settings);
   return {&inbound, {address, StreamV6Only(stream)}, transports};
 }
 

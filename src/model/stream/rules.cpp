@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "base/json_members.h"
 #include "base/text.h"
 
 namespace {
@@ -41,6 +42,13 @@ Result<void> checkGoogleDrive(std::string_view folder, const json::array* secret
 }
 
 }  // namespace
+
+bool StreamUsesUdp(const json::value& stream) {
+  const std::string_view network = FindText(stream, "network");
+  if (network == "xhttp" && FindText(stream, "security") == "tls")
+    return TextsOf(At(At(stream, "tlsSettings"), "alpn")) == std::vector<std::string>{"h3"};
+  return network == "kcp" || network == "quic";
+}
 
 bool VlessEncryptionEnabled(const json::value& settings) {
   return isSetAndNotNone(FindText(settings, "encryption")) ||
@@ -99,6 +107,14 @@ Result<void> ValidateXDriveStorage(const json::value& stream) {
   if (service == "Google Drive" || service == "google-drive")
     return checkGoogleDrive(folder, FindArray(storage, "secrets"));
   return Fail("unsupported XDRIVE service {}: use local, google-drive or template.\n", Quoted(service));
+}
+
+void KeepUpgradesToHttp1(json::object& stream) {
+  const std::string_view network = FindText(stream, "network");
+  if (network != "ws" && network != "websocket" && network != "httpupgrade") return;
+  json::object* tls = FindObject(stream, "tlsSettings");
+  json::array* alpn = tls ? FindArray(*tls, "alpn") : nullptr;
+  if (alpn && !alpn->empty()) *alpn = json::array(1, "http/1.1");
 }
 
 bool LiftXhttpSessionIDKeys(json::object& stream) {

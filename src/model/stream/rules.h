@@ -12,6 +12,9 @@ bool InboundCanEnableTlsFlow(std::string_view protocol, const json::value& strea
 // True for TCP with TLS or REALITY.
 bool StreamSupportsFallbacks(const json::value& stream);
 
+// Whether the transport runs over UDP, as mKCP does, and XHTTP if it offers nothing but HTTP/3.
+bool StreamUsesUdp(const json::value& stream);
+
 // Whether "encryption" or "decryption" is set to something other than "none".
 bool VlessEncryptionEnabled(const json::value& settings);
 
@@ -28,6 +31,10 @@ Result<void> ValidateXDriveInbound(std::string_view protocol, const json::value&
 
 // Fails if a stream uses XDRIVE and its storage service is unknown or incompletely configured.
 Result<void> ValidateXDriveStorage(const json::value& stream);
+
+// Replaces the ALPN of a transport that begins as a request of HTTP/1.1, such as WebSocket, by "http/1.1":
+// once the ends agree on anything else, nothing passes. Leaves an empty one as it is.
+void KeepUpgradesToHttp1(json::object& stream);
 
 // Renames the legacy "sessionPlacement" and "sessionKey" in "xhttpSettings" to "sessionIDPlacement" and
 // "sessionIDKey". Returns whether anything changed.

@@ -247,6 +247,15 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound in-8443-tcp"));
   edit.Port = 9443;
   EXPECT_EQ(Inbounds().UpdateInbound(edit, Sender::Master)->Tag, "mine");
+
+  // Earlier versions took XHTTP over HTTP/3 for TCP, and operators may route by the tag.
+  edit.Tag = "in-9443-tcp";
+  ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET stream_settings = ?",
+                                 R"({"network":"xhttp","security":"tls","tlsSettings":{"alpn":["h3"]}})"));
+  const auto kept = edited(first.Id, [](Inbound& inbound) { inbound.Remark = "new"; });
+  ASSERT_TRUE(kept) << kept.error().Text;
+  EXPECT_EQ(kept->Tag, "in-9443-tcp");
 }
 
 TEST_P(InboundsTest, OfMastersTakeTheClientsAlongThatTheMasterHasNoMore) {

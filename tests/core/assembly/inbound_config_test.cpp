@@ -64,13 +64,13 @@ TEST(InboundConfigTest, KeepsWhatOnlyClientsReadToItself) {
   EXPECT_EQ(std::tie(config.Port, config.Tag), std::tie(inbound.Port, inbound.Tag));
 }
 
-TEST(InboundConfigTest, WebSocketDoesNotOfferHttp2) {
+TEST(InboundConfigTest, WebSocketOffersOnlyHttp1) {
   const auto stream = [](const char* network, const char* alpn) {
     return fmt::format(R"({{"network": "{}", "security": "tls", "tlsSettings": {{"alpn": {}}}}})", network,
                        alpn);
   };
   const std::array<const char*, 3> cases[] = {{"ws", R"(["h2", "http/1.1"])", R"(["http/1.1"])"},
-                                              {"ws", R"(["h2"])", R"(["http/1.1"])"},
+                                              {"ws", R"(["h3", "h2"])", R"(["http/1.1"])"},
                                               {"grpc", R"(["h2"])", R"(["h2"])"}};
   for (const auto& [network, stored, built] : cases) {
     const auto config =
