@@ -29,16 +29,26 @@ class SubscriptionsTest : public test::RealCoreTest {
     ASSERT_TRUE(Panel().Panel->Restart());
   }
 
-  // Without a host, the address would be the name under which the subscription was fetched.
+  // Under a name, as most servers have one.
   void offer(const json::object& inbound) {
     Do("/hosts/add", {{"remark", "here"},
                       {"inboundIds", json::array({inbound.at("id")})},
-                      {"hosts", json::array({"127.0.0.1"})}});
+                      {"hosts", json::array({"localhost"})}});
   }
 };
 
 TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
   const json::object vision{{"flow", "xtls-rprx-vision"}};
+  const auto withAlpn = [&](const char* network, json::array alpn) {
+    json::object stream = pinned(network);
+    stream.at("tlsSettings").as_object()["alpn"] = std::move(alpn);
+    return stream;
+  };
+  const auto likeAndroid = [](json::object stream, const char* security) {
+    stream.at(security).at("settings").as_object()["fingerprint"] = "android";
+    return stream;
+  };
+  const json::object salamander{{"type", "salamander"}, {"settings", {{"password", "secret"}}}};
   const struct {
     const char* Protocol;
     json::object Stream = {};
@@ -48,14 +58,20 @@ TEST_P(SubscriptionsTest, EachProtocolCarriesBytes) {
       {"vless", {{"network", "ws"}}},
       {"vless", {{"network", "kcp"}}},
       {"vless", pinned("tcp"), {}, vision},
+      {"vless", likeAndroid(pinned("tcp"), "tlsSettings"), {}, vision},
       {"vless", Reality(), {}, vision},
+      {"vless", likeAndroid(Reality(), "realitySettings")},
       {"vless", Reality("xhttp")},
+      {"vless", withAlpn("xhttp", {"h3"})},
+      {"vless", withAlpn("ws", {"h3"})},
+      {"vless", withAlpn("httpupgrade", {"h3", "h2"})},
       {"vmess", pinned("httpupgrade")},
       {"trojan", pinned("grpc")},
       {"shadowsocks"},
       {"shadowsocks", {}, {{"method", "chacha20-ietf-poly1305"}}},
       {"hysteria", pinned("hysteria")},
       {"wireguard"},
+      {"wireguard", {{"finalmask", {{"udp", json::array{salamander}}}}}},
   };
   serveJson();
   int count = 0;

@@ -59,6 +59,10 @@ bool IsXhttpDefault(std::string_view option, std::string_view text) {
 
 bool IsCommonFingerprint(std::string_view name) { return std::ranges::count(commonFingerprints, name); }
 
+std::string Tls13Fingerprint(std::string_view name) {
+  return std::string(EqualIgnoringCase(name, "android") || name == "360" ? "chrome" : name);
+}
+
 std::string VerifyPeerCertByNameValue(const json::value* settings) {
   return Trim(TextOf(SearchKey(settings, "verifyPeerCertByName")));
 }

@@ -17,8 +17,12 @@ std::string_view TransportHost(const json::value& settings);
 // Whether the text is the value that the core assumes for this XHTTP option anyway.
 bool IsXhttpDefault(std::string_view option, std::string_view text);
 
-// Whether all apps know this TLS fingerprint, and can use it with REALITY.
+// Whether all apps know this TLS fingerprint.
 bool IsCommonFingerprint(std::string_view name);
+
+// Returns "chrome" in place of a fingerprint that can't do TLS 1.3, without which neither REALITY nor a flow
+// works, and others unchanged.
+std::string Tls13Fingerprint(std::string_view name);
 
 // Returns the trimmed "verifyPeerCertByName" in the "settings" of the TLS settings.
 std::string VerifyPeerCertByNameValue(const json::value* settings);

@@ -191,6 +191,13 @@ Result<void> CheckSalamanderPasswords(const json::value& finalmask) {
   return {};
 }
 
+bool HasTwoSidedMask(const json::value& finalmask, std::string_view list, std::string_view besides) {
+  const auto needsNobody = [&](const json::value& mask) {
+    return isMask(mask, "fragment") || isMask(mask, "noise") || isUDPHopMask(mask) || isMask(mask, besides);
+  };
+  return !std::ranges::all_of(Elements(finalmask, list), needsNobody);
+}
+
 bool HasUDPHopMask(const json::value& finalmask) {
   return std::ranges::any_of(Elements(finalmask, "udp"), isUDPHopMask);
 }

@@ -9,6 +9,10 @@
 // Fails if a "salamander" mask has a password shorter than four bytes, which the core refuses.
 Result<void> CheckSalamanderPasswords(const json::value& finalmask);
 
+// Whether the list, "tcp" or "udp", has a mask that works only if the other end has it too. Masks of the type
+// `besides` don't count.
+bool HasTwoSidedMask(const json::value& finalmask, std::string_view list, std::string_view besides = "");
+
 // Whether there is a "udphop" mask, which enables port hopping.
 bool HasUDPHopMask(const json::value& finalmask);
 

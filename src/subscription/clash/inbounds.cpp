@@ -5,6 +5,7 @@
 #include "model/protocols/client_values.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
+#include "model/stream/finalmask.h"
 #include "subscription/clash/stream.h"
 #include "subscription/clash/tunnels.h"
 #include "subscription/collect/account.h"
@@ -68,10 +69,11 @@ Proxy buildHysteriaProxy(const Entry& entry, const Endpoint& endpoint) {
   // mihomo refuses version 1 without bandwidths, which an inbound doesn't have.
   if (EqualJson(At(entry.Inbound->Settings, "version"), 1)) return std::nullopt;
   const json::value& stream = entry.Inbound->Stream;
+  if (HasTwoSidedMask(At(stream, "finalmask"), "udp", "salamander")) return std::nullopt;
   const json::value& tls = At(stream, "tlsSettings");
   const json::value& settings = At(tls, "settings");
   json::object proxy{{"type", "hysteria2"}, {"udp", true}, {"password", entry.Client.Auth}};
-  SetIfGiven(proxy, "sni", FindText(tls, "serverName"));
+  SetIfGiven(proxy, "sni", endpoint.Sni.empty() ? FindText(tls, "serverName") : endpoint.Sni);
   SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
   if (At(settings, "allowInsecure") == true || endpoint.AllowInsecure) proxy["skip-cert-verify"] = true;
   SetIfGiven(proxy, "client-fingerprint", FindText(settings, "fingerprint"));
@@ -100,11 +102,16 @@ Proxy buildTuicProxy(const Entry& entry, const Endpoint& endpoint) {
   return proxy;
 }
 
+Proxy buildPlainWireguardProxy(const Entry& entry) {
+  if (HasTwoSidedMask(At(entry.Inbound->Stream, "finalmask"), "udp")) return std::nullopt;
+  return BuildWireguardProxy(entry);
+}
+
 Proxy protocolKeys(const Entry& entry, const Endpoint& endpoint) {
   const std::string& protocol = entry.Inbound->Row.Protocol;
   if (protocol == "hysteria") return buildHysteriaProxy(entry, endpoint);
   if (protocol == "tuic") return buildTuicProxy(entry, endpoint);
-  if (protocol == "wireguard") return BuildWireguardProxy(entry);
+  if (protocol == "wireguard") return buildPlainWireguardProxy(entry);
   if (protocol == "amneziawg") return BuildAmneziaWGProxy(entry);
   return buildStreamProxy(entry, endpoint);
 }

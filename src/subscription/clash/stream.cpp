@@ -4,6 +4,8 @@
 #include "base/json_members.h"
 #include "base/text.h"
 #include "model/stream/client_values.h"
+#include "model/stream/finalmask.h"
+#include "model/stream/rules.h"
 #include "subscription/clash/xhttp.h"
 
 namespace subscription::clash {
@@ -96,15 +98,17 @@ void putServerName(json::object& proxy, std::string_view name) {
 void applyTls(json::object& proxy, const json::value& tls) {
   const json::value& ofEndpoint = At(tls, "settings");
   putServerName(proxy, FindText(tls, "serverName"));
-  SetIfGiven(proxy, "client-fingerprint", FindText(tls, "fingerprint"));
+  const std::string_view fingerprint = FindText(tls, "fingerprint");
+  SetIfGiven(proxy, "client-fingerprint",
+             proxy.contains("flow") ? Tls13Fingerprint(fingerprint) : std::string(fingerprint));
   SetIfGiven(proxy, "alpn", TextsOf(At(tls, "alpn")));
   if (At(ofEndpoint, "allowInsecure") == true) proxy["skip-cert-verify"] = true;
 
   const std::vector<std::string> pins = TextsOf(At(tls, "pin-sha256"));
   SetIfGiven(proxy, "pin-sha256", pins);
   // mihomo enforces only "fingerprint". An endpoint with pins of its own shows another certificate.
-  if (Elements(ofEndpoint, "pinnedPeerCertSha256").empty())
-    SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(pins));
+  const std::vector<std::string> own = TextsOf(At(ofEndpoint, "pinnedPeerCertSha256"));
+  SetIfGiven(proxy, "fingerprint", MihomoCertFingerprint(own.empty() ? pins : own));
 }
 
 bool applyReality(json::object& proxy, const json::value& reality) {
@@ -119,7 +123,7 @@ bool applyReality(json::object& proxy, const json::value& reality) {
   putServerName(proxy, FindText(reality, "serverName"));
   // With any other fingerprint, mihomo fails to connect.
   const std::string_view fingerprint = FindText(reality, "fingerprint");
-  proxy["client-fingerprint"] = IsCommonFingerprint(fingerprint) ? fingerprint : "chrome";
+  proxy["client-fingerprint"] = IsCommonFingerprint(fingerprint) ? Tls13Fingerprint(fingerprint) : "chrome";
   return true;
 }
 
@@ -142,12 +146,15 @@ json::object StreamData(const json::value& stream) {
   json::object data{{"network", network}, {"security", security}};
   if (security == "tls") data["tlsSettings"] = tlsData(At(stream, "tlsSettings"));
   if (security == "reality") data["realitySettings"] = realityData(At(stream, "realitySettings"));
+  data.emplace("finalmask", At(stream, "finalmask"));
   const std::string transport = std::string(network.empty() ? "tcp" : network) + "Settings";
   data.emplace(transport, At(stream, transport));
   return data;
 }
 
 bool ApplyStream(json::object& proxy, const json::object& stream) {
+  // mihomo has no masks, and a server with these would not understand it.
+  if (HasTwoSidedMask(At(stream, "finalmask"), StreamUsesUdp(stream) ? "udp" : "tcp")) return false;
   return applyTransport(proxy, stream) && applySecurity(proxy, stream);
 }
 

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "model/protocols/tuic.h"
 #include "model/stream/client_values.h"
+#include "model/stream/finalmask.h"
 #include "subscription/links/security.h"
 
 namespace subscription {
@@ -71,6 +72,8 @@ LinkParams hysteriaParams(const InboundView& inbound) {
 
 std::vector<std::string> GenHysteriaLink(const Entry& entry, Names& names) {
   const InboundView& inbound = *entry.Inbound;
+  // Of all masks, a link can carry only Salamander.
+  if (HasTwoSidedMask(At(inbound.Stream, "finalmask"), "udp", "salamander")) return {};
   const char* scheme = PositiveInteger(inbound.Settings, "version") == 1 ? "hysteria" : "hysteria2";
   const std::string start = fmt::format("{}://{}@", scheme, UrlEncode(entry.Client.Auth));
   const LinkParams common = hysteriaParams(inbound);
@@ -78,6 +81,7 @@ std::vector<std::string> GenHysteriaLink(const Entry& entry, Names& names) {
   for (const Endpoint& endpoint : entry.Endpoints) {
     if (!isComplete(endpoint)) continue;
     LinkParams params = common;
+    SetIfGiven(params, "sni", endpoint.Sni);
     SetIfGiven(params, "pinSHA256", JoinPinsInHex(endpoint.PinnedPeerCertSha256));
     if (endpoint.AllowInsecure) params["insecure"] = "1";
     const std::string remark =

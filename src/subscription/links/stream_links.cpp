@@ -3,6 +3,7 @@
 #include "base/encoding.h"
 #include "base/host_port.h"
 #include "model/protocols/client_values.h"
+#include "model/stream/client_values.h"
 #include "subscription/collect/account.h"
 #include "subscription/links/masks.h"
 #include "subscription/links/security.h"
@@ -56,6 +57,9 @@ LinkParams paramsAt(const Endpoint& endpoint, const InboundView& inbound, LinkPa
   else if (inbound.Security == "reality")
     erase(params, {"pbk", "sid", "spx", "pqv", hybridKeyShare, "sni", "fp"});
   applyEndpoint(endpoint, inbound, params);
+  if (const auto fingerprint = params.find("fp");
+      fingerprint != params.end() && (security == "reality" || params.contains("flow")))
+    fingerprint->second = Tls13Fingerprint(fingerprint->second);
   if (endpoint.AllowInsecure && security != "none") params["allowInsecure"] = "1";
   if (forcesSecurity(endpoint)) params["security"] = security;
   else if (endpoint.From != Endpoint::Source::Inbound) params.try_emplace("security", security);

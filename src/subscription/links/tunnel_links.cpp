@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/client_values.h"
+#include "model/stream/finalmask.h"
 #include "subscription/links/syntax.h"
 
 namespace subscription {
@@ -98,6 +99,8 @@ LinkParams wireguardParams(const InboundView& inbound, const Client& client) {
 
 std::vector<std::string> GenWireguardLink(const Entry& entry, Names& names) {
   if (entry.Client.PrivateKey.empty()) return {};
+  // A link has no place for masks.
+  if (HasTwoSidedMask(At(entry.Inbound->Stream, "finalmask"), "udp")) return {};
   const std::string start = fmt::format("wireguard://{}@", UrlEncode(entry.Client.PrivateKey));
   const LinkParams params = wireguardParams(*entry.Inbound, entry.Client);
   std::vector<std::string> links;

@@ -42,17 +42,23 @@ void mendReality(json::object& reality) {
   if (!isBrowserLike(LowerAscii(FindText(reality, "fingerprint")))) reality["fingerprint"] = "chrome";
 }
 
+void useTls13(json::object& security) {
+  SetIfGiven(security, "fingerprint", Tls13Fingerprint(FindText(security, "fingerprint")));
+}
+
 }  // namespace
 
 std::optional<json::object> AcceptableOutbound(json::object outbound) {
   if (std::ranges::count(removedNetworks, FindText(At(outbound, "streamSettings"), "network")))
     return std::nullopt;
   nestUnencryptedVless(outbound);
+  const bool hasFlow = !FindText(At(outbound, "settings"), "flow").empty();
 
   // XHTTP's download stream has security settings of its own.
-  VisitObjects(outbound, [](std::string_view key, json::object& settings) {
+  VisitObjects(outbound, [&](std::string_view key, json::object& settings) {
     if (key == "tlsSettings") mendTls(settings);
     if (key == "realitySettings") mendReality(settings);
+    if (key == "realitySettings" || (key == "tlsSettings" && hasFlow)) useTls13(settings);
   });
   return outbound;
 }

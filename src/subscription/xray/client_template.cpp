@@ -1,7 +1,10 @@
 #include "subscription/xray/client_template.h"
 
+#include "base/host_port.h"
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "core/template/dns.h"
+#include "net/address_guard.h"
 
 namespace subscription {
 namespace {
@@ -39,6 +42,28 @@ std::optional<json::object> dnsOf(const std::string& setting) {
   return dns.value_or(std::nullopt);
 }
 
+// The names of the servers of WireGuard outbounds, as the DNS section matches them.
+json::array tunnelServers(const json::object& configuration) {
+  json::array names;
+  for (const json::value& outbound : Elements(configuration, "outbounds")) {
+    if (FindText(outbound, "protocol") != "wireguard") continue;
+    for (const json::value& peer : Elements(At(outbound, "settings"), "peers"))
+      if (const auto server = SplitHostPort(FindText(peer, "endpoint"));
+          server && !net::Address::Parse(server->Host))
+        names.emplace_back(fmt::format("full:{}", server->Host));
+  }
+  return names;
+}
+
+// Unlike other outbounds, WireGuard looks its server up through the DNS section, whose own queries would go
+// into the tunnel that isn't up yet.
+void resolveTunnelServersLocally(json::object& configuration) {
+  json::array names = tunnelServers(configuration);
+  if (names.empty()) return;
+  json::object resolver{{"address", "localhost"}, {"domains", std::move(names)}, {"skipFallback", true}};
+  prepend(configuration.at("dns").at("servers"), json::array({std::move(resolver)}));
+}
+
 json::object plainTemplate(const AllSetting& settings, const std::optional<json::object>& dns) {
   json::object frame = ParseJsonObject(builtIn).value();
   const auto rules = ParseJson(settings.SubJsonRules);
@@ -73,6 +98,7 @@ json::object Configuration(const json::object& frame, std::string_view remarks, 
   json::object configuration = frame;
   configuration["remarks"] = remarks;
   prepend(configuration.at("outbounds"), std::move(proxies));
+  resolveTunnelServersLocally(configuration);
   return configuration;
 }
 

@@ -32,7 +32,8 @@ class ClientTemplate {
   std::shared_ptr<const json::object> baked_;
 };
 
-// Returns a copy of the template under this name, with `proxies` in front of its outbounds.
+// Returns a copy of the template under this name, with `proxies` in front of its outbounds and a way to look
+// up their servers.
 json::object Configuration(const json::object& frame, std::string_view remarks, json::array proxies);
 
 }  // namespace subscription

@@ -94,7 +94,10 @@ std::optional<json::object> genWireguard(const Entry& entry, const std::string& 
   json::object settings{{"secretKey", client.PrivateKey}, {"peers", json::array({std::move(peer)})}};
   SetIfGiven(settings, "address", client.AllowedIPs);
   if (const std::int64_t mtu = PositiveInteger(entry.Inbound->Settings, "mtu")) settings["mtu"] = mtu;
-  return json::object{{"protocol", "wireguard"}, {"tag", "proxy"}, {"settings", std::move(settings)}};
+  json::object outbound{{"protocol", "wireguard"}, {"tag", "proxy"}, {"settings", std::move(settings)}};
+  if (const json::object* masks = FindObject(entry.Inbound->Stream, "finalmask"); masks && !masks->empty())
+    outbound["streamSettings"] = json::object{{"finalmask", *masks}};
+  return outbound;
 }
 
 // XHTTP with "xmux" multiplexes by itself. An XHTTP inbound accepts only UDP from any other multiplexer.

@@ -215,10 +215,12 @@ TEST(ShareLinksTest, EndpointsOverrideWithoutLeakingIntoTheNext) {
   });
 
   const auto links = Split(linksOf({"vless", over("tcp", reality), "{}", vision, R"([
-      {"dest": "a", "port": 1, "forceTls": "same", "isHost": true, "sni": "n", "mihomoX25519": true},
+      {"dest": "a", "port": 1, "forceTls": "same", "isHost": true, "sni": "n", "fingerprint": "android",
+       "mihomoX25519": true},
       {"dest": "b", "port": 1, "sni": "n", "vlessRoute": "65536"}])"}),
                            '\n');
   EXPECT_EQ(parameter(links.at(0), "sni"), "n");
+  EXPECT_EQ(parameter(links.at(0), "fp"), "chrome") << "Android has no TLS 1.3";
   EXPECT_EQ(parameter(links.at(0), "support-x25519mlkem768"), "absent");
   EXPECT_EQ(parameter(links.at(1), "sni"), "r.example");
   EXPECT_EQ(parameter(links.at(1), "pbk"), "pbk") << "a missing forceTls changes nothing";
@@ -303,10 +305,11 @@ TEST(ShareLinksTest, Hysteria) {
         "{}",
         {.Auth = "auth"},
         R"([{"dest": "a", "port": 1, "allowInsecure": true, "pinnedPeerCertSha256": [" x "]}, {"dest": "no port"},
-            {"port": 3}, {"dest": "b", "port": 2, "forceTls": "none", "serverDescription": "d"}])"},
+            {"port": 3}, {"dest": "b", "port": 2, "sni": "cdn", "serverDescription": "d"}])"},
        "hysteria2://auth@a:1?insecure=1&pinSHA256=x&security=tls#in-ann\n"
        "hysteria2://auth@b:2?pinSHA256=" +
-           hex + "&security=tls#in-ann?serverDescription=ZA=="},
+           hex + "&security=tls&sni=cdn#in-ann?serverDescription=ZA=="},
+      {{"hysteria", over("hysteria", R"("finalmask": {"udp": [{"type": "sudoku"}]})")}, ""},
   });
 }
 
@@ -356,6 +359,7 @@ TEST(ShareLinksTest, Wireguard) {
        start + "dns=1.1.1.1&keepalive=25&mtu=1420&presharedkey=psk&publickey=pub%2Fkey%3D#in-ann"},
       {{"wireguard", "{}", "{}", peer("20-30")}, start + "presharedkey=psk&publickey=pub%2Fkey%3D#in-ann"},
       {{"wireguard"}, ""},
+      {{"wireguard", R"({"finalmask": {"udp": [{"type": "salamander"}]}})", "{}", peer("25")}, ""},
   });
 }
 

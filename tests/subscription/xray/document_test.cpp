@@ -105,6 +105,9 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
            realityKey + R"("}}},
            "endpoint": {"isHost": true, "dest": "h", "fingerprint": "unsafe"}})",
        "/streamSettings/realitySettings/fingerprint", R"("chrome")"},
+      {R"({"protocol": "vless", "client": {"flow": "xtls-rprx-vision"}, "stream": {"network": "tcp",
+             "security": "tls", "tlsSettings": {"settings": {"fingerprint": "android"}}}})",
+       "/streamSettings/tlsSettings/fingerprint", R"("chrome")"},
       {R"({"protocol": "trojan", "stream": {"network": "xhttp", "xhttpSettings": {"downloadSettings": {"security": "tls",
              "tlsSettings": {"allowInsecure": true, "fingerprint": "netscape", "pinnedPeerCertSha256": [")" +
            zeros + R"("]}}}}})",
@@ -212,6 +215,13 @@ TEST_P(JsonDocumentTest, TheOperatorsRulesAndDnsShapeTheTemplate) {
   EXPECT_THAT(CompactJson(frame(settings).at("routing")),
               testing::AllOf(HasSubstr("home.example"), testing::Not(HasSubstr("\"25\""))));
   EXPECT_EQ(CompactJson(frame(settings).at("dns")), R"({"servers":["9.9.9.10"]})");
+
+  const std::string key = "hSDwCYkwp1R0i33ctD73Wg2/Og0mOBr066SpjqqbTmo=";
+  const Entry tunnel = entryOf(R"({"protocol": "wireguard", "settings": {"publicKey": ")" + key +
+                               R"("}, "client": {"privateKey": ")" + key + R"("}})");
+  EXPECT_EQ(Written(configurations({.Entries = {tunnel}}, settings).at(0).at("dns")),
+            Written(R"({"servers": [{"address": "localhost", "domains": ["full:example.org"],
+                                     "skipFallback": true}, "9.9.9.10"]})"));
 }
 
 TEST_P(JsonDocumentTest, BalancersGatherTheirInboundsAndKeepTheirPlace) {
