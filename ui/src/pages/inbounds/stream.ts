@@ -125,13 +125,19 @@ function followCertificate({ settings }: any, before: unknown, now: unknown) {
   if (settings && !swap(settings, ['pinnedPeerCertSha256'], left, chosen)) delete settings.pinnedPeerCertSha256
 }
 
-/** These begin as a request of HTTP/1.1, and carry nothing once "h2" is agreed on. */
+/** These begin as a request of HTTP/1.1, and the panel has the core and the apps agree on it whatever is chosen. */
 const isUpgrade = (network: string) => ['ws', 'httpupgrade'].includes(network)
 
 function usualAlpn(network: string) {
   if (['hysteria', 'masque'].includes(network)) return ['h3']
   if (network === 'grpc') return ['h2']
   return isUpgrade(network) ? ['http/1.1'] : ['h2', 'http/1.1']
+}
+
+/** Whether the core and the apps would agree on what this transport doesn't speak, or on nothing. */
+function isUnfitAlpn(network: string, alpn: string[] = []) {
+  if (network === 'tcp') return String(alpn) === 'h3'
+  return network === 'xhttp' && alpn.length > 1 && alpn.find((name) => name !== 'h3') !== 'h2'
 }
 
 async function newTls(stream: any, nodeId?: number) {
@@ -270,7 +276,7 @@ function tls(stream: any, nodeId?: number): Section[] {
           label: 'tls.alpn',
           type: 'choices',
           options: optionsOf(['h3', 'h2', 'http/1.1']),
-          warn: ({ alpn }) => (isUpgrade(stream.network) && alpn?.includes('h2') ? 'tls.alpnUnfit' : undefined),
+          warn: ({ alpn }) => (isUnfitAlpn(stream.network, alpn) ? 'tls.alpnUnfit' : undefined),
         },
         { key: 'minVersion', label: 'tls.version', type: 'choice', options: optionsOf(['', '1.2', '1.3']) },
         ...below('settings', [{ key: 'pinnedPeerCertSha256', label: 'hosts.pins', type: 'list' }]),
@@ -334,7 +340,7 @@ function reality(stream: any): Section[] {
           key: 'fingerprint',
           label: 'reality.fingerprint',
           type: 'choice',
-          options: optionsOf(fingerprints),
+          options: optionsOf(fingerprints.filter((name) => name !== 'android')), // it lacks TLS 1.3
           half: true,
         },
         { key: 'spiderX', label: 'reality.spider', type: 'code', half: true },
