@@ -217,8 +217,9 @@ TEST_P(JsonDocumentTest, TheOperatorsRulesAndDnsShapeTheTemplate) {
   EXPECT_EQ(CompactJson(frame(settings).at("dns")), R"({"servers":["9.9.9.10"]})");
 
   const std::string key = "hSDwCYkwp1R0i33ctD73Wg2/Og0mOBr066SpjqqbTmo=";
-  const Entry tunnel = entryOf(R"({"protocol": "wireguard", "settings": {"publicKey": ")" + key +
-                               R"("}, "client": {"privateKey": ")" + key + R"("}})");
+  const Entry tunnel =
+      entryOf(R"({"protocol": "wireguard", "settings": {"publicKey": ")" + key +
+              R"("}, "client": {"privateKey": ")" + key + R"(", "allowedIPs": ["10.0.0.2/32"]}})");
   EXPECT_EQ(Written(configurations({.Entries = {tunnel}}, settings).at(0).at("dns")),
             Written(R"({"servers": [{"address": "localhost", "domains": ["full:example.org"],
                                      "skipFallback": true}, "9.9.9.10"]})"));
