@@ -1,4 +1,5 @@
 #include "base/logger.h"
+#include "changes/inbounds/certificates.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/share_address.h"
@@ -47,7 +48,10 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   inbound.Up = store::ClampCounter(inbound.Up);
   inbound.Down = store::ClampCounter(inbound.Down);
   const std::string shareAddress = LegacyMtprotoShareAddr(inbound);
-  if (sender == Sender::Panel) TRY(ValidateInboundTLSCertificates(inbound.StreamSettings.Text));
+  if (sender == Sender::Panel) {
+    TRY(ValidateInboundTLSCertificates(inbound.StreamSettings.Text));
+    TRY(TryCertificates(inbound, nullptr));
+  }
   TRY(draft.Complete(sources_.Database, nullptr));
   if (inbound.NodeID)
     TRY(store::CheckNodeCanHostProtocol(sources_.Database, *inbound.NodeID, inbound.Protocol));

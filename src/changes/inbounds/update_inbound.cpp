@@ -1,5 +1,6 @@
 #include "base/logger.h"
 #include "base/text.h"
+#include "changes/inbounds/certificates.h"
 #include "changes/inbounds/inbounds.h"
 #include "changes/inbounds/incoming_clients.h"
 #include "changes/inbounds/replace_in_core.h"
@@ -30,8 +31,9 @@ json::value streamOf(const Inbound& inbound) {
 
 // An inbound without certificates may stay so: its operator may have had no other choice.
 Result<void> checkCertificates(const Inbound& old, const Inbound& inbound) {
-  if (!ValidateInboundTLSCertificates(old.StreamSettings.Text)) return {};
-  return ValidateInboundTLSCertificates(inbound.StreamSettings.Text);
+  if (ValidateInboundTLSCertificates(old.StreamSettings.Text))
+    TRY(ValidateInboundTLSCertificates(inbound.StreamSettings.Text));
+  return TryCertificates(inbound, &old);
 }
 
 // Restores the fields that an update must not change.

@@ -12,6 +12,7 @@
 #include "model/inbounds/settings.h"
 #include "model/ports.h"
 #include "model/traffic/client.h"
+#include "net/certificates.h"
 #include "net/io/udp_socket.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
@@ -113,6 +114,32 @@ TEST_P(InboundsTest, CanBeEditedAfterTheirCertificateHasGone) {
   const std::int64_t id =
       AddInbound({.Enable = true, .Port = 444, .Protocol = "tuic", .Settings = {mistypedCertificate}});
   EXPECT_TRUE(edited(id, [](Inbound& inbound) { inbound.Remark = "saved"; }));
+}
+
+TEST_P(InboundsTest, GetNoCertificateThatTheirKeyDoesNotFit) {
+  const net::KeyPair pair = net::SelfSigned({"a.example"}).value();
+  const auto with = [](const std::string& certificate, const std::string& key) {
+    return [=](Inbound& inbound) {
+      const json::object files{{"certificate", json::array{certificate}}, {"key", json::array{key}}};
+      const json::object tls{{"certificates", json::array{files}}};
+      inbound.StreamSettings.Text =
+          CompactJson(json::object{{"network", "tcp"}, {"security", "tls"}, {"tlsSettings", tls}});
+    };
+  };
+  const auto wrong = with(pair.CertificatePem, net::SelfSigned({"a.example"})->KeyPem);
+  const std::string refusal =
+      "TLS certificate 1 can't be used with its private key: tls: private key does not match public key";
+  Inbound inbound = vless(443);
+  wrong(inbound);
+  EXPECT_EQ(Inbounds().AddInbound(inbound, Sender::Panel).error().Text, refusal);
+
+  const std::int64_t good = added(vless(443)).Id;
+  ASSERT_TRUE(edited(good, with(pair.CertificatePem, pair.KeyPem)));
+  EXPECT_EQ(edited(good, wrong).error().Text, refusal);
+
+  inbound.Port = 444;
+  const std::int64_t older = AddInbound(inbound);
+  EXPECT_TRUE(edited(older, [](Inbound& stored) { stored.Remark = "saved"; }));
 }
 
 TEST_P(InboundsTest, ThatCannotServeAreRefused) {

@@ -1,0 +1,59 @@
+#include "changes/inbounds/certificates.h"
+
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/json_members.h"
+#include "base/text.h"
+#include "net/certificates.h"
+
+namespace changes {
+namespace {
+
+json::array certificatesOf(const Inbound& inbound) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+  if (!EqualIgnoringCase(FindText(stream, "security"), "tls")) return {};
+  const auto certificates = Elements(At(stream, "tlsSettings"), "certificates");
+  return json::array(certificates.begin(), certificates.end());
+}
+
+// Returns nullopt if the named file can't be read. Reading a device or a pipe might never end.
+std::optional<std::string> pemOf(const json::value& certificate, std::string_view file,
+                                 std::string_view lines) {
+  const std::string path(FindText(certificate, file));
+  if (path.empty()) return Join(TextsOf(At(certificate, lines)), "\n");
+  std::error_code unknown;
+  if (!std::filesystem::is_regular_file(path, unknown)) return std::nullopt;
+  Result<std::string> text = ReadFile(path);
+  return text ? std::optional(*std::move(text)) : std::nullopt;
+}
+
+bool isSamePair(const json::value& one, const json::value& other) {
+  constexpr std::string_view sources[] = {"certificateFile", "certificate", "keyFile", "key"};
+  return std::ranges::all_of(sources, [&](std::string_view key) { return At(one, key) == At(other, key); });
+}
+
+Result<void> tryPair(const json::value& certificate) {
+  const auto chain = pemOf(certificate, "certificateFile", "certificate");
+  const auto key = pemOf(certificate, "keyFile", "key");
+  return chain && key ? net::CheckPairPem({*chain, *key}) : Result<void>();
+}
+
+}  // namespace
+
+Result<void> TryCertificates(const Inbound& inbound, const Inbound* before) {
+  if (inbound.NodeID) return {};
+  const json::array earlier = before ? certificatesOf(*before) : json::array();
+  int number = 0;
+  for (const json::value& certificate : certificatesOf(inbound)) {
+    ++number;
+    const auto isSame = [&](const json::value& other) { return isSamePair(certificate, other); };
+    if (EqualIgnoringCase(FindText(certificate, "usage"), "verify") || std::ranges::any_of(earlier, isSame))
+      continue;
+    if (const auto usable = tryPair(certificate); !usable)
+      return Fail("TLS certificate {} can't be used with its private key: {}", number, usable.error().Text);
+  }
+  return {};
+}
+
+}  // namespace changes
