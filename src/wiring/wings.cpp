@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "core/template/dns.h"
 #include "store/nodes/import.h"
+#include "subscription/xray/client_template.h"
 
 namespace wiring {
 namespace {
@@ -22,7 +23,13 @@ void stopAndForget(auto& servers, changes::ServerTraffic& traffic) {
 
 Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router)
     : Storage(storage),
-      Access(Storage, {.JsonDns = checkDns, .HoldsPort = hooks.HoldsPort}),
+      Access(Storage,
+             {.JsonDns = checkDns,
+              .JsonSubscription =
+                  [this](auto& settings) {
+                    return Core.Loader->TestConfig(WrittenJson(subscription::SampleConfiguration(settings)));
+                  },
+              .HoldsPort = hooks.HoldsPort}),
       Servers(Storage, {.EgressMoved = [this] { Core.Xray.SetToNeedReconcile(); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,

@@ -117,6 +117,8 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
        R"("api" must not have "listen")"},
       {"/xray/update", edited("/api", "tag", "api2"), R"("api" needs the tag "api")"},
       {"/xray/update", edited("", "inbounds", json::array()), R"("inbounds" needs one)"},
+      {"/xray/update", edited("", "outbounds", json::array()), "there is no outbound"},
+      {"/setting/update", {{"subJsonRules", R"([{"outboundTag": "direct"}])"}}, "no effective fields"},
       {"/xray/update", edited("/inbounds/0", "protocol", "socks"), R"("inbounds" needs one)"},
       {"/xray/update", edited("", "fakedns", {{"ipPool", "198.18.0.0"}, {"poolSize", 100}}), "fakedns"},
   };

@@ -157,6 +157,9 @@ Result<void> Trials::judgeTemplate(const std::string& text) const {
   for (const BindConflict& conflict : RawBindConflicts(config))
     if (std::ranges::find(others, conflict.TagA, &InboundConfig::Tag) == others.end())
       return Fail("{}", conflict.Text());
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
+  if (!outbounds.is_array() || outbounds.get_array().empty())
+    return Fail("there is no outbound, so no client could reach anything");
 
   if (Result<void> tested = loader_.TestConfig(TRY(WriteConfig(config))); !tested) {
     // A stored inbound that is refused by itself would hide the faults of the template.

@@ -21,13 +21,13 @@ Result<void> normalizeAddress(std::string& address, const char* complaint) {
 }
 
 // The domain is compared with the name in the Host header, so anything but a bare name locks everybody out.
-Result<void> checkDomain(const std::string& domain) {
+Result<void> checkDomain(const std::string& domain, const char* label) {
   const std::string name = Trim(domain);
   const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '-' || c == '_'; };
   const bool isIPv6 = name.starts_with('[') && name.ends_with(']') && name.contains(':') &&
                       net::Address::Parse(name.substr(1, name.size() - 2));
   if (isIPv6 || std::ranges::all_of(name, fits)) return {};
-  return Fail("web domain must be a host name without scheme, port or path: {}\n", domain);
+  return Fail("{} must be a host name without scheme, port or path: {}\n", label, domain);
 }
 
 Result<void> checkPort(std::int64_t port, const char* complaint) {
@@ -126,7 +126,7 @@ std::vector<Rule> rules(std::int64_t panelPort) {
   return {
       {{"webListen"}, [](S& s) { return normalizeAddress(s.WebListen, "web listen is not valid ip:"); }},
       {{"subListen"}, [](S& s) { return normalizeAddress(s.SubListen, "Sub listen is not valid ip:"); }},
-      {{"webDomain"}, [](S& s) { return checkDomain(s.WebDomain); }},
+      {{"webDomain"}, [](S& s) { return checkDomain(s.WebDomain, "web domain"); }},
       {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
       {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
       {{"webListen", "webPort", "subListen", "subPort"}, [=](S& s) { return checkListeners(s, panelPort); }},
@@ -162,5 +162,7 @@ Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<
   }
   return {};
 }
+
+Result<void> CheckSubDomain(const std::string& domain) { return checkDomain(domain, "subscription domain"); }
 
 }  // namespace store

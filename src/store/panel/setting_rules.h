@@ -12,4 +12,8 @@ namespace store {
 // doesn't block a repair. `panelPort` is the port that the panel listens on, which may differ from WebPort.
 Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys = {});
 
+// Fails if the subscription server would refuse every request because of this domain. CheckValid leaves that
+// out: a domain that was stored without this check must not block the other settings.
+Result<void> CheckSubDomain(const std::string& domain);
+
 }  // namespace store

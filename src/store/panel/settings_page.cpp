@@ -113,9 +113,11 @@ Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting
   TRY(checkJsonDns(wanted.SubJsonDns));
   TRY(checkFinalMask(wanted.SubJsonFinalMask));
   TRY(CheckValid(wanted, settings_.PanelPort(wanted)));
+  if (wanted.SubDomain != before.SubDomain) TRY(CheckSubDomain(wanted.SubDomain));
   TRY(checkTwoFactor(before, wanted));
   TRY(checkSubscriptionPaths(before, wanted));
   TRY(checkListeners(before, wanted));
+  TRY(checkJsonSubscription(before, wanted));
 
   return writer_.Run([&](Write& write) -> Result<void> {
     const AllSetting now = TRY(settings_.GetAllSetting());  // includes concurrent changes
@@ -139,6 +141,7 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &settings))
     if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
   TRY(CheckValid(settings, settings_.PanelPort(settings), keysOf(changed)));
+  if (changed.contains("subDomain")) TRY(CheckSubDomain(settings.SubDomain));
   Settings::Texts texts;
   for (const Field& field : AllSetting::Fields())
     if (changed.contains(field.Json)) texts[field.Json] = GetText(settings, field);
@@ -150,6 +153,20 @@ Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
   const auto checked = hooks_.JsonDns(dns);
   if (!checked) return Fail("JSON subscription DNS is invalid: {}", checked.error().Text);
   return {};
+}
+
+// These settings are part of every client's configuration, which a core refuses as a whole. A fault that was
+// there before doesn't block other changes.
+Result<void> SettingsPage::checkJsonSubscription(const AllSetting& before, const AllSetting& wanted) {
+  const auto isSame = [&](auto member) { return wanted.*member == before.*member; };
+  if (!hooks_.JsonSubscription || (isSame(&AllSetting::SubJsonMux) && isSame(&AllSetting::SubJsonRules) &&
+                                   isSame(&AllSetting::SubJsonFinalMask)))
+    return {};
+  const auto checked = hooks_.JsonSubscription(wanted);
+  if (checked) return {};
+  const auto earlier = hooks_.JsonSubscription(before);
+  if (!earlier && earlier.error().Text == checked.error().Text) return {};
+  return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
 }
 
 // Without a usable secret every code is wrong, and nobody could log in any more.

@@ -22,10 +22,12 @@ AllSetting WithoutSecrets(AllSetting settings);
 
 class SettingsPage {
  public:
-  // Checks that only the running panel can make. Either may be empty.
+  // Checks that only the running panel can make. Each may be empty.
   struct Hooks {
     // Fails if the core rejects this DNS section. It may start a process.
     std::function<Result<void>(const std::string& dns)> JsonDns;
+    // Fails if a core would refuse the JSON subscriptions made with these settings. It may start a process.
+    std::function<Result<void>(const AllSetting& settings)> JsonSubscription;
     // Whether one of the panel's own HTTP servers listens on this port now.
     std::function<bool(std::int64_t port)> HoldsPort;
   };
@@ -47,6 +49,7 @@ class SettingsPage {
 
  private:
   Result<void> checkJsonDns(const std::string& dns);
+  Result<void> checkJsonSubscription(const AllSetting& before, const AllSetting& wanted);
   Result<void> checkTwoFactor(const AllSetting& before, const AllSetting& wanted);
   Result<void> checkListeners(const AllSetting& before, const AllSetting& wanted);
   Result<void> checkListener(const char* name, const std::string& listen, std::int64_t port);

@@ -94,6 +94,19 @@ std::shared_ptr<const json::object> ClientTemplate::Baked() {
   return baked_ = std::make_shared<json::object>(std::move(frame));
 }
 
+json::object SampleConfiguration(AllSetting settings) {
+  settings.SubJsonRoutingRules.clear();  // they would replace subJsonRules
+  json::object proxy = ParseJsonObject(R"({"protocol": "vless", "tag": "proxy", "settings": {
+    "address": "127.0.0.1", "port": 443, "id": "sample", "encryption": "none"}})")
+                           .value();
+  if (auto mux = ParseJsonObject(settings.SubJsonMux)) proxy["mux"] = *std::move(mux);
+  if (auto masks = ParseJsonObject(settings.SubJsonFinalMask))
+    proxy["streamSettings"] = json::object{{"finalmask", *std::move(masks)}};
+  json::array proxies;
+  proxies.push_back(std::move(proxy));
+  return Configuration(plainTemplate(settings, dnsOf(settings.SubJsonDns)), "sample", std::move(proxies));
+}
+
 json::object Configuration(const json::object& frame, std::string_view remarks, json::array proxies) {
   json::object configuration = frame;
   configuration["remarks"] = remarks;

@@ -32,6 +32,10 @@ class ClientTemplate {
   std::shared_ptr<const json::object> baked_;
 };
 
+// Returns a configuration with everything that these settings add to those of clients, and a server that
+// doesn't exist. For asking a core whether it would take them.
+json::object SampleConfiguration(AllSetting settings);
+
 // Returns a copy of the template under this name, with `proxies` in front of its outbounds and a way to look
 // up their servers.
 json::object Configuration(const json::object& frame, std::string_view remarks, json::array proxies);

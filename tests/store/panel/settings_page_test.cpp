@@ -48,6 +48,10 @@ class SettingsPageTest : public test::StoreTest {
       if (dns == "bad") return Fail("no servers");
       return {};
     };
+    hooks.JsonSubscription = [](const AllSetting& settings) -> Result<void> {
+      if (settings.SubJsonMux == "bad") return Fail("no number");
+      return {};
+    };
     hooks.HoldsPort = [this](std::int64_t port) { return port == OwnPort; };
     Page.emplace(Database(), Writer(), *Settings, hooks);
   }
@@ -153,6 +157,10 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
        "Regular expression must not exceed 2048 characters"},
       {[](auto& s) { s.SubClashUserAgentRegex = "("; }, "Regular expression is invalid: missing ): (\n"},
       {[](auto& s) { s.SubJsonDns = "bad"; }, "JSON subscription DNS is invalid: no servers"},
+      {[](auto& s) { s.SubJsonMux = "bad"; },
+       "the clients' apps would refuse the JSON subscription: no number"},
+      {[](auto& s) { s.SubDomain = "https://sub.example.com"; },
+       "subscription domain must be a host name without scheme, port or path: https://sub.example.com\n"},
       {[](auto& s) {
          s.SubJsonFinalMask = R"({"udp":[{"type":"Salamander","settings":{"password":"abc"}}]})";
        },
@@ -206,6 +214,13 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
   EXPECT_TRUE(schedule.starts_with("tgRunTime: cron schedule <soon> is not valid: ")) << schedule;
   const std::string pair = Save([](AllSetting& s) { s.SubCertFile = "/missing"; });
   EXPECT_TRUE(pair.starts_with("cert file </missing> or key file <> invalid: ")) << pair;
+}
+
+TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChange) {
+  ASSERT_TRUE(Settings->SetAll({{"subJsonMux", "bad"}, {"subDomain", "sub.example.com:2096"}}));
+  EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonRules = "[]"; }), "");
+  EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonMux = ""; }), "");
+  EXPECT_NE(Save([](AllSetting& s) { s.SubJsonMux = "bad"; }), "");
 }
 
 TEST_P(SettingsPageTest, StoresTheNormalForm) {
@@ -319,6 +334,7 @@ TEST_P(SettingsPageTest, RepairsOneSettingWhateverTheOthersAre) {
            {{"webListen", "localhost"}},
            {{"webDomain", "http://x/"}},
            {{"webDomain", "example.org:2053"}},
+           {{"subDomain", "example.org:2096"}},
            {{"pageSize", "10"}, {"timeLocation", "Nowhere"}},
            {{"webPort", "2096"}},  // that of the subscription server
        })

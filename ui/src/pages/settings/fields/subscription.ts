@@ -16,7 +16,12 @@ export const subscription = [
         about: listener('subscription server', portTaken),
       },
       { key: 'subPath', type: 'code', check: path('subPath') },
-      { key: 'subDomain', type: 'code', example: 'sub.example.com' },
+      {
+        key: 'subDomain',
+        type: 'code',
+        example: 'sub.example.com',
+        about: (refusal) => refusal.startsWith('subscription domain must'),
+      },
       {
         key: 'subCertFile',
         type: 'code',
