@@ -129,10 +129,10 @@ Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t inde
 
 Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback> fallbacks) {
   const auto lock = sources_.Locks.LockInbound(id);
-  if (const auto inbound = store::GetInbound(sources_.Database, id); inbound && inbound->Enable) {
+  if (const Inbound inbound = TRY(store::GetInbound(sources_.Database, id)); inbound.Enable) {
     json::array stored = TRY(store::BuildFallbacksJSON(sources_.Database, id));
-    const core::Candidate before{*inbound, std::move(stored)};
-    TRY(sources_.Trials.TryInbound({*inbound, store::SampleFallbacksJSON(id, fallbacks)}, &before));
+    const core::Candidate before{inbound, std::move(stored)};
+    TRY(sources_.Trials.TryInbound({inbound, store::SampleFallbacksJSON(id, fallbacks)}, &before));
   }
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetFallbacksByMaster(write, id, std::move(fallbacks)));

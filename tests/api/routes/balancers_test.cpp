@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
+#include "db/record.h"
+#include "model/inbounds/inbound.h"
 #include "support/json.h"
 
 namespace {
@@ -12,6 +14,12 @@ using testing::HasSubstr;
 
 class BalancersApiTest : public test::ApiTest {
  protected:
+  void SetUp() override {
+    ApiTest::SetUp();
+    if (IsSkipped()) return;
+    for (int id = 1; id <= 8; ++id) ASSERT_TRUE(db::Insert(Database(), Inbound{.Tag = std::to_string(id)}));
+  }
+
   json::object send(const std::string& path, const std::string& form = "", const char* method = "POST") {
     return ParseJsonObject(
                SendAsAdmin(method, "/sub-balancers" + path, "application/x-www-form-urlencoded", form).Body)
@@ -75,6 +83,8 @@ TEST_P(BalancersApiTest, ARefusalChangesNothing) {
       {"", good + "&strategy=leastload", "(invalid balancer strategy: leastload\n)"},
       {"", good + "&sortOrder=x", "sortOrder"},
       {"", good + "&enabled=on", R"((invalid enabled "on": )"},
+      {"", good + "&inboundIds=9", "(inbound not found: 9\n)"},
+      {"/1", "remark=a&inboundIds=9", "(inbound not found: 9\n)"},
       {"", good + "&inboundIds=+2", R"((invalid inbound id " 2": )"},
       {"", good + R"(&memberWeights={"1":2})", "(balancer weights only apply to the leastLoad strategy\n)"},
       {"", weighted + R"({"a":1})", "(invalid memberWeights "},

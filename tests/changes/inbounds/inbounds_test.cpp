@@ -503,6 +503,12 @@ TEST_P(InboundsTest, LeaveNothingBehindButTheirClients) {
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT client_id FROM client_inbounds").value(), IsEmpty());
 }
 
+TEST_P(InboundsTest, GetFallbacksOnlyWhileTheyExist) {
+  const auto before = test::Dump(Database());
+  EXPECT_TRUE(Inbounds().SetFallbacks(999, {{.Dest = "80"}}).error().Is(db::NotFound));
+  EXPECT_EQ(test::Dump(Database()), before);
+}
+
 TEST_P(InboundsTest, NeverGetTheNumberOfAnother) {
   const std::int64_t first = added(vless(443)).Id;
   ASSERT_TRUE(Inbounds().DelInbound(first));
