@@ -63,6 +63,16 @@ std::vector<VlessAuth> deriveVlessEncModes(const std::vector<VlessAuth>& auths) 
   return derived;
 }
 
+// Apps ignore an ECH configuration whose public name is no domain of several labels.
+bool isPublicName(const std::string& name) {
+  const auto isLabel = [](const std::string& label) {
+    return !label.empty() && !label.starts_with('-') && !label.ends_with('-') &&
+           std::ranges::all_of(label, [](unsigned char c) { return std::isalnum(c) || c == '-'; });
+  };
+  const std::vector<std::string> labels = Split(name, '.');
+  return labels.size() > 1 && std::ranges::all_of(labels, isLabel);
+}
+
 }  // namespace
 
 std::span<const Field> X25519Response::Fields() {
@@ -123,7 +133,9 @@ Result<MLKEM768Response> KeyGenerator::GetNewmlkem768() const {
 }
 
 Result<EchResponse> KeyGenerator::GetNewEchCert(const std::string& serverName) const {
-  const auto lines = TRY(linesOf({"tls", "ech", "--serverName", serverName}));
+  std::vector<std::string> command{"tls", "ech"};
+  if (isPublicName(serverName)) command.insert(command.end(), {"--serverName", serverName});
+  const auto lines = TRY(linesOf(std::move(command)));
   if (lines.size() < 4) return Fail("invalid ech cert\n");
   return EchResponse{.ServerKeys = lines[3], .ConfigList = lines[1]};  // each below its heading
 }

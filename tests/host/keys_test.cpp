@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/encoding.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
 
@@ -40,6 +41,15 @@ TEST_F(KeysTest, EchStandsBelowItsHeadings) {
             R"({"echServerKeys":"KEYS","echConfigList":"LIST"})");
   core.Give("tls", {.Print = "ECH config list:\nLIST", .Status = 0});
   EXPECT_EQ(Told(keys.GetNewEchCert("")), "invalid ech cert\n");
+}
+
+TEST_F(KeysTest, EchHasAPublicNameThatAppsAccept) {
+  constexpr const char* usual = "cloudflare-ech.com";
+  const std::pair<const char*, const char*> cases[] = {
+      {"vpn.a-b.example", "vpn.a-b.example"}, {"", usual}, {"localhost", usual}, {"*.a.example", usual}};
+  for (const auto& [serverName, publicName] : cases)
+    EXPECT_TRUE(Base64DecodeAny(keys.GetNewEchCert(serverName)->ConfigList)->ends_with(publicName))
+        << serverName;
 }
 
 TEST_F(KeysTest, VlessEncryptionGetsItsOtherModes) {

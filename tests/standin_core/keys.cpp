@@ -45,9 +45,11 @@ std::optional<std::string> GenerateKeys(const std::vector<std::string>& argument
   if (name == "mlkem768") return fmt::format("Seed: {}\nClient: {}\n", randomKey(64), randomKey(1184));
   if (name == "vlessenc") return vlessEncryption();
   if (name == "uuid") return NewUuid() + "\n";
-  if (name == "tls" && arguments.size() > 1 && arguments[1] == "ech")
-    return fmt::format("ECH config list: \n{}\nECH server keys: \n{}\n", Base64Encode(RandomBytes(71)),
-                       Base64Encode(RandomBytes(107)));
+  if (name == "tls" && arguments.size() > 1 && arguments[1] == "ech") {
+    const std::string publicName = arguments.size() > 3 ? arguments[3] : "cloudflare-ech.com";
+    return fmt::format("ECH config list: \n{}\nECH server keys: \n{}\n",
+                       Base64Encode(RandomBytes(71) + publicName), Base64Encode(RandomBytes(107)));
+  }
   return std::nullopt;
 }
 
