@@ -115,6 +115,7 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
   TRY(ValidateClientsKeepAlive(protocol, clients));
   for (Client& client : clients) {
     client.Email = Trim(client.Email);
+    client.Group = Trim(client.Group);
     TRY(CheckBroughtCredentials(protocol, client));
     TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();

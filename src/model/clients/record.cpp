@@ -99,7 +99,7 @@ ClientRecord ToRecord(const Client& client) {
       .ExpiryTime = client.ExpiryTime,
       .Enable = client.Enable,
       .TgID = client.TgID,
-      .Group = client.Group,
+      .Group = Trim(client.Group),  // operations on groups expect it trimmed
       .Comment = client.Comment,
       .Reset = client.Reset,
       .ResetDay = client.ResetDay,

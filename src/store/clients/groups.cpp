@@ -49,7 +49,7 @@ Result<std::int64_t> replaceGroupValue(Write& write, const std::string& old, con
   if (emails.empty()) return 0;
   TRY(write.Execute("UPDATE clients SET group_name = ? WHERE group_name = ?", name, old));
   TRY(regroupSettings(write, TRY(inboundsOf(write, emails)), name,
-                      [&](const json::object& client) { return FindText(client, "group") == old; }));
+                      [&](const json::object& client) { return Trim(FindText(client, "group")) == old; }));
   return static_cast<std::int64_t>(emails.size());
 }
 

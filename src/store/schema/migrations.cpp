@@ -3,6 +3,7 @@
 #include "base/encoding.h"
 #include "base/logger.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
@@ -41,9 +42,20 @@ Result<void> normalizeStreams(db::Handle& transaction) {
   return {};
 }
 
+// Operations on groups trim the name that they are given, so they didn't find these clients.
+Result<void> trimGroups(db::Handle& transaction) {
+  const auto names =
+      TRY(transaction.Query<std::string>("SELECT DISTINCT group_name FROM clients WHERE group_name <> ''"));
+  for (const std::string& name : names)
+    if (const std::string trimmed = Trim(name); trimmed != name)
+      TRY(transaction.Execute("UPDATE clients SET group_name = ? WHERE group_name = ?", trimmed, name));
+  return {};
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys},
     {"UsualStreamNames", normalizeStreams},
+    {"TrimmedGroupNames", trimGroups},
 };
 
 // Inserts the name first: of two panels that start at once, the second blocks here and then finds it taken.

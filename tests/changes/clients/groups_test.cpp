@@ -40,6 +40,18 @@ TEST_P(GroupsTest, AreRenamedWithAllMembersAndWaitForNobodyElse) {
   EXPECT_THAT(store::EmailsByGroup(Database(), "new").value(), testing::ElementsAre("ann", "bob"));
 }
 
+TEST_P(GroupsTest, ABlankBehindTheNameMakesNoOtherGroup) {
+  Client ann = Named("ann");
+  ann.Group = "family ";
+  Client bob = Named("bob");
+  bob.Group = "family ";
+  const auto web = AddInbound({.Protocol = "vless"}, {ann});  // with an entry that keeps the blank
+  ASSERT_TRUE(Changes().Directory.Create({.Client = bob, .InboundIds = {web}}));
+  EXPECT_EQ(StoredClient(web, "bob").Group, "family");
+  EXPECT_EQ(Changes().Groups.RenameGroup("family ", "friends").value(), 2);
+  for (const char* email : {"ann", "bob"}) EXPECT_EQ(StoredClient(web, email).Group, "friends");
+}
+
 TEST_ON_BOTH_ENGINES(GroupsTest);
 
 }  // namespace

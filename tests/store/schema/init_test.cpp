@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "db/record.h"
+#include "model/clients/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
@@ -35,6 +36,7 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   add("good", "2022-blake3-aes-128-gcm", sixteenBytes);
   add("bad", "2022-blake3-aes-256-gcm", sixteenBytes);
   add("classic", "aes-256-gcm", "any");
+  ASSERT_TRUE(db::Insert(database, ClientRecord{.Email = "ann", .Group = "family "}));
   ASSERT_TRUE(db::Insert(database, Inbound{.StreamSettings = {R"({"network": "raw"})"}, .Tag = "renamed"}));
 
   ASSERT_TRUE(store::InitDB(database));
@@ -42,6 +44,7 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   EXPECT_EQ(passwordOf(database, "classic"), "any");
   EXPECT_THAT(db::First<Inbound>(database, "WHERE tag = 'renamed'")->StreamSettings.Text,
               testing::HasSubstr(R"("tcp")"));
+  EXPECT_EQ(db::First<ClientRecord>(database, "WHERE email = 'ann'")->Group, "family");
   const std::string renewed = passwordOf(database, "bad");
   EXPECT_TRUE(ValidShadowsocks2022Key("2022-blake3-aes-256-gcm", renewed));
 
