@@ -16,3 +16,8 @@ test('days of the Persian calendar are those of ours, leap years included', asyn
   }
   assert.equal(fromJalali({ year: 1404, month: 12, day: 31 }), fromJalali({ year: 1404, month: 12, day: 29 }))
 })
+
+test('a moment that no calendar holds leaves the page standing', async () => {
+  const { moment } = await load('src/lib/format.svelte.ts')
+  assert.equal(moment(1.8e18), '–')
+})

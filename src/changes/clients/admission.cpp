@@ -6,8 +6,9 @@
 
 namespace changes {
 
-Result<void> CheckAndNormalise(Client& client) {
-  TRY(ValidateClientFields(client));
+Result<void> CheckAndNormalise(Client& client, const Client& stored) {
+  TRY(ValidateClientFields(client, stored));
+  client.Group = Trim(client.Group);
   NormalizeClientTrafficReset(client);
   client.ClientHostRuleIds = NormalizeClientHostRuleIds(client.ClientHostRuleIds);
   if (client.ReverseTag && Trim(*client.ReverseTag).empty()) client.ReverseTag.reset();

@@ -6,8 +6,8 @@
 
 namespace changes {
 
-// Validates and normalizes the fields of a new or changed client.
-Result<void> CheckAndNormalise(Client& client);
+// Validates and normalizes the fields of a new or changed client; see ValidateClientFields.
+Result<void> CheckAndNormalise(Client& client, const Client& stored = {});
 
 // Like CheckAndNormalise, for a new client. Also sets its timestamps, and generates a subscription id if it
 // has none.

@@ -4,6 +4,7 @@
 #include "changes/clients/fanout.h"
 #include "changes/clients/fit.h"
 #include "changes/clients/selection.h"
+#include "model/clients/rules.h"
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "store/clients/devices.h"
@@ -53,12 +54,15 @@ struct Reasons {
   const char* Unlimited;
   const char* Exceeded;  // the limit would become zero or change its sign
   const char* Overflow;
+  std::int64_t Highest = std::numeric_limits<std::int64_t>::max();  // a limit beyond it can only be reduced
 };
 
 Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& reasons) {
   if (!value) return Fail("{}", reasons.Unlimited);
   std::int64_t sum = 0;
-  if (__builtin_add_overflow(value, by, &sum)) return Fail("{}", reasons.Overflow);
+  const bool overflows = __builtin_add_overflow(value, by, &sum);
+  const bool isTooHigh = by > 0 ? sum > reasons.Highest : sum < -reasons.Highest;
+  if (overflows || isTooHigh) return Fail("{}", reasons.Overflow);
   if (sum == 0 || (sum > 0) != (value > 0)) return Fail("{}", reasons.Exceeded);
   return sum;
 }
@@ -115,7 +119,7 @@ void Adjustment::plan(const ClientRecord& client) {
     const bool isDelayed = client.ExpiryTime < 0;
     const char* exceeded = isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time";
     limits.ExpiryTime = change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
-                               {"unlimited expiry", exceeded, "addDays is out of range"});
+                               {"unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
   }
   if (wishes_.Bytes)
     limits.Total =

@@ -60,7 +60,7 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
     if (place.NodeID) plan.NodeIds.push_back(*place.NodeID);
 
   const Client before = ToClient(stored);
-  TRY(CheckAndNormalise(plan.Form));
+  TRY(CheckAndNormalise(plan.Form, before));
   KeepCredentials(plan.Form, stored);
   TRY(targets.CheckGiven(plan.Named, plan.Form, before));
   TRY(targets.CheckSharedFields(existing, plan.Form, before));

@@ -22,8 +22,9 @@ bool hasForbiddenClientChar(std::string_view text) {
   return false;
 }
 
-Result<void> validateText(std::string_view name, const std::string& text) {
-  if (hasForbiddenClientChar(text)) return Fail("client {} contains an invalid character: {}\n", name, text);
+Result<void> validateText(std::string_view name, const std::string& text, const std::string& stored) {
+  if (text != stored && hasForbiddenClientChar(text))
+    return Fail("client {} contains an invalid character: {}\n", name, text);
   return {};
 }
 
@@ -48,10 +49,13 @@ Result<void> checkAll(const std::vector<Client>& clients, const Check& check) {
 
 }  // namespace
 
-Result<void> ValidateClientFields(const Client& client) {
+Result<void> ValidateClientFields(const Client& client, const Client& stored) {
   if (Trim(client.Email).empty()) return Fail("client email is required\n");
-  TRY(validateText("email", client.Email));
-  TRY(validateText("subId", client.SubID));
+  TRY(validateText("email", client.Email, stored.Email));
+  TRY(validateText("subId", client.SubID, stored.SubID));
+  if (client.ExpiryTime > LatestExpiry && client.ExpiryTime != stored.ExpiryTime)
+    return Fail("client expiryTime must be in milliseconds and before the year 10000, got: {}\n",
+                client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
   TRY(ValidateClientResetMax(client.ResetMax));
   return ValidateClientTrafficReset(client.TrafficReset, client.TrafficResetDay);

@@ -3,9 +3,12 @@
 
 #include "model/clients/client.h"
 
-// Validates the email, subscription id, renewal and traffic reset of a new or changed client. Returns the
-// first error.
-Result<void> ValidateClientFields(const Client& client);
+inline constexpr UnixMs LatestExpiry = 253'402'387'200'000;  // the year 9999 has ended in all time zones
+
+// Validates the email, subscription id, expiry, renewal and traffic reset of a new or changed client. Returns
+// the first error. An email, a subscription id and an expiry that `stored` has too may stay as they are,
+// since clients also come with inbounds, whose entries are not validated.
+Result<void> ValidateClientFields(const Client& client, const Client& stored = {});
 
 // Validates only the renewal rule: ResetDay and ResetWeekday must be in range, and a weekly renewal excludes
 // the other kinds.

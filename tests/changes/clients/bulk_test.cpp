@@ -217,6 +217,7 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
   EXPECT_EQ(adjust({"delayed"}, {.AddDays = -10}), "0; delayed: reduction exceeds delay window");
   EXPECT_EQ(adjust({"delayed"}, {.AddDays = -9}), "1");
   EXPECT_EQ(adjust({"dated"}, {.AddDays = -30}), "1");  // into the past
+  EXPECT_EQ(adjust({"dated"}, {.AddDays = 99'999'999}), "0; dated: addDays is out of range");
   EXPECT_EQ(adjust({"dated"}, {.AddDays = -100'000}), "0; dated: reduction exceeds remaining time");
   EXPECT_EQ(adjust({"free"}, {.AddBytes = -150}), "0; free: reduction exceeds remaining quota");
   EXPECT_EQ(adjust({"free"}, {}), "no adjustment specified\n");

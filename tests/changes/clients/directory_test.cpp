@@ -225,6 +225,14 @@ TEST_P(DirectoryTest, OlderClientsThatDifferInLetterCaseCanBothBeChanged) {
   }
 }
 
+TEST_P(DirectoryTest, AClientThatCameWithAnInboundKeepsItsOddName) {
+  AddInbound({.Protocol = "vless"}, {Named("Anna Smith")});
+  Client form = Named("Anna Smith");
+  form.Comment = "moved here";
+  EXPECT_EQ(update("Anna Smith", form), "");
+  EXPECT_EQ(record("Anna Smith").Comment, "moved here");
+}
+
 TEST_P(DirectoryTest, ShadowsocksKeysChangeOnlyWithThePassword) {
   const Inbound modern{.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-128-gcm"})"}};
   const std::vector ids{AddInbound(modern), AddInbound(modern)};

@@ -40,8 +40,21 @@ TEST(ClientRulesTest, SayWhatIsWrongWithAClient) {
        "client trafficReset must be never, hourly, daily, weekly or monthly, got: Daily\n"},
       {{.Email = "a", .TrafficReset = "daily", .TrafficResetDay = 40},
        "client trafficResetDay must be between 0 and 31, got: 40\n"},
+      {{.Email = "a", .ExpiryTime = 253'402'343'999'000}, ""},  // the end of 9999 in the far west
+      {{.Email = "a", .ExpiryTime = 1'800'000'000'000'000'000},
+       "client expiryTime must be in milliseconds and before the year 10000, got: 1800000000000000000\n"},
   };
   for (const auto& [client, error] : cases) EXPECT_EQ(textOf(ValidateClientFields(client)), error);
+}
+
+TEST(ClientRulesTest, WhatIsStoredMayStay) {
+  const Client stored{.Email = "Anna Smith", .ExpiryTime = INT64_MAX, .SubID = "a/b"};
+  Client client = stored;
+  client.Comment = "new";
+  EXPECT_EQ(textOf(ValidateClientFields(client, stored)), "");
+  client.Email = "Anna Smyth";
+  EXPECT_EQ(textOf(ValidateClientFields(client, stored)),
+            "client email contains an invalid character: Anna Smyth\n");
 }
 
 TEST(ClientRulesTest, NoTrafficResetMeansNever) {
