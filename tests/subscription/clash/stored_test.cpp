@@ -20,7 +20,7 @@ using testing::Not;
 
 constexpr const char* tls =
     R"("security": "tls", "tlsSettings": {"serverName": "a.org", "echServerKeys": "SECRET",
-    "certificates": [{"certificate": ["SECRET"], "key": ["SECRET"]}]})";
+    "certificates": [{"certificateFile": "/SECRET", "keyFile": "/SECRET"}]})";
 
 constexpr const char* reality = R"({"network": "tcp", "security": "reality", "realitySettings": {
     "target": "SECRET:443", "privateKey": "SECRET", "serverNames": ["a.org"], "shortIds": ["0123"],
