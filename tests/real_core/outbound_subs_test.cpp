@@ -19,13 +19,16 @@ class OutboundSubsTest : public test::RealCoreTest {
     return subscription::SingleLinks(content).at(0);
   }
 
-  // Sends the client's traffic to the outbound.
-  void Route(const std::string& email, const std::string& tag) {
+  // Sends the client's traffic to the outbound, or to a balancer of the outbounds whose tags begin so.
+  void Route(const std::string& email, const std::string& tag, bool balances = false) {
     json::value view = test::Json(Do("/xray/").as_string());
     json::value config = view.at("xraySetting");
-    json::array& rules = config.at("routing").at("rules").as_array();
-    rules.insert(rules.begin(),
-                 json::object{{"type", "field"}, {"user", json::array{email}}, {"outboundTag", tag}});
+    json::object& routing = config.at("routing").as_object();
+    json::array& rules = routing.at("rules").as_array();
+    rules.insert(rules.begin(), json::object{{"type", "field"},
+                                             {"user", json::array{email}},
+                                             {balances ? "balancerTag" : "outboundTag", tag}});
+    if (balances) routing["balancers"] = {{{"tag", tag}, {"selector", json::array{tag}}}};
     Do("/xray/update", {{"xraySetting", CompactJson(config)}});
   }
 
@@ -76,6 +79,56 @@ TEST_P(OutboundSubsTest, CarryTrafficAndDoNoHarm) {
   Do(own + "/del");
   Reconcile();
   EXPECT_TRUE(bob.IsLockedOut());  // it was that outbound, and no other
+}
+
+TEST_P(OutboundSubsTest, TheFirstOutboundChangesUnderOpenConnections) {
+  const std::string first = "a1b2c3d4", second = "a1b2c3d4e5f60718", wrong = "ffff";
+  json::object reality = Reality();
+  reality.at("realitySettings").at("shortIds") = json::array{first, second};
+  AddClient(AddInbound("vless", reality), "ann");
+  const json::object inbound = AddInbound("shadowsocks");
+  const test::ClientApp bob(AddClient(inbound, "bob"));  // leaves by the first outbound
+  const test::ClientApp carl(AddClient(inbound, "carl")), dan(AddClient(inbound, "dan"));
+  for (const char* email : {"ann", "dan"}) Route(email, "direct");
+  Route("carl", "list", true);
+
+  test::HttpServer lists;
+  const auto serve = [&](const std::string& shortId) {
+    const std::string link = LinkOf("ann");
+    const std::size_t at = link.find("sid=") + 4;
+    lists.Serve("/list", link.substr(0, at) + shortId + link.substr(link.find('&', at)));
+  };
+  const json::value subscription =
+      Do("/xray/outbound-subs",
+         {{"url", lists.Url("/list")}, {"allowPrivate", true}, {"prepend", true}, {"tagPrefix", "list"}});
+  const std::string own = fmt::format("/xray/outbound-subs/{}", subscription.at("id").as_int64());
+  const auto change = [&](const std::string& shortId) {
+    serve(shortId);
+    const std::string tag(Do(own + "/refresh").at(0).at("tag").as_string());
+    Reconcile();
+    return tag;
+  };
+  const std::string tag = change(first);
+  const test::SlowDownload open = bob.StartDownload(), direct = dan.StartDownload();
+  auto process = CoreProcess();
+
+  change(wrong);
+  EXPECT_TRUE(bob.IsLockedOut());
+  EXPECT_TRUE(carl.IsLockedOut());
+  EXPECT_TRUE(dan.Download());
+  change(second);
+  EXPECT_TRUE(bob.Download());
+  EXPECT_TRUE(carl.Download());
+  EXPECT_TRUE(open.IsAlive());
+  EXPECT_TRUE(direct.IsAlive());
+  EXPECT_EQ(CoreProcess(), process);
+
+  Do("/setting/update", {{"panelOutbound", tag}});
+  Reconcile();
+  process = CoreProcess();
+  for (const std::string& shortId : {first, second}) change(shortId);  // now fetched through that outbound
+  EXPECT_TRUE(bob.Download());
+  EXPECT_EQ(CoreProcess(), process);
 }
 
 TEST_WITH_REAL_CORE(OutboundSubsTest);

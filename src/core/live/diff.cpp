@@ -297,6 +297,7 @@ struct Outbound {
   std::string Tag;
   std::string_view Text;
   std::string Canonical;
+  bool IsWireguard;
 };
 
 std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
@@ -310,7 +311,8 @@ std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
     const auto canonical = CanonicalJson(element);
     std::string tag(outbound ? FindText(*outbound, "tag") : "");
     if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
-    outbounds.push_back({std::move(tag), element, *canonical});
+    outbounds.push_back(
+        {std::move(tag), element, *canonical, FindText(*outbound, "protocol") == "wireguard"});
   }
   return outbounds;
 }
@@ -321,8 +323,11 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   const auto after = parseOutbounds(next.OutboundConfigs);
   if (!before || !after || before->empty() != after->empty()) return false;
   if (before->empty()) return true;
-  // The first outbound is the default route, which the core can't change while it runs.
-  if (before->front().Tag != after->front().Tag || before->front().Canonical != after->front().Canonical)
+  if (before->front().Tag != after->front().Tag) return false;
+  // The first outbound is the default route. While the core has none, it takes the next one that is added:
+  // the new first outbound here, unless a reverse client connects and brings an outbound of its own.
+  if (before->front().Canonical != after->front().Canonical &&
+      std::ranges::any_of(running.InboundConfigs, hasReverseClient))
     return false;
 
   std::unordered_map<std::string_view, const Outbound*> unseen;
@@ -333,6 +338,8 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   for (const Outbound& old : *before) {
     const auto now = unseen.extract(old.Tag);
     if (now && now.mapped()->Canonical == old.Canonical) continue;
+    // The core leaves the old tunnel open, and the server would go on sending packets there.
+    if (now && old.IsWireguard) return false;
     diff.RemovedOutboundTags.push_back(old.Tag);
     if (now) add(*now.mapped());
   }
