@@ -2,6 +2,7 @@
 #include "changes/clients/fanout.h"
 #include "store/directory/entries.h"
 #include "store/directory/rows.h"
+#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -39,6 +40,18 @@ Result<void> Directory::applyClientFieldByEmail(const ClientLocks::Turn&, const 
   });
 }
 
+// Changes a limit, and enables the client if it had reached its limits and no longer has.
+Result<void> Directory::applyLimitByEmail(const std::string& email, const FieldChange& change) {
+  const auto turn = locks_.LockClients({email});
+  const auto isDepleted = [&]() -> Result<bool> {
+    return !TRY(store::DepletedEmails(database_, {email}, clock_())).empty();
+  };
+  const bool wasDepleted = TRY(isDepleted());
+  TRY(applyClientFieldByEmail(turn, email, change));
+  if (!wasDepleted || TRY(isDepleted()) || TRY(CheckIsEnabledByEmail(email))) return {};
+  return applyClientFieldByEmail(turn, email, [](Client& client) { client.Enable = true; });
+}
+
 Result<bool> Directory::CheckIsEnabledByEmail(const std::string& email) {
   const auto found = TRY(store::GetClientInboundByEmail(database_, email));
   if (!found.Inbound) return Fail("Inbound Not Found For Email: {}\n", email);
@@ -66,14 +79,14 @@ Result<void> Directory::ResetClientIpLimitByEmail(const std::string& email, std:
 }
 
 Result<void> Directory::ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry) {
-  return applyClientFieldByEmail(email, [&](Client& client) { client.ExpiryTime = expiry; });
+  return applyLimitByEmail(email, [&](Client& client) { client.ExpiryTime = expiry; });
 }
 
 Result<void> Directory::ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes) {
   if (gigabytes < 0) return Fail("totalGB must be >= 0\n");
   std::int64_t bytes = 0;
   if (__builtin_mul_overflow(gigabytes, std::int64_t{1} << 30, &bytes)) return Fail("totalGB is too large\n");
-  return applyClientFieldByEmail(email, [&](Client& client) { client.TotalGB = bytes; });
+  return applyLimitByEmail(email, [&](Client& client) { client.TotalGB = bytes; });
 }
 
 Result<void> Directory::SetClientTelegramUserID(std::int64_t trafficId, std::int64_t tgId) {

@@ -62,9 +62,11 @@ class Directory {
   Result<bool> SetClientEnableByEmail(const std::string& email, bool enable);
 
   Result<void> ResetClientIpLimitByEmail(const std::string& email, std::int64_t limit);
+
+  // Enables a client that had expired and now has not.
   Result<void> ResetClientExpiryTimeByEmail(const std::string& email, UnixMs expiry);
 
-  // Sets the quota, in GiB; 0 is unlimited.
+  // Sets the quota, in GiB; 0 is unlimited. Enables a client that had used up its quota and now has not.
   Result<void> ResetClientTrafficLimitByEmail(const std::string& email, std::int64_t gigabytes);
 
   // `trafficId` is the id of the client's traffic row.
@@ -80,6 +82,7 @@ class Directory {
   Result<void> applyClientFieldByEmail(const std::string& email, const FieldChange& change);
   Result<void> applyClientFieldByEmail(const ClientLocks::Turn&, const std::string& email,
                                        const FieldChange& change);
+  Result<void> applyLimitByEmail(const std::string& email, const FieldChange& change);
 
   db::Database& database_;
   store::Writer& writer_;

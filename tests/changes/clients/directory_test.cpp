@@ -406,6 +406,38 @@ TEST_P(DirectoryTest, SingleFieldsChangeOnAllInbounds) {
   EXPECT_EQ(textOf(directory().SetClientTelegramUserID(99, 2)), "Inbound Not Found For Traffic ID: 99\n");
 }
 
+TEST_P(DirectoryTest, ANewLimitLetsInWhomTheOldOneKeptOut) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto mail = AddInbound({.Protocol = "vmess"}, {Named("ann")});
+  constexpr std::int64_t gigabyte = std::int64_t{1} << 30;
+  const struct {
+    const char* What;
+    UnixMs Expiry;
+    std::int64_t Quota;
+    Result<void> (*Change)(changes::Directory&);
+    bool IsLetIn;
+  } cases[] = {
+      {"more days", Now, 0, [](auto& all) { return all.ResetClientExpiryTimeByEmail("ann", -1); }, true},
+      {"more traffic", 0, 1, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 2); }, true},
+      {"too little", 0, 1, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 1); }, false},
+      {"only one of two", Now, 1, [](auto& all) { return all.ResetClientExpiryTimeByEmail("ann", 0); },
+       false},
+      {"disabled by hand", 0, 2, [](auto& all) { return all.ResetClientTrafficLimitByEmail("ann", 3); },
+       false},
+  };
+  for (const auto& [what, expiry, quota, change, isLetIn] : cases) {
+    ASSERT_TRUE(directory().SetClientEnableByEmail("ann", true)) << what;
+    ASSERT_TRUE(directory().ResetClientExpiryTimeByEmail("ann", expiry));
+    ASSERT_TRUE(directory().ResetClientTrafficLimitByEmail("ann", quota));
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ?", gigabyte + 1));
+    ASSERT_TRUE(directory().SetClientEnableByEmail("ann", false));
+    EXPECT_TRUE(change(directory())) << what;
+    for (const auto inbound : {web, mail}) EXPECT_EQ(StoredClient(inbound, "ann").Enable, isLetIn) << what;
+    EXPECT_EQ(record("ann").Enable, isLetIn) << what;
+    EXPECT_EQ(traffic("ann")->Enable, isLetIn) << what;
+  }
+}
+
 TEST_P(DirectoryTest, CopiesAreClientsOfTheirOwn) {
   Client bob = Named("Bob");
   bob.SubID = "";
