@@ -280,6 +280,7 @@ TEST(HttpClient, TellsPlainHttpFromBrokenTls) {
   const auto broken = HttpClient().Send({}, {.Url = at(other, "/", "https"), .AllowPrivate = true});
   ASSERT_FALSE(broken);
   EXPECT_FALSE(broken.error().Is(net::PlainHttpAnswer));
+  EXPECT_TRUE(broken.error().Is(net::NotSent));
 }
 
 TEST(HttpClient, EndsWhenItsTimeOrItsCallerDoes) {
@@ -366,7 +367,9 @@ TEST(HttpClient, RepeatsOnlyHarmlessRequestsOnAClosedConnection) {
     unanswered = 0;
     const net::Request request{.Method = method, .Url = at(server), .AllowPrivate = true};
     EXPECT_TRUE(client.Send({}, request));
-    EXPECT_EQ(client.Send({}, request).has_value(), std::string_view(method) == "GET");
+    const auto second = client.Send({}, request);
+    EXPECT_EQ(second.has_value(), std::string_view(method) == "GET");
+    EXPECT_TRUE(second || !second.error().Is(net::NotSent));
     EXPECT_EQ(unanswered, 1);
   }
 }

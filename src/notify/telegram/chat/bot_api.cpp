@@ -13,7 +13,6 @@ namespace {
 constexpr std::size_t roomForData = 64;
 constexpr std::size_t keySize = 32;
 constexpr std::chrono::minutes dataLife(20);
-constexpr int mostAttempts = 3;
 constexpr int mostFloodAttempts = 6;
 constexpr std::int64_t longestFloodWait = 24 * 60 * 60;
 
@@ -22,6 +21,9 @@ constexpr std::chrono::seconds usually(30);
 constexpr std::chrono::seconds forDocuments(60);
 constexpr std::chrono::seconds forSearches(20);
 constexpr std::chrono::seconds travel(10);  // beyond the time that Telegram holds a poll
+
+// Beside NoAnswer: Telegram can't have done what it was asked.
+constexpr ErrorKind notTaken;
 
 bool isToken(std::string_view text) {
   const auto colon = text.find(':');
@@ -85,6 +87,15 @@ std::vector<net::FormField> makeForm(const json::object& parameters) {
         {.Name = name, .Value = valid && valid->is_string() ? std::string(valid->get_string()) : text});
   }
   return form;
+}
+
+// A gateway answers so when it has no server to which it could pass the call.
+bool isTurnedAway(const net::Response& response) { return response.Status == 502 || response.Status == 503; }
+
+tl::unexpected<Error> noAnswer(std::string text, bool isSurelyNotTaken) {
+  Error error{std::move(text), {&NoAnswer}};
+  if (isSurelyNotTaken) error.Kinds.push_back(&notTaken);
+  return tl::unexpected(std::move(error));
 }
 
 std::int64_t idOf(const json::value& message) { return IntegerOf(At(message, "message_id")); }
@@ -178,11 +189,24 @@ json::object BotApi::post(std::int64_t chat, const Keyboard& keys) const {
   return parameters;
 }
 
-Result<std::int64_t> BotApi::SendMessage(const Context& context, std::int64_t chat, const Html& text,
-                                         const Keyboard& keyboard) const {
+json::object BotApi::postText(std::int64_t chat, const Html& text, const Keyboard& keyboard) const {
   json::object parameters = post(chat, keyboard);
   addText(parameters, "text", text);
-  return idOf(TRY(call(context, "sendMessage", std::move(parameters), usually)));
+  return parameters;
+}
+
+Result<std::int64_t> BotApi::SendMessage(const Context& context, std::int64_t chat, const Html& text,
+                                         const Keyboard& keyboard) const {
+  return idOf(TRY(call(context, "sendMessage", postText(chat, text, keyboard), usually)));
+}
+
+Result<std::int64_t> BotApi::SendMessageOnce(const Context& context, std::int64_t chat, const Html& text,
+                                             const Keyboard& keyboard) const {
+  const auto sent = call(context, "sendMessage", postText(chat, text, keyboard), usually, {}, nullptr, 1);
+  if (sent) return idOf(*sent);
+  const bool mayHaveArrived = sent.error().Is(NoAnswer) && !sent.error().Is(notTaken);
+  if (mayHaveArrived) return Fail("{}; the message may have arrived", sent.error().Text);
+  return tl::unexpected(sent.error());
 }
 
 Result<Message> BotApi::SendPhoto(const Context& context, std::int64_t chat, const Upload& photo,
@@ -324,12 +348,12 @@ json::object BotApi::button(const Button& button) const {
 // ---- the wire
 
 Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
-                                 std::chrono::seconds time, const Files& files,
-                                 const Context* patience) const {
+                                 std::chrono::seconds time, const Files& files, const Context* patience,
+                                 int attempts) const {
   const Context& waiting = patience ? *patience : context;
   for (int number = 1;; ++number) {
     Demand demand;
-    auto answer = attempt(context, makeRequest(method, parameters, time, files), demand);
+    auto answer = attempt(context, makeRequest(method, parameters, time, files), attempts, demand);
     const bool mayRepeat = demand.Wait.count() > 0 || demand.Chat != 0;
     if (answer || !mayRepeat || number == mostFloodAttempts) return answer;
     if (demand.Chat != 0) {
@@ -361,15 +385,16 @@ net::Request BotApi::makeRequest(std::string_view method, const json::object& pa
 }
 
 // Sets `demand` if the same call may succeed afterwards.
-Result<json::value> BotApi::attempt(const Context& context, const net::Request& request,
+Result<json::value> BotApi::attempt(const Context& context, const net::Request& request, int attempts,
                                     Demand& demand) const {
-  const net::Response response = TRY(exchange(context, request));
+  const net::Response response = TRY(exchange(context, request, attempts));
   auto parsed = ParseJson(response.Body);
   const json::value answer = parsed ? std::move(*parsed) : json::value();
   if (At(answer, "ok") == json::value(true)) return At(answer, "result");
 
   const std::string text = withoutToken(std::string(FindText(answer, "description")));
-  if (text.empty()) return FailAs(NoAnswer, "unexpected answer with status {}", response.Status);
+  if (text.empty())
+    return noAnswer(fmt::format("unexpected answer with status {}", response.Status), isTurnedAway(response));
   switch (const std::int64_t code = IntegerOf(At(answer, "error_code"))) {
     case 401:
     case 404: return FailAs(TokenRefused, "{}", text);
@@ -381,7 +406,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
       return Fail("{}", text);
     }
     default:
-      if (code >= 500) return FailAs(NoAnswer, "{}", text);
+      if (code >= 500) return noAnswer(text, isTurnedAway(response));
       if (text.contains("not modified") || text.contains("No fields to modify"))
         return FailAs(NothingModified, "{}", text);
       if (text.contains("chat not found")) return FailAs(UserUnreachable, "{}", text);
@@ -391,19 +416,20 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
   }
 }
 
-Result<net::Response> BotApi::exchange(const Context& context, const net::Request& request) const {
+Result<net::Response> BotApi::exchange(const Context& context, const net::Request& request,
+                                       int attempts) const {
   const Context life = context.WithTimeout(request.Time);
   for (int number = 1;; ++number) {
     net::Request copy = request;
     copy.Proxy = options_.Proxy.empty() ? sources_.Egress() : options_.Proxy;
     if (!copy.Proxy.empty() && options_.Server != sources_.Telegram)
       if (const auto allowed = checkServer(life, options_.Server); !allowed)
-        return FailAs(NoAnswer, "{}", allowed.error().Text);
+        return noAnswer(allowed.error().Text, true);
     auto response = sources_.Send(life, std::move(copy));
     if (response) return response;
     TRY(context.Check());
-    if (number < mostAttempts && !life.Ended()) continue;
-    return FailAs(NoAnswer, "{}", withoutToken(response.error().Text));
+    if (number < attempts && !life.Ended()) continue;
+    return noAnswer(withoutToken(response.error().Text), response.error().Is(net::NotSent));
   }
 }
 

@@ -102,6 +102,12 @@ class BotApi {
   // Returns the new message's id.
   Result<std::int64_t> SendMessage(const Context& context, std::int64_t chat, const Html& text,
                                    const Keyboard& keyboard = {}) const;
+
+  // Like SendMessage, but the message never arrives twice. If this fails with NoAnswer, nobody has got it,
+  // and it may be sent again.
+  Result<std::int64_t> SendMessageOnce(const Context& context, std::int64_t chat, const Html& text,
+                                       const Keyboard& keyboard = {}) const;
+
   Result<Message> SendPhoto(const Context& context, std::int64_t chat, const Upload& photo,
                             const Html& caption, const Keyboard& keyboard = {}) const;
   Result<std::int64_t> SendDocument(const Context& context, std::int64_t chat, const Upload& document,
@@ -148,14 +154,18 @@ class BotApi {
 
   BotApi(Options options, Sources sources);
 
+  static constexpr int usualAttempts = 3;  // to get an answer
+
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
                            std::chrono::seconds time, const Files& files = {},
-                           const Context* patience = nullptr) const;
+                           const Context* patience = nullptr, int attempts = usualAttempts) const;
   net::Request makeRequest(std::string_view method, const json::object& parameters, std::chrono::seconds time,
                            const Files& files) const;
-  Result<json::value> attempt(const Context& context, const net::Request& request, Demand& demand) const;
-  Result<net::Response> exchange(const Context& context, const net::Request& request) const;
+  Result<json::value> attempt(const Context& context, const net::Request& request, int attempts,
+                              Demand& demand) const;
+  Result<net::Response> exchange(const Context& context, const net::Request& request, int attempts) const;
   json::object post(std::int64_t chat, const Keyboard& keyboard) const;
+  json::object postText(std::int64_t chat, const Html& text, const Keyboard& keyboard) const;
   json::object edit(std::int64_t chat, std::int64_t message, const ButtonRows& buttons) const;
   json::value keyboard(const Keyboard& keyboard) const;
   json::object button(const Button& button) const;

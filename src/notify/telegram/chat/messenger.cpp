@@ -11,6 +11,7 @@ namespace {
 constexpr std::chrono::minutes repeatTime(30);
 constexpr int mostAttempts = 3;
 constexpr std::chrono::milliseconds betweenPages(100);
+constexpr std::chrono::seconds longestPause(128);
 
 // Leaves room for the line that counts repetitions.
 constexpr std::size_t longestLiveNotice = LongestMessage - 200;
@@ -105,26 +106,38 @@ std::int64_t Messenger::sendPage(std::int64_t chat, const Html& page, const Keyb
 void Messenger::LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const {
   const UnixMs now = sources_.Clock();
   const Html shown = TrimCaption(text, longestLiveNotice);
-  if (const auto notice = sources_.Notices.Find(chat, kind, now);
-      notice && repeat(chat, kind, shown, {notice->Message, notice->Count + 1, now}))
-    return;
-  const auto id = sources_.Api.SendMessage(CallLife(chat), chat, shown, HideButton());
-  if (id) sources_.Notices.Store(chat, kind, {.Message = *id, .At = now});
-  else logger::Warning("Failed to send a notice: {}", id.error().Text);
+  for (std::chrono::seconds pause(1);; pause *= 2) {
+    const Result<void> posted = post(chat, kind, shown, now);
+    if (posted) return;
+    if (!posted.error().Is(NoAnswer) || pause > longestPause)
+      return logger::Warning("Failed to send a notice: {}", posted.error().Text);
+    logger::Info("Telegram can't be reached, a notice is sent again in {}s: {}", pause.count(),
+                 posted.error().Text);
+    sources_.Api.Pause(life_, pause);
+  }
 }
 
-bool Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& text,
-                       LiveNotices::Notice notice) const {
+// Fails with NoAnswer if the same call can do no harm.
+Result<void> Messenger::post(std::int64_t chat, const std::string& kind, const Html& text, UnixMs now) const {
+  if (const auto notice = sources_.Notices.Find(chat, kind, now)) {
+    const auto repeated = repeat(chat, kind, text, {notice->Message, notice->Count + 1, now});
+    if (repeated || repeated.error().Is(NoAnswer)) return repeated;
+    logger::Debug("Notice not editable, posting a new one: {}", repeated.error().Text);
+  }
+  const std::int64_t id = TRY(sources_.Api.SendMessageOnce(CallLife(chat), chat, text, HideButton()));
+  sources_.Notices.Store(chat, kind, {.Message = id, .At = now});
+  return {};
+}
+
+Result<void> Messenger::repeat(std::int64_t chat, const std::string& kind, const Html& text,
+                               LiveNotices::Notice notice) const {
   const std::string time = FormatTime(notice.At, TimeZone()).substr(11);
   const Html counted = text + sources_.Texts("tgbot.notices.repeat",
                                              {{"Count", std::to_string(notice.Count)}, {"Time", time}});
   const auto edited = sources_.Api.EditText(CallLife(chat), chat, notice.Message, counted, HideButton());
-  if (!edited && !edited.error().Is(NothingModified)) {
-    logger::Debug("Notice not editable, posting a new one: {}", edited.error().Text);
-    return false;
-  }
+  if (!edited && !edited.error().Is(NothingModified)) return edited;
   sources_.Notices.Store(chat, kind, notice);
-  return true;
+  return {};
 }
 
 bool Messenger::Document(std::int64_t chat, const Upload& document, const Html& caption) const {

@@ -58,7 +58,8 @@ class Messenger {
   void DropPicker(std::int64_t chat) const;
 
   // Posts an event. If one of this kind was posted within half an hour, changes that message instead, which
-  // then tells how often it happened.
+  // then tells how often it happened. While Telegram can't be reached, goes on trying for some minutes, but
+  // no event arrives twice.
   void LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const;
 
   // Returns whether the file was sent. If not, a notice with the reason and the caption takes its place. A
@@ -83,7 +84,9 @@ class Messenger {
   std::int64_t sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const;
   std::int64_t sendPages(std::int64_t chat, const Html& text, const Keyboard& below,
                          const Keyboard& last) const;
-  bool repeat(std::int64_t chat, const std::string& kind, const Html& text, LiveNotices::Notice notice) const;
+  Result<void> post(std::int64_t chat, const std::string& kind, const Html& text, UnixMs now) const;
+  Result<void> repeat(std::int64_t chat, const std::string& kind, const Html& text,
+                      LiveNotices::Notice notice) const;
 
   const Context life_;
   const Sources sources_;

@@ -71,6 +71,25 @@ TEST_F(MessengerTest, ARepeatedEventIsCountedInItsNotice) {
   EXPECT_EQ(Anna.Posts().back().Content.Text, body);
 }
 
+TEST_F(MessengerTest, AnEventIsSentAgainUnlessSomebodyMayHaveGotIt) {
+  const auto happen = [&](const char* kind) { messenger_.LiveNotice(Me, kind, Html("It is DOWN")); };
+  Telegram.Garble(test::HttpAnswer("<html>", "502 Bad Gateway"), 3);
+  happen("xray.crash");
+  EXPECT_THAT(Pauses, ElementsAre(1s, 2s, 4s));
+  ASSERT_EQ(Anna.Posts().size(), 1u);
+
+  Requests.clear();
+  Telegram.Garble("", 1);
+  happen("node.down");
+  EXPECT_EQ(Requests.size(), 1u);
+  EXPECT_EQ(Anna.Posts().size(), 1u);
+
+  Telegram.Garble("", 4);  // changing a message twice does no harm
+  happen("xray.crash");
+  EXPECT_THAT(Anna.Read(), HasSubstr("repeated 2×"));
+  EXPECT_EQ(Anna.Posts().size(), 1u);
+}
+
 TEST_F(MessengerTest, AnswersAndCaptionsAreCutToWhatTelegramTakes) {
   EXPECT_TRUE(messenger_.Document(Me, {.Name = "x.db", .Bytes = "data"}, Bold(std::string(2000, '&'))));
   EXPECT_EQ(Anna.Posts().back().Content.Text, std::string(1024, '&'));
