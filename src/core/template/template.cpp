@@ -48,9 +48,7 @@ Result<std::string> Template::GetXraySetting() {
 }
 
 Result<void> Template::SaveXraySetting(const std::string& text) {
-  const std::string prepared = TRY(prepare(UnwrapXrayTemplateConfig(text)));
-  TRY(hooks_.Try(prepared));
-  return settings_.SetString(settingKey, prepared);
+  return settings_.SetString(settingKey, TRY(prepareAndTry(UnwrapXrayTemplateConfig(text))));
 }
 
 Result<bool> Template::PropagateInboundTagRename(const std::string& from, const std::string& to) {
@@ -64,7 +62,8 @@ Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
 }
 
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {
-  TRY(edit([&](json::value& config) { return ApplyWarp(config, data, registration); }));
+  TRY(edit([&](json::value& config) { return ApplyWarp(config, data, registration); },
+           &Template::prepareAndTry));
   return {};
 }
 
@@ -78,12 +77,19 @@ Result<std::string> Template::prepare(const std::string& text) const {
   return changed ? WrittenJson(config) : text;
 }
 
-Result<bool> Template::edit(const std::function<bool(json::value&)>& change) {
+// Like prepare, and asks the core.
+Result<std::string> Template::prepareAndTry(const std::string& text) const {
+  std::string prepared = TRY(prepare(text));
+  TRY(hooks_.Try(prepared));
+  return prepared;
+}
+
+Result<bool> Template::edit(const std::function<bool(json::value&)>& change, Check check) {
   while (true) {
     const std::optional<std::string> stored = TRY(settings_.GetStored(settingKey));
     json::value config = TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
     if (!change(config)) return false;
-    if (TRY(settings_.Replace(settingKey, stored, TRY(prepare(WrittenJson(config)))))) return true;
+    if (TRY(settings_.Replace(settingKey, stored, TRY((this->*check)(WrittenJson(config)))))) return true;
   }
 }
 

@@ -35,11 +35,14 @@ class Template {
   using WarpData = std::map<std::string, std::string>;
 
   // Writes new WARP credentials and the registration response into the outbound "warp", if there is one.
+  // Fails if the core refuses the result.
   Result<void> UpdateWarpXraySetting(const WarpData& data, const json::value& registration);
 
  private:
+  using Check = Result<std::string> (Template::*)(const std::string& text) const;
   Result<std::string> prepare(const std::string& text) const;
-  Result<bool> edit(const std::function<bool(json::value&)>& change);
+  Result<std::string> prepareAndTry(const std::string& text) const;
+  Result<bool> edit(const std::function<bool(json::value&)>& change, Check check = &Template::prepare);
 
   store::Settings& settings_;
   Loader& loader_;

@@ -1,6 +1,7 @@
 #include "core/template/warp.h"
 
 #include "base/encoding.h"
+#include "base/json_members.h"
 
 namespace core {
 namespace {
@@ -25,7 +26,7 @@ void applyAddresses(json::object& settings, const json::object& registered) {
   for (const auto& [key, length] : {std::pair("v4", "/32"), std::pair("v6", "/128")})
     if (const std::string address(FindText(*addresses, key)); !address.empty())
       list.emplace_back(address + length);
-  settings["address"] = std::move(list);
+  if (!list.empty()) settings["address"] = std::move(list);
 }
 
 // Decodes Base64 up to the first invalid group.
@@ -51,12 +52,8 @@ void applyPeer(json::object& settings, const json::object& registered) {
   const auto ours = Elements(settings, "peers");
   if (theirs.empty() || ours.empty() || !theirs[0].is_object() || !ours[0].is_object()) return;
   json::object& peer = ours[0].get_object();
-  const json::value* key = FindMember(theirs[0], "public_key");
-  peer["publicKey"] = key ? *key : json::value();
-  if (const json::object* endpoint = FindObject(theirs[0], "endpoint")) {
-    const json::value* host = endpoint->if_contains("host");
-    peer["endpoint"] = host ? *host : json::value();
-  }
+  if (const auto key = FindText(theirs[0], "public_key"); !key.empty()) peer["publicKey"] = key;
+  if (const auto host = FindText(At(theirs[0], "endpoint"), "host"); !host.empty()) peer["endpoint"] = host;
 }
 
 }  // namespace

@@ -112,8 +112,8 @@ Result<std::string> WarpService::ChangeWarpIP(const Context& context) {
   const WireguardKeypair keys = GenerateWireguardKeypair();
   Device device = TRY(registerDevice(context, keys.PrivateKey, keys.PublicKey));
   if (keepsLicense) device.Data["license_key"] = license;
+  TRY(sources_.Template.UpdateWarpXraySetting(device.Data, device.Config));  // first, as it may refuse them
   TRY(save(device.Data));
-  TRY(sources_.Template.UpdateWarpXraySetting(device.Data, device.Config));
 
   json::object result = device.Result();
   if (!keepsLicense) return WrittenJson(result);

@@ -104,6 +104,12 @@ TEST(WarpTest, CredentialsGoIntoTheOutbound) {
       {"tag": "warp", "settings": {"secretKey": "secret", "address": ["172.16.0.2/32"], "reserved": [1, 2, 255],
           "peers": [{"keepAlive": 5, "publicKey": "pk", "endpoint": "engage:2408"}]}}]})"));
 
+  const json::value before = config;
+  const json::value poor = Json(R"({"config": {"client_id": "", "interface": {"addresses": {"v4": ""}},
+      "peers": [{"public_key": null, "endpoint": {}}]}})");
+  EXPECT_TRUE(core::ApplyWarp(config, {{"private_key", "secret"}}, poor));
+  EXPECT_EQ(config, before);
+
   EXPECT_TRUE(core::ApplyWarp(config, {{"private_key", "new"}, {"client_id", "AQL/"}}, Json("{}")));
   EXPECT_EQ(FindText(config.at("outbounds").at(2).at("settings"), "secretKey"), "new");
   EXPECT_FALSE(core::ApplyWarp(*Json("[{}]").if_array()->begin(), {}, Json("{}")));

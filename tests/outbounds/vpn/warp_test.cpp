@@ -22,7 +22,12 @@ class WarpTest : public test::VpnTest {
   void SetUp() override {
     VpnTest::SetUp();
     if (IsSkipped()) return;
-    template_.emplace(Settings(), loader_, core::TemplateHooks{.CoreVersion = [] { return "Unknown"; }});
+    template_.emplace(Settings(), loader_,
+                      core::TemplateHooks{.CoreVersion = [] { return "Unknown"; },
+                                          .Try = [this](const std::string&) -> Result<void> {
+                                            if (CoreRefuses) return Fail("peer without endpoint");
+                                            return {};
+                                          }});
     warp_.emplace(WarpService::Sources{.Settings = Settings(),
                                        .Template = *template_,
                                        .Http = Http,
@@ -37,6 +42,7 @@ class WarpTest : public test::VpnTest {
 
   WarpService& warp() { return *warp_; }
 
+  bool CoreRefuses = false;  // any template
   std::function<void()> Meanwhile;  // happens during the next call of WARP
 
   json::object stored() { return ParseJsonObject(warp_->GetWarpData().value()).value(); }
@@ -126,6 +132,16 @@ TEST_P(WarpTest, ANewAddressReachesTheTemplateAndKeepsTheLicense) {
   EXPECT_EQ(poorer.at("warning"), "failed to re-apply WARP license: Invalid license\n");
   EXPECT_EQ(poorer.at("data"), stored());
   EXPECT_EQ(stored().at("license_key"), "license-1234567890-abcdefgh");
+}
+
+TEST_P(WarpTest, ADeviceThatTheCoreCantUseChangesNothing) {
+  storeOutbound();
+  registerDevice();
+  const json::object before = stored();
+  CoreRefuses = true;
+  EXPECT_THAT(warp().ChangeWarpIP({}).error().Text, HasSubstr("peer without endpoint"));
+  EXPECT_EQ(stored(), before);
+  EXPECT_EQ(outboundKey(), "old");
 }
 
 TEST_P(WarpTest, ALicenseDoesntBringBackTheDeviceBefore) {
