@@ -7,6 +7,7 @@ namespace notify {
 namespace {
 
 constexpr std::size_t longestFooter = 2048;
+constexpr std::chrono::seconds patience(10);
 
 struct Form {
   Occasion About;
@@ -67,7 +68,9 @@ void DiscordAlerts::HandleEvent(const Context& context, const Event& event) {
   Embed embed = FormatAlertEmbed(*alert, discord_.Texts());
   embed.Footer = TruncateUnits("korvo • " + HostName("unknown"), longestFooter);
   embed.Timestamp = EmbedTime(event.Timestamp);
-  const auto sent = discord_.SendMessage(context, {.Embeds = {std::move(embed)}});
+  // Failed logins alone can use up what Discord takes in a while.
+  const auto sent = discord_.SendMessage(context, {.Embeds = {std::move(embed)}},
+                                         event.IsByStranger ? std::chrono::seconds() : patience);
   if (!sent) logger::Warning("discord subscriber: send failed: {}", sent.error().Text);
 }
 

@@ -16,8 +16,9 @@ class DiscordAlerts {
   DiscordAlerts(const store::Settings& settings, const DiscordService& discord, Clock clock)
       : settings_(settings), discord_(discord), limiter_(std::chrono::minutes(1), std::move(clock)) {}
 
-  // Returns once the alert is posted, which is tried only once and takes at most 10 s; a failure goes to the
-  // log. Within a minute, only the first alert of each type and source is posted, except for logins.
+  // Returns once the alert is posted; a failure goes to the log. If Discord asks to wait, does so for up to
+  // 10 s, but not for what a stranger has caused. Within a minute, only the first alert of each type and
+  // source is posted, except for logins.
   void HandleEvent(const Context& context, const Event& event);
 
  private:

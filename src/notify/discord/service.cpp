@@ -63,11 +63,13 @@ Result<void> DiscordService::SendMessage(const Context& context, const MessagePa
                                          milliseconds patience) const {
   const net::Request message{.Headers = {{"Content-Type", "application/json"}},
                              .Body = ToDiscordJson(payload)};
-  const Verdict verdict = post(context, message);
-  if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
-    return verdict.Accepted;
-  if (!context.Sleep(verdict.RetryAfter)) return context.Check();
-  return post(context, message).Accepted;
+  while (true) {
+    const Verdict verdict = post(context, message);
+    if (verdict.Accepted || !verdict.RetryAfter.count() || verdict.RetryAfter > patience)
+      return verdict.Accepted;
+    if (!context.Sleep(verdict.RetryAfter)) return context.Check();
+    patience -= verdict.RetryAfter;
+  }
 }
 
 Result<void> DiscordService::SendMessageWithFiles(const Context& context, const MessagePayload& payload,

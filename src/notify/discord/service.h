@@ -20,8 +20,8 @@ class DiscordService {
   };
   explicit DiscordService(Sources sources) : sources_(std::move(sources)) {}
 
-  // Each request takes at most 10 s. If Discord asks to wait, and for no longer than `patience`, waits and
-  // sends the message once more.
+  // Each request takes at most 10 s. If Discord asks to wait, waits and sends the message again, until that
+  // would take longer than `patience` in all.
   Result<void> SendMessage(const Context& context, const MessagePayload& payload,
                            std::chrono::milliseconds patience = {}) const;
 

@@ -70,8 +70,9 @@ TEST_F(DiscordServiceTest, TellsWhatDiscordRefuses) {
   EXPECT_THAT(Send({.Content = "a"}, 5s), StartsWith("discord rate limited (429): retry after 24h"));
   discord.Limit(1, 0.01);
   EXPECT_EQ(Send({.Content = "a"}, 5s), "sent");
-  discord.Limit(2, 0.01);
-  EXPECT_EQ(Send({.Content = "a"}, 5s), "discord rate limited (429): retry after 10ms");
+  discord.Limit(9, 0.01);
+  EXPECT_EQ(Send({.Content = "a"}, 25ms), "discord rate limited (429): retry after 10ms");
+  EXPECT_EQ(Send({.Content = "a"}, 5s), "sent");
 
   stored.Set({{"discordChannelId", "100/messages?"}});
   EXPECT_EQ(Send({.Content = "a"}), "discord not found (404): channel not found");
@@ -125,6 +126,16 @@ TEST_F(DiscordServiceTest, PostsTheEventsThatAreWanted) {
   EXPECT_EQ(shown(last), "Node Down; Node: a");
   EXPECT_EQ(FirstOf(last, "embeds").at("timestamp"), "2023-11-14T22:14:20Z");
   EXPECT_THAT(std::string(FindText(At(FirstOf(last, "embeds"), "footer"), "text")), StartsWith("korvo • "));
+}
+
+TEST_F(DiscordServiceTest, ACrashWaitsUntilAFloodOfLoginsIsOver) {
+  notify::DiscordAlerts alerts(stored.Settings, service, SystemClock);
+  stored.Set({{"discordBotEnable", "true"}, {"discordEnabledEvents", "login.attempt,xray.crash"}});
+  discord.Limit(3, 0.01);
+  const LoginEventData login{"ann", "192.0.2.1", "now", "fail", "invalid credentials"};
+  alerts.HandleEvent({}, {.Type = "login.attempt", .Data = login, .IsByStranger = true});
+  alerts.HandleEvent({}, {.Type = "xray.crash", .Data = std::string("killed")});
+  EXPECT_EQ(shown(discord.NextMessage().Payload), "Xray Core Crashed; Error: killed");
 }
 
 }  // namespace
