@@ -158,6 +158,23 @@ TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
   EXPECT_THAT(Anna.Read(), HasSubstr("Backup Time"));
 }
 
+TEST_P(TelegramNewsTest, ARestartDuringTheReportLeavesNoAdminWithoutIt) {
+  for (test::Person* person : {&Anna, &Ben}) {
+    person->Say("/id");
+    person->WaitFor("Your ID");
+  }
+  Save({{"tgBotChatId", "42, 43"}, {"tgRunTime", "@every 1s"}});
+  Telegram.Flood(std::chrono::hours(1));
+  const int before = Telegram.Calls("sendMessage");
+  ASSERT_TRUE(Panel->Panel->Restart());
+  ASSERT_TRUE(Telegram.Until([&] { return Telegram.Calls("sendMessage") > before; }));
+  Save({{"tgRunTime", ""}});  // no further report for a day
+  Telegram.Flood(std::chrono::seconds(0));
+  ASSERT_TRUE(Panel->Panel->Restart());
+  Anna.WaitFor("Date&Time");
+  Ben.WaitFor("Date&Time");
+}
+
 TEST_ON_BOTH_ENGINES(TelegramNewsTest);
 
 }  // namespace

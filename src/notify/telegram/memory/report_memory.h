@@ -13,7 +13,8 @@ class ReportMemory {
  public:
   std::atomic<bool> IsUnderWay = false;
 
-  // What follows the report and is still to be done. Only for whoever has set IsUnderWay.
+  // What is still to be done. Only for whoever has set IsUnderWay.
+  std::vector<std::int64_t> ChatsToTell;  // of admins who lack the report
   std::vector<std::int64_t> UsersToWarn;
   bool OwesBackup = false;
 
