@@ -194,6 +194,8 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
       {[](auto& s) { s.IpLimitAllowlist = "fe80::1%eth0,x"; }, "IP limit allowlist entry is not valid: x\n"},
       {[](auto& s) { s.TimeLocation = "Nowhere"; }, "time location not exist: Nowhere\n"},
       {[](auto& s) { s.SmtpFrom = "a@b, c@d"; }, "SMTP from address is not valid: a@b, c@d\n"},
+      {[](auto& s) { s.SmtpTo = "a@b, c@d; e@f"; }, "SMTP recipient is not a mail address: c@d; e@f\n"},
+      {[](auto& s) { s.SmtpTo = "Ann <a@b>"; }, "SMTP recipient is not a mail address: Ann <a@b>\n"},
       {[](auto& s) { s.TwoFactorEnable = true; }, "two-factor login needs a secret in base32"},
       {[](auto& s) {
          s.TwoFactorEnable = true;
