@@ -19,6 +19,7 @@ std::span<const Field> Node::Fields() {
       Column<&Node::InboundTags>("inbound_tags", "inboundTags"),
       Column<&Node::OutboundTag>("outbound_tag", "outboundTag"),
       Column<&Node::Guid>("guid", "guid").Indexes(),
+      Column<&Node::DataId>("data_id", nullptr),
       Column<&Node::Status>("status", "status"),
       Column<&Node::LastHeartbeat>("last_heartbeat", "lastHeartbeat"),
       Column<&Node::LatencyMs>("latency_ms", "latencyMs"),

@@ -40,6 +40,7 @@ struct Node : NodeHealth {
   std::vector<std::string> InboundTags;
   std::string OutboundTag;
   std::string Guid;
+  std::string DataId;  // see store::NoteNodeData
   std::string Status = "unknown";  // "unknown", "online", "offline"
 
   bool ConfigDirty = false;  // changes of its inbounds have yet to be pushed to it

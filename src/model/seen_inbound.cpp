@@ -5,8 +5,10 @@ std::span<const Field> SeenInbound::Fields() {
       Column<&SeenInbound::Id>("id", "id"),
       Column<&SeenInbound::NodeId>("node_id", "nodeId"),
       Column<&SeenInbound::Tag>("tag", "tag"),
+      Column<&SeenInbound::IdThere>("id_there", "idThere"),
       Column<&SeenInbound::InboundId>("inbound_id", "inboundId"),
       Column<&SeenInbound::Settings>("settings", "settings"),
+      Column<&SeenInbound::Form>("form", "form"),
   };
   return fields;
 }

@@ -8,8 +8,10 @@ struct SeenInbound {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
   std::string Tag;  // on the node
+  std::int64_t IdThere = 0;  // on the node; 0: not known
   std::int64_t InboundId = 0;  // it may have been deleted since
   std::string Settings;
+  std::string Form;  // the inbound as JSON, without its settings and counters
 
   static constexpr const char* Table = "node_seen_inbounds";
   static std::span<const Field> Fields();

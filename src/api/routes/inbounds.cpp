@@ -1,10 +1,12 @@
 // Inbounds: lists, changes, resets, fallbacks and links. Masters manage the inbounds of their nodes here.
 #include "store/nodes/inbounds.h"
 
+#include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/forms.h"
 #include "api/routes/tables.h"
 #include "store/inbounds/fallbacks.h"
+#include "store/nodes/import.h"
 #include "store/traffic/masters.h"
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
@@ -36,8 +38,13 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 
 // Reads ---------------------------------------------------------------------------------------------------
 
+// A master takes what the list lacks as deleted, unless the header says that it is from another database.
 Answer list(const Services& panel, web::Request& request) {
-  return TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
+  const auto inbounds = TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
+  web::Response response = Envelope(true, "", ToJson(inbounds));
+  response.Headers.push_back(
+      {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});
+  return response;
 }
 
 Answer listSlim(const Services& panel, web::Request& request) {

@@ -60,6 +60,7 @@ Result<void> renewEntries(store::Write& write, const std::vector<ClientTraffic>&
     People admitted;  // an inbound may list an email twice
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       entry["expiryTime"] = expiries.at(email);
+      entry["updated_at"] = write.Now;
       if (!enabled.contains(email)) return true;
       entry["enable"] = true;
       // The core refuses the account of a malformed entry, and then catches up from the directory.

@@ -19,6 +19,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::Email>("email", "email"),
       Column<&NodeClientTraffic::Up>("up", "up"),
       Column<&NodeClientTraffic::Down>("down", "down"),
+      Column<&NodeClientTraffic::ResetCount>("reset_count", "resetCount"),
   };
   return fields;
 }

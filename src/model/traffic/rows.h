@@ -25,6 +25,7 @@ struct NodeClientTraffic {
   std::string Email;
   std::int64_t Up = 0;
   std::int64_t Down = 0;
+  std::optional<std::int64_t> ResetCount;  // see ClientTraffic; nullopt: stored by an earlier version
 
   static constexpr const char* Table = "node_client_traffics";
   static std::span<const Field> Fields();

@@ -10,19 +10,22 @@ std::string identityOf(const json::value& entry) {
   return id.empty() && password.empty() ? "" : id + "\n" + password;
 }
 
+// Returns the clients whose email `base` lacks, by identity.
+std::unordered_map<std::string, const json::object*> newClients(const SettingsDocument& base,
+                                                                const SettingsDocument& settings) {
+  std::unordered_map<std::string, const json::object*> clients;
+  for (const json::value& entry : settings.Entries())
+    if (entry.is_object() && !base.FindClient(EmailOf(entry)))
+      clients[identityOf(entry)] = &entry.get_object();
+  clients.erase("");
+  return clients;
+}
+
 // A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile. One that
 // is new on both sides under two names keeps the later one.
 void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
                 SettingsDocument& merged) {
-  const auto newIn = [&](const SettingsDocument& settings) {
-    std::unordered_map<std::string, const json::object*> clients;  // by identity
-    for (const json::value& entry : settings.Entries())
-      if (entry.is_object() && !base.FindClient(EmailOf(entry)))
-        clients[identityOf(entry)] = &entry.get_object();
-    clients.erase("");
-    return clients;
-  };
-  const auto newHere = newIn(ours), newThere = newIn(theirs);
+  const auto newHere = newClients(base, ours), newThere = newClients(base, theirs);
   merged.RemoveClients([&](const json::object& entry) {
     const std::string_view email = EmailOf(entry);
     const bool isOurs = ours.FindClient(email);
@@ -86,6 +89,20 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   removeGone(before, changed, there, merged);
   takeNewer(before, there, merged);
   return merged;
+}
+
+std::vector<ClientRename> FindRenames(const std::string& base, const std::string& ours) {
+  const auto before = SettingsDocument::Parse(base), after = SettingsDocument::Parse(ours);
+  std::vector<ClientRename> renames;
+  if (!before || !after) return renames;
+  const auto others = newClients(*before, *after);
+  for (const json::value& entry : before->Entries()) {
+    const auto other = others.find(identityOf(entry));
+    if (other == others.end() || after->FindClient(EmailOf(entry))) continue;
+    if (auto client = FromJson<Client>(*other->second))
+      renames.push_back({std::string(EmailOf(entry)), *std::move(client)});
+  }
+  return renames;
 }
 
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b) {

@@ -20,6 +20,14 @@ bool IsNewer(const json::object& entry, const json::object& other);
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs);
 
+struct ClientRename {
+  std::string Before;  // the email
+  Client After;
+};
+
+// Returns the clients that have got another email since `base`. None if the settings can't be read.
+std::vector<ClientRename> FindRenames(const std::string& base, const std::string& ours);
+
 // Ignores when the clients were created and updated, which each panel notes for itself.
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b);
 

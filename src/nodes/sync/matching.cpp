@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "model/inbounds/tags.h"
+#include "nodes/sync/tag_owners.h"
 
 namespace nodes {
 namespace {
@@ -26,6 +27,14 @@ Result<const Inbound*> findByPlace(const MergeContext& context, const Inbound& r
   return found;
 }
 
+TagOwners ownersOf(const MergeContext& context, const NodeReport& report, const Central& central) {
+  std::map<std::string, std::int64_t> there;
+  std::map<std::int64_t, std::string> here;
+  for (const ReportedInbound& reported : report.Inbounds) there[reported.Inbound.Tag] = reported.Inbound.Id;
+  for (const Inbound& inbound : central.Inbounds) here[inbound.Id] = inbound.Tag;
+  return FindTagOwners(context.NodeId, central.Seen, there, here);
+}
+
 }  // namespace
 
 // Equal tags come first, as a node that has nodes of its own may report both forms of a tag.
@@ -36,9 +45,11 @@ Result<InboundMatches> MatchInbounds(const MergeContext& context, const NodeRepo
   auto& missing = matches.Missing;
   found.resize(report.Inbounds.size());
   for (const Inbound& inbound : central.Inbounds) missing[inbound.Tag] = &inbound;
+  const TagOwners owners = ownersOf(context, report, central);
   const auto take = [&](std::size_t i, const std::string& tag) {
     const auto stored = found[i] ? missing.end() : missing.find(tag);
-    if (stored == missing.end()) return;
+    if (stored == missing.end() || IsOthersTag(owners, report.Inbounds[i].Inbound.Tag, stored->second->Id))
+      return;
     found[i] = stored->second;
     missing.erase(stored);
   };
@@ -46,13 +57,18 @@ Result<InboundMatches> MatchInbounds(const MergeContext& context, const NodeRepo
     for (std::size_t i = 0; i < found.size(); ++i) step(i, report.Inbounds[i].Inbound.Tag);
   };
   each(take);
-  for (const SeenInbound& seen : central.Seen) {
-    const auto stored = std::ranges::find(central.Inbounds, seen.InboundId, &Inbound::Id);
-    if (stored == central.Inbounds.end()) continue;
-    each([&](std::size_t i, const std::string& reported) {
-      if (reported == seen.Tag) take(i, stored->Tag);
-    });
-  }
+  const auto takeSeen = [&](const auto& isIt) {
+    for (const SeenInbound& seen : central.Seen) {
+      const auto stored = std::ranges::find(central.Inbounds, seen.InboundId, &Inbound::Id);
+      if (stored == central.Inbounds.end()) continue;
+      for (std::size_t i = 0; i < found.size(); ++i)
+        if (isIt(seen, report.Inbounds[i].Inbound)) take(i, stored->Tag);
+    }
+  };
+  takeSeen([](const SeenInbound& seen, const Inbound& there) { return there.Tag == seen.Tag; });
+  // The node's operator may have moved it to another port, which changes its tag.
+  takeSeen(
+      [](const SeenInbound& seen, const Inbound& there) { return seen.IdThere && there.Id == seen.IdThere; });
   for (const auto& [tag, tagThere] : report.Rest.ManagedAliases)
     each([&](std::size_t i, const std::string& reported) {
       if (reported == tagThere) take(i, tag);

@@ -75,10 +75,7 @@ void Application::adopt(const AdoptionPlan& adoption) {
     adopted_[adoption.Index] = inbound->Id;
     common_.insert(common_.end(), adoption.Common.begin(), adoption.Common.end());
     insertHosts(there, *inbound);
-    plan_.Seen.push_back({.NodeId = context_.NodeId,
-                          .Tag = there.Tag,
-                          .InboundId = inbound->Id,
-                          .Settings = there.Settings.Text});
+    plan_.Seen.push_back(AsSeen(context_.NodeId, there, inbound->Id));
     if (inbound->Settings == there.Settings) plan_.Pushed.push_back(*std::move(inbound));
     else plan_.Unpushed.push_back(inbound->Tag);
     return;
@@ -133,8 +130,11 @@ Result<void> Application::insertClients(const AdoptionPlan& adoption, const Inbo
   for (const ReportedClient& client : report_.Clients) {
     if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Index)) continue;
     rows.emplace_back(client.Row).InboundId = inbound.Id;
-    baselines.push_back(
-        {.NodeId = context_.NodeId, .Email = client.Row.Email, .Up = client.Row.Up, .Down = client.Row.Down});
+    baselines.push_back({.NodeId = context_.NodeId,
+                         .Email = client.Row.Email,
+                         .Up = client.Row.Up,
+                         .Down = client.Row.Down,
+                         .ResetCount = client.Row.ResetCount});
   }
   TRY(store::InsertReportedClients(write_, rows));
   TRY(store::SaveNodeBaselines(write_, baselines));
@@ -263,6 +263,7 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   if (plan.IsVisible) hooks_.InvalidateSubData();
   if (plan.SwitchesHere) hooks_.NeedRestart();
   noteDifferences(nodeId, std::move(plan.Differences));
+  if (!plan.Node.ConfigDirty) noteAliases(node, plan, report);
   notePushes(node, plan);
   showOnline(plan, report);
   return plan.IsVisible;
@@ -280,6 +281,16 @@ void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {
   for (const std::string& tag : plan.Unpushed) node.ForgetPushedInbound(tag);
   for (const Inbound& inbound : plan.Pushed)
     node.RecordAdoptedInbound(inbound);  // without fallbacks that the node lacks
+}
+
+// The node may have given an inbound another tag, as when its operator has changed the port.
+void Merger::noteAliases(runtime::Remote& node, const MergePlan& plan, const NodeReport& report) {
+  for (std::size_t i = 0; i < plan.Matches.size(); ++i) {
+    const Inbound& there = report.Inbounds[i].Inbound;
+    const Inbound* here = plan.Matches[i];
+    if (here && there.Tag != here->Tag && there.Tag != OtherTagForm(here->Tag, plan.Node.Id))
+      node.AdoptInboundAlias(here->Tag, {.Id = there.Id, .Tag = there.Tag});
+  }
 }
 
 void Merger::showOnline(const MergePlan& plan, NodeReport& report) {

@@ -46,6 +46,7 @@ class Merger {
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
   void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);
+  void noteAliases(runtime::Remote& node, const MergePlan& plan, const NodeReport& report);
   void showOnline(const MergePlan& plan, NodeReport& report);
 
   const Sources sources_;

@@ -146,7 +146,7 @@ void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
 NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
                                    const PushState& pushed, Outcome& outcome) {
   auto snapshot = fetch(context, node, remote);
-  if (!logged("fetch from", node, snapshot)) return Progress::NoAnswer;
+  if (!logged("fetch from", node, snapshot) || hasOtherData(node, *snapshot)) return Progress::NoAnswer;
   outcome.ActiveEmails = snapshot->OnlineEmails;
   for (const auto& [guid, emails] : snapshot->OnlineTree)
     outcome.ActiveEmails.insert(outcome.ActiveEmails.end(), emails.begin(), emails.end());
@@ -159,6 +159,19 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
   }
   outcome.IsVisible |= *merged;
   return Progress::Merged;
+}
+
+// Whether the node's operator has restored a backup. What was created since isn't deleted here, but goes to
+// the node with the next run.
+bool NodeSync::hasOtherData(const Node& node, const runtime::TrafficSnapshot& snapshot) {
+  if (snapshot.DataId.empty() || snapshot.DataId == node.DataId) return false;
+  const auto isOther = sources_.Writer.Run(
+      [&](store::Write& write) { return store::NoteNodeData(write, node.Id, snapshot.DataId); });
+  if (!logged("note data of", node, isOther)) return true;
+  if (!*isOther) return false;
+  logger::Info("node {} has restored a backup; it gets this panel's inbounds and clients again", node.Name);
+  sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
+  return true;
 }
 
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,

@@ -54,6 +54,7 @@ class NodeSync {
   void deliverResets(const Context& context, runtime::Remote& remote);
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
                  Outcome& outcome);
+  bool hasOtherData(const Node& node, const runtime::TrafficSnapshot& snapshot);
   Result<runtime::TrafficSnapshot> fetch(const Context& context, const Node& node, runtime::Remote& remote);
   void exchangeClientIps(const Context& context, const Node& node, runtime::Remote& remote);
   void fetchClientIpsByGuid(const Context& context, const Node& node, runtime::Remote& remote);

@@ -19,11 +19,18 @@ namespace {
 
 constexpr std::chrono::seconds resetDelay(30);  // how long a node may take to apply the reset of an inbound
 
+// What a panel pushes of an inbound, and its node may change, beside the settings.
+constexpr std::tuple pushedFields{&Inbound::Enable,   &Inbound::Remark,       &Inbound::SubSortIndex,
+                                  &Inbound::Listen,   &Inbound::Port,         &Inbound::Protocol,
+                                  &Inbound::Total,    &Inbound::ExpiryTime,   &Inbound::StreamSettings,
+                                  &Inbound::Sniffing, &Inbound::TrafficReset, &Inbound::TrafficResetDay};
+
 bool isPushedAlike(const Inbound& a, const Inbound& b) {
-  return a.Enable == b.Enable && a.Remark == b.Remark && a.SubSortIndex == b.SubSortIndex &&
-         a.Listen == b.Listen && a.Port == b.Port && a.Protocol == b.Protocol && a.Total == b.Total &&
-         a.ExpiryTime == b.ExpiryTime && a.StreamSettings == b.StreamSettings && a.Sniffing == b.Sniffing &&
-         a.TrafficReset == b.TrafficReset && a.TrafficResetDay == b.TrafficResetDay;
+  return std::apply([&](auto... fields) { return ((a.*fields == b.*fields) && ...); }, pushedFields);
+}
+
+void takePushed(const Inbound& from, Inbound& to) {
+  std::apply([&](auto... fields) { ((to.*fields = from.*fields), ...); }, pushedFields);
 }
 
 bool isSame(const Inbound& a, const Inbound& b) {
@@ -47,6 +54,7 @@ class InboundPlanner {
 
   Result<void> planInbound(std::size_t index);
   void takeCounters(const Inbound& there, Inbound& next) const;
+  Inbound changedThere(const Inbound& stored, const Inbound& there) const;
   void takeFields(const Inbound& there, Inbound& next);
   bool isBehind(const Inbound& stored, const ReportedInbound& reported) const;
   void planVanished();
@@ -137,9 +145,10 @@ bool InboundPlanner::rebase(const Inbound& stored, ReportedInbound& reported) {
 
 void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
   const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  if (seen != central_.Seen.end() && seen->Tag == there.Tag && seen->Settings == there.Settings.Text) return;
-  plan_.Seen.push_back(
-      {.NodeId = context_.NodeId, .Tag = there.Tag, .InboundId = stored.Id, .Settings = there.Settings.Text});
+  SeenInbound next = AsSeen(context_.NodeId, there, stored.Id);
+  if (seen == central_.Seen.end() || seen->Tag != next.Tag || seen->IdThere != next.IdThere ||
+      seen->Settings != next.Settings || seen->Form != next.Form)
+    plan_.Seen.push_back(std::move(next));
 }
 
 // Whether the node has lost the list of the inbound's clients, which is restored from here.
@@ -165,7 +174,7 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
   takeCounters(reported.Inbound, next);
   next.OriginNodeGuid = central_.OriginOf(reported.Inbound);
   if (view_.IsOpen[index]) {
-    if (!view_.IsHeld) takeFields(reported.Inbound, next);
+    takeFields(view_.IsHeld ? changedThere(stored, reported.Inbound) : reported.Inbound, next);
     const std::size_t changed = plan_.Entries.size();
     const bool isAsThere = TRY(entries_.Plan(stored, reported, isBehind(stored, reported))) && !view_.IsHeld;
     noteSeen(stored, reported.Inbound);
@@ -191,13 +200,24 @@ void InboundPlanner::takeCounters(const Inbound& there, Inbound& next) const {
   next.Down = there.Down;
 }
 
+// Returns the inbound with what was changed on the node but not here.
+Inbound InboundPlanner::changedThere(const Inbound& stored, const Inbound& there) const {
+  Inbound next = stored;
+  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  const auto before = FromJson<Inbound>(seen == central_.Seen.end() ? "" : seen->Form);
+  if (!before) return next;
+  const auto take = [&](auto field) {
+    if (stored.*field == (*before).*field) next.*field = there.*field;
+  };
+  std::apply([&](auto... fields) { (take(fields), ...); }, pushedFields);
+  return next;
+}
+
 void InboundPlanner::takeFields(const Inbound& there, Inbound& next) {
-  const auto take = [&](auto... members) { ((next.*members = there.*members), ...); };
   using I = Inbound;
   const auto differs = [&](auto... members) { return ((next.*members != there.*members) || ...); };
   plan_.IsVisible |= differs(&I::Remark, &I::Listen, &I::Port, &I::Total, &I::ExpiryTime, &I::Enable);
-  take(&I::Enable, &I::Remark, &I::Listen, &I::Port, &I::Protocol, &I::Total, &I::ExpiryTime,
-       &I::StreamSettings, &I::Sniffing, &I::TrafficReset);
+  takePushed(there, next);
   next.SubSortIndex = there.SubSortIndex ? there.SubSortIndex : 1;
   next.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
   next.LastTrafficResetTime = std::max(next.LastTrafficResetTime, there.LastTrafficResetTime);
@@ -270,6 +290,17 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
   central = TRY(Central::Read(handle, context.NodeId, context.OwnGuid, std::move(emails)));
   recognize(report, central);
   return InboundPlanner(handle, context, report, central).Make();
+}
+
+SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, std::int64_t inboundId) {
+  Inbound form;
+  takePushed(there, form);
+  return {.NodeId = nodeId,
+          .Tag = there.Tag,
+          .IdThere = there.Id,
+          .InboundId = inboundId,
+          .Settings = there.Settings.Text,
+          .Form = ToJson(form).Text};
 }
 
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {

@@ -95,6 +95,9 @@ struct MergeContext {
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, NodeReport& report,
                             Central& central);
 
+// Returns what is stored about an inbound of the node, so that the next report can be compared with it.
+SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, std::int64_t inboundId);
+
 // Whether what the plan depends on is still the same. Call it in the write that carries the plan out.
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan);
 

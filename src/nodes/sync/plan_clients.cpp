@@ -7,6 +7,8 @@
 namespace nodes {
 namespace {
 
+constexpr UnixMs clockTolerance = 60'000;  // by which a node's clock may be ahead of this panel's
+
 bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
   return row.Total > 0 && store::UsedTraffic(up, down) >= row.Total;
 }
@@ -44,6 +46,7 @@ class ClientPlanner {
 
   std::optional<std::size_t> homeOf(const ReportedClient& reported) const;
   bool isWelcome(const ReportedClient& reported) const;
+  bool isFirstSight(std::size_t inbound) const;
   bool isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const;
   UnixMs listedExpiry(std::size_t inbound, const std::string& email) const;
   void start(ClientTraffic& row, UnixMs expiry);
@@ -80,6 +83,11 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const auto baseline = central_.Baselines.find(row.Email);
   // A reset deletes the baseline. What the node reports then may be from before it.
   const bool isKnown = baseline != central_.Baselines.end();
+  const bool isNews = !isKnown && home && !hasReset && isFirstSight(*home);
+  // The node has renewed the client since, and counts from 0 again.
+  const bool hasRenewed =
+      isKnown && baseline->second.ResetCount && *baseline->second.ResetCount < there.ResetCount;
+  const NodeClientTraffic counted = isKnown && !hasRenewed ? baseline->second : NodeClientTraffic();
   const bool isFollowed = isKnown && home && !hasReset && !central_.IsForeign(row.Email);
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(there, row, listed)) {
@@ -90,10 +98,10 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
     isVisible_ = true;
     return setBaseline(there, false);
   }
-  const bool isCounted = isKnown && !view_.CountedElsewhere.contains(row.Email);
+  const bool isCounted = (isKnown || isNews) && !view_.CountedElsewhere.contains(row.Email);
   ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
-  if (isCounted) grown.Up = std::max<std::int64_t>(there.Up - baseline->second.Up, 0);
-  if (isCounted) grown.Down = std::max<std::int64_t>(there.Down - baseline->second.Down, 0);
+  if (isCounted) grown.Up = std::max<std::int64_t>(there.Up - counted.Up, 0);
+  if (isCounted) grown.Down = std::max<std::int64_t>(there.Down - counted.Down, 0);
   row.Up = store::UsedTraffic(row.Up, grown.Up);
   row.Down = store::UsedTraffic(row.Down, grown.Down);
   if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
@@ -101,13 +109,14 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
-  setBaseline(there, hasReset || view_.KeepsLimits);
+  setBaseline(there, !hasRenewed && (hasReset || view_.KeepsLimits));
 }
 
-// Whether the node has renewed the client. Its entry then has the new expiry too.
+// Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
+// renews clients too early, and for itself only.
 bool ClientPlanner::isRenewed(const ClientTraffic& there, const ClientTraffic& row, UnixMs listed) const {
   if (!central_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() || row.ExpiryTime <= 0 ||
-      there.ExpiryTime <= row.ExpiryTime)
+      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Now + clockTolerance)
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = central_.Baselines.at(row.Email);
@@ -150,12 +159,17 @@ void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
 // While limits are kept, a reset that the node has made already must not lower the baseline: what it counts
 // anew would be charged at each merge.
 void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
-  NodeClientTraffic next{.NodeId = context_.NodeId, .Email = there.Email, .Up = there.Up, .Down = there.Down};
+  NodeClientTraffic next{.NodeId = context_.NodeId,
+                         .Email = there.Email,
+                         .Up = there.Up,
+                         .Down = there.Down,
+                         .ResetCount = there.ResetCount};
   if (const auto known = central_.Baselines.find(there.Email); known != central_.Baselines.end()) {
     const NodeClientTraffic& baseline = known->second;
     if (keepsPeaks) next.Up = std::max(next.Up, baseline.Up);
     if (keepsPeaks) next.Down = std::max(next.Down, baseline.Down);
-    if (next.Up == baseline.Up && next.Down == baseline.Down) return;
+    if (next.Up == baseline.Up && next.Down == baseline.Down && next.ResetCount == baseline.ResetCount)
+      return;
   }
   plan_.Baselines.push_back(std::move(next));
 }
@@ -164,11 +178,19 @@ bool ClientPlanner::isWelcome(const ReportedClient& reported) const {
   return homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
 }
 
-// It begins with the traffic from now on. Only the clients of a new inbound bring what they have used.
+// Whether this panel has forgotten what the node had when last seen, as after the import of an older backup.
+// The node may then know more about the inbound's clients.
+bool ClientPlanner::isFirstSight(std::size_t inbound) const {
+  const Inbound& stored = *matches_[inbound];
+  return !stored.OriginNodeGuid.empty() &&
+         std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId) == central_.Seen.end();
+}
+
+// It begins with the traffic from now on, unless this panel may have had it before.
 void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = matches_[*homeOf(reported)]->Id;
-  row.Up = row.Down = 0;
+  if (!isFirstSight(*homeOf(reported)) || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported.Row, false);
   central_.Rows.emplace(row.Email, row);

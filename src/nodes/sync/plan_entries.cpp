@@ -26,7 +26,8 @@ SettingsDocument noSettings() { return SettingsDocument::Parse("{}").value(); }
 Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& reported, bool isBehind) {
   SettingsDocument& settings = *reported.Settings;
   const std::string& there = reported.Inbound.Settings.Text;
-  giveWay(settings);
+  // Nothing that the node must get: it would only do the same again.
+  LiftClientLifecycleInSettings(settings, giveWay(settings));
   isBehind |= LiftClientLifecycleInSettings(settings, central_.Rows);
 
   const auto here = central_.Attachments.Here.find(stored.Id);
@@ -72,8 +73,11 @@ bool EntriesPlanner::comesBack(const json::array& difference) {
   return context_.Corrected.contains(plan_.Differences.back());
 }
 
-// Otherwise two masters of one node would undo each other's changes for ever.
-void EntriesPlanner::giveWay(const SettingsDocument& settings) {
+// Otherwise two masters of one node would undo each other's changes for ever. Returns the clients that the
+// node has disabled or renewed too early, as its clock is ahead. They keep their state here, and the node is
+// put right again once that difference is forgotten.
+EntriesPlanner::Rows EntriesPlanner::giveWay(const SettingsDocument& settings) {
+  Rows early;
   for (const json::value& entry : settings.Entries()) {
     const auto row = central_.Rows.find(std::string(EmailOf(entry)));
     const json::value* expiry = FindMember(entry, "expiryTime");
@@ -85,10 +89,17 @@ void EntriesPlanner::giveWay(const SettingsDocument& settings) {
                         (ours.Total > 0 && store::UsedTraffic(ours.Up, ours.Down) >= ours.Total);
     if ((ours.ExpiryTime <= 0 || ours.ExpiryTime == expiryThere) && ours.Enable == isEnabledThere) continue;
     if (!comesBack({ours.Email, expiryThere, isEnabledThere}) || isOver) continue;
+    const json::value* changed = FindMember(entry, "updated_at");
+    if (changed && changed->is_int64() && changed->get_int64() > context_.Now) {
+      plan_.Differences.pop_back();
+      early.insert(*row);
+      continue;
+    }
     if (ours.ExpiryTime > 0) ours.ExpiryTime = expiryThere;
     ours.Enable = isEnabledThere;
     plan_.States.push_back({.Email = ours.Email, .ExpiryTime = ours.ExpiryTime, .Enable = ours.Enable});
   }
+  return early;
 }
 
 Result<void> EntriesPlanner::PlanAdoption(AdoptionPlan& adoption, SettingsDocument& settings) {

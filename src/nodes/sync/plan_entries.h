@@ -20,10 +20,11 @@ class EntriesPlanner {
 
  private:
   using Emails = std::unordered_set<std::string>;
+  using Rows = std::unordered_map<std::string, ClientTraffic>;  // by email
 
   bool noteBehind(const Inbound& stored, bool isBehind);
   bool comesBack(const json::array& difference);
-  void giveWay(const SettingsDocument& settings);
+  Rows giveWay(const SettingsDocument& settings);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
   Result<bool> keepOwnValues(std::int64_t inboundId, const SettingsDocument& stored, const Emails& joining,
                              SettingsDocument& settings, std::vector<changes::ClientValues>& common);

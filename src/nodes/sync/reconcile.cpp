@@ -6,6 +6,8 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/tags.h"
 #include "nodes/selection.h"
+#include "nodes/sync/entries.h"
+#include "nodes/sync/tag_owners.h"
 #include "runtime/forms.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
@@ -27,10 +29,11 @@ class Reconcile {
     // The node is asked first, so that whatever it has from this panel is among the inbounds read after that.
     there_ = TRY(remote_.ListInboundOptions(context));
     inbounds_ = TRY(store::GetInboundsOfNode(database_, node_.Id));
-    seen_ = TRY(store::SeenTags(database_, node_.Id));
+    TRY(readSeen());
     const auto adopted = remote_.AdoptedInboundAliases();
     for (const NodeInbound& inbound : inbounds_) {
-      keep_.insert({inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)});
+      for (const std::string& tag : {inbound.Tag, OtherTagForm(inbound.Tag, node_.Id)})
+        if (!IsOthersTag(owners_, tag, inbound.Id)) keep_.insert(tag);
       if (const auto alias = adopted.find(inbound.Tag); alias != adopted.end()) keep_.insert(alias->second);
     }
 
@@ -39,6 +42,7 @@ class Reconcile {
     findRetagged();
     // Deletions come before pushes, as a new inbound may take the port of a deleted one.
     deleteOthers(context);
+    std::ranges::stable_partition(inbounds_, [this](const auto& inbound) { return !waits(inbound); });
     for (const NodeInbound& inbound : inbounds_)
       if (!unclear_.contains(inbound.Id)) note(push(context, inbound), "reconcile inbound", inbound.Tag);
     forgetOvertaken();
@@ -47,6 +51,17 @@ class Reconcile {
   }
 
  private:
+  Result<void> readSeen() {
+    const auto seen = TRY(store::SeenInbounds(database_, node_.Id));
+    std::map<std::string, std::int64_t> there;
+    std::map<std::int64_t, std::string> here;
+    for (const RemoteInboundOption& other : there_) there[other.Tag] = other.Id;
+    for (const NodeInbound& inbound : inbounds_) here[inbound.Id] = inbound.Tag;
+    owners_ = FindTagOwners(node_.Id, seen, there, here);
+    for (const SeenInbound& inbound : seen) seen_[inbound.Tag] = inbound;
+    return {};
+  }
+
   void note(const Result<void>& done, const char* what, const std::string& tag) {
     if (done) return;
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
@@ -64,7 +79,7 @@ class Reconcile {
   // Whether an inbound that the node lacks was deleted there. A node without any inbound has lost them all,
   // and one that is disabled here may be missing there.
   bool wasDeletedThere(const NodeInbound& inbound) const {
-    const auto isIt = [&](const auto& seen) { return seen.second == inbound.Id; };
+    const auto isIt = [&](const auto& seen) { return seen.second.InboundId == inbound.Id; };
     return !there_.empty() && inbound.Enable && !inbound.OriginNodeGuid.empty() &&
            std::ranges::any_of(seen_, isIt);
   }
@@ -73,8 +88,14 @@ class Reconcile {
     const auto adopted = remote_.AdoptedInboundAliases();
     return adopted.contains(inbound.Tag) ||
            std::ranges::any_of(there_, [&](const RemoteInboundOption& other) {
-             return other.Tag == inbound.Tag || other.Tag == OtherTagForm(inbound.Tag, node_.Id);
+             return (other.Tag == inbound.Tag || other.Tag == OtherTagForm(inbound.Tag, node_.Id)) &&
+                    !IsOthersTag(owners_, other.Tag, inbound.Id);
            });
+  }
+
+  // Whether the node still has another inbound under the tag that this one is to get.
+  bool waits(const NodeInbound& inbound) const {
+    return IsOthersTag(owners_, TagOnNode(inbound.Tag, node_.Id), inbound.Id);
   }
 
   bool wasThere(const NodeInbound& inbound) const {
@@ -88,7 +109,8 @@ class Reconcile {
     if (!wasThere(inbound)) return {};
     std::vector<const RemoteInboundOption*> found;
     for (const RemoteInboundOption& other : there_)
-      if (!keep_.contains(other.Tag) && other.Port == inbound.Port && other.Protocol == inbound.Protocol &&
+      if (!keep_.contains(other.Tag) && !IsOthersTag(owners_, other.Tag, inbound.Id) &&
+          other.Port == inbound.Port && other.Protocol == inbound.Protocol &&
           Trim(other.Listen) == Trim(inbound.Listen))
         found.push_back(&other);
     for (const RemoteInboundOption* other : found) keep_.insert(other->Tag);
@@ -110,7 +132,8 @@ class Reconcile {
       if (isThere(inbound)) continue;
       for (const RemoteInboundOption& other : there_) {
         const auto seen = seen_.find(other.Tag);
-        if (seen == seen_.end() || seen->second != inbound.Id || !keep_.insert(other.Tag).second) continue;
+        if (seen == seen_.end() || seen->second.InboundId != inbound.Id || !keep_.insert(other.Tag).second)
+          continue;
         retagged_[inbound.Id] = other.Tag;
         break;
       }
@@ -119,16 +142,30 @@ class Reconcile {
 
   Result<void> pushRetagged(const Context& context, const std::string& oldTag, const Inbound& inbound) {
     const auto done = remote_.UpdateInbound(context, {.Tag = oldTag}, inbound);
-    if (!done) done_.Pending.insert(oldTag);
-    else pushed_.push_back(inbound.Tag);
-    return done;
+    if (!done) {
+      done_.Pending.insert(oldTag);
+      return done;
+    }
+    owners_.erase(oldTag);
+    pushed_.push_back(inbound.Tag);
+    return {};
+  }
+
+  // Otherwise what they have used would be lost with their old emails.
+  void pushRenames(const Context& context, const std::string& tagThere, const Inbound& inbound) {
+    const auto seen =
+        std::ranges::find_if(seen_, [&](const auto& known) { return known.second.InboundId == inbound.Id; });
+    if (seen == seen_.end() || seen->second.Settings == inbound.Settings.Text) return;
+    for (const auto& [email, client] : FindRenames(seen->second.Settings, inbound.Settings.Text))
+      if (const auto done = remote_.UpdateUser(context, {.Tag = tagThere}, email, client); !done)
+        logger::Debug("reconcile: renaming {} on node {} failed: {}", email, node_.Name, done.error().Text);
   }
 
   // Whether this panel had the inbound and has it no more.
   bool isToBeDeleted(const RemoteInboundOption& other) const {
     const auto seen = seen_.find(other.Tag);
     return seen != seen_.end() &&
-           std::ranges::find(inbounds_, seen->second, &NodeInbound::Id) == inbounds_.end() &&
+           std::ranges::find(inbounds_, seen->second.InboundId, &NodeInbound::Id) == inbounds_.end() &&
            !keep_.contains(other.Tag) && selection_.Manages(other.Tag);
   }
 
@@ -139,6 +176,7 @@ class Reconcile {
 
   Result<void> remove(const Context& context, const std::string& tag) {
     TRY(remote_.DelInbound(context, {.Tag = tag}));
+    owners_.erase(tag);
     pushed_.push_back(tag);
     return {};
   }
@@ -147,9 +185,12 @@ class Reconcile {
     const auto inbound = store::GetInbound(database_, place.Id);
     if (!inbound && inbound.error().Is(db::NotFound)) return {};  // deleted meanwhile
     if (!inbound) return tl::unexpected(inbound.error());
+    if (waits(place)) return Fail("the node still has another inbound with this tag");
     const auto form = runtime::BuildInboundForNodePush(database_, *inbound);
-    if (const auto old = retagged_.find(place.Id); old != retagged_.end())
-      return pushRetagged(context, old->second, form.value_or(*inbound));
+    const auto old = retagged_.find(place.Id);
+    if (old != retagged_.end() || isThere(place))
+      pushRenames(context, old == retagged_.end() ? place.Tag : old->second, *inbound);
+    if (old != retagged_.end()) return pushRetagged(context, old->second, form.value_or(*inbound));
     if (!isThere(place) && wasDeletedThere(place)) return {};
     if (!isThere(place)) TRY(noteAddition(*inbound));
     else if (place.OriginNodeGuid.empty() && !hasSeen(place.Tag)) TRY(checkOwner(context, *inbound));
@@ -165,7 +206,8 @@ class Reconcile {
   // Before the push, whose answer may get lost.
   Result<void> noteAddition(const Inbound& inbound) {
     const auto known = seen_.find(TagOnNode(inbound.Tag, node_.Id));
-    if (known != seen_.end() && known->second == inbound.Id && inbound.OriginNodeGuid.empty()) return {};
+    if (known != seen_.end() && known->second.InboundId == inbound.Id && inbound.OriginNodeGuid.empty())
+      return {};
     const SeenInbound seen{.NodeId = node_.Id,
                            .Tag = TagOnNode(inbound.Tag, node_.Id),
                            .InboundId = inbound.Id,
@@ -203,7 +245,8 @@ class Reconcile {
   std::optional<std::vector<Inbound>> inboundsThere_;  // the same with their settings, if needed
   std::unordered_set<std::string> keep_;  // tags on the node that are not to be deleted
   std::unordered_set<std::int64_t> unclear_;
-  std::map<std::string, std::int64_t> seen_;  // see store::SeenTags
+  std::map<std::string, SeenInbound> seen_;  // by tag on the node
+  TagOwners owners_;  // without those that were moved or deleted by now
   std::map<std::int64_t, std::string> retagged_;  // inbounds that the node has under an old tag, by id
   std::vector<std::string> pushed_;  // tags of what was changed on the node
   Reconciled done_;

@@ -114,6 +114,8 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   if (has("zstd")) supportsZstd_ = true;
   supportsAmneziaWGKernel_ = has("awg-kernel");
   hasAnswered_ = true;
+  const std::lock_guard lock(mutex_);
+  if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_ = id;
 }
 
 }  // namespace runtime

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "runtime/node/transport.h"
 
@@ -40,6 +41,12 @@ class NodeApi {
   // Whether the node's last answer said that it can run AmneziaWG in the kernel.
   bool SupportsAmneziaWGKernel() const { return supportsAmneziaWGKernel_; }
 
+  // Returns what the node last said about which data it has, or "".
+  std::string DataId() const {
+    const std::lock_guard lock(mutex_);
+    return dataId_;
+  }
+
   const ::Node Node;
 
  private:
@@ -52,6 +59,8 @@ class NodeApi {
   std::atomic<bool> hasAnswered_ = false;
   std::atomic<bool> supportsZstd_ = false;
   std::atomic<bool> supportsAmneziaWGKernel_ = false;
+  mutable std::mutex mutex_;
+  std::string dataId_;
 };
 
 }  // namespace runtime

@@ -62,6 +62,7 @@ Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
   TrafficSnapshot snapshot;
   snapshot.Inbounds = TRY(ListInbounds(context));
+  snapshot.DataId = api_.DataId();
 
   if (const auto tree = api_.Post(context, "panel/api/clients/onlinesByGuid"))
     snapshot.OnlineTree = listsOf(*tree);

@@ -14,6 +14,7 @@ using ListsByGuid = std::map<std::string, std::vector<std::string>>;
 // of its own.
 struct TrafficSnapshot {
   std::vector<Inbound> Inbounds;  // with their ClientStats
+  std::string DataId;  // changes when the node imports a backup; "" from a panel that doesn't tell
 
   ListsByGuid OnlineTree;  // emails
   std::vector<std::string> OnlineEmails;  // only from a node that reports no tree

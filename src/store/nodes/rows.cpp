@@ -6,14 +6,19 @@
 namespace store {
 namespace {
 
-// What was pushed to the old panel or taken over from it says nothing about the new one.
-Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
-  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
+// Has the node get this panel's inbounds as if they were new, even those that it seems to have deleted.
+Result<void> addInboundsAnew(Write& write, std::int64_t nodeId, const std::string& guid) {
   TRY(write.Execute(
       "UPDATE inbounds SET origin_node_guid = '' WHERE node_id = ? AND origin_node_guid IN (?, ?)", nodeId,
       guid, NodeKey(nodeId)));
-  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
   return MarkNodeDirty(write, nodeId);
+}
+
+// What was pushed to the old panel or taken over from it says nothing about the new one.
+Result<void> forgetPanel(Write& write, std::int64_t nodeId, const std::string& guid) {
+  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ?", nodeId));
+  TRY(write.Execute("DELETE FROM node_client_traffics WHERE node_id = ?", nodeId));
+  return addInboundsAnew(write, nodeId, guid);
 }
 
 }  // namespace
@@ -58,6 +63,18 @@ Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat) {
     if (!known.empty() && known != heartbeat.Guid) TRY(forgetPanel(write, heartbeat.Id, known));
   TRY(write.Execute("UPDATE nodes SET guid = ? WHERE id = ?", heartbeat.Guid, heartbeat.Id));
   return {};
+}
+
+Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId) {
+  const Node node = TRY(GetNode(write, nodeId));
+  if (node.DataId == dataId) return false;
+  TRY(write.Execute("UPDATE nodes SET data_id = ? WHERE id = ?", dataId, nodeId));
+  if (node.DataId.empty()) return false;
+  // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
+  TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
+                    nodeId));
+  TRY(addInboundsAnew(write, nodeId, node.Guid));
+  return true;
 }
 
 Result<void> DeleteNode(Write& write, std::int64_t id) {

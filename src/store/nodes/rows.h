@@ -32,6 +32,11 @@ Result<bool> HasOtherNodeWithGuid(db::Handle& handle, std::int64_t id, const std
 // of this panel's.
 Result<void> UpdateHeartbeat(Write& write, const NodeHeartbeat& heartbeat);
 
+// Records which data the node has: it gives an id to each database that it imports. Returns whether it has
+// replaced its data since the last call, as after an older backup was restored there. It then counts as
+// lacking all of this panel's inbounds, and nothing that it has is taken over before it has got them.
+Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& dataId);
+
 // Deletes the node with its queued resets, its counters and its clients' addresses. Fails while inbounds are
 // attached to it. Deleting a node that doesn't exist is not an error.
 Result<void> DeleteNode(Write& write, std::int64_t id);

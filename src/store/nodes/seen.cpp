@@ -8,14 +8,6 @@ Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t n
   return db::Find<SeenInbound>(handle, "WHERE node_id = ?", nodeId);
 }
 
-Result<std::map<std::string, std::int64_t>> SeenTags(db::Handle& handle, std::int64_t nodeId) {
-  std::map<std::string, std::int64_t> ids;
-  for (auto& [tag, id] : TRY((handle.Query<std::string, std::int64_t>(
-           "SELECT tag, inbound_id FROM node_seen_inbounds WHERE node_id = ?", nodeId))))
-    ids[std::move(tag)] = id;
-  return ids;
-}
-
 Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId) {
   return !TRY(handle.Query<std::int64_t>("SELECT id FROM node_seen_inbounds WHERE inbound_id = ?", inboundId))
               .empty();

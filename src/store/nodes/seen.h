@@ -2,17 +2,12 @@
 // node from what has changed here, and what was deleted here from what the node has added.
 #pragma once
 
-#include <map>
-
 #include "model/seen_inbound.h"
 #include "store/writer.h"
 
 namespace store {
 
 Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t nodeId);
-
-// Returns the ids of the inbounds by their tags on the node.
-Result<std::map<std::string, std::int64_t>> SeenTags(db::Handle& handle, std::int64_t nodeId);
 
 // Whether the node has had the inbound, or may have got it.
 Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId);

@@ -10,6 +10,7 @@
 #include "store/clients/deletion.h"
 #include "store/clients/renames.h"
 #include "store/inbounds/rows.h"
+#include "store/nodes/import.h"
 #include "store/nodes/marks.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
@@ -34,6 +35,7 @@ struct There {
   UnixMs Expiry = 0;
   std::int64_t Reset = 0;
   std::int64_t ResetCount = 0;
+  UnixMs ChangedAt = 0;
 };
 
 Inbound reported(const std::string& tag, std::int64_t port, const std::vector<There>& clients) {
@@ -44,7 +46,8 @@ Inbound reported(const std::string& tag, std::int64_t port, const std::vector<Th
                                    {"enable", client.Enable},
                                    {"expiryTime", client.Expiry},
                                    {"reset", client.Reset},
-                                   {"totalGB", client.Total}});
+                                   {"totalGB", client.Total},
+                                   {"updated_at", client.ChangedAt}});
     rows.push_back({.Enable = client.Enable,
                     .Email = client.Email,
                     .Up = client.Up,
@@ -316,7 +319,9 @@ TEST_P(MergeTest, FollowsInboundsWhoseTagHasChangedAndMixesUpNone) {
                    reported("moved", 444, {{"bob"}})}),
             "");
   EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "tcp web udp");
-  EXPECT_EQ(merge({reported("x", 443, {{"ann"}}), reported("moved", 444, {{"bob"}})}),
+  Inbound anew = reported("x", 443, {{"ann"}});
+  anew.Id = 9;
+  EXPECT_EQ(merge({anew, reported("moved", 444, {{"bob"}})}),
             R"(setRemoteTraffic: inbound "x" has ambiguous compatible central aliases)");
   EXPECT_EQ(column("SELECT email FROM clients ORDER BY email"), "ann bob eve");
 }
@@ -559,6 +564,28 @@ TEST_P(MergeTest, AStateThatComesBackAfterItWasPutRightIsTakenOver) {
   expectRest(report);
 }
 
+TEST_P(MergeTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
+  const UnixMs soon = Now + 10 * day, later = Now + 400 * day;
+  EXPECT_EQ(
+      merge({reported("web", 443, {{"paid", 1, 0, true, 0, soon}, {"renews", 5, 0, true, 0, soon, 30}})}),
+      "");
+  const std::vector<Inbound> report{reported("web", 443,
+                                             {{"paid", 2, 0, false, 0, soon, 0, 0, later},
+                                              {"renews", 3, 0, true, 0, later + 30 * day, 30, 14, later}})};
+  for (const bool isPutRight : {true, false, false}) {
+    EXPECT_EQ(merge(report), "");
+    EXPECT_EQ(isDirty(), isPutRight) << "the node would do the same again";
+    clean();
+  }
+  EXPECT_EQ(column("SELECT email FROM clients WHERE enable AND expiry_time = " + std::to_string(soon) +
+                   " ORDER BY email"),
+            "paid renews");
+  EXPECT_EQ(row("renews"), "8/0");
+  Now += day / 24;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report), "");
+  EXPECT_TRUE(isDirty()) << "its clock may have been set meanwhile";
+}
+
 TEST_P(MergeTest, WhatBothSidesHaveChangedIsMerged) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 1}, {"bob"}, {"old"}})}), "");
   // Here, old is deleted and bob gets a quota, which the node has yet to hear of.
@@ -655,6 +682,42 @@ TEST_P(MergeTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   EXPECT_EQ(row("ann"), "3/4");
   EXPECT_TRUE(store::GetInbound(Database(), id)->Settings.Text.contains(std::to_string(next)))
       << "or the next push would undo it";
+}
+
+TEST_P(MergeTest, AllThatANodeCountsAfterItsRenewalIsCharged) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 50, 0, true, 0, Now - 1, 30}})}), "");
+  // Another node of the client was faster.
+  const UnixMs next = Now + 30 * day;
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 1, expiry_time = ?", next));
+  agrees_ = false;
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 150, 0, true, 0, next, 30, 1}})}), "");
+  EXPECT_EQ(row("ann"), "151/0");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 160, 0, true, 0, next, 30, 1}})}), "");
+  EXPECT_EQ(row("ann"), "161/0");
+}
+
+TEST_P(MergeTest, AfterTheImportOfAnOlderBackupNewerClientsKeepWhatTheyHaveUsed) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 100, 0}})}), "");
+  ASSERT_TRUE(Writer().Run(store::AdoptNodesAnew));
+  const std::vector<Inbound> report{reported("web", 443, {{"ann", 120, 0}, {"today", 500, 7}})};
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report), "");
+  EXPECT_EQ(row("ann") + " " + row("today"), "120/0 500/7");
+}
+
+TEST_P(MergeTest, AnInboundThatWasMovedOnTheNodeStaysItselfWhateverIsPendingHere) {
+  EXPECT_EQ(merge({reported("in-1-tcp", 1, {{"ann"}})}), "");
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'here'"));
+  markDirty();
+  Inbound moved = reported("in-2-tcp", 2, {{"ann"}});
+  moved.Id = 1;
+  moved.Remark = "there";
+  EXPECT_EQ(merge({moved}), "");
+  EXPECT_EQ(column("SELECT tag || port || remark FROM inbounds"), "in-1-tcp2here");
+  clean();
+  EXPECT_EQ(merge({moved}), "");
+  EXPECT_EQ(column("SELECT tag || port || remark FROM inbounds"), "in-1-tcp2there");
+  EXPECT_EQ(node_->AdoptedInboundAliases(), (std::map<std::string, std::string>{{"in-1-tcp", "in-2-tcp"}}))
+      << "or a push would double it";
 }
 
 TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {

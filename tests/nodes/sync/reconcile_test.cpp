@@ -33,9 +33,10 @@ class ReconcileTest : public test::StoreTest {
   }
 
   // The node has had an inbound of this panel under this tag.
-  void see(const std::string& tag, std::int64_t inboundId) {
+  void see(const std::string& tag, std::int64_t inboundId, std::int64_t idThere = 0) {
     ASSERT_TRUE(Writer().Run([&](store::Write& write) {
-      return store::SaveSeenInbounds(write, {{.NodeId = record_.Id, .Tag = tag, .InboundId = inboundId}});
+      return store::SaveSeenInbounds(
+          write, {{.NodeId = record_.Id, .Tag = tag, .IdThere = idThere, .InboundId = inboundId}});
     }));
   }
 
@@ -191,6 +192,31 @@ TEST_P(ReconcileTest, AnInboundWhoseNewPortIsRefusedStaysOnTheOldOne) {
   small_.Refuse("POST /panel/api/inbounds/update/3", "port in use");
   EXPECT_THAT(reconcile(R"(reconcile inbound "n7-in-444-tcp": remote: port in use)"),
               ElementsAre("update/3", "update/4"));
+}
+
+TEST_P(ReconcileTest, InboundsThatTakeOverThePortsOfOthersAreNotMixedUp) {
+  see("in-1-tcp", 99, 3);  // deleted here
+  see("in-2-tcp", add("n7-in-1-tcp", 1, "far-guid"), 4);
+  add("n7-in-2-tcp", 2);  // new
+  see("in-5-tcp", add("n7-in-6-tcp", 6, "far-guid"), 5);
+  see("in-6-tcp", add("n7-in-7-tcp", 7, "far-guid"), 6);
+  small_.Succeed(listCall, R"([{"id":3,"tag":"in-1-tcp","port":1,"protocol":"vless"},
+                               {"id":4,"tag":"in-2-tcp","port":2,"protocol":"vless"},
+                               {"id":5,"tag":"in-5-tcp","port":5,"protocol":"vless"},
+                               {"id":6,"tag":"in-6-tcp","port":6,"protocol":"vless"}])");
+  const auto gone = [&](const std::string&) {
+    small_.Succeed(listCall, R"([{"id":5,"tag":"in-5-tcp","port":5}])");
+    return test::HttpAnswer(R"({"success":true})");
+  };
+  small_.Do("POST /panel/api/inbounds/update/6", gone);  // nothing has the new one's tag by now
+  EXPECT_THAT(reconcile(), ElementsAre("del/3", "update/4", "update/6", "add", "update/5"));
+
+  // Those that have swapped their ports become each other.
+  ASSERT_TRUE(Database().Execute("DELETE FROM inbounds"));
+  see("a", add("b", 2, "far-guid"), 1);
+  see("b", add("a", 1, "far-guid"), 2);
+  small_.Succeed(listCall, R"([{"id":1,"tag":"a","port":1},{"id":2,"tag":"b","port":2}])");
+  EXPECT_THAT(reconcile(), ElementsAre("update/2", "update/1"));
 }
 
 TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {
