@@ -12,6 +12,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/import.h"
 #include "store/nodes/marks.h"
+#include "store/nodes/rows.h"
 #include "store/traffic/resets.h"
 #include "store/traffic/rows.h"
 #include "support/agreement.h"
@@ -702,6 +703,25 @@ TEST_P(MergeTest, AfterTheImportOfAnOlderBackupNewerClientsKeepWhatTheyHaveUsed)
   const std::vector<Inbound> report{reported("web", 443, {{"ann", 120, 0}, {"today", 500, 7}})};
   for (int i = 0; i < 2; ++i) EXPECT_EQ(merge(report), "");
   EXPECT_EQ(row("ann") + " " + row("today"), "120/0 500/7");
+}
+
+TEST_P(MergeTest, NothingIsTakenOverFromANodeThatHasRestoredABackup) {
+  EXPECT_EQ(
+      merge({reported("web", 443, {{"ann", 9, 0, true, 700}, {"today"}}), reported("late", 444, {{"bob"}})}),
+      "");
+  const auto note = [&](const std::string& id) {
+    return Writer()
+        .Run([&](store::Write& write) { return store::NoteNodeData(write, node_->Node().Id, id); })
+        .value();
+  };
+  EXPECT_FALSE(note("today's")) << "nothing is known of earlier data";
+  EXPECT_FALSE(note("today's"));
+  EXPECT_TRUE(note("yesterday's"));
+  EXPECT_TRUE(isDirty());
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 0, true, 100}, {"old"}})}), "");
+  EXPECT_EQ(column("SELECT tag FROM inbounds ORDER BY id"), "web late");
+  EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
+            "ann700 bob0 today0");
 }
 
 TEST_P(MergeTest, AnInboundThatWasMovedOnTheNodeStaysItselfWhateverIsPendingHere) {
