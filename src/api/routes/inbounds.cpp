@@ -42,8 +42,8 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 Answer list(const Services& panel, web::Request& request) {
   const auto inbounds = TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
   web::Response response = Envelope(true, "", ToJson(inbounds));
-  response.Headers.push_back(
-      {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});
+  const auto id = store::DataId(panel.Storage.Database, panel.Storage.Writer);
+  response.Headers.push_back({"X-kor-Data-Id", id.value_or("")});
   return response;
 }
 
