@@ -194,6 +194,61 @@ TEST_P(NodeSyncTest, WhatWasDeletedElsewhereStaysDeleted) {
   EXPECT_THAT(clients(), ElementsAre("kim"));
 }
 
+TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  const std::int64_t second = addInbound(*master_, "second", test::FreePort(), id_);
+  addClient("ann", {web, second});
+  sync(id_);
+  sync(id_);
+  use(*node_, "ann", 10, 1);
+  wire_->Now = Wire::State::CutOff;
+  call(*master_, "/clients/update/ann", {{"email", "anna"}, {"enable", true}, {"subId", "subann"}});
+  use(*node_, "ann", 20, 2);
+  wire_->Now = Wire::State::Sound;
+  sync(id_);
+  EXPECT_EQ(row("anna"), "30/3");
+  EXPECT_THAT(there("SELECT email || up FROM client_traffics"), ElementsAre("anna30"));
+  use(*node_, "anna", 5, 0);
+  sync(id_);
+  sync(id_);
+  EXPECT_EQ(row("anna"), "35/3");
+}
+
+TEST_P(NodeSyncTest, ANodeThatRestoresABackupGetsBackWhatWasCreatedSince) {
+  const RunningPanel& far = StartPanel(On(GetParam()));
+  const std::int64_t id = connect(request(far, far.Port));
+  const auto settle = [&] {
+    for (int i = 0; i < 4; ++i) {
+      probe(id);
+      sync(id);
+    }
+  };
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id);
+  for (const char* email : {"ann", "old"}) addClient(email, {web});
+  settle();
+  const std::string backup = test::Ask(far.Port, "GET /panel/api/server/getDb", far.Authorization).Body;
+  const std::int64_t late = addInbound(*master_, "late", test::FreePort(), id);
+  addClient("today", {web, late});
+  call(*master_, "/clients/del/old", {});
+  settle();
+
+  const std::string part = "--mark\r\nContent-Disposition: form-data; name=";
+  const test::Answer restored =
+      test::Ask(far.Port, "POST /panel/api/server/importDB",
+                far.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+                part + "db\r\n\r\n" + backup + "\r\n" + part + "keepHostSettings\r\n\r\ntrue\r\n--mark--");
+  ASSERT_THAT(restored.Body, HasSubstr("\"success\":true"));
+  settle();
+  for (const RunningPanel* panel : std::array<const RunningPanel*, 2>{master_, &far}) {
+    EXPECT_THAT(column(*panel, "SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("late", "web"));
+    EXPECT_THAT(column(*panel,
+                       "SELECT DISTINCT email FROM clients JOIN client_inbounds ON client_id = "
+                       "clients.id ORDER BY email"),
+                ElementsAre("ann", "today"));
+  }
+  EXPECT_THAT(column(*master_, "SELECT name FROM nodes WHERE config_dirty"), IsEmpty());
+}
+
 // Draws changes, traffic and faults, lets the panels come to rest, and compares them. To try many seeds, or
 // some of them:
 //   NODE_SYNC_SEEDS=300 build/debug/app_tests --gtest_filter='*Whatever*'
@@ -313,14 +368,25 @@ class NodeFaultsTest : public test::NodePanelsTest {
     used_[next] = used_[email];
     if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
     letGrowOld(email);
-    beginAnew(next, [&] {
-      call(*master_, "/clients/update/" + email,
-           {{"email", next},
-            {"enable", true},
-            {"subId", stored("sub_id", email)},
-            {"totalGB", std::stoll(stored("total_gb", email))}});
-    });
+    call(*master_, "/clients/update/" + email,
+         {{"email", next},
+          {"enable", true},
+          {"subId", stored("sub_id", email)},
+          {"totalGB", std::stoll(stored("total_gb", email))}});
     used_.erase(email);
+  }
+
+  // Often to the port that another one has left, and with it to that one's tag.
+  void moveInbound() {
+    const auto inbounds = farInbounds();
+    if (inbounds.empty()) return;
+    const std::int64_t id = any(inbounds);
+    json::object inbound = master_->Get(fmt::format("/inbounds/get/{}", id)).at("obj").as_object();
+    const std::int64_t old = inbound.at("port").to_number<std::int64_t>();
+    inbound["port"] = left_.empty() || !draw(3) ? test::FreePort() : any(left_);
+    logger::Info("drawn: move inbound {} from {} to {}", id, old, CompactJson(inbound["port"]));
+    if (master_->Post(fmt::format("/inbounds/update/{}", id), inbound).at("success") == true)
+      left_.insert(old);
   }
 
   // Either another master of the same nodes, or a node with its own operator.
@@ -360,17 +426,20 @@ class NodeFaultsTest : public test::NodePanelsTest {
   void step() {
     const std::string email = used_.empty() ? "" : any(used_).first;
     const bool isKnown = !column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'").empty();
-    const std::size_t drawn = draw(20);
+    const std::size_t drawn = draw(22);
     logger::Info("drawn: {} with {}", drawn, email);
     switch (drawn) {
       case 18:
       case 19: return deleteClientElsewhere();
+      case 20:
+      case 21: return moveInbound();
       case 14:
       case 15: return changeElsewhere();
       case 16: return isKnown ? reset(email) : void();
       case 17: return isKnown ? rename(email) : void();
       case 0: {
-        const std::string tag = fmt::format("t{}", ++named_);
+        // Automatic tags follow the port.
+        const std::string tag = draw(2) ? fmt::format("t{}", ++named_) : "";
         addInbound(*master_, tag, test::FreePort(), any(nodes_).Id);
         return;
       }
@@ -508,6 +577,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
   RunningPanel* other_ = nullptr;  // leads the same nodes
   std::int64_t local_ = 0;
   int named_ = 0;
+  std::set<std::int64_t> left_;  // ports on which an inbound has been
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
   std::map<std::string, std::int64_t> quotas_;  // as last set at the master, by email
   std::set<std::string> mayBeGone_;  // clients that were deleted elsewhere
