@@ -17,7 +17,7 @@ web::Response refuseStranger(const Services& panel, const web::Request& request)
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
   if (!knowsTheApi) return web::Bare(404);
   if (CanAuthenticate(panel)) return web::Bare(401);
-  return {.Status = 503, .Body = R"({"msg":"the database does not answer","success":false})"};
+  return DatabaseIsAway();
 }
 
 web::Response refuseScope() {

@@ -10,7 +10,6 @@
 #include "host/log_files.h"
 #include "net/own_address.h"
 #include "web/base_path.h"
-#include "web/server.h"
 
 namespace app {
 namespace {
@@ -90,30 +89,24 @@ Result<void> Panel::Start() {
   TRY(Wings.Upkeep.Import.FinishInterrupted());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.
-  Result<void> listening = listen();
+  const bool isListening = listen().has_value();
   subscriptions_.Start();
-  if (!listening) listening = listen();
-  // If the port is taken, a panel with another database may be using the same folder of the core. An address
-  // that the machine lacks is a matter of the operator's only: clients are served without it.
-  if (!listening && !listening.error().Is(web::AddressMissing)) return listening;
-  const bool first = !std::exchange(begun_, true);
-  if (first) {
+  if (!isListening) TRY(listen());
+  // Only now: if the port is taken, a panel with another database may be using the same folder of the core.
+  if (!begun_) {
     Wings.Upkeep.RemoveLeftovers();
     core::RemoveTrialFolders(storage_->Environment);
-    host::EnsureIpLimitLogs(storage_->Environment);
   }
-  if (listening) {
-    server_ = TRY(PanelServer::Start(*this, listener_));
-    setFront(server_->SharedFront());
-  }
-  if (first) {  // a restart of the server leaves the core as it is, running or stopped
-    startCore();
-    if (storage_->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
-      tunnelWatch_.Start("tunnel monitor",
-                         [this](const Context& context) { Wings.Host.TunnelMonitor.Run(context); });
-  }
-  if (listening) server_->StartJobs();
-  return listening;
+  server_ = TRY(PanelServer::Start(*this, listener_));
+  setFront(server_->SharedFront());
+  const bool first = !std::exchange(begun_, true);
+  host::EnsureIpLimitLogs(storage_->Environment);
+  if (first) startCore();  // a restart of the server leaves it as it is, running or stopped
+  server_->StartJobs();
+  if (first && storage_->Environment.Get("TOLVI_TUNNEL_MONITOR") == "true")
+    tunnelWatch_.Start("tunnel monitor",
+                       [this](const Context& context) { Wings.Host.TunnelMonitor.Run(context); });
+  return {};
 }
 
 bool Panel::HasCore() const { return core::IsInstalled(storage_->Environment); }
@@ -249,10 +242,22 @@ Result<void> Panel::listen() {
   if (listener_ && place == listensAt_) return {};
   listener_.reset();
   port_ = 0;
-  listener_ = TRY(web::Listener::Open(address, static_cast<std::uint16_t>(port)));
-  listensAt_ = place;
+  auto opened = web::Listener::Open(address, static_cast<std::uint16_t>(port));
+  lacksAddress_ = !opened && opened.error().Is(web::AddressMissing);
+  if (lacksAddress_) {
+    logger::Error("{}; until then the panel is only reachable from this machine", opened.error().Text);
+    opened = web::Listener::Open("127.0.0.1", static_cast<std::uint16_t>(port));
+  }
+  listener_ = TRY(std::move(opened));
+  listensAt_ = lacksAddress_ ? "" : place;
   port_ = port;
   return {};
+}
+
+bool Panel::HasAddressNow() const {
+  if (!lacksAddress_) return false;
+  const auto address = storage_->Settings.Get<&AllSetting::WebListen>();
+  return address && web::Listener::Open(*address, 0).has_value();
 }
 
 }  // namespace app

@@ -42,8 +42,8 @@ class Panel {
   // Calls Stop.
   ~Panel();
 
-  // Starts to serve requests, and the core on the first call. If it fails after a restart, or at any time
-  // with web::AddressMissing, call it again later: everything but the server keeps running meanwhile.
+  // Starts to serve requests, and the core on the first call. If it fails after a restart, call it again
+  // later: everything but the server keeps running meanwhile.
   Result<void> Start();
 
   // Replaces the server with one that reads the settings again. The core keeps running.
@@ -53,6 +53,13 @@ class Panel {
   void Stop();
 
   bool IsServing() const { return server_ != nullptr; }
+
+  // Whether the machine lacks the address at which the panel is to listen. The panel then serves at
+  // 127.0.0.1, as its clients, quotas and nodes don't depend on that address.
+  bool LacksAddress() const { return lacksAddress_; }
+
+  // Whether the address that was missing has come. Restart moves the panel there.
+  bool HasAddressNow() const;
 
   // The URL to open in a browser.
   std::string Address() const;
@@ -100,6 +107,7 @@ class Panel {
 
   std::shared_ptr<const web::Listener> listener_;  // stays open over a restart
   std::string listensAt_;
+  bool lacksAddress_ = false;
   std::atomic<std::int64_t> port_ = 0;
   std::unique_ptr<PanelServer> server_;
   subscription::Server subscriptions_;  // serves on while the panel's own server can't start

@@ -88,12 +88,12 @@ void restart(Panel& panel) {
 // Handles signals until End or Replace arrives, and returns that one.
 Signals::Signal serve(Panel& panel, Signals& signals) {
   for (;;) {
-    const auto signal = signals.Wait(panel.IsServing() ? 3600s : 5s);
+    const auto signal = signals.Wait(panel.IsServing() && !panel.LacksAddress() ? 3600s : 5s);
     if (signal == Signals::End || signal == Signals::Replace) return *signal;
     if (signal == Signals::RestartCore) {
       logger::Info("Received USR1 signal, restarting xray-core...");
       panel.RestartCore();
-    } else if (signal == Signals::Restart || !panel.IsServing()) {
+    } else if (signal == Signals::Restart || !panel.IsServing() || panel.HasAddressNow()) {
       restart(panel);
     }
   }
@@ -112,10 +112,8 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },
                                            .Replace = [] { Signals::Send(Signals::Replace); }}));
   showNewUser(*panel);
-  if (const auto started = panel->Start(); !started) {
-    if (!started.error().Is(web::AddressMissing)) return Wrap(started.error(), "Error starting web server");
-    logger::Error("Error starting web server: {}; trying again in 5 s", started.error().Text);
-  }
+  if (const auto started = panel->Start(); !started)
+    return Wrap(started.error(), "Error starting web server");
   const Signals::Signal reason = serve(*panel, signals);
   panel->Stop();
   logger::Info("Shutting down servers.");

@@ -181,7 +181,7 @@ Result<void> CheckPair(const std::string& certificateFile, const std::string& ke
   return CheckPairPem({certificate, key});
 }
 
-Result<void> CheckPairPem(const KeyPair& pair) {
+Result<void> CheckMatch(const KeyPair& pair) {
   const Certificate certificate = parseCertificate(pair.CertificatePem);
   if (!certificate) return Fail("tls: failed to find a certificate in the certificate input");
   const Key key = parseKey(pair.KeyPem);
@@ -189,7 +189,13 @@ Result<void> CheckPairPem(const KeyPair& pair) {
   const bool fits = X509_check_private_key(certificate.get(), key.get()) == 1;
   ERR_clear_error();
   if (!fits) return Fail("tls: private key does not match public key");
+  return {};
+}
+
+Result<void> CheckPairPem(const KeyPair& pair) {
+  TRY(CheckMatch(pair));
   // A server refuses keys and signatures that are too weak.
+  const Certificate certificate = parseCertificate(pair.CertificatePem);
   const std::unique_ptr<SSL_CTX, Call<SSL_CTX_free>> server(SSL_CTX_new(TLS_server_method()));
   if (!server || !SSL_CTX_use_certificate(server.get(), certificate.get())) return opensslFailure("tls");
   return {};

@@ -28,6 +28,9 @@ Result<KeyPair> SelfSigned(const std::vector<std::string>& hosts, UnixMs now = S
 // pair.
 Result<void> CheckPair(const std::string& certificateFile, const std::string& keyFile);
 
+// Fails if the key isn't that of the certificate.
+Result<void> CheckMatch(const KeyPair& pair);
+
 // Like CheckPair, for PEM texts in memory.
 Result<void> CheckPairPem(const KeyPair& pair);
 

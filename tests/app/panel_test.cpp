@@ -60,20 +60,21 @@ TEST_P(PanelTest, ARestartThatCannotListenMayBeTriedAgain) {
   EXPECT_EQ(countOfTokens(panel), 1);
 }
 
-TEST_P(PanelTest, ClientsAreServedWhileThePanelsOwnAddressIsMissing) {
+TEST_P(PanelTest, ServesFromThisMachineWhileItsAddressIsMissing) {
   const auto variables = FreshVariables();
   test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
   test::RunningPanel& panel = StartPanel(variables);
   ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webListen", "192.0.2.1"));
   panel.Panel.reset();
   panel.Panel = app::Panel::Open(panel.Environment, {}).value();
-  EXPECT_TRUE(panel.Panel->Start().error().Is(web::AddressMissing));
-  const std::vector<int> running = core.Running();
-  EXPECT_EQ(running.size(), 1);
-  ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webListen", ""));
-  EXPECT_TRUE(panel.Panel->Restart());
+  EXPECT_TRUE(panel.Panel->Start());
+  EXPECT_EQ(core.Running().size(), 1);
   EXPECT_EQ(countOfTokens(panel), 1);
-  EXPECT_EQ(core.Running(), running);
+  EXPECT_FALSE(panel.Panel->HasAddressNow());
+  ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("webListen", "127.0.0.2"));
+  EXPECT_TRUE(panel.Panel->HasAddressNow());
+  EXPECT_TRUE(panel.Panel->Restart());
+  EXPECT_FALSE(panel.Panel->LacksAddress());
 }
 
 TEST_P(PanelTest, TheCoreRunsOnOverARestartAndEndsWithThePanel) {

@@ -28,8 +28,9 @@ TEST_P(InboundFormsTest, LeaveOutWhoMayNotConnectAndBringFallbacks) {
 
   ASSERT_TRUE(db::Insert(Database(), InboundFallback{.MasterId = inbound.Id, .Dest = "80"}));
   const auto fallbacks = ParseJson(R"([{"dest":"80"}])").value();
-  for (const auto form : {runtime::BuildInboundForNodePush, runtime::BuildInboundForLocalRuntime})
-    EXPECT_EQ(ParseJsonObject(form(Database(), inbound)->Settings.Text)->at("fallbacks"), fallbacks);
+  for (const auto& form : {runtime::BuildInboundForNodePush(Database(), inbound),
+                           runtime::BuildInboundForLocalRuntime(Database(), inbound)})
+    EXPECT_EQ(ParseJsonObject(form->Settings.Text)->at("fallbacks"), fallbacks);
   inbound.StreamSettings.Text = R"({"network":"ws","security":"tls"})";
   EXPECT_EQ(runtime::BuildInboundForNodePush(Database(), inbound)->Settings.Text, settings);
 }

@@ -65,6 +65,10 @@ bool CanAuthenticate(const Services& panel) {
   return user || user.error().Is(db::NotFound);
 }
 
+web::Response DatabaseIsAway() {
+  return {.Status = 503, .Body = R"({"msg":"the database does not answer","success":false})"};
+}
+
 changes::Sender SenderOf(const Services& panel, web::Request& request) {
   const auto caller = Authenticate(panel, request);
   const bool isMaster = caller == NodeSync || caller == NodeAdmin;

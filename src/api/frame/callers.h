@@ -15,6 +15,9 @@ std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 // Whether the database tells who a caller is. While it doesn't, everybody looks like a stranger.
 bool CanAuthenticate(const Services& panel);
 
+// The response to a caller whom nobody can recognise for that reason.
+web::Response DatabaseIsAway();
+
 // Returns whether the caller is a master that manages this panel as its node.
 changes::Sender SenderOf(const Services& panel, web::Request& request);
 

@@ -36,7 +36,7 @@ bool isSamePair(const json::value& one, const json::value& other) {
 Result<void> tryPair(const json::value& certificate) {
   const auto chain = pemOf(certificate, "certificateFile", "certificate");
   const auto key = pemOf(certificate, "keyFile", "key");
-  return chain && key ? net::CheckPairPem({*chain, *key}) : Result<void>();
+  return chain && key ? net::CheckMatch({*chain, *key}) : Result<void>();
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
+#include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/marks.h"
@@ -48,7 +49,9 @@ std::span<const Field> BulkDelInboundResult::Fields() {
 }
 
 Result<void> Inbounds::DelInbound(std::int64_t id) {
-  const NodeAction action = TRY(remove(id));
+  std::vector<std::int64_t> masters;
+  const NodeAction action = TRY(remove(id, masters));
+  applyFallbacksOf(masters);
   hooks_.CutConnections();
   if (action) action();
   hooks_.NotifyPages(Stale::Inbounds);
@@ -58,8 +61,9 @@ Result<void> Inbounds::DelInbound(std::int64_t id) {
 BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids) {
   BulkDelInboundResult result;
   std::vector<NodeAction> actions;
+  std::vector<std::int64_t> masters;
   for (const std::int64_t id : ids) {
-    auto removed = remove(id);
+    auto removed = remove(id, masters);
     if (!removed) {
       result.Skipped.push_back({id, removed.error().Text});
       continue;
@@ -67,13 +71,15 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
     ++result.Deleted;
     if (*removed) actions.push_back(*std::move(removed));
   }
+  applyFallbacksOf(masters);
   hooks_.CutConnections();
   Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
   hooks_.NotifyPages(Stale::Inbounds);
   return result;
 }
 
-Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id) {
+// `masters` receives the inbounds whose fallbacks led to this one.
+Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::int64_t>& masters) {
   const auto lock = sources_.Locks.LockInbound(id);
   auto found = store::GetInbound(sources_.Database, id);
   if (!found && found.error().Is(db::NotFound)) {
@@ -89,6 +95,8 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id) {
                     inbound.NodeID ? "node " : "", plan.error().Text);
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
+    const auto followed = TRY(store::FollowingMasters(write, id));
+    masters.insert(masters.end(), followed.begin(), followed.end());
     TRY(store::DeleteInbound(write, id));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));

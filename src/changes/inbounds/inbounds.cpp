@@ -157,4 +157,12 @@ void Inbounds::applyFallbacks(std::int64_t id) {
   hooks_.NeedRestart();
 }
 
+// Call it without the lock of another inbound.
+void Inbounds::applyFallbacksOf(const std::vector<std::int64_t>& masters) {
+  for (const std::int64_t master : masters) {
+    const auto lock = sources_.Locks.LockInbound(master);
+    applyFallbacks(master);
+  }
+}
+
 }  // namespace changes

@@ -121,10 +121,11 @@ class Inbounds {
   Result<Inbound> update(Inbound wanted, Sender sender, std::vector<std::int64_t>& masters);
   void applyUpdate(const Inbound& old, const Inbound& inbound);
   void applyFallbacks(std::int64_t id);
+  void applyFallbacksOf(const std::vector<std::int64_t>& masters);
   void renameTag(const std::string& from, const std::string& to);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
-  Result<NodeAction> remove(std::int64_t id);
+  Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& masters);
   void stop(const Inbound& inbound, runtime::Runtime* target);
   void forgetTag(const std::string& tag);
 

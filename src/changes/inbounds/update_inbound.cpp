@@ -110,10 +110,7 @@ Result<bool> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender) {
   std::vector<std::int64_t> masters;
   auto updated = update(std::move(wanted), sender, masters);
-  for (const std::int64_t master : masters) {
-    const auto lock = sources_.Locks.LockInbound(master);
-    applyFallbacks(master);
-  }
+  applyFallbacksOf(masters);
   return updated;
 }
 

@@ -73,7 +73,8 @@ bool areDisabled(const std::vector<std::string>& emails, const std::string& sett
 }
 
 // Returns the nodes that may have open connections of the disabled clients. One that had disabled them by
-// itself when it last reported has closed theirs, and a restart would only cut off everybody else again.
+// itself when it last reported has closed theirs as its own setting says, and a restart would only cut off
+// everybody else again.
 std::set<std::int64_t> nodesToRestart(db::Handle& handle, const TrafficBatch& batch) {
   std::set<std::int64_t> nodes;
   std::map<std::int64_t, std::vector<SeenInbound>> seenByNode;
@@ -148,13 +149,14 @@ void Charge::tellNodes(const TrafficBatch& batch) {
   for (const auto& [id, edited] : batch.Inbounds)
     if (edited.Inbound.NodeID && !edited.Disabled.empty()) ids.push_back(id);
   if (ids.empty()) return;
+  const std::set<std::int64_t> nodes =
+      nodesToRestart(sources_.Database, batch);  // before it reports the push
   const auto push = [&](std::int64_t id) { return pushToNode(sources_.Router, batch.Inbounds.at(id)); };
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
     if (pushed) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
     hooks_.NeedRestart();
   }
-  const std::set<std::int64_t> nodes = nodesToRestart(sources_.Database, batch);
   if (!nodes.empty()) restartNodes({nodes.begin(), nodes.end()});
 }
 

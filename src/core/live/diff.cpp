@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
@@ -297,7 +298,7 @@ struct Outbound {
   std::string Tag;
   std::string_view Text;
   std::string Canonical;
-  bool IsWireguard;
+  std::string TunnelKey;  // the private key of a WireGuard outbound
 };
 
 std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
@@ -311,8 +312,10 @@ std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
     const auto canonical = CanonicalJson(element);
     std::string tag(outbound ? FindText(*outbound, "tag") : "");
     if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
-    outbounds.push_back(
-        {std::move(tag), element, *canonical, FindText(*outbound, "protocol") == "wireguard"});
+    std::string key(FindText(*outbound, "protocol") == "wireguard"
+                        ? FindText(At(*outbound, "settings"), "secretKey")
+                        : "");
+    outbounds.push_back({std::move(tag), element, *canonical, std::move(key)});
   }
   return outbounds;
 }
@@ -338,8 +341,8 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   for (const Outbound& old : *before) {
     const auto now = unseen.extract(old.Tag);
     if (now && now.mapped()->Canonical == old.Canonical) continue;
-    // The core leaves the old tunnel open, and the server would go on sending packets there.
-    if (now && old.IsWireguard) return false;
+    // The core leaves the old tunnel open, and the server would go on sending packets with this key there.
+    if (now && !old.TunnelKey.empty() && old.TunnelKey == now.mapped()->TunnelKey) return false;
     diff.RemovedOutboundTags.push_back(old.Tag);
     if (now) add(*now.mapped());
   }

@@ -116,14 +116,6 @@ Result<void> checkSender(const std::string& address) {
   return Fail("SMTP from address is not valid: {}\n", address);
 }
 
-// The server gets the recipients as they are, so they must have no names.
-Result<void> checkRecipients(const std::string& list) {
-  for (const std::string& entry : CommaList(list))
-    if (const auto parsed = MailAddress::Parse(entry); !parsed || parsed->Address != entry)
-      return Fail("SMTP recipient is not a mail address: {}\n", entry);
-  return {};
-}
-
 struct Rule {
   std::vector<std::string_view> Keys;
   std::function<Result<void>(AllSetting&)> Check;
@@ -158,7 +150,6 @@ std::vector<Rule> rules(std::int64_t panelPort) {
        }},
       {{"timeLocation"}, [](S& s) { return checkTimeZone(s.TimeLocation); }},
       {{"smtpFrom"}, [](S& s) { return checkSender(s.SmtpFrom); }},
-      {{"smtpTo"}, [](S& s) { return checkRecipients(s.SmtpTo); }},
   };
 }
 
@@ -168,6 +159,16 @@ Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<
   for (const Rule& rule : rules(panelPort)) {
     const bool counts = keys.empty() || std::ranges::find_first_of(keys, rule.Keys) != keys.end();
     if (counts) TRY(rule.Check(settings));
+  }
+  return {};
+}
+
+Result<void> CheckRecipients(const std::string& list) {
+  for (const std::string& entry : CommaList(list)) {
+    const auto parsed = MailAddress::Parse(entry);
+    const bool isLocal = entry.find_first_of("@<>;, ") == entry.npos;
+    if (!isLocal && (!parsed || parsed->Address != entry))
+      return Fail("SMTP recipient is not a mail address: {}\n", entry);
   }
   return {};
 }

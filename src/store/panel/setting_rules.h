@@ -12,8 +12,13 @@ namespace store {
 // doesn't block a repair. `panelPort` is the port that the panel listens on, which may differ from WebPort.
 Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys = {});
 
-// Fails if the subscription server would refuse every request because of this domain. CheckValid leaves that
-// out: a domain that was stored without this check must not block the other settings.
+// CheckValid leaves the following out, as values that were stored without these checks must not block the
+// other settings.
+
+// Fails if the subscription server would refuse every request because of this domain.
 Result<void> CheckSubDomain(const std::string& domain);
+
+// Fails unless these are bare mail addresses, or local users. The mail server gets them as they are.
+Result<void> CheckRecipients(const std::string& list);
 
 }  // namespace store

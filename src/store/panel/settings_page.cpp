@@ -114,6 +114,7 @@ Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting
   TRY(checkFinalMask(wanted.SubJsonFinalMask));
   TRY(CheckValid(wanted, settings_.PanelPort(wanted)));
   if (wanted.SubDomain != before.SubDomain) TRY(CheckSubDomain(wanted.SubDomain));
+  if (wanted.SmtpTo != before.SmtpTo) TRY(CheckRecipients(wanted.SmtpTo));
   TRY(checkTwoFactor(before, wanted));
   TRY(checkSubscriptionPaths(before, wanted));
   TRY(checkListeners(before, wanted));
@@ -142,6 +143,7 @@ Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
     if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
   TRY(CheckValid(settings, settings_.PanelPort(settings), keysOf(changed)));
   if (changed.contains("subDomain")) TRY(CheckSubDomain(settings.SubDomain));
+  if (changed.contains("smtpTo")) TRY(CheckRecipients(settings.SmtpTo));
   Settings::Texts texts;
   for (const Field& field : AllSetting::Fields())
     if (changed.contains(field.Json)) texts[field.Json] = GetText(settings, field);
@@ -163,7 +165,8 @@ Result<void> SettingsPage::checkJsonSubscription(const AllSetting& before, const
                                    isSame(&AllSetting::SubJsonFinalMask)))
     return {};
   const auto checked = hooks_.JsonSubscription(wanted);
-  if (checked) return {};
+  // The apps bring geofiles of their own, which may have lists that this server's lack.
+  if (checked || checked.error().Text.contains(".dat")) return {};
   const auto earlier = hooks_.JsonSubscription(before);
   if (!earlier && earlier.error().Text == checked.error().Text) return {};
   return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);

@@ -5,6 +5,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "db/record.h"
+#include "model/clients/rows.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/stream/checks.h"
@@ -49,6 +50,15 @@ Result<void> trimGroups(db::Handle& transaction) {
   for (const std::string& name : names)
     if (const std::string trimmed = Trim(name); trimmed != name)
       TRY(transaction.Execute("UPDATE clients SET group_name = ? WHERE group_name = ?", trimmed, name));
+  for (const ClientGroup& group : TRY(db::Find<ClientGroup>(transaction, ""))) {
+    const std::string trimmed = Trim(group.Name);
+    if (trimmed == group.Name) continue;
+    const auto merged = TRY(transaction.Execute(
+        "UPDATE client_groups SET reset_up = reset_up + ?, reset_down = reset_down + ? WHERE name = ?",
+        group.ResetUp, group.ResetDown, trimmed));
+    TRY(merged ? transaction.Execute("DELETE FROM client_groups WHERE id = ?", group.Id)
+               : transaction.Execute("UPDATE client_groups SET name = ? WHERE id = ?", trimmed, group.Id));
+  }
   return {};
 }
 

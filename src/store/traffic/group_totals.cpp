@@ -116,7 +116,7 @@ Result<void> AdjustGroupBaselinesForRestoredTraffic(Write& write, const std::vec
 Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<Client>& clients) {
   std::unordered_map<std::string, std::string> groupOf;  // by email
   for (const Client& client : clients)
-    if (!client.Group.empty()) groupOf.emplace(client.Email, client.Group);
+    if (const std::string group = Trim(client.Group); !group.empty()) groupOf.emplace(client.Email, group);
   if (groupOf.empty()) return {};
   std::vector<std::string> emails;
   for (const auto& [email, group] : groupOf) emails.push_back(email);

@@ -154,7 +154,8 @@ json::object StreamData(const json::value& stream) {
 
 bool ApplyStream(json::object& proxy, const json::object& stream) {
   // mihomo has no masks, and a server with these would not understand it.
-  if (HasTwoSidedMask(At(stream, "finalmask"), StreamUsesUdp(stream) ? "udp" : "tcp")) return false;
+  const json::value& mask = At(stream, "finalmask");
+  if (!mask.is_null() && HasTwoSidedMask(mask, StreamUsesUdp(stream) ? "udp" : "tcp")) return false;
   return applyTransport(proxy, stream) && applySecurity(proxy, stream);
 }
 

@@ -59,7 +59,8 @@ void spreadXhttpExtra(json::object& stream) {
   *settings = std::move(spread);
 }
 
-// If both sides offer "h2" they agree on it, and these transports can't speak it.
+// If both sides offer "h2" they agree on it, and these transports can't speak it. The inbound's own stream
+// offers it no more, but that of a fallback's master may.
 void offerOnlyHttp1ForUpgrades(json::object& stream) {
   const std::string_view network = FindText(stream, "network");
   json::object* tls = FindObject(stream, "tlsSettings");

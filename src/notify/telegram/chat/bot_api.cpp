@@ -89,7 +89,7 @@ std::vector<net::FormField> makeForm(const json::object& parameters) {
   return form;
 }
 
-// A gateway answers so when it has no server to which it could pass the call.
+// A gateway answers so when it couldn't pass the call to a server, or, rarely, lost the answer.
 bool isTurnedAway(const net::Response& response) { return response.Status == 502 || response.Status == 503; }
 
 tl::unexpected<Error> noAnswer(std::string text, bool isSurelyNotTaken) {

@@ -11,7 +11,6 @@ namespace {
 constexpr std::chrono::minutes repeatTime(30);
 constexpr int mostAttempts = 3;
 constexpr std::chrono::milliseconds betweenPages(100);
-constexpr std::chrono::seconds longestPause(128);
 
 // Leaves room for the line that counts repetitions.
 constexpr std::size_t longestLiveNotice = LongestMessage - 200;
@@ -103,7 +102,8 @@ std::int64_t Messenger::sendPage(std::int64_t chat, const Html& page, const Keyb
   }
 }
 
-void Messenger::LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const {
+void Messenger::LiveNotice(std::int64_t chat, const std::string& kind, const Html& text,
+                           std::chrono::seconds longestPause) const {
   const UnixMs now = sources_.Clock();
   const Html shown = TrimCaption(text, longestLiveNotice);
   for (std::chrono::seconds pause(1);; pause *= 2) {

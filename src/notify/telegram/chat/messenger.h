@@ -58,9 +58,10 @@ class Messenger {
   void DropPicker(std::int64_t chat) const;
 
   // Posts an event. If one of this kind was posted within half an hour, changes that message instead, which
-  // then tells how often it happened. While Telegram can't be reached, goes on trying for some minutes, but
-  // no event arrives twice.
-  void LiveNotice(std::int64_t chat, const std::string& kind, const Html& text) const;
+  // then tells how often it happened. While Telegram can't be reached, goes on trying with growing pauses.
+  // Only after an error of a gateway in between may an event arrive twice.
+  void LiveNotice(std::int64_t chat, const std::string& kind, const Html& text,
+                  std::chrono::seconds longestPause = std::chrono::seconds(128)) const;
 
   // Returns whether the file was sent. If not, a notice with the reason and the caption takes its place. A
   // caption that is too long is cut.

@@ -73,8 +73,11 @@ void PostEvent(const Tools& tools, const Event& event) {
   if (!alert) return;
   const Html text = FormatAlert(tools.Texts, *alert);
   for (const std::int64_t chat : tools.Admins.Ids) {
-    auto notify = [&messenger = tools.Messenger, chat, kind = kindOf(event), text] {
-      messenger.LiveNotice(chat, kind, text);
+    auto notify = [&messenger = tools.Messenger, chat, kind = kindOf(event), text,
+                   isMinor = event.IsByStranger] {
+      if (isMinor)
+        messenger.LiveNotice(chat, kind, text, std::chrono::seconds(0));  // others may wait behind it
+      else messenger.LiveNotice(chat, kind, text);
     };
     // The log has each failed login already.
     if (event.IsByStranger) tools.Alerts.PostMinor(chat, std::move(notify));

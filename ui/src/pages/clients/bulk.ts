@@ -225,7 +225,13 @@ export function bulkForms(known: Known): BulkForm[] {
   return [
     extension,
     { title: 'bulk.attach', ...inbounds, path: () => 'clients/bulkAttach' },
-    { title: 'bulk.detach', button: 'bulk.detachCount', ...inbounds, path: () => 'clients/bulkDetach' },
+    {
+      title: 'bulk.detach',
+      button: 'bulk.detachCount',
+      note: 'core.mayCut',
+      ...inbounds,
+      path: () => 'clients/bulkDetach',
+    },
     {
       title: 'bulk.group',
       start: { group: '' },

@@ -61,7 +61,7 @@ export async function remove(inbounds: InboundRow[]) {
 export async function removeClients(inbound: InboundRow) {
   const question = {
     title: heading('inbound.empty', [nameOf(inbound)]),
-    text: t('inbound.emptyAsk', { name: listOf([nameOf(inbound)]) }),
+    text: `${t('inbound.emptyAsk', { name: listOf([nameOf(inbound)]) })} ${t('core.mayCut')}`,
     action: t('client.deleteCount', { count: await countClients([inbound]) }),
   }
   if (await confirmed(question)) await run('inbound.empty', `inbounds/${inbound.id}/delAllClients`)

@@ -64,13 +64,21 @@ export function misshapen(config: Config): Path | undefined {
   }
 }
 
-/** A running core takes new inbounds, rules, balancers and outbounds, all but the first; for the rest it restarts. */
+/** WireGuard outbounds that change but keep their private key: the core would leave the old tunnel open. */
+const hasNewTunnel = (running: Config, next: Config) =>
+  (running.outbounds ?? []).some((old) => {
+    const now = next.outbounds?.find(({ tag }) => tag === old.tag)
+    const keeps = now && old.protocol === 'wireguard' && same(old.settings?.secretKey, now.settings?.secretKey)
+    return keeps && !same(old, now)
+  })
+
+/** A running core takes new inbounds, rules, balancers and outbounds; for the rest it restarts. */
 export function needsRestart(running: Config, next: Config) {
   const sections = 'log dns transport policy api stats reverse fakedns observatory burstObservatory metrics geodata env'
   const fixed = (config: Config) => [
     ...sections.split(' ').map((name) => config[name]),
     { ...config.routing, rules: null, balancers: null },
-    config.outbounds?.[0],
+    config.outbounds?.[0]?.tag,
   ]
-  return !same(fixed(running), fixed(next))
+  return !same(fixed(running), fixed(next)) || hasNewTunnel(running, next)
 }
