@@ -164,12 +164,12 @@ TEST_P(TelegramNewsTest, ARestartDuringTheReportLeavesNoAdminWithoutIt) {
     person->WaitFor("Your ID");
   }
   Save({{"tgBotChatId", "42, 43"}, {"tgRunTime", "@every 1s"}});
-  Telegram.Flood(std::chrono::hours(1));
+  Telegram.Flood(std::chrono::hours(1), Anna.Id);
   const int before = Telegram.Calls("sendMessage");
   ASSERT_TRUE(Panel->Panel->Restart());
   ASSERT_TRUE(Telegram.Until([&] { return Telegram.Calls("sendMessage") > before; }));
   Save({{"tgRunTime", ""}});  // no further report for a day
-  Telegram.Flood(std::chrono::seconds(0));
+  Telegram.Flood(std::chrono::seconds(0), Anna.Id);
   ASSERT_TRUE(Panel->Panel->Restart());
   Anna.WaitFor("Date&Time");
   Ben.WaitFor("Date&Time");
