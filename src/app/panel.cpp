@@ -245,7 +245,8 @@ Result<void> Panel::listen() {
   auto opened = web::Listener::Open(address, static_cast<std::uint16_t>(port));
   lacksAddress_ = !opened && opened.error().Is(web::AddressMissing);
   if (lacksAddress_) {
-    logger::Error("{}; until then the panel is only reachable from this machine", opened.error().Text);
+    logger::Error("{}; until the machine has this address, the panel listens at 127.0.0.1",
+                  opened.error().Text);
     opened = web::Listener::Open("127.0.0.1", static_cast<std::uint16_t>(port));
   }
   listener_ = TRY(std::move(opened));

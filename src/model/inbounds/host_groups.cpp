@@ -22,10 +22,6 @@ void appendOnce(std::vector<T>& list, const T& value) {
   if (!contains(list, value)) list.push_back(value);
 }
 
-std::string withoutBrackets(const std::string& address) {
-  return address.starts_with('[') && address.ends_with(']') ? address.substr(1, address.size() - 2) : address;
-}
-
 std::optional<std::int64_t> parsePort(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
   const auto port = ParseInteger(text);
@@ -38,8 +34,8 @@ std::pair<std::string, std::int64_t> parseHostAndPort(const std::string& text, s
   const bool isBareIPv6 = std::ranges::count(entry, ':') >= 2 && !entry.contains('[');
   if (const auto colon = entry.rfind(':'); colon != entry.npos && !isBareIPv6)
     if (const auto port = parsePort(std::string_view(entry).substr(colon + 1)))
-      return {withoutBrackets(entry.substr(0, colon)), *port};
-  return {withoutBrackets(entry), defaultPort};
+      return {std::string(WithoutBrackets(std::string_view(entry).substr(0, colon))), *port};
+  return {std::string(WithoutBrackets(entry)), defaultPort};
 }
 
 std::vector<std::string> cleanSnis(const std::vector<std::string>& names) {

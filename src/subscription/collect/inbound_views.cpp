@@ -8,7 +8,6 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
-#include "model/stream/rules.h"
 #include "net/certificates.h"
 #include "servers/tuic/instance.h"
 #include "subscription/collect/reach.h"
@@ -98,7 +97,6 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
   if (view.Row.Protocol == "tuic") view.CertificatePin = certificatePin(view);
 
   json::object stream = streamOf(view.Row);
-  KeepUpgradesToHttp1(stream);
   if (ListenIsInternalOnly(view.Row.Listen))
     if (const auto master = TRY(store::FindFallbackMaster(database, view.Row)))
       projectThroughFallbackMaster(*master, view.Row, stream);

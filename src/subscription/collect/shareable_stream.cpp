@@ -59,15 +59,6 @@ void spreadXhttpExtra(json::object& stream) {
   *settings = std::move(spread);
 }
 
-// If both sides offer "h2" they agree on it, and these transports can't speak it. The inbound's own stream
-// offers it no more, but that of a fallback's master may.
-void offerOnlyHttp1ForUpgrades(json::object& stream) {
-  const std::string_view network = FindText(stream, "network");
-  json::object* tls = FindObject(stream, "tlsSettings");
-  if (!tls || (network != "ws" && network != "httpupgrade")) return;
-  if (std::ranges::count(TextsOf(At(*tls, "alpn")), "http/1.1")) (*tls)["alpn"] = json::array(1, "http/1.1");
-}
-
 }  // namespace
 
 json::object ShareableStream(json::object stream) {
@@ -75,7 +66,7 @@ json::object ShareableStream(json::object stream) {
   StripIncompleteXmcMasks(stream);
   spreadXhttpExtra(stream);
   LiftXhttpSessionIDKeys(stream);
-  offerOnlyHttp1ForUpgrades(stream);
+  KeepUpgradesToHttp1(stream);
   if (json::value* masks = FindMember(stream, "finalmask")) DropEmptyRandPackets(*masks);
 
   // Masks and XHTTP's download stream are passed on whole, and may have been pasted from a server's settings.

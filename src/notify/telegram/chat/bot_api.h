@@ -103,8 +103,8 @@ class BotApi {
   Result<std::int64_t> SendMessage(const Context& context, std::int64_t chat, const Html& text,
                                    const Keyboard& keyboard = {}) const;
 
-  // Like SendMessage, but tries only once. If this fails with NoAnswer, hardly anybody can have got the
-  // message, and it may be sent again.
+  // Like SendMessage, but tries only once. NoAnswer then means that the message has not arrived and may be
+  // sent again, unless a gateway has lost the answer, which is rare.
   Result<std::int64_t> SendMessageOnce(const Context& context, std::int64_t chat, const Html& text,
                                        const Keyboard& keyboard = {}) const;
 
