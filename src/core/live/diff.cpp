@@ -298,8 +298,17 @@ struct Outbound {
   std::string Tag;
   std::string_view Text;
   std::string Canonical;
-  std::string TunnelKey;  // the private key of a WireGuard outbound
+  std::vector<std::string> Tunnels;  // of a WireGuard outbound: its private key with each server's public key
 };
+
+std::vector<std::string> tunnelsOf(const json::object& outbound) {
+  std::vector<std::string> tunnels;
+  if (FindText(outbound, "protocol") != "wireguard") return tunnels;
+  const json::value& settings = At(outbound, "settings");
+  for (const json::value& peer : Elements(settings, "peers"))
+    tunnels.push_back(fmt::format("{} {}", FindText(settings, "secretKey"), FindText(peer, "publicKey")));
+  return tunnels;
+}
 
 std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
   std::vector<Outbound> outbounds;
@@ -312,10 +321,7 @@ std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
     const auto canonical = CanonicalJson(element);
     std::string tag(outbound ? FindText(*outbound, "tag") : "");
     if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
-    std::string key(FindText(*outbound, "protocol") == "wireguard"
-                        ? FindText(At(*outbound, "settings"), "secretKey")
-                        : "");
-    outbounds.push_back({std::move(tag), element, *canonical, std::move(key)});
+    outbounds.push_back({std::move(tag), element, *canonical, tunnelsOf(*outbound)});
   }
   return outbounds;
 }
@@ -341,8 +347,12 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   for (const Outbound& old : *before) {
     const auto now = unseen.extract(old.Tag);
     if (now && now.mapped()->Canonical == old.Canonical) continue;
-    // The core leaves the old tunnel open, and the server would go on sending packets with this key there.
-    if (now && !old.TunnelKey.empty() && old.TunnelKey == now.mapped()->TunnelKey) return false;
+    // The core leaves the old tunnel open. Of two with the same keys, the server answers only the one that it
+    // heard last.
+    if (std::ranges::any_of(*after, [&](const Outbound& next) {
+          return std::ranges::find_first_of(old.Tunnels, next.Tunnels) != old.Tunnels.end();
+        }))
+      return false;
     diff.RemovedOutboundTags.push_back(old.Tag);
     if (now) add(*now.mapped());
   }

@@ -144,11 +144,8 @@ TEST(HotDiff, PlansChangesOfSections) {
       {"the second one", &Config::OutboundConfigs, R"([{"tag":"a"},{"tag":"b"}])",
        R"([{"tag":"a"},{"tag":"b", "x":1},{"tag":"c"}])",
        "+out {\"tag\":\"b\", \"x\":1}, +out {\"tag\":\"c\"}, -out b"},
-      {"a WireGuard tunnel with the same key", &Config::OutboundConfigs,
-       R"([{"tag":"a"},{"tag":"b","protocol":"wireguard","settings":{"secretKey":"k"}}])",
-       R"([{"tag":"a"},{"tag":"b","protocol":"wireguard","settings":{"secretKey":"k","mtu":1}}])", "restart"},
-      {"one that goes", &Config::OutboundConfigs, R"([{"tag":"a"},{"tag":"b","protocol":"wireguard"}])",
-       R"([{"tag":"a"}])", "-out b"},
+      {"one that goes", &Config::OutboundConfigs, R"([{"tag":"a"},{"tag":"b"}])", R"([{"tag":"a"}])",
+       "-out b"},
       {"one without a tag", &Config::OutboundConfigs, R"([{"tag":"a"}])", R"([{"tag":"a"},{}])", "restart"},
       {"none left", &Config::OutboundConfigs, R"([{"tag":"a"}])", "[]", "restart"},
   };
@@ -160,6 +157,24 @@ TEST(HotDiff, PlansChangesOfSections) {
     (next.*expected.Section).Text = expected.New;
     EXPECT_EQ(planOf(running, next), expected.Plan) << expected.What;
   }
+}
+
+TEST(HotDiff, OpensNoWireguardTunnelBesideTheOldOne) {
+  const Config base = test::EmptyConfig();
+  const auto configOf = [&](const char* tag, const char* server, int mtu) {
+    const json::array peers{json::object{{"publicKey", server}}};
+    const json::object settings{{"secretKey", "k"}, {"mtu", mtu}, {"peers", peers}};
+    const json::array outbounds{
+        json::object{{"tag", "first"}},
+        json::object{{"tag", tag}, {"protocol", "wireguard"}, {"settings", settings}}};
+    Config config = base;
+    config.OutboundConfigs.Text = CompactJson(outbounds);
+    return config;
+  };
+  const Config running = configOf("warp", "s", 1400);
+  EXPECT_EQ(planOf(running, configOf("warp", "s", 1300)), "restart");
+  EXPECT_EQ(planOf(running, configOf("renamed", "s", 1400)), "restart");
+  EXPECT_THAT(planOf(running, configOf("warp", "another", 1400)), testing::EndsWith("-out warp"));
 }
 
 TEST(HotDiff, LeavesTheApiInboundAlone) {

@@ -64,13 +64,19 @@ export function misshapen(config: Config): Path | undefined {
   }
 }
 
-/** WireGuard outbounds that change but keep their private key: the core would leave the old tunnel open. */
-const hasNewTunnel = (running: Config, next: Config) =>
-  (running.outbounds ?? []).some((old) => {
-    const now = next.outbounds?.find(({ tag }) => tag === old.tag)
-    const keeps = now && old.protocol === 'wireguard' && same(old.settings?.secretKey, now.settings?.secretKey)
-    return keeps && !same(old, now)
-  })
+/** The tunnels of a WireGuard outbound, each by our private key and the server's public key. */
+const tunnelsOf = ({ protocol, settings }: Item) =>
+  protocol === 'wireguard'
+    ? Object.values<any>(settings?.peers ?? {}).map((peer) => `${settings.secretKey} ${peer?.publicKey}`)
+    : []
+
+/** The core leaves the tunnel of a removed outbound open, and another one with the same keys can't work beside it. */
+function reopensTunnel(running: Config, next: Config) {
+  const after = itemsOf(next, 'outbounds')
+  const removed = itemsOf(running, 'outbounds').filter((old) => !after.some((now) => same(old, now)))
+  const open = removed.flatMap(tunnelsOf)
+  return after.flatMap(tunnelsOf).some((tunnel) => open.includes(tunnel))
+}
 
 /** A running core takes new inbounds, rules, balancers and outbounds; for the rest it restarts. */
 export function needsRestart(running: Config, next: Config) {
@@ -80,5 +86,5 @@ export function needsRestart(running: Config, next: Config) {
     { ...config.routing, rules: null, balancers: null },
     config.outbounds?.[0]?.tag,
   ]
-  return !same(fixed(running), fixed(next)) || hasNewTunnel(running, next)
+  return !same(fixed(running), fixed(next)) || reopensTunnel(running, next)
 }
