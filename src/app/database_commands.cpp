@@ -7,6 +7,7 @@
 #include "db/claim.h"
 #include "db/sqlite_files.h"
 #include "host/upkeep/uploads.h"
+#include "store/nodes/import.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
 
@@ -104,9 +105,12 @@ Result<void> restore(const std::string& file, const std::string& destination) {
   if (kind == host::ImportKind::PgDump)
     return Fail("{} is a backup of a PostgreSQL database; use pg_restore", file);
   return makeDatabase(destination, [&](const std::string& path) -> Result<void> {
-    if (kind != host::ImportKind::SqliteFile) return db::RestoreSQLite(file, path);
-    TRY(backUp(file, path));
-    return db::ValidateSQLiteDB(path);
+    TRY(kind == host::ImportKind::SqliteFile ? backUp(file, path) : db::RestoreSQLite(file, path));
+    if (kind == host::ImportKind::SqliteFile) TRY(db::ValidateSQLiteDB(path));
+    // Otherwise the masters of this panel would take what it lacks now as deleted.
+    db::Database restored(db::ForeignSqlite(path));
+    TRY(store::ForgetDataId(restored));
+    return restored.Close();
   });
 }
 

@@ -17,6 +17,7 @@
 #include "db/sqlite_files.h"
 #include "net/certificates.h"
 #include "net/dial.h"
+#include "store/nodes/import.h"
 #include "support/database_fixture.h"
 #include "support/http_client.h"
 #include "support/json.h"
@@ -208,6 +209,12 @@ TEST_P(ProgramTest, RestoresABackup) {
   ASSERT_EQ(Call({"setting", "-webDomain", "kept.org"}).Status, 0);
   const std::string live = variables["TOLVI_DB_FOLDER"] + "/tolvi.db";
   const std::string backup = live + "-backup";
+  const auto dataId = [&] {
+    db::Database database{db::Sqlite(live)};
+    store::Writer writer(database, SystemClock);
+    return store::DataId(database, writer).value();
+  };
+  const std::string first = dataId();
   {
     db::Database database{db::Sqlite(live)};
     ASSERT_TRUE(db::BackupSQLite(database, backup));
@@ -220,6 +227,7 @@ TEST_P(ProgramTest, RestoresABackup) {
   EXPECT_EQ(restored.Status, 0) << restored.Errors;
   EXPECT_FALSE(std::filesystem::exists(live + "-wal"));
   EXPECT_THAT(Call({"setting", "-show"}).Output, HasSubstr("webDomain: kept.org"));
+  EXPECT_NE(dataId(), first) << "masters would take what is missing now as deleted";
   EXPECT_THAT(Call(restore).Errors, HasSubstr("destination already exists"));
 
   std::filesystem::remove(live);

@@ -2,6 +2,7 @@
 
 #include "base/random.h"
 #include "db/record.h"
+#include "db/schema.h"
 #include "model/panel/rows.h"
 
 namespace store {
@@ -9,20 +10,26 @@ namespace store {
 Result<void> AdoptNodesAnew(Write& write) {
   TRY(write.Execute("UPDATE nodes SET config_dirty = ?, data_id = ''", false));
   TRY(write.Execute("DELETE FROM node_seen_inbounds"));
-  TRY(write.Execute("DELETE FROM settings WHERE key = 'dataId'"));
+  return ForgetDataId(write);
+}
+
+Result<void> ForgetDataId(db::Handle& handle) {
+  if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
   return {};
 }
 
 Result<std::string> DataId(db::Database& database, Writer& writer) {
+  // The table's number tells when an operator has used pg_restore.
   const auto find = [](db::Handle& handle) {
-    return handle.Query<std::string>("SELECT value FROM settings WHERE key = 'dataId'");
+    return handle.Query<std::string>(
+        fmt::format("SELECT value{} FROM settings WHERE key = 'dataId'",
+                    handle.IsPostgres() ? " || '-' || 'settings'::regclass::oid" : ""));
   };
   if (const auto stored = TRY(find(database)); !stored.empty()) return stored.front();
   return writer.Run([&](Write& write) -> Result<std::string> {
     if (const auto stored = TRY(find(write)); !stored.empty()) return stored.front();
-    const std::string fresh = NewUuid();
-    TRY(db::Insert(write, Setting{.Key = "dataId", .Value = fresh}));
-    return fresh;
+    TRY(db::Insert(write, Setting{.Key = "dataId", .Value = NewUuid()}));
+    return TRY(find(write)).front();
   });
 }
 

@@ -9,8 +9,11 @@ namespace store {
 // than they are. The masters of this panel notice that its data is another one, see NoteNodeData.
 Result<void> AdoptNodesAnew(Write& write);
 
-// Returns what tells this panel's data from the data that an import replaces it with. The first call stores
-// it, so don't call it inside a write.
+// Returns what tells this panel's data from the data that an import or a restore by hand replaces it with.
+// The first call stores it, so don't call it inside a write.
 Result<std::string> DataId(db::Database& database, Writer& writer);
+
+// Gives a copy of a database another DataId. Does nothing if it has no settings.
+Result<void> ForgetDataId(db::Handle& handle);
 
 }  // namespace store
