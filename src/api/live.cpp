@@ -42,7 +42,7 @@ web::Response refuse(int status, std::string_view reason) {
 web::Response openWebSocket(const Services& panel, web::Request& request) {
   const auto user = GetVisitor(panel, request);
   if (!user) {
-    if (!CanAuthenticate(panel)) return DatabaseIsAway();
+    if (!CanAuthenticate(panel, request)) return DatabaseIsAway();
     logger::Warning("Unauthorized WebSocket connection attempt from {}", GetRemoteIp(panel, request));
     return web::Bare(401);
   }

@@ -13,10 +13,10 @@ namespace api {
 namespace {
 
 // An unauthenticated request that doesn't look like an API call gets a bare 404, which hides the API.
-web::Response refuseStranger(const Services& panel, const web::Request& request) {
+web::Response refuseStranger(const Services& panel, web::Request& request) {
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
   if (!knowsTheApi) return web::Bare(404);
-  if (CanAuthenticate(panel)) return web::Bare(401);
+  if (CanAuthenticate(panel, request)) return web::Bare(401);
   return DatabaseIsAway();
 }
 

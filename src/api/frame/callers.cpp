@@ -60,7 +60,10 @@ std::optional<Scope> Authenticate(const Services& panel, web::Request& request) 
   return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
 }
 
-bool CanAuthenticate(const Services& panel) {
+bool CanAuthenticate(const Services& panel, web::Request& request) {
+  const bool isStranger =
+      panel.Sessions.Read(request).UserId == 0 && !request.GetHeader("Authorization").starts_with(bearer);
+  if (isStranger) return true;
   const auto user = panel.Access.Users.GetFirstUser();
   return user || user.error().Is(db::NotFound);
 }

@@ -12,8 +12,9 @@ namespace api {
 // authenticated. Sets request.ByToken.
 std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 
-// Whether the database tells who a caller is. While it doesn't, everybody looks like a stranger.
-bool CanAuthenticate(const Services& panel);
+// Whether it is known who the caller is, or that it is a stranger. While the database is away, that is known
+// only of callers who have neither a session nor a token.
+bool CanAuthenticate(const Services& panel, web::Request& request);
 
 // The response to a caller whom nobody can recognise for that reason.
 web::Response DatabaseIsAway();
