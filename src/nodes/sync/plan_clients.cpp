@@ -41,6 +41,8 @@ class ClientPlanner {
 
  private:
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
+  void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
+  void addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   void planGone();
 
@@ -81,35 +83,47 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool hasReset = resets_.contains(row.Email);
   const auto home = homeOf(reported);
   const auto baseline = central_.Baselines.find(row.Email);
-  // A reset deletes the baseline. What the node reports then may be from before it.
   const bool isKnown = baseline != central_.Baselines.end();
-  const bool isNews = !isKnown && home && !hasReset && isFirstSight(*home);
-  // The node has renewed the client since, and counts from 0 again.
-  const bool hasRenewed =
-      isKnown && baseline->second.ResetCount && *baseline->second.ResetCount < there.ResetCount;
-  const NodeClientTraffic counted = isKnown && !hasRenewed ? baseline->second : NodeClientTraffic();
   const bool isFollowed = isKnown && home && !hasReset && !central_.IsForeign(row.Email);
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
-  if (isFollowed && isRenewed(there, row, listed)) {
-    const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
-    using T = ClientTraffic;
-    take(&T::Up, &T::Down, &T::Enable, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
-    plan_.Renewed.push_back(row);
-    isVisible_ = true;
-    return setBaseline(there, false);
-  }
-  const bool isCounted = (isKnown || isNews) && !view_.CountedElsewhere.contains(row.Email);
-  ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
-  if (isCounted) grown.Up = std::max<std::int64_t>(there.Up - counted.Up, 0);
-  if (isCounted) grown.Down = std::max<std::int64_t>(there.Down - counted.Down, 0);
-  row.Up = store::UsedTraffic(row.Up, grown.Up);
-  row.Down = store::UsedTraffic(row.Down, grown.Down);
-  if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
+  if (isFollowed && isRenewed(there, row, listed)) return takeRenewal(there, row);
+
+  // The node has renewed the client for itself, and counts from 0 again.
+  const bool countsAnew =
+      isKnown && baseline->second.ResetCount && *baseline->second.ResetCount < there.ResetCount;
+  // A reset deletes the baseline. What the node reports then may be from before it.
+  const bool isUncharged = !isKnown && home && !hasReset && isFirstSight(*home);
+  if (countsAnew || isUncharged) addGrowth(there, {}, row);
+  else
+    addGrowth(there, isKnown ? baseline->second : NodeClientTraffic{.Up = there.Up, .Down = there.Down}, row);
+
   if (!there.Enable && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
-  setBaseline(there, !hasRenewed && (hasReset || view_.KeepsLimits));
+  setBaseline(there, !countsAnew && (hasReset || view_.KeepsLimits));
+}
+
+void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) {
+  const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
+  using T = ClientTraffic;
+  take(&T::Up, &T::Down, &T::Enable, &T::ExpiryTime, &T::ResetCount, &T::LastOnline);
+  plan_.Renewed.push_back(row);
+  isVisible_ = true;
+  setBaseline(there, false);
+}
+
+// Charges what the node has counted beyond `charged`.
+void ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged,
+                              ClientTraffic& row) {
+  ClientTraffic grown{.Email = row.Email, .LastOnline = there.LastOnline};
+  if (!view_.CountedElsewhere.contains(row.Email)) {
+    grown.Up = std::max<std::int64_t>(there.Up - charged.Up, 0);
+    grown.Down = std::max<std::int64_t>(there.Down - charged.Down, 0);
+  }
+  row.Up = store::UsedTraffic(row.Up, grown.Up);
+  row.Down = store::UsedTraffic(row.Down, grown.Down);
+  if (grown.Up || grown.Down || there.LastOnline > row.LastOnline) plan_.Grown.push_back(std::move(grown));
 }
 
 // Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
