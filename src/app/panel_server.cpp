@@ -91,7 +91,8 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
   const auto answer = [front](web::Request& request) { return front->Site.Answer(request); };
   server->server_ = TRY(web::Server::Start(listener, std::move(options), answer, panel.Workers));
   logger::Info("Web server running {} on {}:{}", tls ? "HTTPS" : "HTTP",
-               net::HostWithoutPort(settings.WebListen), listener->Port());
+               panel.LacksAddress() ? "127.0.0.1" : net::HostWithoutPort(settings.WebListen),
+               listener->Port());
   return server;
 }
 

@@ -146,7 +146,9 @@ Result<void> Inbounds::SetFallbacks(std::int64_t id, std::vector<InboundFallback
 // They are a part of the inbound, which is replaced without closing its connections.
 void Inbounds::applyFallbacks(std::int64_t id) {
   const auto applied = [&]() -> Result<void> {
-    const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
+    auto found = store::GetInbound(sources_.Database, id);
+    if (!found && found.error().Is(db::NotFound)) return {};  // deleted meanwhile
+    const Inbound inbound = TRY(std::move(found));
     if (inbound.NodeID || !inbound.Enable || !IsServedByCore(inbound.Protocol)) return {};
     const auto core = TRY(sources_.Router.RuntimeFor(std::nullopt));
     return core->UpdateInbound(Context(), inbound,

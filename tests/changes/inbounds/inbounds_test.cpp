@@ -468,6 +468,11 @@ TEST_P(InboundsTest, TakeFallbacksAndRoutingRulesAlong) {
   ASSERT_TRUE(Inbounds().DelInbound(id));
   EXPECT_THAT(Settings().GetXrayConfigTemplate().value(), testing::Not(HasSubstr("grown")));
   EXPECT_EQ(Restarts(), 1);
+
+  const std::int64_t last = added(vless(446)).Id;
+  ASSERT_TRUE(Inbounds().SetFallbacks(master, {{.ChildId = last}}));
+  EXPECT_EQ(Inbounds().DelInbounds({last, master}).Deleted, 2);
+  EXPECT_EQ(Restarts(), 0);
 }
 
 TEST_P(InboundsTest, OfAmneziaWGKeepTheirKeys) {
