@@ -56,8 +56,9 @@ Result<void> trimGroups(db::Handle& transaction) {
     const auto merged = TRY(transaction.Execute(
         "UPDATE client_groups SET reset_up = reset_up + ?, reset_down = reset_down + ? WHERE name = ?",
         group.ResetUp, group.ResetDown, trimmed));
-    TRY(merged ? transaction.Execute("DELETE FROM client_groups WHERE id = ?", group.Id)
-               : transaction.Execute("UPDATE client_groups SET name = ? WHERE id = ?", trimmed, group.Id));
+    TRY(merged || trimmed.empty()
+            ? transaction.Execute("DELETE FROM client_groups WHERE id = ?", group.Id)
+            : transaction.Execute("UPDATE client_groups SET name = ? WHERE id = ?", trimmed, group.Id));
   }
   return {};
 }

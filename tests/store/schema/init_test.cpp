@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "db/record.h"
 #include "model/clients/record.h"
+#include "model/clients/rows.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/rows.h"
 #include "model/protocols/shadowsocks.h"
@@ -37,6 +38,8 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   add("bad", "2022-blake3-aes-256-gcm", sixteenBytes);
   add("classic", "aes-256-gcm", "any");
   ASSERT_TRUE(db::Insert(database, ClientRecord{.Email = "ann", .Group = "family "}));
+  for (const char* group : {"family ", "family", " family", " "})
+    ASSERT_TRUE(db::Insert(database, ClientGroup{.Name = group, .ResetUp = 1}));
   ASSERT_TRUE(db::Insert(database, Inbound{.StreamSettings = {R"({"network": "raw"})"}, .Tag = "renamed"}));
 
   ASSERT_TRUE(store::InitDB(database));
@@ -45,6 +48,9 @@ TEST_P(InitTest, RunsEachDataMigrationOnce) {
   EXPECT_THAT(db::First<Inbound>(database, "WHERE tag = 'renamed'")->StreamSettings.Text,
               testing::HasSubstr(R"("tcp")"));
   EXPECT_EQ(db::First<ClientRecord>(database, "WHERE email = 'ann'")->Group, "family");
+  EXPECT_EQ(database.Query<std::string>("SELECT name FROM client_groups").value(),
+            std::vector<std::string>{"family"});
+  EXPECT_EQ(db::First<ClientGroup>(database, "")->ResetUp, 3);
   const std::string renewed = passwordOf(database, "bad");
   EXPECT_TRUE(ValidShadowsocks2022Key("2022-blake3-aes-256-gcm", renewed));
 
