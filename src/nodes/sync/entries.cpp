@@ -6,8 +6,16 @@ namespace {
 // Returns what tells an entry from the others of its inbound, whatever its email; "" if it has no such
 // values.
 std::string identityOf(const json::value& entry) {
-  const std::string id(FindText(entry, "id")), password(FindText(entry, "password"));
-  return id.empty() && password.empty() ? "" : id + "\n" + password;
+  std::string identity;
+  for (const char* key : {"id", "password", "auth", "secret", "publicKey"})
+    if (const std::string_view text = FindText(entry, key); !text.empty())
+      identity += fmt::format("{}={}\n", key, text);
+  return identity;
+}
+
+// Whether another client has got the email, and not the same one new credentials.
+bool isReplaced(const json::value& before, const json::value& now) {
+  return FindText(before, "subId") != FindText(now, "subId") && identityOf(before) != identityOf(now);
 }
 
 // Returns the clients whose email `base` lacks, by identity.
@@ -50,6 +58,17 @@ void takeNewer(const SettingsDocument& base, const SettingsDocument& theirs, Set
   });
 }
 
+// What became of a deleted client on the other side doesn't concern the one that has its email now.
+void keepSuccessors(const SettingsDocument& base, const SettingsDocument& ours, SettingsDocument& merged) {
+  merged.ChangeClients([&](json::object& entry) {
+    const json::object* old = base.FindClient(EmailOf(entry));
+    const json::object* here = ours.FindClient(EmailOf(entry));
+    if (!old || !here || !isReplaced(*old, *here)) return false;
+    entry = *here;
+    return true;
+  });
+}
+
 }  // namespace
 
 bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
@@ -88,21 +107,32 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   const SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
   removeGone(before, changed, there, merged);
   takeNewer(before, there, merged);
+  keepSuccessors(before, changed, merged);
   return merged;
 }
 
-std::vector<ClientRename> FindRenames(const std::string& base, const std::string& ours) {
+std::vector<FormerHolder> FindFormerHolders(const std::string& base, const std::string& ours) {
   const auto before = SettingsDocument::Parse(base), after = SettingsDocument::Parse(ours);
-  std::vector<ClientRename> renames;
-  if (!before || !after) return renames;
+  std::vector<FormerHolder> holders;
+  if (!before || !after) return holders;
   const auto others = newClients(*before, *after);
   for (const json::value& entry : before->Entries()) {
+    if (!entry.is_object()) continue;
+    const json::object* now = after->FindClient(EmailOf(entry));
     const auto other = others.find(identityOf(entry));
-    if (other == others.end() || after->FindClient(EmailOf(entry))) continue;
-    if (auto client = FromJson<Client>(*other->second))
-      renames.push_back({std::string(EmailOf(entry)), *std::move(client)});
+    if (other != others.end() && (!now || isReplaced(entry, *now))) {
+      if (auto client = FromJson<Client>(*other->second))
+        holders.push_back({entry.get_object(), *std::move(client)});
+    } else if (now && isReplaced(entry, *now)) {
+      holders.push_back({entry.get_object(), std::nullopt});
+    }
   }
-  return renames;
+  return holders;
+}
+
+bool HasClient(const SettingsDocument& settings, const json::object& entry) {
+  const json::object* client = settings.FindClient(EmailOf(entry));
+  return client && identityOf(*client) == identityOf(entry);
 }
 
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b) {

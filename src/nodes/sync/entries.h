@@ -20,13 +20,18 @@ bool IsNewer(const json::object& entry, const json::object& other);
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs);
 
-struct ClientRename {
-  std::string Before;  // the email
-  Client After;
+// A client that has given up its email.
+struct FormerHolder {
+  json::object Entry;  // under that email
+  std::optional<Client> Renamed;  // nullopt if it was deleted, and another client has the email
 };
 
-// Returns the clients that have got another email since `base`. None if the settings can't be read.
-std::vector<ClientRename> FindRenames(const std::string& base, const std::string& ours);
+// Returns the clients that have been renamed since `base`, and those whose emails others have got after their
+// deletion. None if the settings can't be read.
+std::vector<FormerHolder> FindFormerHolders(const std::string& base, const std::string& ours);
+
+// Whether the settings list this client under this email, and not another one.
+bool HasClient(const SettingsDocument& settings, const json::object& entry);
 
 // Ignores when the clients were created and updated, which each panel notes for itself.
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b);

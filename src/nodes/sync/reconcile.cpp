@@ -151,14 +151,36 @@ class Reconcile {
     return {};
   }
 
-  // Otherwise what they have used would be lost with their old emails.
-  void pushRenames(const Context& context, const std::string& tagThere, const Inbound& inbound) {
+  // Otherwise what clients have used would be lost with their old emails, or count for those who have these
+  // now.
+  void freeEmails(const Context& context, const std::string& tagThere, const Inbound& inbound) {
     const auto seen =
         std::ranges::find_if(seen_, [&](const auto& known) { return known.second.InboundId == inbound.Id; });
     if (seen == seen_.end() || seen->second.Settings == inbound.Settings.Text) return;
-    for (const auto& [email, client] : FindRenames(seen->second.Settings, inbound.Settings.Text))
-      if (const auto done = remote_.UpdateUser(context, {.Tag = tagThere}, email, client); !done)
-        logger::Debug("reconcile: renaming {} on node {} failed: {}", email, node_.Name, done.error().Text);
+    for (const FormerHolder& holder : FindFormerHolders(seen->second.Settings, inbound.Settings.Text)) {
+      const std::string email(EmailOf(holder.Entry));
+      const auto done = holder.Renamed
+                            ? remote_.UpdateUser(context, {.Tag = tagThere}, email, *holder.Renamed)
+                            : deleteClient(context, tagThere, holder.Entry);
+      if (!done)
+        logger::Debug("reconcile: freeing the email {} on node {} failed: {}", email, node_.Name,
+                      done.error().Text);
+    }
+  }
+
+  // An earlier reconcile may have deleted it, and pushed the client that has its email now.
+  Result<void> deleteClient(const Context& context, const std::string& tagThere, const json::object& entry) {
+    if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
+    const auto hasIt = [&](const Inbound& other) {
+      if (other.Tag != tagThere && other.Tag != OtherTagForm(tagThere, node_.Id)) return false;
+      const auto settings = SettingsDocument::Parse(other.Settings.Text);
+      return settings && HasClient(*settings, entry);
+    };
+    if (std::ranges::none_of(*inboundsThere_, hasIt)) return {};
+    const std::string email(EmailOf(entry));
+    // The node may have the client on inbounds of its own, too.
+    if (node_.InboundSyncMode == "selected") return remote_.DeleteUser(context, {.Tag = tagThere}, email);
+    return deleted_.insert(email).second ? remote_.DeleteClient(context, email) : Result<void>();
   }
 
   // Whether this panel had the inbound and has it no more.
@@ -189,7 +211,7 @@ class Reconcile {
     const auto form = runtime::BuildInboundForNodePush(database_, *inbound);
     const auto old = retagged_.find(place.Id);
     if (old != retagged_.end() || isThere(place))
-      pushRenames(context, old == retagged_.end() ? place.Tag : old->second, *inbound);
+      freeEmails(context, old == retagged_.end() ? place.Tag : old->second, *inbound);
     if (old != retagged_.end()) return pushRetagged(context, old->second, form.value_or(*inbound));
     if (!isThere(place) && wasDeletedThere(place)) return {};
     if (!isThere(place)) TRY(noteAddition(*inbound));
@@ -245,6 +267,7 @@ class Reconcile {
   std::optional<std::vector<Inbound>> inboundsThere_;  // the same with their settings, if needed
   std::unordered_set<std::string> keep_;  // tags on the node that are not to be deleted
   std::unordered_set<std::int64_t> unclear_;
+  std::unordered_set<std::string> deleted_;  // emails of clients that were deleted on the node
   std::map<std::string, SeenInbound> seen_;  // by tag on the node
   TagOwners owners_;  // without those that were moved or deleted by now
   std::map<std::int64_t, std::string> retagged_;  // inbounds that the node has under an old tag, by id

@@ -666,6 +666,34 @@ TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
   }
 }
 
+TEST_P(MergeTest, WhatBecameOfADeletedClientDoesNotConcernTheOneThatHasItsEmailNow) {
+  const auto with = [](Inbound inbound, const char* who) {
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["id"] = entry["subId"] = who;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return inbound;
+  };
+  EXPECT_EQ(merge({with(reported("web", 443, {{"ann", 50, 0, true, 100}}), "old")}), "");
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const auto settings =
+        SettingsDocument::Parse(with(reported("web", 443, {{"ann", 0, 0, true, 100}}), "new").Settings.Text)
+            .value();
+    TRY(store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "")),
+                                   store::TrafficData::Deleted));
+    TRY(store::SetInboundSettings(write, id, settings.Text()));
+    TRY(store::AddClientStats(write, id, TRY(settings.Clients())));
+    TRY(tables_->SyncInbound(write, id, settings));
+    return store::MarkNodeDirty(write, node_->Node().Id);
+  }));
+  EXPECT_EQ(merge({with(reported("web", 443, {{"ann", 100, 0, false, 100}}), "old")}), "");
+  EXPECT_EQ(column("SELECT sub_id FROM clients WHERE enable"), "new");
+  EXPECT_EQ(row("ann"), "0/0");
+}
+
 TEST_P(MergeTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   const UnixMs next = Now + 30 * day;
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 50, 49, true, 100, Now - 1, 30}})}), "");

@@ -47,7 +47,9 @@ class ReconcileTest : public test::StoreTest {
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
     std::erase(calls, listCall);
-    for (std::string& call : calls) call.erase(0, std::string("POST /panel/api/inbounds/").size());
+    for (std::string& call : calls)
+      if (const std::string_view prefix = "POST /panel/api/inbounds/"; call.starts_with(prefix))
+        call.erase(0, prefix.size());
     return calls;
   }
 
@@ -217,6 +219,37 @@ TEST_P(ReconcileTest, InboundsThatTakeOverThePortsOfOthersAreNotMixedUp) {
   see("b", add("a", 1, "far-guid"), 2);
   small_.Succeed(listCall, R"([{"id":1,"tag":"a","port":1},{"id":2,"tag":"b","port":2}])");
   EXPECT_THAT(reconcile(), ElementsAre("update/2", "update/1"));
+}
+
+TEST_P(ReconcileTest, WhoeverGetsTheEmailOfAnotherDoesNotInheritItsTraffic) {
+  const auto settings = [](const std::vector<std::string>& clients) {
+    json::array entries;
+    for (const std::string& client : clients) {  // the email, and a digit for the person
+      const std::string who = client.substr(client.size() - 1);
+      entries.push_back(json::object{
+          {"email", client.substr(0, client.size() - 1)}, {"auth", who}, {"subId", who}, {"enable", true}});
+    }
+    return WrittenJson(json::object{{"clients", entries}});
+  };
+  const std::int64_t web = add("web", 443, "far-guid");
+  const std::string before = settings({"ann1", "bob2", "kim3"});
+  ASSERT_TRUE(
+      Database().Execute("UPDATE inbounds SET settings = ?", settings({"ann4", "anna1", "bob5", "kim3"})));
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) {
+    return store::SaveSeenInbounds(
+        write, {{.NodeId = record_.Id, .Tag = "web", .InboundId = web, .Settings = before}});
+  }));
+  const auto there = [&](const std::string& now) {
+    small_.Succeed(
+        listCall,
+        WrittenJson(json::array{json::object{{"id", 3}, {"tag", "web"}, {"port", 443}, {"settings", now}}}));
+  };
+  there(before);
+  EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/update/ann?inboundIds=3",
+                                       "POST /panel/api/clients/del/bob", "update/3"));
+  there(settings({"ann4", "anna1", "bob5", "kim3"}));
+  EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/update/ann?inboundIds=3"))
+      << "bob is another one";
 }
 
 TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {
