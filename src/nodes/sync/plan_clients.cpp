@@ -97,7 +97,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   else
     addGrowth(there, isKnown ? baseline->second : NodeClientTraffic{.Up = there.Up, .Down = there.Down}, row);
 
-  if (!there.Enable && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
+  if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);

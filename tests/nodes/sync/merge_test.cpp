@@ -395,6 +395,18 @@ TEST_P(MergeTest, KeepsAResetUntilTheNodeHasMadeIt) {
   EXPECT_EQ(row("ann"), "12/0");
 }
 
+TEST_P(MergeTest, AResetAlsoLetsInWhoRanOutOnTheNodeUnseen) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 1, 0, true, 500}})}), "");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    TRY(store::QueueNodeResets(write, {"ann"}));
+    TRY(store::ResetClientTraffics(write, {"ann"}));
+    return store::MarkNodeDirty(write, node_->Node().Id);
+  }));
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 500, 0, false, 500}})}), "");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE enable"), "ann");
+  EXPECT_EQ(row("ann"), "0/0");
+}
+
 TEST_P(MergeTest, AnInboundThatTheNodeRefusesHoldsBackNoOther) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann"}}), reported("refused", 444, {{"bob"}})}), "");
   markDirty();
