@@ -272,7 +272,8 @@ Result<std::string> Settings::BuildSubURIBase(const std::string& host) const {
 
 Result<json::object> Settings::GetDefaultSettings(const std::string& host) const {
   const AllSetting settings = TRY(GetAllSetting());
-  const std::string base = subscriptionBase(settings, host);
+  std::string base = net::OriginOf(settings.SubURI);  // a proxy that serves one format serves all
+  if (base.empty()) base = subscriptionBase(settings, host);
   const auto address = [&](const std::string& stored, const std::string& path, bool enabled) {
     if (!stored.empty()) return withLastSlash(stored);
     return settings.SubEnable && enabled ? base + path : "";

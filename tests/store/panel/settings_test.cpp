@@ -203,7 +203,7 @@ TEST_P(SettingsTest, PresetsTheFormsOfThePages) {
   ASSERT_TRUE(settings.SetAll({{"subURI", "https://cdn.example.org/s"}, {"subJsonEnable", "true"}}));
   presets = settings.GetDefaultSettings("a").value();
   EXPECT_EQ(presets["subURI"], "https://cdn.example.org/s/");  // the id of a subscription follows
-  EXPECT_EQ(presets["subJsonURI"], "http://a:2096/json/");
+  EXPECT_EQ(presets["subJsonURI"], "https://cdn.example.org/json/");
 
   ASSERT_TRUE(settings.SetAll({{"subURI", ""}, {"subEnable", "false"}}));
   EXPECT_EQ(settings.GetDefaultSettings("a").value()["subURI"], "");
