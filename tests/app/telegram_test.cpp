@@ -429,7 +429,7 @@ TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
       {{{"subDomain", "sub.example"}, {"subPort", "443"}}, "http://sub.example:443/s/a%23b"},
       {tls, "https://sub.example/s/a%23b"},
       {{{"subURI", "https://cdn.example/x"}}, "https://cdn.example/x/a%23b"},
-      {{{"subJsonEnable", "true"}, {"subJsonPath", "/j/"}}, "https://sub.example/j/a%23b"},
+      {{{"subJsonEnable", "true"}, {"subJsonPath", "/j/"}}, "https://cdn.example/j/a%23b"},
   };
   for (const auto& [settings, address] : cases) {
     ASSERT_TRUE(panel->Panel->Wings.Storage.Settings.SetAll(settings));

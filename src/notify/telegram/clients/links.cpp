@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "net/http_url.h"
+#include "net/url.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/pictures.h"
 #include "notify/telegram/clients/client_screens.h"
@@ -26,6 +27,7 @@ std::string withSlashes(std::string path) {
 }
 
 std::string originOf(const AllSetting& settings) {
+  if (std::string given = net::OriginOf(settings.SubURI); !given.empty()) return given;
   std::string host = settings.SubDomain.empty() ? settings.WebDomain : settings.SubDomain;
   if (host.empty()) host = HostName("localhost");
   const bool isTls = !settings.SubKeyFile.empty() && !settings.SubCertFile.empty();
