@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { operate } from './operator.mjs'
 import { startPanel } from './panel.mjs'
 
 test('an operation is found, filled in, tried, and copied for a shell', async () => {
@@ -17,7 +18,7 @@ test('an operation is found, filled in, tried, and copied for a shell', async ()
 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await operation.getByRole('button', { name: 'Copy as curl' }).click()
-  await page.getByText('Copied').waitFor()
+  await operate(page).told('Copied')
   const line = await page.evaluate(() => navigator.clipboard.readText())
   assert.match(
     line,

@@ -1,6 +1,7 @@
 // A slow line, a second operator and the panel itself: what happens while a form is open, on its way or being saved.
 import assert from 'node:assert/strict'
 import { testsOf } from './operator.mjs'
+import { until } from './panel.mjs'
 import { addClients, addInbound, DAY, GB } from './samples.mjs'
 
 const onInbounds = testsOf('panel/inbounds')
@@ -10,16 +11,26 @@ const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
 const onSettings = testsOf('panel/settings')
 
-/** Holds back the next request to this path. Call the answer to let it through and wait until the page has dealt with it. */
+/**
+ * Holds back all requests to this path, as a list may ask again by itself. Call the answer to let them through and wait
+ * until the page has dealt with them.
+ */
 async function hold(page, path) {
   let release
   const released = new Promise((resolve) => (release = resolve))
-  const wanted = (url) => url.pathname.includes(path)
-  await page.route(wanted, (route) => released.then(() => route.continue()), { times: 1 })
+  const held = []
+  await page.route(
+    (url) => url.pathname.includes(path),
+    async (route) => {
+      held.push(route.request())
+      await released
+      await route.continue()
+    },
+  )
   return async () => {
-    const answered = page.waitForResponse((response) => wanted(new URL(response.url())))
+    await until(() => held.length)
     release()
-    await (await answered).finished()
+    for (const request of held) await (await request.response()).finished()
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
 }

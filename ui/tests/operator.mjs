@@ -14,10 +14,14 @@ export function operate(page) {
   const row = (name) => page.locator('tbody tr').filter({ has: page.locator('.name').getByText(name, { exact: true }) })
   const names = () => page.locator('tbody .name > :first-child bdi').allInnerTexts()
 
+  /** A slow save warns after a while, but goes on. */
+  const hasRefused = async () =>
+    (await dialog.getByRole('alert').count()) && !(await dialog.getByRole('progressbar').count())
+
   /** Presses a button of the dialog, and waits until that has done its work. */
   async function finish(name = 'Save') {
     await dialog.getByRole('button', exactly(name)).last().click()
-    await until(async () => !(await dialog.count()) || dialog.getByRole('alert').count())
+    await until(async () => !(await dialog.count()) || hasRefused())
     if (await dialog.count()) throw new Error(await dialog.getByRole('alert').first().innerText())
   }
 

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
+import { operate } from './operator.mjs'
 import { startPanel, until } from './panel.mjs'
 import { addClients, addInbound, DAY } from './samples.mjs'
 
@@ -19,7 +20,7 @@ test('a missing core is explained; once there it is restarted from here', async 
   await panel.core.install()
   await button(page, 'Restart').click()
   await button(page.getByRole('dialog'), 'Restart').click()
-  await page.getByText('Xray has been successfully relaunched.').first().waitFor()
+  await operate(page).told('Xray has been successfully relaunched.')
   assert.equal(panel.core.starts().length, 2)
   assert.deepEqual(page.faults, [])
 })

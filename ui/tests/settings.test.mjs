@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
+import { operate } from './operator.mjs'
 import { freePort, password, startPanel, until, username } from './panel.mjs'
 
 const panel = await startPanel({ withCore: false })
@@ -185,7 +186,7 @@ test('a changed setting is seen in a second browser, and is still there after a 
 
   await page.getByRole('button', { name: 'Restart panel' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Restart panel' }).click()
-  await page.getByText('The panel is running again').waitFor()
+  await operate(page).told('The panel is running again')
   await owed.waitFor({ state: 'detached' })
   for (const one of [page, second]) {
     await one.reload()

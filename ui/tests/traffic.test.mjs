@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { operate } from './operator.mjs'
-import { startPanel } from './panel.mjs'
+import { startPanel, until } from './panel.mjs'
 import { addClients, addInbound, GB } from './samples.mjs'
 
 test('open pages show usage as it rises, who is online, and the client that is cut off', async () => {
@@ -24,7 +24,7 @@ test('open pages show usage as it rises, who is online, and the client that is c
 
   panel.core.download('anna', tag, 7 * GB)
   await row('anna').getByText('Used up').waitFor()
-  assert.deepEqual(panel.core.users(), [`${tag} ben`])
+  await until(() => String(panel.core.users()) === `${tag} ben`)
 
   await page.getByRole('link', { name: 'Inbounds' }).click()
   await row('main').getByText('10 GB').waitFor()
