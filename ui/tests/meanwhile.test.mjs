@@ -180,6 +180,13 @@ onClients('an extension whose answer was lost is not made twice unasked', addSom
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
 })
 
+onClients('a list asks again when its answer was lost', addSome, async (on) => {
+  await on.row('anna').waitFor()
+  await loseAnswer(on.page, 'clients/list/paged*')
+  await on.page.getByLabel('Search').fill('ben')
+  await on.lists('ben')
+})
+
 onClients('clients that were made without an answer count as made in the next try', addSome, async (on) => {
   await on.more('Add several clients')
   await on.dialog.getByLabel('main').check()
