@@ -329,6 +329,7 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
       {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
       {"reset_traffic_c ben", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, on, user 0"},
       {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
+      {"clear_ips_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
   };
   for (const auto& [data, answer, after] : cases) {
     EXPECT_EQ(press(data), answer) << data;

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "notify/telegram/chat/keypad.h"
 #include "notify/telegram/clients/client_screens.h"
+#include "store/directory/rows.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
 
@@ -73,6 +74,7 @@ void ask(const Tools& tools, const Press& press, const Question& question) {
 using Change = Result<std::string_view> (*)(const PanelServices&, const std::string& email);
 
 Result<std::string_view> clearAddresses(const PanelServices& panel, const std::string& email) {
+  TRY(store::GetRecordByEmail(panel.Database, email));  // fails if the client is gone
   TRY(store::ClearClientIps(panel.Database, email));
   return "tgbot.answers.clearIpSuccess";
 }
