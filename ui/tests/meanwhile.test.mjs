@@ -9,6 +9,7 @@ const onClients = testsOf('panel/clients')
 const onHosts = testsOf('panel/subscriptions/hosts')
 const onBalancers = testsOf('panel/subscriptions/balancers')
 const onOutbounds = testsOf('panel/outbound')
+const onCore = testsOf('panel/xray')
 const onSettings = testsOf('panel/settings')
 
 /**
@@ -178,6 +179,26 @@ onClients('an extension whose answer was lost is not made twice unasked', addSom
   await on.page.keyboard.press('Escape')
   await on.dialog.getByText('16 GB').first().waitFor()
   assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+})
+
+onClients('many are not extended twice unasked, either', addSome, async (on) => {
+  const extend = on.dialog.getByRole('button', { name: 'Extend 2 clients' })
+  await on.select('anna', 'ben')
+  await on.more('Extend time and traffic')
+  await on.field('Traffic to add').fill('5')
+  await loseAnswer(on.page, 'clients/bulkAdjust')
+  await assert.rejects(on.finish('Extend 2 clients'), /may have been made/)
+  await extend.click()
+  await extend.nth(1).waitFor() // in the question
+  await on.page.keyboard.press('Escape')
+  assert.equal((await clientOf(on.panel, 'anna')).totalGB, quota + 5 * GB)
+})
+
+onCore('settings of the core whose answer was lost count as saved', addSome, async (on) => {
+  await on.page.getByLabel('Log level').selectOption('info')
+  await loseAnswer(on.page, 'xray/update')
+  await on.press('Save')
+  await on.page.getByRole('region', { name: 'Save' }).waitFor({ state: 'detached' })
 })
 
 onClients('a list asks again when its answer was lost', addSome, async (on) => {

@@ -1,4 +1,4 @@
-import { ApiError, Unanswered } from './api'
+import { Unanswered } from './api'
 import { t } from './i18n.svelte'
 import { live } from './live.svelte'
 
@@ -16,7 +16,7 @@ export async function busyWith<T>(work: Promise<T>): Promise<T> {
 }
 
 function warnOfRepeating(error: unknown): never {
-  throw error instanceof Unanswered ? new ApiError(t('change.unsure')) : error
+  throw error instanceof Unanswered ? new Unanswered(t('change.unsure')) : error
 }
 
 /**

@@ -170,13 +170,14 @@ export interface BulkForm {
   start: any
   fields: Field<any>[]
   path: (values: any) => string
+  once?: boolean // as for a `FormDialog`
   /** What the operator must know afterwards, if anything. */
   warning?: (emails: string[]) => Promise<string>
 }
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
+  { title, note, button = 'bulk.changeCount', start, fields, path, once, warning }: BulkForm,
   emails: string[],
 ) => ({
   title: heading(title, emails),
@@ -185,6 +186,7 @@ export const filledFor = (
   count: emails.length,
   start,
   fields,
+  once,
   save: (values: any) => run(title, path(values), { emails, ...values }, warning && (() => warning(emails))),
 })
 
@@ -196,6 +198,7 @@ export const extension: BulkForm = {
   fields: [daysField, trafficField],
   warning: stillUsedUp,
   path: () => 'clients/bulkAdjust',
+  once: true,
 }
 
 const access = (known: Known): BulkForm => ({

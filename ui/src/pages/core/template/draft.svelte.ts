@@ -1,4 +1,4 @@
-import { api, ApiError } from '../../../lib/api'
+import { api, ApiError, Unanswered } from '../../../lib/api'
 import { t } from '../../../lib/i18n.svelte'
 import { live } from '../../../lib/live.svelte'
 import { same } from '../../../lib/records'
@@ -153,12 +153,13 @@ class Draft {
   async #send(before: Stored) {
     const { text, testUrl } = this
     const written = this.#written
-    const reason = await api.postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl }).then(
+    const failure = await api.postForm('xray/update', { xraySetting: text, outboundTestUrl: testUrl }).then(
       () => undefined,
-      (error: ApiError) => error.reason,
+      (error: ApiError) => error,
     )
     const after = await readStored()
-    const stored = !reason || !sameSettings(after, before)
+    const stored = !failure || !sameSettings(after, before)
+    const reason = stored && failure instanceof Unanswered ? undefined : failure?.reason // only the answer was lost
     const untouched = this.text === text && this.testUrl === testUrl
     if (stored && untouched) this.#take(after)
     else if (stored) this.stored = after
