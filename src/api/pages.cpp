@@ -60,7 +60,11 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
   if (GetVisitor(panel, request)) return answer();
-  if (!CanAuthenticate(panel, request)) return DatabaseIsAway();
+  if (!CanAuthenticate(panel, request)) {
+    Response away = DatabaseIsAway();
+    away.Headers.push_back({"Refresh", "5"});  // browsers ask again until the page comes
+    return away;
+  }
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;

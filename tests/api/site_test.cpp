@@ -134,6 +134,7 @@ TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {
   cookie.clear();
   EXPECT_EQ(Ask("GET /panel/").Status, 307) << "a stranger needs no database";
   for (int i = 0; i < 6; ++i) EXPECT_FALSE(Login("ann", "right").contains("successfully"));
+  EXPECT_EQ(Ask("GET /panel/").Header("Refresh"), "5");
   ASSERT_TRUE(Database().Execute("ALTER TABLE away RENAME TO users"));
   EXPECT_TRUE(Login("ann", "right").contains("successfully"));
 }
