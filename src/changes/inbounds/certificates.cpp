@@ -25,7 +25,10 @@ std::optional<std::string> pemOf(const json::value& certificate, std::string_vie
   std::error_code unknown;
   if (!std::filesystem::is_regular_file(path, unknown)) return std::nullopt;
   Result<std::string> text = ReadFile(path);
-  return text ? std::optional(*std::move(text)) : std::nullopt;
+  if (!text) return std::nullopt;
+  // The core finds no PEM block behind the byte order mark that some editors write.
+  if (text->starts_with("\xEF\xBB\xBF")) text->erase(0, text->find('\n'));
+  return *std::move(text);
 }
 
 bool isSamePair(const json::value& one, const json::value& other) {

@@ -157,19 +157,21 @@ Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
   return {};
 }
 
-// These settings are part of every client's configuration, which a core refuses as a whole. A fault that was
-// there before doesn't block other changes.
+// These settings are part of every client's configuration, which a core refuses as a whole. Each is tried
+// alone, so that a fault in one that was stored before doesn't block changes of the others.
 Result<void> SettingsPage::checkJsonSubscription(const AllSetting& before, const AllSetting& wanted) {
-  const auto isSame = [&](auto member) { return wanted.*member == before.*member; };
-  if (!hooks_.JsonSubscription || (isSame(&AllSetting::SubJsonMux) && isSame(&AllSetting::SubJsonRules) &&
-                                   isSame(&AllSetting::SubJsonFinalMask)))
-    return {};
-  const auto checked = hooks_.JsonSubscription(wanted);
-  // The apps bring geofiles of their own, which may have lists that this server's lack.
-  if (checked || checked.error().Text.contains(".dat")) return {};
-  const auto earlier = hooks_.JsonSubscription(before);
-  if (!earlier && earlier.error().Text == checked.error().Text) return {};
-  return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
+  if (!hooks_.JsonSubscription) return {};
+  for (const auto setting :
+       {&AllSetting::SubJsonMux, &AllSetting::SubJsonRules, &AllSetting::SubJsonFinalMask}) {
+    if (wanted.*setting == before.*setting) continue;
+    AllSetting alone;
+    alone.*setting = wanted.*setting;
+    const auto checked = hooks_.JsonSubscription(alone);
+    // The apps bring geofiles of their own, which may have lists that this server's lack.
+    if (!checked && !checked.error().Text.contains(".dat"))
+      return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
+  }
+  return {};
 }
 
 // Without a usable secret every code is wrong, and nobody could log in any more.

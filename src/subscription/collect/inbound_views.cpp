@@ -1,6 +1,7 @@
 #include "subscription/collect/inbound_views.h"
 
 #include "base/hash.h"
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/panic.h"
 #include "base/wireguard_keys.h"
@@ -8,6 +9,7 @@
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/tunnel_clients.h"
+#include "model/stream/finalmask.h"
 #include "net/certificates.h"
 #include "servers/tuic/instance.h"
 #include "subscription/collect/reach.h"
@@ -22,7 +24,7 @@ json::object streamOf(const Inbound& inbound) {
   return ParseJsonObject(inbound.StreamSettings.Text).value_or(json::object());
 }
 
-// The master terminates TLS, so clients need its address and security, but the child's own transport.
+// The master terminates TLS, so clients need its address, masks and security, but the child's own transport.
 void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::object& stream) {
   child.Listen = master.Listen;
   child.Port = master.Port;
@@ -31,6 +33,8 @@ void projectThroughFallbackMaster(const Inbound& master, Inbound& child, json::o
   for (const char* key : {"security", "tlsSettings", "realitySettings"}) stream.erase(key);
   for (const char* key : {"security", "tlsSettings", "realitySettings", "externalProxy"})
     if (const json::value* member = FindMember(*outer, key)) stream[key] = *member;
+  if (const json::value& masks = At(*outer, "finalmask"); HasTwoSidedMask(masks, "tcp"))
+    stream["finalmask"] = masks;
 }
 
 // The part of an entry that a view needs. Reading whole entries would take several times as long, every ten

@@ -42,6 +42,11 @@ void applyEndpoint(const Endpoint& endpoint, const InboundView& inbound, LinkPar
 
   // A browser's fingerprint brings its own cipher suites. Only "unsafe" uses the given ones.
   if (params.contains("cs") && params["fp"].empty()) params["fp"] = "unsafe";
+
+  const bool needsTls13 =
+      securityAt(endpoint, inbound) == "reality" || params.contains("flow") || params.contains("ech");
+  if (const auto fingerprint = params.find("fp"); needsTls13 && fingerprint != params.end())
+    fingerprint->second = Tls13Fingerprint(fingerprint->second);
 }
 
 void applyEndpointRealityParams(const Endpoint& endpoint, LinkParams& params) {
@@ -57,9 +62,6 @@ LinkParams paramsAt(const Endpoint& endpoint, const InboundView& inbound, LinkPa
   else if (inbound.Security == "reality")
     erase(params, {"pbk", "sid", "spx", "pqv", hybridKeyShare, "sni", "fp"});
   applyEndpoint(endpoint, inbound, params);
-  if (const auto fingerprint = params.find("fp");
-      fingerprint != params.end() && (security == "reality" || params.contains("flow")))
-    fingerprint->second = Tls13Fingerprint(fingerprint->second);
   if (endpoint.AllowInsecure && security != "none") params["allowInsecure"] = "1";
   if (forcesSecurity(endpoint)) params["security"] = security;
   else if (endpoint.From != Endpoint::Source::Inbound) params.try_emplace("security", security);

@@ -8,6 +8,14 @@ namespace subscription {
 namespace {
 
 constexpr std::string_view removedNetworks[] = {"h2", "h3", "http", "quic"};
+constexpr std::string_view realityNetworks[] = {"", "tcp", "raw", "xhttp", "splithttp", "grpc"};
+
+// Behind a REALITY inbound, a fallback may have any transport.
+bool isKnownToTheCore(const json::value& stream) {
+  const std::string_view network = FindText(stream, "network");
+  return !std::ranges::count(removedNetworks, network) &&
+         (FindText(stream, "security") != "reality" || std::ranges::count(realityNetworks, network));
+}
 
 // The core refuses unencrypted VLESS to a public address, unless it is written in the older, nested form.
 void nestUnencryptedVless(json::object& outbound) {
@@ -49,8 +57,7 @@ void useTls13(json::object& security) {
 }  // namespace
 
 std::optional<json::object> AcceptableOutbound(json::object outbound) {
-  if (std::ranges::count(removedNetworks, FindText(At(outbound, "streamSettings"), "network")))
-    return std::nullopt;
+  if (!isKnownToTheCore(At(outbound, "streamSettings"))) return std::nullopt;
   nestUnencryptedVless(outbound);
   const bool hasFlow = !FindText(At(outbound, "settings"), "flow").empty();
 
@@ -58,7 +65,8 @@ std::optional<json::object> AcceptableOutbound(json::object outbound) {
   VisitObjects(outbound, [&](std::string_view key, json::object& settings) {
     if (key == "tlsSettings") mendTls(settings);
     if (key == "realitySettings") mendReality(settings);
-    if (key == "realitySettings" || (key == "tlsSettings" && hasFlow)) useTls13(settings);
+    const bool hasEch = !FindText(settings, "echConfigList").empty();
+    if (key == "realitySettings" || (key == "tlsSettings" && (hasFlow || hasEch))) useTls13(settings);
   });
   return outbound;
 }

@@ -50,6 +50,7 @@ class SettingsPageTest : public test::StoreTest {
     };
     hooks.JsonSubscription = [](const AllSetting& settings) -> Result<void> {
       if (settings.SubJsonMux == "bad") return Fail("no number");
+      if (settings.SubJsonRules == "[1]") return Fail("no rule");
       return {};
     };
     hooks.HoldsPort = [this](std::int64_t port) { return port == OwnPort; };
@@ -219,9 +220,11 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
 }
 
 TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChange) {
-  ASSERT_TRUE(Settings->SetAll({{"subJsonMux", "bad"}, {"subDomain", "sub.example.com:2096"}}));
-  EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonRules = "[]"; }), "");
+  ASSERT_TRUE(Settings->SetAll(
+      {{"subJsonMux", "bad"}, {"subJsonRules", "[1]"}, {"subDomain", "sub.example.com:2096"}}));
+  EXPECT_EQ(Save([](AllSetting& s) { s.SubTitle = "saved"; }), "");
   EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonMux = ""; }), "");
+  EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonRules = ""; }), "");
   EXPECT_NE(Save([](AllSetting& s) { s.SubJsonMux = "bad"; }), "");
 }
 

@@ -123,11 +123,13 @@ TEST_P(CollectorTest, ShowsAFallbackAsItsMaster) {
   EXPECT_THAT(offers(Collect()), ElementsAre("ann panel.example:443", testing::Not("ann panel.example:443")));
 
   Execute(R"(UPDATE inbounds SET settings = '{"fallbacks":[{"dest":"@inner"}]}', stream_settings =
-             '{"network":"tcp","security":"tls","tlsSettings":{"serverName":"m"}}' WHERE port = 443)");
+             '{"network":"tcp","security":"tls","tlsSettings":{"serverName":"m"},
+               "finalmask":{"tcp":[{"type":"sudoku"}]}}' WHERE port = 443)");
   const Content content = Collect();
   EXPECT_THAT(offers(content), ElementsAre("ann panel.example:443", "ann panel.example:443"));
   EXPECT_EQ(SortedJson(content.Entries.at(0).Inbound->Stream),
-            R"({"network":"ws","security":"tls","tlsSettings":{"serverName":"m"}})");
+            R"({"finalmask":{"tcp":[{"type":"sudoku"}]},"network":"ws","security":"tls",)"
+            R"("tlsSettings":{"serverName":"m"}})");
 }
 
 TEST_P(CollectorTest, HostRulesNarrowOnlyTheirOwnInbound) {

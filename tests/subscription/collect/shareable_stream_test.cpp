@@ -26,6 +26,8 @@ TEST(ShareableStreamTest, DescribesTheStreamAsTheCoreRunsIt) {
        R"({"network": "ws", "tlsSettings": {"alpn": ["http/1.1"]}})"},
       {R"({"network": "grpc", "tlsSettings": {"alpn": ["h2", "http/1.1"]}})",
        R"({"network": "grpc", "tlsSettings": {"alpn": ["h2", "http/1.1"]}})"},
+      {R"({"tlsSettings": {"minVersion": "1.3", "settings": {"fingerprint": "android"}}})",
+       R"({"tlsSettings": {"minVersion": "1.3", "settings": {"fingerprint": "chrome"}}})"},
       {R"({"security": "reality", "finalmask": {"tcp": [{"type": "sudoku"}, {"type": "fragment"}]}})",
        R"({"security": "reality", "finalmask": {"tcp": [{"type": "fragment"}]}})"},
       {R"({"finalmask": {"tcp": [{"type": "xmc"}, {"type": "sudoku"}],

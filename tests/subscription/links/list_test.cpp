@@ -116,6 +116,9 @@ TEST(ShareLinksTest, TrojanAndItsTransports) {
            "settings": {"fingerprint": "", "verifyPeerCertByName": " v ", "echConfigList": "e",
                         "pinnedPeerCertSha256": ["", "AB:CD"]}})")},
        link("cs=A%3AB&ech=e&fp=unsafe&pcs=AB%3ACD&security=tls&sni=&type=tcp&vcn=v")},
+      {{"trojan", over("tcp", R"("security": "tls", "tlsSettings": {
+           "settings": {"fingerprint": "android", "echConfigList": "e"}})")},
+       link("ech=e&fp=chrome&security=tls&type=tcp")},
       {{"trojan", over("ws", R"("wsSettings": {"path": "/a b", "headers": {"hOst": ["h", "i"]}})")},
        link("host=h&path=%2Fa+b&security=none&type=ws")},
       {{"trojan", over("httpupgrade", R"("httpupgradeSettings": {"host": "h", "headers": {"Host": "i"}})")},

@@ -108,6 +108,9 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
       {R"({"protocol": "vless", "client": {"flow": "xtls-rprx-vision"}, "stream": {"network": "tcp",
              "security": "tls", "tlsSettings": {"settings": {"fingerprint": "android"}}}})",
        "/streamSettings/tlsSettings/fingerprint", R"("chrome")"},
+      {R"({"protocol": "vless", "stream": {"network": "ws", "security": "tls",
+             "tlsSettings": {"settings": {"fingerprint": "360", "echConfigList": "e"}}}})",
+       "/streamSettings/tlsSettings/fingerprint", R"("chrome")"},
       {R"({"protocol": "trojan", "stream": {"network": "xhttp", "xhttpSettings": {"downloadSettings": {"security": "tls",
              "tlsSettings": {"allowInsecure": true, "fingerprint": "netscape", "pinnedPeerCertSha256": [")" +
            zeros + R"("]}}}}})",
@@ -184,6 +187,7 @@ TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {
                   .External = {{std::string("vless://") + uuid + "@example.org:80", "", "ann"},
                                {"junk://x", "junk"},
                                {"trojan://p@example.org:443?type=h2", "removed"},
+                               {"trojan://p@example.org:443?type=ws&security=reality&pbk=k", "impossible"},
                                {"trojan://p@example.org:443?fp=none", "named"},
                                {"hysteria2://p@example.org:443?mport=1-9", "hopping"}},
                   .Info = {InfoEntry::Info, "info"}};
