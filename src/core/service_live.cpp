@@ -221,6 +221,7 @@ Result<Built> XrayService::buildInbound(const InboundConfig& inbound) {
   Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
   if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
   TRY(TryBind(inbound));
+  if (MeetsOldHttp3Socket(inbound)) return Fail("the core needs a restart to free port {}", inbound.Port);
   return std::move(TRY(std::move(built)).Inbounds.front());
 }
 

@@ -59,8 +59,11 @@ auto pairKey(const BindConflict& conflict) {
                                                                       conflict.Shared);
 }
 
+enum class Sharing { AsTheCore, None };
+
 // Binds as the core does, but doesn't listen. Returns errno, or 0.
-int bindError(const std::string& address, std::int64_t port, Transports transport) {
+int bindError(const std::string& address, std::int64_t port, Transports transport,
+              Sharing sharing = Sharing::AsTheCore) {
   addrinfo wanted{};
   wanted.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV;
   wanted.ai_socktype = transport == Tcp ? SOCK_STREAM : SOCK_DGRAM;
@@ -71,7 +74,7 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
   const Descriptor socket(::socket(where->ai_family, where->ai_socktype | SOCK_CLOEXEC, 0));
   const int on = 1;
   for (const int option : {SO_REUSEADDR, SO_REUSEPORT})
-    ::setsockopt(socket.Get(), SOL_SOCKET, option, &on, sizeof on);
+    if (sharing == Sharing::AsTheCore) ::setsockopt(socket.Get(), SOL_SOCKET, option, &on, sizeof on);
   if (where->ai_family == AF_INET6) ::setsockopt(socket.Get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
   return ::bind(socket.Get(), where->ai_addr, where->ai_addrlen) == 0 ? 0 : errno;
 }
@@ -173,6 +176,13 @@ Result<void> TryBind(const InboundConfig& inbound) {
                   TransportTagSuffix(transport), LowerAscii(std::strerror(error)));
   }
   return {};
+}
+
+bool MeetsOldHttp3Socket(const InboundConfig& inbound) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
+  if (FindText(stream, "network") != "xhttp" || !StreamUsesUdp(stream)) return false;
+  const std::string listen = socketOf(inbound).Address.Listen;
+  return bindError(IsAnyListen(listen) ? "0.0.0.0" : listen, inbound.Port, Udp, Sharing::None) == EADDRINUSE;
 }
 
 Result<void> TryBindMetrics(const Config& next, const Config& running) {

@@ -34,6 +34,10 @@ std::vector<BindConflict> BindConflicts(const Config& next, const Config* runnin
 // SO_REUSEPORT.
 Result<void> TryBind(const InboundConfig& inbound);
 
+// Whether the running core has a socket for XHTTP over HTTP/3 on this inbound's port. It leaves that open
+// when the inbound is removed, and would share the apps between the old and a new one until it restarts.
+bool MeetsOldHttp3Socket(const InboundConfig& inbound);
+
 // Like TryBind, for the metrics page. Passes if `running` has it on the same port, which it doesn't share.
 // Also fails if the core can't read the address.
 Result<void> TryBindMetrics(const Config& next, const Config& running);

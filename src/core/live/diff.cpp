@@ -5,6 +5,7 @@
 
 #include "base/json_members.h"
 #include "base/logger.h"
+#include "core/config/bind_conflicts.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
 #include "model/protocols/shadowsocks.h"
@@ -211,6 +212,7 @@ std::string obstacle(const InboundConfig* old, const InboundConfig& next) {
                : "is a TPROXY target (e.g. internal/amneziawg's Xray egress bridge); a gRPC add reports "
                  "success but does not reliably bind a working listener, forcing a full restart instead of a "
                  "hot add";
+  if (MeetsOldHttp3Socket(next)) return "would share its port with a socket that the core leaves open";
   if (either(usesSocksAccounts))
     return old ? "is a password-auth SOCKS5 inbound (e.g. TUIC or AmneziaWG relay); a gRPC remove+add "
                  "reports success but was observed in production to silently drop an account, forcing a full "

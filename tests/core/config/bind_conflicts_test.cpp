@@ -1,7 +1,10 @@
 #include "core/config/bind_conflicts.h"
 
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include "base/descriptor.h"
 
 namespace {
 
@@ -72,6 +75,24 @@ TEST(BindConflictsTest, TheCoresOtherListenersCountToo) {
     const Result<void> bound = core::TryBindMetrics(config, {});
     EXPECT_THAT(bound ? "" : bound.error().Text, testing::HasSubstr(fault)) << listen;
   }
+}
+
+TEST(BindConflictsTest, TellsWhetherTheCoreStillHasTheSocketOfAnOldHttp3Inbound) {
+  Descriptor old(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const int on = 1;
+  ::setsockopt(old.Get(), SOL_SOCKET, SO_REUSEPORT, &on, sizeof on);
+  sockaddr_in place{
+      .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t size = sizeof place;
+  ASSERT_EQ(::bind(old.Get(), reinterpret_cast<sockaddr*>(&place), size), 0);
+  ASSERT_EQ(::getsockname(old.Get(), reinterpret_cast<sockaddr*>(&place), &size), 0);
+
+  core::InboundConfig next = inbound("next", ntohs(place.sin_port), R"("127.0.0.1")");
+  next.StreamSettings = {R"({"network": "xhttp", "security": "tls", "tlsSettings": {"alpn": ["h3"]}})"};
+  EXPECT_TRUE(core::MeetsOldHttp3Socket(next));
+  EXPECT_TRUE(core::TryBind(next));
+  old.Close();
+  EXPECT_FALSE(core::MeetsOldHttp3Socket(next));
 }
 
 TEST(BindConflictsTest, ToleratesWhatTheRunningCoreLivesWith) {
