@@ -130,11 +130,12 @@ TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
 TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {
   Login("ann", "right");
   ASSERT_TRUE(Database().Execute("ALTER TABLE users RENAME TO away"));
-  EXPECT_EQ(Ask("GET /panel/").Status, 503);
+  const test::Answer away = Ask("GET /panel/");
+  EXPECT_EQ(away.Status, 503);
+  EXPECT_EQ(away.Header("Refresh"), "5");
   cookie.clear();
   EXPECT_EQ(Ask("GET /panel/").Status, 307) << "a stranger needs no database";
   for (int i = 0; i < 6; ++i) EXPECT_FALSE(Login("ann", "right").contains("successfully"));
-  EXPECT_EQ(Ask("GET /panel/").Header("Refresh"), "5");
   ASSERT_TRUE(Database().Execute("ALTER TABLE away RENAME TO users"));
   EXPECT_TRUE(Login("ann", "right").contains("successfully"));
 }

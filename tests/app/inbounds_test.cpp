@@ -93,6 +93,8 @@ TEST_P(InboundsTest, OfEveryProtocolAreServedAtOnceAndTakeClients) {
     if (protocol.UsersChangeLive) {
       EXPECT_THAT(core.Calls(), testing::Contains(StartsWith("AddUser " + tag + " ann@" + name)));
       reconcileCallsNothing(name);
+    } else {
+      EXPECT_TRUE(panel.Panel->Wings.Core.Xray.RestartXray(core::Force::No));  // or a job does it later
     }
   }
   EXPECT_EQ(core.Running(), running) << "restarted";
