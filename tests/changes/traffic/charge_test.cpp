@@ -106,6 +106,7 @@ TEST_P(ChargeTest, CountersStopAtTheCapAndLimitsHoldThere) {
       for (const char* way : {"uplink", "downlink"})
         counters.push_back({fmt::format("{}>>>traffic>>>{}", name, way), cap - 10});
     Xray().Counters().Take(counters);
+    Xray().Counters().News();  // or both rounds would be added up for the pages, beyond 64 bits
     Traffic().Charge.SettleTraffic();
   }
   EXPECT_THAT(
