@@ -20,8 +20,8 @@ bool IsXhttpDefault(std::string_view option, std::string_view text);
 // Whether all apps know this TLS fingerprint.
 bool IsCommonFingerprint(std::string_view name);
 
-// Returns "chrome" in place of a fingerprint that can't do TLS 1.3, without which neither REALITY nor a flow
-// works, and others unchanged.
+// Returns "chrome" in place of a fingerprint that can't do TLS 1.3, and others unchanged. REALITY, flows and
+// ECH work only with TLS 1.3.
 std::string Tls13Fingerprint(std::string_view name);
 
 // Returns the trimmed "verifyPeerCertByName" in the "settings" of the TLS settings.

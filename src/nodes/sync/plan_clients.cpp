@@ -93,9 +93,10 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
       isKnown && baseline->second.ResetCount && *baseline->second.ResetCount < there.ResetCount;
   // A reset deletes the baseline. What the node reports then may be from before it.
   const bool isUncharged = !isKnown && home && !hasReset && isFirstSight(*home);
-  if (countsAnew || isUncharged) addGrowth(there, {}, row);
-  else
-    addGrowth(there, isKnown ? baseline->second : NodeClientTraffic{.Up = there.Up, .Down = there.Down}, row);
+  NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
+  if (countsAnew || isUncharged) charged = {};
+  else if (isKnown) charged = baseline->second;
+  addGrowth(there, charged, row);
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || central_.IsShared(row.Email);

@@ -19,7 +19,7 @@ Result<void> ForgetDataId(db::Handle& handle) {
 }
 
 Result<std::string> DataId(db::Database& database, Writer& writer) {
-  // The table's number tells when an operator has used pg_restore.
+  // pg_restore makes the table anew, with another number. So a restore by hand counts as other data, too.
   const auto find = [](db::Handle& handle) {
     return handle.Query<std::string>(
         fmt::format("SELECT value{} FROM settings WHERE key = 'dataId'",
