@@ -21,8 +21,14 @@ struct Door {
   std::string Tag;
   std::string Protocol;
   std::int64_t Port = 0;
-  std::string Network;  // of its stream settings, such as "xhttp"
-  bool IsHttp3 = false;
+  std::string SocketPath;  // in place of a port; see SocketPathOf
+  unsigned Transports = 0;  // see model/ports.h
+
+  // A proxy in front tells the core where clients come from.
+  bool AcceptsProxyProtocol = false;
+
+  // The apps change their ports while they are connected.
+  bool HopsPorts = false;
 };
 Door DoorOf(const InboundConfig& inbound);
 
@@ -42,12 +48,19 @@ class Connections {
  public:
   virtual ~Connections() = default;
 
-  // Ends the connections that the leavers have open at this moment, and returns what couldn't be ended. Looks
-  // at all the core's sockets once, which takes some 30 ms with 10,000, so call it once for all who leave
-  // together. Later connections are left alone.
+  // Ends the connections that the leavers have open at this moment, and returns what couldn't be ended. Where
+  // it can't be told whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
+  //
+  // Looks at all the core's sockets, which takes some 30 ms with 10,000, so call it once for all who leave
+  // together. Over UDP, datagrams from a leaver's address and port are dropped for another minute, so his app
+  // can come back from a new port only; with "" for the email, the inbound serves nobody over UDP for 35 s.
+  //
+  // A connection is missed if the core didn't log it, or if it has moved to another address. The core's list
+  // of online users shows that 40 s later; then end all of the inbound.
   virtual std::vector<Unended> End(std::span<const Leaver> leavers) = 0;
 
-  // Returns why this machine doesn't let the panel end single connections, or "". For the page of the core.
+  // Returns "" if this machine lets the panel end single connections, or what it doesn't let it do:
+  // "forbidden", "oldKernel", or "onlyTcp" if it can end only those over TCP. For the page of the core.
   virtual std::string Obstacle() const = 0;
 };
 
