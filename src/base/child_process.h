@@ -15,6 +15,7 @@ struct Command {
   std::map<std::string, std::string> Environment;  // added to the panel's own, which it overrides
   std::string Folder;  // the working directory; "" for the panel's
   std::string Input;  // standard input
+  std::vector<int> Descriptors;  // of the panel, which the program gets under the same numbers
 };
 
 struct Finished {

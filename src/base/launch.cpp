@@ -64,6 +64,7 @@ struct Plan {
   std::vector<char*> arguments;
   std::vector<char*> environment;
   const char* folder = nullptr;
+  std::vector<int> descriptors;
   int streams[3] = {};
   int report = -1;  // gets the error when the program can't be run
 };
@@ -81,6 +82,7 @@ Result<Plan> planFor(const Command& command) {
     (i < arguments ? plan.arguments : plan.environment).push_back(plan.texts[i].data());
   plan.arguments.push_back(nullptr);
   plan.environment.push_back(nullptr);
+  plan.descriptors = command.Descriptors;
   if (!command.Folder.empty()) plan.folder = command.Folder.c_str();
   return plan;
 }
@@ -101,6 +103,7 @@ void resetSignals() {
   resetSignals();
   for (int i = 0; i < 3; ++i) ::dup2(plan.streams[i], i);
   ::syscall(SYS_close_range, 3U, ~0U, 4U);  // CLOSE_RANGE_CLOEXEC, for what libraries opened
+  for (const int descriptor : plan.descriptors) ::fcntl(descriptor, F_SETFD, 0);
   if (!plan.folder || ::chdir(plan.folder) == 0)
     ::execve(plan.program.c_str(), plan.arguments.data(), plan.environment.data());
   const int error = errno;

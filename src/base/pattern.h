@@ -1,6 +1,7 @@
 // Regular expressions that operators enter. Matching takes linear time, so untrusted input is safe.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -14,6 +15,10 @@ class Pattern {
 
   // Whether the pattern matches anywhere in the text.
   bool FoundIn(std::string_view text) const;
+
+  // Returns the text with every match replaced by what `change` makes of it.
+  std::string Replace(std::string_view text,
+                      const std::function<std::string(std::string_view match)>& change) const;
 
  private:
   struct Program;

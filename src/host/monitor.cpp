@@ -98,7 +98,10 @@ void Monitor::addCore(Status& status) const {
   status.Xray = statusOf(sources_.Xray, sources_.Environment);
   std::ranges::move(hooks_.GetUnserved(), std::back_inserter(status.Xray.LeftOut));
   const auto process = sources_.Xray.CurrentProcess();
-  status.AppStats.Uptime = process && process->IsRunning() ? process->GetUptime().count() : 0;
+  const bool isRunning = process && process->IsRunning();
+  status.AppStats.Uptime = isRunning ? process->GetUptime().count() : 0;
+  const auto connections = isRunning ? process->GetConnections() : nullptr;
+  if (connections) status.Xray.Obstacle = connections->Obstacle();
 }
 
 void Monitor::addPanel(Status& status) {

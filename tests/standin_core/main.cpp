@@ -84,11 +84,22 @@ int convert(const Words& words) {
   return config.SerializeToOstream(&file) ? 0 : 1;
 }
 
+// The sections of a later file take the place of the earlier ones.
+Result<json::object> loadAll(const Words& paths) {
+  json::object all;
+  for (const std::string& path : paths)
+    for (auto& [name, section] : TRY(load(path))) all[name] = std::move(section);
+  return all;
+}
+
 // Returns the configuration of `run`, if it passes every check that opens no socket.
 Result<json::object> prepare(const Words& words) {
-  const std::string path = option(words, {"-c", "-config", "--config"});
-  const Result<json::object> document = load(path);
-  TRY(Within(fmt::format("main: failed to load config files: [{}]", path), document.map([](auto&) {})));
+  Words paths;
+  for (std::size_t i = 0; i + 1 < words.size(); ++i)
+    if (IsOneOf(words[i], {"-c", "-config", "--config"})) paths.push_back(words[i + 1]);
+  const Result<json::object> document = loadAll(paths);
+  TRY(Within(fmt::format("main: failed to load config files: [{}]", Join(paths, " ")),
+             document.map([](auto&) {})));
   TRY(Within("main: failed to create server", CheckWhole(*document)));
   return document;
 }

@@ -23,6 +23,7 @@ struct Door {
   std::int64_t Port = 0;
   std::string SocketPath;  // in place of a port; see SocketPathOf
   unsigned Transports = 0;  // see model/ports.h
+  bool IsHttp3 = false;
 
   // A proxy in front tells the core where clients come from.
   bool AcceptsProxyProtocol = false;
@@ -34,7 +35,7 @@ Door DoorOf(const InboundConfig& inbound);
 
 // Somebody who is no longer served on an inbound.
 struct Leaver {
-  std::string Email;  // "" for all who are connected to the inbound
+  std::string Email;  // "" for all who were connected to an inbound that was removed
   core::Door Door;
 };
 
@@ -49,18 +50,18 @@ class Connections {
   virtual ~Connections() = default;
 
   // Ends the connections that the leavers have open at this moment, and returns what couldn't be ended. Where
-  // it can't be told whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
+  // nobody can tell whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
   //
   // Looks at all the core's sockets, which takes some 30 ms with 10,000, so call it once for all who leave
-  // together. Over UDP, datagrams from a leaver's address and port are dropped for another minute, so his app
-  // can come back from a new port only; with "" for the email, the inbound serves nobody over UDP for 35 s.
+  // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come back
+  // from a new port.
   //
-  // A connection is missed if the core didn't log it, or if it has moved to another address. The core's list
-  // of online users shows that 40 s later; then end all of the inbound.
+  // A connection is missed if the core didn't log it, or if it has moved to another address. The core still
+  // lists the client as online 40 s later. Then end all of the inbound, or restart the core if it is on UDP.
   virtual std::vector<Unended> End(std::span<const Leaver> leavers) = 0;
 
-  // Returns "" if this machine lets the panel end single connections, or what it doesn't let it do:
-  // "forbidden", "oldKernel", or "onlyTcp" if it can end only those over TCP. For the page of the core.
+  // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",
+  // "oldKernel", or "onlyTcp" if it can't end those over UDP. For the page of the core.
   virtual std::string Obstacle() const = 0;
 };
 

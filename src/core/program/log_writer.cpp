@@ -81,6 +81,11 @@ void LogWriter::Write(std::string_view line) {
   crash_.append(line).append("\n");
 }
 
+void LogWriter::WriteAccess(std::string_view line) {
+  const Entry entry = entryFor(line, std::nullopt);
+  logger::Write(entry.Level, fmt::format("XRAY: {}", entry.Text));
+}
+
 void LogWriter::log(const std::string& line) {
   if (line.empty() || tellsOfStatusOne(line)) return;
   const auto parts = split(line);

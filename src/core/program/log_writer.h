@@ -1,7 +1,7 @@
 // Forwards the core's output to the panel's log, line by line, and saves it as a report when the core
 // crashes.
 //
-// Write and Flush must be called from one thread. LastLine is thread-safe.
+// Write and Flush must be called from one thread. The others are thread-safe.
 #pragma once
 
 #include <mutex>
@@ -19,6 +19,9 @@ class LogWriter {
   explicit LogWriter(std::string reports) : reports_(std::move(reports)) {}
 
   void Write(std::string_view line);
+
+  // Forwards a line of the access log, which is no reason for an exit.
+  static void WriteAccess(std::string_view line);
 
   // Writes the crash report, if there was a crash. Call it when the core has exited.
   void Flush();

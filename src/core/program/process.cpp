@@ -54,15 +54,8 @@ Result<void> Process::start() {
   const std::string logFolder = environment_.GetLogFolder();
   if (const auto made = MakeFolder(logFolder); !made)
     logger::Warning("Failed to create log folder: {}", made.error().Text);
-  Command command = CoreCommand(environment_, {"-c", configPath()});
-  if (const Result<void> written = PersistConfig(); !written) {
-    Result<std::string> text = WriteConfig(*GetConfig());
-    if (!text) return written;
-    // The old file may have clients that were deleted since, and lack inbounds that were added.
-    command.Input = *std::move(text);
-    command.Arguments.back() = "stdin:";
-    logger::Warning("{}; the core reads it from its standard input", written.error().Text);
-  }
+  std::unique_ptr<LogPipes> logs = openLogs();
+  const Command command = TRY(commandWith(logs.get()));
   RemoveStaleSockets(*GetConfig());
   {
     std::lock_guard lock(mutex_);
@@ -70,19 +63,66 @@ Result<void> Process::start() {
     intentionalStop_ = false;
     running_ = true;
   }
-  auto child = ChildProcess::Start(command, {.Line = [this](std::string_view line) { output_.Write(line); },
-                                             .Ended = [this](const Finished& finished) { ended(finished); }});
+  const auto hear = [this, logs = logs.get()](std::string_view line) {
+    output_.Write(logs ? logs->Masked(line) : line);
+  };
+  auto child = ChildProcess::Start(
+      command, {.Line = hear, .Ended = [this](const Finished& finished) { ended(finished); }});
   if (!child) {
     std::lock_guard lock(mutex_);
     running_ = false;
     return tl::unexpected(child.error());
   }
+  const int id = (*child)->Id();
   {
     std::lock_guard lock(mutex_);
     child_.swap(*child);
   }
+  child->reset();  // an earlier one, which still uses its logs
+  logs_ = std::move(logs);
+  if (logs_) followLogs(id);
   refreshVersion();
   return {};
+}
+
+// The second configuration overrides the section "log" of the first, which others read as the operator wrote it.
+Result<Command> Process::commandWith(const LogPipes* logs) const {
+  Command command = CoreCommand(environment_, {"-c", configPath()});
+  if (logs) command.Descriptors = logs->Descriptors();
+  const Result<void> written = PersistConfig();
+  if (written) {
+    if (!logs) return command;
+    command.Arguments.insert(command.Arguments.end(), {"-c", "stdin:"});
+    command.Input = fmt::format(R"({{"log":{}}})", logs->Section());
+    return command;
+  }
+  Config config = *GetConfig();
+  if (logs) config.LogConfig = {logs->Section()};
+  Result<std::string> text = WriteConfig(config);
+  if (!text) return tl::unexpected(written.error());
+  // The old file may have clients that were deleted since, and lack inbounds that were added.
+  command.Input = *std::move(text);
+  command.Arguments.back() = "stdin:";
+  logger::Warning("{}; the core reads it from its standard input", written.error().Text);
+  return command;
+}
+
+// Returns null for a core that keeps its logs to itself.
+std::unique_ptr<LogPipes> Process::openLogs() const {
+  if (!ownConfigPath_.empty()) return nullptr;
+  auto logs = LogPipes::Open(GetConfig()->LogConfig.Text);
+  if (logs) return *std::move(logs);
+  logger::Warning("The panel can't tell whose connections Xray has: {}", logs.error().Text);
+  return nullptr;
+}
+
+void Process::followLogs(int child) {
+  auto connections = std::make_shared<RunConnections>(CoreSockets::Of(child));
+  connections->Follow(*GetConfig());
+  logs_->Begin({.Accessed = [connections](std::string_view line) { connections->Hear(line); },
+                .Console = LogWriter::WriteAccess});
+  std::lock_guard lock(mutex_);
+  connections_ = std::move(connections);
 }
 
 void Process::ended(const Finished& finished) {
@@ -160,10 +200,20 @@ std::shared_ptr<const Config> Process::GetConfig() const {
   return config_;
 }
 
+std::shared_ptr<Connections> Process::GetConnections() const {
+  std::lock_guard lock(mutex_);
+  return connections_;
+}
+
 void Process::SetConfig(Config config) {
   auto changed = std::make_shared<const Config>(std::move(config));
-  std::lock_guard lock(mutex_);
-  config_ = std::move(changed);
+  std::shared_ptr<RunConnections> connections;
+  {
+    std::lock_guard lock(mutex_);
+    config_ = changed;
+    connections = connections_;
+  }
+  if (connections) connections->Follow(*changed);
 }
 
 Result<void> Process::PersistConfig() const { return WriteConfigFile(configPath(), *GetConfig()); }

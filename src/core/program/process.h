@@ -14,6 +14,8 @@
 #include "base/child_process.h"
 #include "base/environment.h"
 #include "core/config/document.h"
+#include "core/connections/run_connections.h"
+#include "core/program/log_pipes.h"
 #include "core/program/log_writer.h"
 
 namespace core {
@@ -64,6 +66,10 @@ class Process {
 
   std::shared_ptr<const Config> GetConfig() const;
 
+  // Returns the connections that clients have to this core. They may outlive the object. Returns null before
+  // Start, and for a temporary core.
+  std::shared_ptr<Connections> GetConnections() const;
+
   // Records the configuration after a live change. Affects neither the core nor the file.
   void SetConfig(Config config);
 
@@ -72,6 +78,9 @@ class Process {
 
  private:
   Result<void> start();
+  Result<Command> commandWith(const LogPipes* logs) const;
+  std::unique_ptr<LogPipes> openLogs() const;
+  void followLogs(int child);
   void ended(const Finished& finished);
   void refreshVersion();
   std::string configPath() const;
@@ -89,6 +98,8 @@ class Process {
   std::optional<Error> error_;
   bool running_ = false;
   std::atomic<bool> intentionalStop_ = false;
+  std::shared_ptr<RunConnections> connections_;
+  std::unique_ptr<LogPipes> logs_;  // ends after the core, which writes into them
   std::unique_ptr<ChildProcess> child_;  // declared last, as its exit callback uses the members above
 };
 

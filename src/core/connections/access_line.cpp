@@ -1,0 +1,66 @@
+#include "core/connections/access_line.h"
+
+#include <charconv>
+
+#include "net/address_guard.h"
+
+namespace core {
+namespace {
+
+// Removes everything up to the end of the separator, and returns what stood before it.
+std::optional<std::string_view> cut(std::string_view& text, std::string_view separator) {
+  const std::size_t at = text.find(separator);
+  if (at == text.npos) return std::nullopt;
+  const std::string_view part = text.substr(0, at);
+  text.remove_prefix(at + separator.size());
+  return part;
+}
+
+bool skip(std::string_view& text, std::string_view prefix) {
+  const bool has = text.starts_with(prefix);
+  if (has) text.remove_prefix(prefix.size());
+  return has;
+}
+
+// "198.51.100.7:41900" or "[2001:db8::7]:41900"
+std::optional<Peer> readPeer(std::string_view text) {
+  const std::size_t colon = text.rfind(':');
+  if (colon == text.npos) return std::nullopt;
+  std::string_view host = text.substr(0, colon);
+  const std::string_view digits = text.substr(colon + 1);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  host = host.substr(0, host.find('%'));  // a zone
+  auto address = net::Address::Parse(host);
+  std::uint16_t port = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
+  if (!address || error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  return Peer{std::move(address->Bytes), port};
+}
+
+// "in-443 >> direct", or "->" or "==>" between the tags, which may contain spaces.
+std::string_view inboundIn(std::string_view way) {
+  std::size_t end = way.npos;
+  for (const std::string_view arrow : {" >> ", " -> ", " ==> "}) end = std::min(end, way.find(arrow));
+  return way.substr(0, end);
+}
+
+}  // namespace
+
+std::optional<AccessLine> ReadAccessLine(std::string_view line) {
+  if (!cut(line, " ") || !cut(line, " ") || !skip(line, "from ")) return std::nullopt;  // the date and time
+  std::string_view source = cut(line, " accepted ").value_or(" ");
+  if (source.contains(' ') || !cut(line, " [")) return std::nullopt;
+  const auto way = cut(line, "]");
+  const std::size_t email = line.rfind(" email: ");
+  if (!way || email == line.npos) return std::nullopt;
+
+  AccessLine read;
+  read.Email = line.substr(email + std::string_view(" email: ").size());
+  read.InboundTag = inboundIn(*way);
+  read.IsDatagram = skip(source, "udp:");
+  if (!read.IsDatagram) skip(source, "tcp:");
+  if (const auto peer = readPeer(source)) read.From = *peer;
+  return read;
+}
+
+}  // namespace core

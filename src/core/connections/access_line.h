@@ -1,0 +1,27 @@
+// A line of the core's access log.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "core/connections/peer.h"
+
+namespace core {
+
+// A connection that the core has accepted from a client:
+//
+//   2026/01/02 15:04:05.279923 from 198.51.100.7:41900 accepted tcp:203.0.113.9:443 [in-443 >> direct] email: ann
+struct AccessLine {
+  std::string_view Email;
+  std::string_view InboundTag;
+
+  // Has port 0 if a proxy has told the address, and no address if the client came by a Unix socket.
+  Peer From;
+
+  bool IsDatagram = false;  // the line says that the client's own packets come over UDP
+};
+
+// Returns nullopt for any other line, and for a client without an email. The result points into the line.
+std::optional<AccessLine> ReadAccessLine(std::string_view line);
+
+}  // namespace core

@@ -1,0 +1,27 @@
+#include "core/connections/connections.h"
+
+#include "core/config/socket_files.h"
+#include "model/ports.h"
+#include "model/stream/client_values.h"
+#include "model/stream/rules.h"
+
+namespace core {
+
+Door DoorOf(const InboundConfig& inbound) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+  const bool isOverUdp = StreamUsesUdp(stream);
+  // Only these protocols need their settings to tell, which may hold thousands of clients.
+  const bool isListed = inbound.Protocol == "shadowsocks" || inbound.Protocol == "tunnel";
+  const json::value settings =
+      isListed ? ParseJson(inbound.Settings.Text).value_or(nullptr) : json::value(nullptr);
+  return {.Tag = inbound.Tag,
+          .Protocol = inbound.Protocol,
+          .Port = inbound.Port,
+          .SocketPath = SocketPathOf(inbound),
+          .Transports = isOverUdp ? Udp : InboundTransports(inbound.Protocol, stream, settings),
+          .IsHttp3 = isOverUdp && FindText(stream, "network") == "xhttp",
+          .AcceptsProxyProtocol = AcceptsProxyProtocol(stream),
+          .HopsPorts = !HysteriaHopPorts(stream).empty()};
+}
+
+}  // namespace core

@@ -1,0 +1,44 @@
+// The sockets of the running core, which the panel may reach as its parent. Thread-safe.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "base/result.h"
+#include "core/connections/peer.h"
+
+struct sock_filter;
+
+namespace core {
+
+// A connection over TCP or a Unix socket.
+struct Connection {
+  std::int64_t Port = 0;  // the core's
+  std::string Path;  // the core's, for a Unix socket; that of an abstract one begins with "@"
+  Peer From;
+};
+
+// What decides about the datagrams that a socket receives, as the kernel runs it.
+using DatagramFilter = std::vector<sock_filter>;
+
+class CoreSockets {
+ public:
+  // Takes the best way that this machine allows for the child process.
+  static std::unique_ptr<CoreSockets> Of(int process);
+  virtual ~CoreSockets() = default;
+
+  // Calls `isMeant` for every connection, and ends those for which it returns true. Does nothing once the core
+  // has exited.
+  virtual Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const = 0;
+
+  // Attaches the filters to the core's UDP sockets on these ports, in place of their earlier ones. An empty
+  // filter lets everything pass.
+  virtual Result<void> Filter(const std::map<std::int64_t, DatagramFilter>& byPort) const = 0;
+
+  // See Connections::Obstacle.
+  virtual std::string Obstacle() const = 0;
+};
+
+}  // namespace core

@@ -1,0 +1,183 @@
+#include "core/connections/run_connections.h"
+
+#include <linux/filter.h>
+
+#include "base/logger.h"
+#include "base/tasks.h"
+#include "core/connections/datagram_filter.h"
+#include "model/ports.h"
+#include "model/stream/rules.h"
+
+namespace core {
+namespace {
+
+using namespace std::chrono_literals;
+
+// The core logs a connection a moment after it has let the client in.
+constexpr auto logDelay = 50ms;
+
+// Afterwards a router may give the port to somebody else.
+constexpr UnixMs barTime = 60'000;
+constexpr auto tidyTime = 5s;
+
+// An app that is in use connects more often.
+constexpr UnixMs unseenTime = 10 * 60 * 1000;
+
+// Stands for all in place of one peer.
+const Peer everybody;
+
+bool isNamed(const Door& door) {
+  constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
+  return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
+}
+
+}  // namespace
+
+// What must end.
+struct RunConnections::Search {
+  std::set<std::pair<std::int64_t, Peer>> Exact;  // with the core's port
+  std::set<Peer> Anywhere;  // on whatever port of the core
+  std::set<std::int64_t> Ports;
+  std::set<std::string> Paths;
+  std::map<std::int64_t, std::vector<Peer>> Datagrams;  // by port
+
+  bool IsMeant(const Connection& connection) const {
+    if (!connection.Path.empty()) return Paths.contains(connection.Path);
+    return Ports.contains(connection.Port) || Exact.contains({connection.Port, connection.From}) ||
+           Anywhere.contains(connection.From);
+  }
+
+  bool IsEmpty() const { return Exact.empty() && Anywhere.empty() && Ports.empty() && Paths.empty(); }
+
+  void AddAll(const Door& door) {
+    if (!door.SocketPath.empty()) Paths.insert(door.SocketPath);
+    else if (door.Transports & Tcp) Ports.insert(door.Port);
+  }
+};
+
+RunConnections::RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock)
+    : sockets_(std::move(sockets)),
+      clock_(std::move(clock)),
+      tidying_([this](const std::stop_token& stop) { keepTidy(stop); }) {}
+
+RunConnections::~RunConnections() = default;
+
+void RunConnections::Hear(std::string_view line) {
+  if (const auto read = ReadAccessLine(line)) visits_.Add(*read, clock_());
+}
+
+void RunConnections::Follow(const Config& config) {
+  std::set<std::string> hidden;
+  for (const InboundConfig& inbound : config.InboundConfigs) {
+    const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
+    if (AcceptsProxyProtocol(stream) || InboundTransports(inbound.Protocol, stream, nullptr) == Udp)
+      hidden.insert(inbound.Tag);
+  }
+  const std::lock_guard lock(mutex_);
+  hidden_ = std::move(hidden);
+}
+
+std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
+  std::this_thread::sleep_for(logDelay);
+  Search search;
+  for (const Leaver& leaver : leavers) lookFor(leaver, search);
+  const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
+  const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
+  const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
+
+  if (ended && barred) return {};
+
+  std::vector<Unended> left;
+  for (const Leaver& leaver : leavers) {
+    Search own;
+    lookFor(leaver, own);
+    if (!ended && !own.IsEmpty()) left.push_back({leaver, ended.error().Text});
+    else if (!barred && !own.Datagrams.empty()) left.push_back({leaver, barred.error().Text});
+  }
+  return left;
+}
+
+void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
+  const Door& door = leaver.Door;
+  if (door.Protocol == "wireguard") return;  // the core ends them itself
+  if (leaver.Email.empty() || !isNamed(door)) {
+    search.AddAll(door);
+    // Of all sockets for UDP, the core leaves only these open when it removes an inbound.
+    if (leaver.Email.empty() && door.IsHttp3) search.Datagrams[door.Port].push_back(everybody);
+    return;
+  }
+  const UnixMs now = clock_();
+  for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
+    const Peer& from = source.From;
+    if (source.IsDatagram || door.Transports == Udp)
+      search.Datagrams[door.Port].push_back({from.Address, door.HopsPorts ? std::uint16_t(0) : from.Port});
+    else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
+    else if (from.Port != 0) search.Exact.emplace(door.Port, from);
+    else if (now - latest < unseenTime) search.AddAll(door);
+  }
+}
+
+Result<void> RunConnections::bar(const std::map<std::int64_t, std::vector<Peer>>& byPort) {
+  const std::lock_guard lock(barring_);
+  const UnixMs until = clock_() + barTime;
+  for (const auto& [port, peers] : byPort)
+    for (const Peer& peer : peers) barred_[port].push_back({peer, until});
+  return applyBars();
+}
+
+// A socket has only one filter, so each gets all that holds for its port.
+Result<void> RunConnections::applyBars() {
+  std::map<std::int64_t, DatagramFilter> filters;
+  for (const auto& [port, all] : barred_) {
+    std::vector<Peer> peers;
+    for (const Barred& barred : all) peers.push_back(barred.From);
+    const bool isForAll = std::ranges::find(peers, everybody) != peers.end();
+    filters[port] = isForAll ? DropAllDatagrams() : DropDatagramsFrom(peers);
+  }
+  return sockets_->Filter(filters);
+}
+
+void RunConnections::liftBars() {
+  const std::lock_guard lock(barring_);
+  const UnixMs now = clock_();
+  std::size_t lifted = 0;
+  for (auto& [port, all] : barred_)
+    lifted += std::erase_if(all, [&](const Barred& barred) { return barred.Until <= now; });
+  if (lifted == 0) return;
+  if (const auto applied = applyBars(); !applied)
+    logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);
+  std::erase_if(barred_, [](const auto& port) { return port.second.empty(); });
+}
+
+void RunConnections::forgetVisits() {
+  const UnixMs then = clock_();
+  std::set<Peer> open;
+  const auto note = [&](const Connection& connection) {
+    open.insert(connection.From);
+    return false;
+  };
+  // Where the sockets are out of reach, nobody asks for the visits.
+  (void)sockets_->EndIf(note);
+  std::set<std::string> hidden;
+  {
+    const std::lock_guard lock(mutex_);
+    hidden = hidden_;
+  }
+  visits_.Forget(open, then, [&](const std::string& tag) { return hidden.contains(tag); });
+}
+
+void RunConnections::Tidy() {
+  liftBars();
+  if (visits_.IsCrowded()) forgetVisits();
+}
+
+void RunConnections::keepTidy(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  while (!changed_.wait_for(lock, stop, tidyTime, [&] { return stop.stop_requested(); })) {
+    lock.unlock();
+    RunGuarded("the core's connections", [this] { Tidy(); });
+    lock.lock();
+  }
+}
+
+}  // namespace core

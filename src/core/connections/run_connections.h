@@ -1,0 +1,62 @@
+// The connections of one core, from its access log and its sockets.
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "core/connections/connections.h"
+#include "core/connections/core_sockets.h"
+#include "core/connections/visits.h"
+
+namespace core {
+
+class RunConnections : public Connections {
+ public:
+  explicit RunConnections(std::unique_ptr<CoreSockets> sockets, Clock clock = SystemClock);
+  ~RunConnections() override;
+
+  // Takes a line of the access log. Never waits for anything slow.
+  void Hear(std::string_view line);
+
+  // Tells which inbounds the core has.
+  void Follow(const Config& config);
+
+  std::vector<Unended> End(std::span<const Leaver> leavers) override;
+  std::string Obstacle() const override { return sockets_->Obstacle(); }
+
+  // Lets datagrams pass again after their minute, and forgets whose connections have ended. A thread of the
+  // object calls it every 5 s.
+  void Tidy();
+
+ private:
+  // Whose datagrams are dropped on a port.
+  struct Barred {
+    Peer From;
+    UnixMs Until = 0;
+  };
+
+  struct Search;
+  void lookFor(const Leaver& leaver, Search& search) const;
+  Result<void> bar(const std::map<std::int64_t, std::vector<Peer>>& byPort);
+  Result<void> applyBars();  // under barring_
+  void keepTidy(const std::stop_token& stop);
+  void liftBars();
+  void forgetVisits();
+
+  const std::unique_ptr<CoreSockets> sockets_;
+  const Clock clock_;
+  Visits visits_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable_any changed_;
+  std::set<std::string> hidden_;  // tags of inbounds whose clients' connections can't be told from outside
+
+  std::mutex barring_;  // held while filters are attached
+  std::map<std::int64_t, std::vector<Barred>> barred_;  // by port
+
+  std::jthread tidying_;
+};
+
+}  // namespace core

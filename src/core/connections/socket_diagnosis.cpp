@@ -1,0 +1,108 @@
+#include "core/connections/socket_diagnosis.h"
+
+#include <cstring>
+
+#include <linux/filter.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include "base/descriptor.h"
+
+namespace core {
+namespace {
+
+struct Request {
+  nlmsghdr Header{};
+  inet_diag_req_v2 Body{};
+};
+
+Request requestFor(int type, int flags, int family) {
+  Request request;
+  request.Header = {.nlmsg_len = sizeof request,
+                    .nlmsg_type = static_cast<std::uint16_t>(type),
+                    .nlmsg_flags = static_cast<std::uint16_t>(NLM_F_REQUEST | flags),
+                    .nlmsg_seq = 0,
+                    .nlmsg_pid = 0};
+  request.Body.sdiag_family = static_cast<std::uint8_t>(family);
+  request.Body.sdiag_protocol = IPPROTO_TCP;
+  request.Body.idiag_states = 1U << TCP_ESTABLISHED | 1U << TCP_CLOSE_WAIT | 1U << TCP_FIN_WAIT1 |
+                              1U << TCP_FIN_WAIT2;
+  return request;
+}
+
+// Calls `use` for each message of the kernel's answer. Returns its error as errno, or 0.
+template <class Use>
+int ask(const Request& request, const Use& use) {
+  const Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+  if (!socket || ::send(socket.Get(), &request, sizeof request, 0) < 0) return errno;
+  alignas(nlmsghdr) char buffer[32 * 1024];
+  for (;;) {
+    const ssize_t got = ::recv(socket.Get(), buffer, sizeof buffer, 0);
+    if (got < 0) return errno;
+    auto left = static_cast<unsigned>(got);
+    for (auto* message = reinterpret_cast<nlmsghdr*>(buffer); NLMSG_OK(message, left);
+         message = NLMSG_NEXT(message, left)) {
+      if (message->nlmsg_type == NLMSG_DONE) return 0;
+      if (message->nlmsg_type == NLMSG_ERROR) return -static_cast<nlmsgerr*>(NLMSG_DATA(message))->error;
+      use(*static_cast<inet_diag_msg*>(NLMSG_DATA(message)));
+    }
+  }
+}
+
+Peer peerAt(int family, const std::uint32_t* address, std::uint16_t port) {
+  sockaddr_storage at{};
+  at.ss_family = static_cast<sa_family_t>(family);
+  auto& v4 = reinterpret_cast<sockaddr_in&>(at);
+  auto& v6 = reinterpret_cast<sockaddr_in6&>(at);
+  (family == AF_INET ? v4.sin_port : v6.sin6_port) = port;
+  if (family == AF_INET) std::memcpy(&v4.sin_addr, address, sizeof v4.sin_addr);
+  else std::memcpy(&v6.sin6_addr, address, sizeof v6.sin6_addr);
+  return PeerAt(at);
+}
+
+int destroy(int family, const inet_diag_sockid& socket) {
+  Request request = requestFor(SOCK_DESTROY, NLM_F_ACK, family);
+  request.Body.id = socket;
+  return ask(request, [](const inet_diag_msg&) {});
+}
+
+class Diagnosis : public CoreSockets {
+ public:
+  Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const override {
+    for (const int family : {AF_INET, AF_INET6}) {
+      std::vector<inet_diag_sockid> meant;
+      const auto look = [&](const inet_diag_msg& socket) {
+        if (isMeant({.Port = ntohs(socket.id.idiag_sport),
+                     .Path = "",
+                     .From = peerAt(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
+          meant.push_back(socket.id);
+      };
+      if (const int error = ask(requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family), look))
+        return Fail("the kernel doesn't list the connections: {}", std::strerror(error));
+      for (const inet_diag_sockid& socket : meant)
+        if (const int error = destroy(family, socket); error && error != ENOENT)
+          return Fail("the kernel doesn't end a connection: {}", std::strerror(error));
+    }
+    return {};
+  }
+
+  Result<void> Filter(const std::map<std::int64_t, DatagramFilter>&) const override {
+    return Fail("this machine lets the panel end only connections over TCP");
+  }
+
+  std::string Obstacle() const override { return "onlyTcp"; }
+};
+
+}  // namespace
+
+std::unique_ptr<CoreSockets> DiagnoseSockets() {
+  // It tells whether it would, as there is no such connection.
+  if (destroy(AF_INET, {}) != ENOENT) return nullptr;
+  return std::make_unique<Diagnosis>();
+}
+
+}  // namespace core

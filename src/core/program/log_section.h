@@ -1,0 +1,52 @@
+// Splits the work on the core's logs between the core and the panel, which reads the access log.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "base/json.h"
+#include "base/pattern.h"
+
+namespace core {
+
+// Hides parts of the addresses in a log, as the setting "maskAddress" asks for.
+class AddressMask {
+ public:
+  // Returns nullopt for a setting that the core refuses.
+  static std::optional<AddressMask> Read(std::string_view setting);
+
+  // Takes a line that begins with its date and time. Returns any other unchanged.
+  std::string Apply(std::string_view line) const;
+
+ private:
+  AddressMask(int bits4, int bits6);
+
+  int bits4_;
+  int bits6_;
+  Pattern v4_;
+  Pattern v6_;
+};
+
+// Where the lines of a log go.
+struct LogTarget {
+  enum Kind { None, Console, File } Is = None;
+  std::string Path;  // of the file
+};
+
+struct LogSection {
+  // Reads the section "log" as the operator has written it.
+  explicit LogSection(std::string_view text);
+
+  // Returns the section for a core that writes into these files, and masks nothing. "" keeps the error log as
+  // it is.
+  std::string With(const std::string& access, const std::string& error) const;
+
+  LogTarget Access;
+  LogTarget Error;
+  std::string Mask;  // "maskAddress"
+
+ private:
+  json::object rest_;
+};
+
+}  // namespace core

@@ -1,0 +1,48 @@
+#include "core/connections/access_line.h"
+
+#include <gtest/gtest.h>
+
+#include "net/address_guard.h"
+
+namespace {
+
+// "email at inbound from address port", with "udp" if the line says so.
+std::string tell(std::string_view line) {
+  const auto read = core::ReadAccessLine(line);
+  if (!read) return "";
+  const std::string address = read->From.Address.empty() ? "?" : net::Address{read->From.Address}.Text();
+  return fmt::format("{} at {} from {} {}{}", read->Email, read->InboundTag, address, read->From.Port,
+                     read->IsDatagram ? " udp" : "");
+}
+
+TEST(AccessLine, TellsWhoseAConnectionIs) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"from 198.51.100.7:41900 accepted tcp:203.0.113.9:443 [in-443-tcp >> direct] email: ann",
+       "ann at in-443-tcp from 198.51.100.7 41900"},
+      {"from [2001:db8::7]:41900 accepted tcp:[2001:db8::9]:443 [in -> out] email: ann",
+       "ann at in from 2001:db8::7 41900"},
+      {"from [::ffff:198.51.100.7]:1 accepted example.org:443 [in ==> out] email: ann",
+       "ann at in from 198.51.100.7 1"},
+      {"from tcp:198.51.100.7:1 accepted udp:8.8.8.8:53 [in -> out] email: ann", "ann at in from 198.51.100.7 1"},
+      {"from udp:198.51.100.7:1 accepted udp:8.8.8.8:53 [in -> out] email: ann",
+       "ann at in from 198.51.100.7 1 udp"},
+      {"from 198.51.100.7:0 accepted tcp:a:1 [in -> out] email: ann", "ann at in from 198.51.100.7 0"},
+      {"from [fe80::1%eth0]:5 accepted tcp:a:1 [in -> out] email: ann", "ann at in from fe80::1 5"},
+      {"from @ accepted tcp:a:1 [in -> out] email: ann", "ann at in from ? 0"},
+      {"from  accepted tcp:a:1 [in -> out] email: ann", "ann at in from ? 0"},
+      {"from 198.51.100.7:1 accepted tcp:a:1 [my in -> my out] a reason email: Ann Lee",
+       "Ann Lee at my in from 198.51.100.7 1"},
+      {"from 198.51.100.7:1 accepted tcp:a:1 [api -> api]", ""},
+      {"from 198.51.100.7:1 accepted tcp:a:1 email: ann", ""},
+      {"from 198.51.100.7:1 rejected  proxy/vless/encoding: invalid request user id: [a -> b] email: x", ""},
+      {"from DNS accepted", ""},
+      {"localhost got answer: example.org -> [192.0.2.1] 12ms", ""},
+      {"from", ""},
+  };
+  for (const auto& [line, told] : cases)
+    EXPECT_EQ(tell(std::string("2026/01/02 15:04:05.279923 ") + line), told) << line;
+  for (const char* line : {"", " ", "panic: from 1.2.3.4:5 accepted x [a -> b] email: ann"})
+    EXPECT_EQ(tell(line), "") << line;
+}
+
+}  // namespace

@@ -1,0 +1,184 @@
+// Real connections to another process, some of which end.
+#include "core/connections/run_connections.h"
+
+#include <atomic>
+#include <list>
+
+#include <gmock/gmock.h>
+
+#include "core/connections/echo_process.h"
+#include "core/connections/socket_diagnosis.h"
+#include "model/ports.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using test::EchoClient;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+constexpr int soon = 100;  // ms, for datagrams that are dropped
+
+class RunConnectionsTest : public testing::Test {
+ protected:
+  core::Door DoorAt(std::int64_t port, unsigned transports) const {
+    return {.Tag = "in", .Protocol = "vless", .Port = port, .Transports = transports};
+  }
+
+  void Log(const std::string& email, const std::string& source, const std::string& tag = "in") {
+    connections_.Hear(fmt::format("2026/01/02 15:04:05.279923 from {} accepted tcp:a:1 [{} -> out] email: {}",
+                                  source, tag, email));
+  }
+  void Log(const std::string& email, const EchoClient& client) { Log(email, client.Source()); }
+
+  const test::TemporaryFolder folder_;
+  const std::string path_ = folder_ / "socket";
+  const test::EchoProcess core_{path_};
+  const core::Door tcp_ = DoorAt(core_.Port(), Tcp);
+  const core::Door udp_ = DoorAt(core_.Port(), Udp);
+  std::atomic<UnixMs> now_ = 1;
+  core::RunConnections connections_{core::CoreSockets::Of(core_.Id()), [this] { return now_.load(); }};
+};
+
+TEST_F(RunConnectionsTest, OnlyTheOneWhoLeavesIsCutOffBehindOneAddress) {
+  ASSERT_EQ(connections_.Obstacle(), "");
+  for (const char* host : {"127.0.0.1", "::1"}) {
+    const EchoClient ann(host, core_.Port(), SOCK_STREAM);
+    const EchoClient bob(host, core_.Port(), SOCK_STREAM);
+    const EchoClient annAgain(host, core_.Port(), SOCK_STREAM);
+    Log("ann", ann);
+    Log("ann", annAgain);
+    Log("bob", bob);
+    EXPECT_THAT(connections_.End(std::vector<core::Leaver>{{"ann", tcp_}, {"nobody", tcp_}}), IsEmpty());
+    EXPECT_FALSE(ann.IsServed());
+    EXPECT_FALSE(annAgain.IsServed());
+    EXPECT_TRUE(bob.IsServed());
+    EXPECT_TRUE(EchoClient(host, core_.Port(), SOCK_STREAM).IsServed());
+  }
+}
+
+TEST_F(RunConnectionsTest, ARemovedInboundTakesItsConnectionsAndNoOthers) {
+  const test::EchoProcess other;
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_STREAM);
+  const EchoClient local(path_);
+  const EchoClient elsewhere("127.0.0.1", other.Port(), SOCK_STREAM);
+  connections_.End(std::vector<core::Leaver>{{"", tcp_}});
+  EXPECT_FALSE(ann.IsServed());
+  EXPECT_TRUE(local.IsServed());
+  EXPECT_TRUE(elsewhere.IsServed());
+  connections_.End(std::vector<core::Leaver>{{"", {.Tag = "in", .SocketPath = path_, .Transports = Tcp}}});
+  EXPECT_FALSE(local.IsServed());
+}
+
+TEST_F(RunConnectionsTest, BehindAProxyThatHidesHisPortAllOfHisInboundEnd) {
+  const EchoClient proxy("127.0.0.1", core_.Port(), SOCK_STREAM);
+  const EchoClient local(path_);
+  const core::Door onSocket{.Tag = "local", .Protocol = "vless", .SocketPath = path_, .Transports = Tcp};
+  const std::vector<core::Leaver> ann = {{"ann", tcp_}, {"ann", onSocket}};
+  Log("ann", "198.51.100.7:0");
+  Log("ann", "@", "local");
+  now_ = 3'600'000;
+  connections_.End(ann);
+  EXPECT_TRUE(proxy.IsServed());  // he left long ago
+  EXPECT_TRUE(local.IsServed());
+  Log("ann", "198.51.100.7:0");
+  Log("ann", "@", "local");
+  connections_.End(ann);
+  EXPECT_FALSE(proxy.IsServed());
+  EXPECT_FALSE(local.IsServed());
+}
+
+TEST_F(RunConnectionsTest, AFallbackWithTheProxyProtocolIsFoundAtTheInboundInFront) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_STREAM);
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_STREAM);
+  Log("ann", ann);
+  core::Door behind = DoorAt(1, Tcp);
+  connections_.End(std::vector<core::Leaver>{{"ann", behind}});
+  EXPECT_TRUE(ann.IsServed());
+  behind.AcceptsProxyProtocol = true;
+  connections_.End(std::vector<core::Leaver>{{"ann", behind}});
+  EXPECT_FALSE(ann.IsServed());
+  EXPECT_TRUE(bob.IsServed());
+}
+
+TEST_F(RunConnectionsTest, DatagramsAreDroppedForAMinute) {
+  std::list<EchoClient> clients;
+  for (const char* host : {"127.0.0.1", "::1"}) {
+    const EchoClient& ann = clients.emplace_back(host, core_.Port(), SOCK_DGRAM);
+    const EchoClient& bob = clients.emplace_back(host, core_.Port(), SOCK_DGRAM);
+    const EchoClient& eve = clients.emplace_back(host, core_.Port(), SOCK_DGRAM);
+    Log("ann", ann);
+    Log("bob", bob);
+    Log("eve", eve);
+    EXPECT_THAT(connections_.End(std::vector<core::Leaver>{{"ann", udp_}}), IsEmpty());
+    EXPECT_FALSE(ann.IsServed(soon));
+    EXPECT_TRUE(bob.IsServed());
+    now_ += 30'000;
+    EXPECT_THAT(connections_.End(std::vector<core::Leaver>{{"bob", udp_}}), IsEmpty());
+    now_ += 29'999;
+    connections_.Tidy();
+    EXPECT_FALSE(ann.IsServed(soon));
+    now_ += 1;
+    connections_.Tidy();
+    EXPECT_TRUE(ann.IsServed());
+    EXPECT_FALSE(bob.IsServed(soon));
+    EXPECT_TRUE(eve.IsServed());
+    now_ += 30'000;
+    connections_.Tidy();
+    EXPECT_TRUE(bob.IsServed());
+  }
+}
+
+TEST_F(RunConnectionsTest, ACrowdOnUdpEndsTogether) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  const EchoClient bob("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  std::vector<core::Leaver> crowd{{"ann", udp_}};
+  for (int i = 1; i <= 250; ++i) {
+    crowd.push_back({std::to_string(i), udp_});
+    Log(crowd.back().Email, fmt::format("198.51.100.{}:{}", i, 40'000 + i));
+  }
+  Log("ann", ann);
+  EXPECT_THAT(connections_.End(crowd), IsEmpty());
+  EXPECT_FALSE(ann.IsServed(soon));
+  EXPECT_TRUE(bob.IsServed());
+}
+
+TEST_F(RunConnectionsTest, WhoHopsPortsIsDroppedOnAll) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  const EchoClient v6("::1", core_.Port(), SOCK_DGRAM);
+  core::Door hopping = udp_;
+  hopping.HopsPorts = true;
+  Log("ann", "127.0.0.1:1");
+  connections_.End(std::vector<core::Leaver>{{"ann", hopping}});
+  EXPECT_FALSE(ann.IsServed(soon));
+  EXPECT_TRUE(v6.IsServed());
+}
+
+TEST_F(RunConnectionsTest, TheSocketThatHttp3LeavesBehindServesNobody) {
+  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
+  core::Door http3 = udp_;
+  connections_.End(std::vector<core::Leaver>{{"", http3}});
+  EXPECT_TRUE(ann.IsServed());  // such an inbound has ended its connections itself
+  http3.IsHttp3 = true;
+  connections_.End(std::vector<core::Leaver>{{"", http3}});
+  EXPECT_FALSE(ann.IsServed(soon));
+}
+
+TEST_F(RunConnectionsTest, WhereTheSocketsAreOutOfReachTheKernelEndsConnectionsOverTcp) {
+  auto sockets = core::DiagnoseSockets();
+  if (!sockets) GTEST_SKIP() << "needs CAP_NET_ADMIN, and a kernel with INET_DIAG_DESTROY";
+  core::RunConnections connections(std::move(sockets));
+  EXPECT_EQ(connections.Obstacle(), "onlyTcp");
+  for (const char* host : {"127.0.0.1", "::1"}) {
+    const EchoClient ann(host, core_.Port(), SOCK_STREAM);
+    const EchoClient bob(host, core_.Port(), SOCK_STREAM);
+    connections.Hear(fmt::format("2026/01/02 15:04:05 from {} accepted tcp:a:1 [in -> out] email: ann",
+                                 ann.Source()));
+    EXPECT_THAT(connections.End(std::vector<core::Leaver>{{"ann", tcp_}}), IsEmpty());
+    EXPECT_FALSE(ann.IsServed());
+    EXPECT_TRUE(bob.IsServed());
+    EXPECT_THAT(connections.End(std::vector<core::Leaver>{{"ann", udp_}, {"bob", udp_}}), SizeIs(1));
+  }
+}
+
+}  // namespace
