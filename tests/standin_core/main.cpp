@@ -12,6 +12,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "base/text.h"
 #include "standin_core/keys.h"
 #include "standin_core/metrics.h"
 #include "standin_core/services.h"
@@ -98,7 +99,7 @@ Result<json::object> prepare(const Words& words) {
   for (std::size_t i = 0; i + 1 < words.size(); ++i)
     if (IsOneOf(words[i], {"-c", "-config", "--config"})) paths.push_back(words[i + 1]);
   const Result<json::object> document = loadAll(paths);
-  TRY(Within(fmt::format("main: failed to load config files: [{}]", Join(paths, " ")),
+  TRY(Within(fmt::format("main: failed to load config files: [{}]", ::Join(paths, " ")),
              document.map([](auto&) {})));
   TRY(Within("main: failed to create server", CheckWhole(*document)));
   return document;
