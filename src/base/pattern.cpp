@@ -31,7 +31,8 @@ std::string Pattern::Replace(std::string_view text,
   std::string replaced;
   const re2::StringPiece all(text.data(), text.size());
   std::size_t done = 0;
-  for (re2::StringPiece match; program_->Expression.Match(all, done, all.size(), RE2::UNANCHORED, &match, 1);) {
+  for (re2::StringPiece match;
+       program_->Expression.Match(all, done, all.size(), RE2::UNANCHORED, &match, 1);) {
     const auto start = static_cast<std::size_t>(match.data() - all.data());
     replaced += text.substr(done, start - done);
     if (match.empty()) break;

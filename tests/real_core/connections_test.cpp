@@ -145,7 +145,8 @@ TEST_P(ConnectionsTest, TheOperatorsLogsLookAsTheCoreWouldWriteThem) {
   const Context patience = Context().WithTimeout(30s);
   const auto contentOf = [&](const std::string& path) {
     std::string text;
-    while (!(text = ReadFile(path).value_or("")).contains("192.0.")) EXPECT_TRUE(patience.Sleep(50ms)) << path;
+    while (!(text = ReadFile(path).value_or("")).contains("192.0."))
+      EXPECT_TRUE(patience.Sleep(50ms)) << path;
     return text;
   };
   EXPECT_THAT(contentOf(access), AllOf(HasSubstr(" from 127.0.*.*:"), HasSubstr(" accepted tcp:192.0.*.*:"),

@@ -10,7 +10,8 @@ namespace core {
 
 // A connection that the core has accepted from a client:
 //
-//   2026/01/02 15:04:05.279923 from 198.51.100.7:41900 accepted tcp:203.0.113.9:443 [in-443 >> direct] email: ann
+//   2026/01/02 15:04:05.279923 from 198.51.100.7:41900 accepted tcp:203.0.113.9:443 [in-443 >> direct] email:
+//   ann
 struct AccessLine {
   std::string_view Email;
   std::string_view InboundTag;

@@ -53,8 +53,8 @@ class Connections {
   // nobody can tell whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
   //
   // Looks at all the core's sockets, which takes some 30 ms with 10,000, so call it once for all who leave
-  // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come back
-  // from a new port.
+  // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come
+  // back from a new port.
   //
   // A connection is missed if the core didn't log it, or if it has moved to another address. The core still
   // lists the client as online 40 s later. Then end all of the inbound, or restart the core if it is on UDP.

@@ -30,7 +30,9 @@ class OutOfReach : public CoreSockets {
   std::string Obstacle() const override { return obstacle_; }
 
  private:
-  static tl::unexpected<Error> refuse() { return Fail("this machine keeps the core's sockets from the panel"); }
+  static tl::unexpected<Error> refuse() {
+    return Fail("this machine keeps the core's sockets from the panel");
+  }
 
   const std::string obstacle_;
 };

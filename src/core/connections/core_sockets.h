@@ -29,8 +29,8 @@ class CoreSockets {
   static std::unique_ptr<CoreSockets> Of(int process);
   virtual ~CoreSockets() = default;
 
-  // Calls `isMeant` for every connection, and ends those for which it returns true. Does nothing once the core
-  // has exited.
+  // Calls `isMeant` for every connection, and ends those for which it returns true. Does nothing once the
+  // core has exited.
   virtual Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const = 0;
 
   // Attaches the filters to the core's UDP sockets on these ports, in place of their earlier ones. An empty

@@ -29,8 +29,8 @@ Request requestFor(int type, int flags, int family) {
                     .nlmsg_pid = 0};
   request.Body.sdiag_family = static_cast<std::uint8_t>(family);
   request.Body.sdiag_protocol = IPPROTO_TCP;
-  request.Body.idiag_states = 1U << TCP_ESTABLISHED | 1U << TCP_CLOSE_WAIT | 1U << TCP_FIN_WAIT1 |
-                              1U << TCP_FIN_WAIT2;
+  request.Body.idiag_states =
+      1U << TCP_ESTABLISHED | 1U << TCP_CLOSE_WAIT | 1U << TCP_FIN_WAIT1 | 1U << TCP_FIN_WAIT2;
   return request;
 }
 

@@ -85,7 +85,8 @@ Result<void> Process::start() {
   return {};
 }
 
-// The second configuration overrides the section "log" of the first, which others read as the operator wrote it.
+// The second configuration overrides the section "log" of the first, which others read as the operator wrote
+// it.
 Result<Command> Process::commandWith(const LogPipes* logs) const {
   Command command = CoreCommand(environment_, {"-c", configPath()});
   if (logs) command.Descriptors = logs->Descriptors();

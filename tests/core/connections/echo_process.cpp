@@ -4,14 +4,13 @@
 #include <cstring>
 
 #include <arpa/inet.h>
+#include <fmt/format.h>
+#include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/un.h>
 #include <sys/wait.h>
-
-#include <fmt/format.h>
-#include <gtest/gtest.h>
 
 namespace test {
 namespace {

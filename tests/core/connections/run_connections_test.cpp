@@ -172,8 +172,8 @@ TEST_F(RunConnectionsTest, WhereTheSocketsAreOutOfReachTheKernelEndsConnectionsO
   for (const char* host : {"127.0.0.1", "::1"}) {
     const EchoClient ann(host, core_.Port(), SOCK_STREAM);
     const EchoClient bob(host, core_.Port(), SOCK_STREAM);
-    connections.Hear(fmt::format("2026/01/02 15:04:05 from {} accepted tcp:a:1 [in -> out] email: ann",
-                                 ann.Source()));
+    connections.Hear(
+        fmt::format("2026/01/02 15:04:05 from {} accepted tcp:a:1 [in -> out] email: ann", ann.Source()));
     EXPECT_THAT(connections.End(std::vector<core::Leaver>{{"ann", tcp_}}), IsEmpty());
     EXPECT_FALSE(ann.IsServed());
     EXPECT_TRUE(bob.IsServed());

@@ -23,7 +23,8 @@ TEST(LogSection, GivesTheCoreAnotherAccessLogAndKeepsTheRest) {
        R"({"dnsLog":true,"access":"A","error":"/e.log"})"},
       {R"({"access":"/a.log","error":"none"})", "/a.log", "none", R"({"access":"A","error":"none"})"},
       {R"({"access":"/a.log","loglevel":"None"})", "none", "none", R"({"access":"A","error":"none"})"},
-      {R"({"access":"/dev/stdout","maskAddress":"half"})", "console", "console", R"({"access":"A","error":""})"},
+      {R"({"access":"/dev/stdout","maskAddress":"half"})", "console", "console",
+       R"({"access":"A","error":""})"},
       {R"({"access":"none","Access":"/a.log"})", "/a.log", "console", R"({"access":"A","error":""})"},
   };
   for (const auto& [text, access, error, forTheCore] : cases) {
@@ -36,7 +37,8 @@ TEST(LogSection, GivesTheCoreAnotherAccessLogAndKeepsTheRest) {
 
 TEST(AddressMask, HidesWhatTheCoreWouldHide) {
   const std::string line =
-      "2026/01/02 15:04:05.279923 from [2001:db8:1:2::7]:419 accepted tcp:203.0.113.9:443 [a -> b] email: ann";
+      "2026/01/02 15:04:05.279923 from [2001:db8:1:2::7]:419 accepted tcp:203.0.113.9:443 [a -> b] email: "
+      "ann";
   const std::pair<const char*, const char*> cases[] = {
       {"half", "from [2001:db8::/32]:419 accepted tcp:203.0.*.*:443 [a -> b] email: ann"},
       {"quarter", "from [2001::/16]:419 accepted tcp:203.*.*.*:443 [a -> b] email: ann"},
