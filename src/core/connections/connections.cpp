@@ -9,7 +9,6 @@ namespace core {
 
 Door DoorOf(const InboundConfig& inbound) {
   const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
-  const bool isOverUdp = StreamUsesUdp(stream);
   // Only these protocols need their settings to tell, which may hold thousands of clients.
   const bool isListed = inbound.Protocol == "shadowsocks" || inbound.Protocol == "tunnel";
   const json::value settings =
@@ -18,8 +17,7 @@ Door DoorOf(const InboundConfig& inbound) {
           .Protocol = inbound.Protocol,
           .Port = inbound.Port,
           .SocketPath = SocketPathOf(inbound),
-          .Transports = isOverUdp ? Udp : InboundTransports(inbound.Protocol, stream, settings),
-          .IsHttp3 = isOverUdp && FindText(stream, "network") == "xhttp",
+          .Transports = StreamUsesUdp(stream) ? Udp : InboundTransports(inbound.Protocol, stream, settings),
           .AcceptsProxyProtocol = AcceptsProxyProtocol(stream),
           .HopsPorts = !HysteriaHopPorts(stream).empty()};
 }

@@ -23,7 +23,6 @@ struct Door {
   std::int64_t Port = 0;
   std::string SocketPath;  // in place of a port; see SocketPathOf
   unsigned Transports = 0;  // see model/ports.h
-  bool IsHttp3 = false;
 
   // A proxy in front tells the core where clients come from.
   bool AcceptsProxyProtocol = false;

@@ -88,6 +88,4 @@ DatagramFilter DropDatagramsFrom(std::span<const Peer> peers) {
   return code.Take();
 }
 
-DatagramFilter DropAllDatagrams() { return {BPF_STMT(BPF_RET | BPF_K, 0)}; }
-
 }  // namespace core

@@ -10,6 +10,4 @@ namespace core {
 // A peer with port 0 is dropped on all its ports. Without peers, the filter is empty.
 DatagramFilter DropDatagramsFrom(std::span<const Peer> peers);
 
-DatagramFilter DropAllDatagrams();
-
 }  // namespace core

@@ -23,9 +23,6 @@ constexpr auto tidyTime = 5s;
 // An app that is in use connects more often.
 constexpr UnixMs unseenTime = 10 * 60 * 1000;
 
-// Stands for all in place of one peer.
-const Peer everybody;
-
 bool isNamed(const Door& door) {
   constexpr std::string_view nameless[] = {"socks", "http", "mixed", "tunnel", "dokodemo-door"};
   return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
@@ -101,9 +98,7 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   const Door& door = leaver.Door;
   if (door.Protocol == "wireguard") return;  // the core ends them itself
   if (leaver.Email.empty() || !isNamed(door)) {
-    search.AddAll(door);
-    // Of all sockets for UDP, the core leaves only these open when it removes an inbound.
-    if (leaver.Email.empty() && door.IsHttp3) search.Datagrams[door.Port].push_back(everybody);
+    search.AddAll(door);  // what is over UDP ends with the inbound
     return;
   }
   const UnixMs now = clock_();
@@ -131,8 +126,7 @@ Result<void> RunConnections::applyBars() {
   for (const auto& [port, all] : barred_) {
     std::vector<Peer> peers;
     for (const Barred& barred : all) peers.push_back(barred.From);
-    const bool isForAll = std::ranges::find(peers, everybody) != peers.end();
-    filters[port] = isForAll ? DropAllDatagrams() : DropDatagramsFrom(peers);
+    filters[port] = DropDatagramsFrom(peers);
   }
   return sockets_->Filter(filters);
 }

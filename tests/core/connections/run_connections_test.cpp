@@ -154,16 +154,6 @@ TEST_F(RunConnectionsTest, WhoHopsPortsIsDroppedOnAll) {
   EXPECT_TRUE(v6.IsServed());
 }
 
-TEST_F(RunConnectionsTest, TheSocketThatHttp3LeavesBehindServesNobody) {
-  const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
-  core::Door http3 = udp_;
-  connections_.End(std::vector<core::Leaver>{{"", http3}});
-  EXPECT_TRUE(ann.IsServed());  // such an inbound has ended its connections itself
-  http3.IsHttp3 = true;
-  connections_.End(std::vector<core::Leaver>{{"", http3}});
-  EXPECT_FALSE(ann.IsServed(soon));
-}
-
 TEST_F(RunConnectionsTest, WhereTheSocketsAreOutOfReachTheKernelEndsConnectionsOverTcp) {
   auto sockets = core::DiagnoseSockets();
   if (!sockets) GTEST_SKIP() << "needs CAP_NET_ADMIN, and a kernel with INET_DIAG_DESTROY";
