@@ -34,8 +34,9 @@ Door DoorOf(const InboundConfig& inbound);
 
 // Somebody who is no longer served on an inbound.
 struct Leaver {
-  std::string Email;  // "" for all who were connected to an inbound that was removed
+  std::string Email;  // "" for whoever is connected
   core::Door Door;
+  std::vector<std::string> Addresses;  // only what comes from these; empty for all
 };
 
 // What may still be open.
@@ -55,8 +56,12 @@ class Connections {
   // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come
   // back from a new port.
   //
-  // A connection is missed if the core didn't log it, or if it has moved to another address. The core still
-  // lists the client as online 40 s later. Then end all of the inbound, or restart the core if it is on UDP.
+  // A connection is missed if the core didn't log it, as one to Hysteria that carries only UDP, or if it has
+  // moved to another address. Then the core still lists the client as online 40 s later. Call this again with
+  // the addresses that it lists, and "" for the email: others behind the same addresses are cut off, too.
+  //
+  // When an inbound is removed, the core ends what is connected over UDP. For the rest, call this with "" and
+  // without addresses.
   virtual std::vector<Unended> End(std::span<const Leaver> leavers) = 0;
 
   // Returns "" if this machine lets the panel end single connections, or why it doesn't: "forbidden",

@@ -7,6 +7,7 @@
 #include "core/connections/datagram_filter.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"
+#include "net/address_guard.h"
 
 namespace core {
 namespace {
@@ -28,12 +29,20 @@ bool isNamed(const Door& door) {
   return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
 }
 
+std::set<std::string> bytesOf(const std::vector<std::string>& addresses) {
+  std::set<std::string> bytes;
+  for (const std::string& text : addresses)
+    if (const auto address = net::Address::Parse(text)) bytes.insert(address->Bytes);
+  return bytes;
+}
+
 }  // namespace
 
 // What must end.
 struct RunConnections::Search {
   std::set<std::pair<std::int64_t, Peer>> Exact;  // with the core's port
   std::set<Peer> Anywhere;  // on whatever port of the core
+  std::set<std::pair<std::int64_t, std::string>> Addresses;  // with the core's port
   std::set<std::int64_t> Ports;
   std::set<std::string> Paths;
   std::map<std::int64_t, std::vector<Peer>> Datagrams;  // by port
@@ -41,12 +50,20 @@ struct RunConnections::Search {
   bool IsMeant(const Connection& connection) const {
     if (!connection.Path.empty()) return Paths.contains(connection.Path);
     return Ports.contains(connection.Port) || Exact.contains({connection.Port, connection.From}) ||
-           Anywhere.contains(connection.From);
+           Anywhere.contains(connection.From) ||
+           Addresses.contains({connection.Port, connection.From.Address});
   }
 
-  bool IsEmpty() const { return Exact.empty() && Anywhere.empty() && Ports.empty() && Paths.empty(); }
+  bool IsEmpty() const {
+    return Exact.empty() && Anywhere.empty() && Addresses.empty() && Ports.empty() && Paths.empty();
+  }
 
-  void AddAll(const Door& door) {
+  void AddAll(const Door& door, const std::set<std::string>& addresses = {}) {
+    for (const std::string& address : addresses) {
+      if (door.Transports & Tcp) Addresses.emplace(door.Port, address);
+      if (door.Transports & Udp) Datagrams[door.Port].push_back({address, 0});
+    }
+    if (!addresses.empty()) return;
     if (!door.SocketPath.empty()) Paths.insert(door.SocketPath);
     else if (door.Transports & Tcp) Ports.insert(door.Port);
   }
@@ -81,7 +98,6 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
   const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
   const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
-
   if (ended && barred) return {};
 
   std::vector<Unended> left;
@@ -97,13 +113,13 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
 void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   const Door& door = leaver.Door;
   if (door.Protocol == "wireguard") return;  // the core ends them itself
-  if (leaver.Email.empty() || !isNamed(door)) {
-    search.AddAll(door);  // what is over UDP ends with the inbound
-    return;
-  }
+  const std::set<std::string> addresses = bytesOf(leaver.Addresses);
+  if (addresses.empty() && !leaver.Addresses.empty()) return;
+  if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(door, addresses);
   const UnixMs now = clock_();
   for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
     const Peer& from = source.From;
+    if (!addresses.empty() && !addresses.contains(from.Address)) continue;
     if (source.IsDatagram || door.Transports == Udp)
       search.Datagrams[door.Port].push_back({from.Address, door.HopsPorts ? std::uint16_t(0) : from.Port});
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
@@ -114,18 +130,20 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
 
 Result<void> RunConnections::bar(const std::map<std::int64_t, std::vector<Peer>>& byPort) {
   const std::lock_guard lock(barring_);
-  const UnixMs until = clock_() + barTime;
+  const auto before = barred_;
   for (const auto& [port, peers] : byPort)
-    for (const Peer& peer : peers) barred_[port].push_back({peer, until});
-  return applyBars();
+    for (const Peer& peer : peers) barred_[port][peer] = clock_() + barTime;
+  Result<void> applied = applyBars();
+  if (!applied) barred_ = before;  // too many at once must not keep others from being barred
+  return applied;
 }
 
 // A socket has only one filter, so each gets all that holds for its port.
-Result<void> RunConnections::applyBars() {
+Result<void> RunConnections::applyBars() const {
   std::map<std::int64_t, DatagramFilter> filters;
-  for (const auto& [port, all] : barred_) {
+  for (const auto& [port, barred] : barred_) {
     std::vector<Peer> peers;
-    for (const Barred& barred : all) peers.push_back(barred.From);
+    for (const auto& [peer, until] : barred) peers.push_back(peer);
     filters[port] = DropDatagramsFrom(peers);
   }
   return sockets_->Filter(filters);
@@ -133,10 +151,9 @@ Result<void> RunConnections::applyBars() {
 
 void RunConnections::liftBars() {
   const std::lock_guard lock(barring_);
-  const UnixMs now = clock_();
   std::size_t lifted = 0;
-  for (auto& [port, all] : barred_)
-    lifted += std::erase_if(all, [&](const Barred& barred) { return barred.Until <= now; });
+  for (auto& [port, barred] : barred_)
+    lifted += std::erase_if(barred, [now = clock_()](const auto& peer) { return peer.second <= now; });
   if (lifted == 0) return;
   if (const auto applied = applyBars(); !applied)
     logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);

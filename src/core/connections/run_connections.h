@@ -31,16 +31,10 @@ class RunConnections : public Connections {
   void Tidy();
 
  private:
-  // Whose datagrams are dropped on a port.
-  struct Barred {
-    Peer From;
-    UnixMs Until = 0;
-  };
-
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const std::map<std::int64_t, std::vector<Peer>>& byPort);
-  Result<void> applyBars();  // under barring_
+  Result<void> applyBars() const;  // under barring_
   void keepTidy(const std::stop_token& stop);
   void liftBars();
   void forgetVisits();
@@ -54,7 +48,7 @@ class RunConnections : public Connections {
   std::set<std::string> hidden_;  // tags of inbounds whose clients' connections can't be told from outside
 
   std::mutex barring_;  // held while filters are attached
-  std::map<std::int64_t, std::vector<Barred>> barred_;  // by port
+  std::map<std::int64_t, std::map<Peer, UnixMs>> barred_;  // by port, whose datagrams are dropped until when
 
   std::jthread tidying_;
 };

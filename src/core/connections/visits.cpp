@@ -4,7 +4,7 @@ namespace core {
 namespace {
 
 constexpr std::size_t smallestCrowd = 4096;
-constexpr std::size_t hiddenKept = 16;  // for each client and inbound
+constexpr std::size_t hiddenKept = 8;  // for each client and inbound
 constexpr UnixMs hiddenTime = 24 * 60 * 60 * 1000;
 
 }  // namespace

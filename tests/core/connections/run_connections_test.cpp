@@ -143,6 +143,25 @@ TEST_F(RunConnectionsTest, ACrowdOnUdpEndsTogether) {
   EXPECT_TRUE(bob.IsServed());
 }
 
+TEST_F(RunConnectionsTest, TheAddressesNarrowWhoIsMeant) {
+  for (const core::Door& door : {tcp_, udp_}) {
+    const int type = door.Transports == Tcp ? SOCK_STREAM : SOCK_DGRAM;
+    const EchoClient ann("127.0.0.1", core_.Port(), type);
+    const EchoClient annAtHome("::1", core_.Port(), type);
+    const EchoClient bob("127.0.0.1", core_.Port(), type);
+    Log("ann", ann);
+    Log("ann", annAtHome);
+    const std::vector<std::string> addresses{"127.0.0.1", "198.51.100.7"};
+    connections_.End(std::vector<core::Leaver>{{"ann", door, addresses}});
+    EXPECT_FALSE(ann.IsServed(soon));
+    EXPECT_TRUE(annAtHome.IsServed());
+    EXPECT_TRUE(bob.IsServed());
+    connections_.End(std::vector<core::Leaver>{{"", door, addresses}});
+    EXPECT_TRUE(annAtHome.IsServed());
+    EXPECT_FALSE(bob.IsServed(soon));
+  }
+}
+
 TEST_F(RunConnectionsTest, WhoHopsPortsIsDroppedOnAll) {
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
   const EchoClient v6("::1", core_.Port(), SOCK_DGRAM);

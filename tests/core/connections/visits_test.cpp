@@ -36,8 +36,8 @@ TEST(Visits, WithoutAVisibleConnectionTheNewestAreKeptForADay) {
   visits.Add({"ann", "ws", peer(0)}, 1);
   const auto isHidden = [](const std::string& tag) { return tag == "quic"; };
   visits.Forget({}, hour, isHidden);
-  EXPECT_EQ(portsOf(visits, "ann", "quic").size(), 16);
-  EXPECT_EQ(portsOf(visits, "ann", "quic").front(), 25);
+  EXPECT_EQ(portsOf(visits, "ann", "quic").size(), 8);
+  EXPECT_EQ(portsOf(visits, "ann", "quic").front(), 33);
   EXPECT_EQ(portsOf(visits, "bob", "quic"), std::vector{1});
   EXPECT_EQ(portsOf(visits, "ann", "ss"), std::vector{1});
   EXPECT_EQ(portsOf(visits, "ann", "ws"), std::vector{0});
