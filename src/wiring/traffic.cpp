@@ -49,6 +49,11 @@ store::ClientIpsByEmail clientsOf(const Servers& servers) {
   return entries;
 }
 
+std::shared_ptr<core::Connections> connectionsOf(const core::XrayService& xray) {
+  const auto process = xray.CurrentProcess();
+  return process ? process->GetConnections() : nullptr;
+}
+
 }  // namespace
 
 Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes)
@@ -81,7 +86,8 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
       Disconnector({.Database = storage.Database,
                     .Writer = storage.Writer,
                     .Router = changes.Router,
-                    .Locks = changes.Locks},
+                    .Locks = changes.Locks,
+                    .GetConnections = [&core] { return connectionsOf(core.Xray); }},
                    changes.Hooks),
       IpLimit({.Environment = storage.Environment,
                .Database = storage.Database,

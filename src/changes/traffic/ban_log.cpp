@@ -39,10 +39,10 @@ Result<void> writeBanLines(const Descriptor& file, const std::string& email,
 
 }  // namespace
 
-std::vector<std::string> BanLog::PublishBans(const std::map<std::string, IpSelection>& selections,
-                                             UnixMs now) {
+std::map<std::string, std::vector<std::string>> BanLog::PublishBans(
+    const std::map<std::string, IpSelection>& selections, UnixMs now) {
   std::erase_if(bannedSeen_, [&](const auto& seen) { return !selections.contains(seen.first); });
-  std::vector<std::string> published;
+  std::map<std::string, std::vector<std::string>> published;
   Descriptor file;
   for (const auto& [email, selection] : selections) {
     if (const auto fresh = selectAdvancedSinceLastBan(email, selection.Candidates); !fresh.empty()) {
@@ -57,7 +57,7 @@ std::vector<std::string> BanLog::PublishBans(const std::map<std::string, IpSelec
       }
       logger::Info("[LIMIT_IP] Client {}: Kept {} live IPs, queued {} old IPs for fail2ban", onOneLine(email),
                    selection.KeptLive, fresh.size());
-      published.push_back(email);
+      for (const ClientIpEntry& entry : fresh) published[email].push_back(entry.IP);
     }
     recordBannedSeen(email, selection.Candidates);
   }

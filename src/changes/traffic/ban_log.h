@@ -16,9 +16,10 @@ class BanLog {
   explicit BanLog(std::string path) : path_(std::move(path)) {}
 
   // Takes the selections of all online clients, by email, and appends their new candidates. Returns the
-  // emails for which it wrote any. Logs its failures; what couldn't be written is tried again by the next
+  // addresses that it wrote, by email. Logs its failures; what couldn't be written is tried again by the next
   // call.
-  std::vector<std::string> PublishBans(const std::map<std::string, IpSelection>& selections, UnixMs now);
+  std::map<std::string, std::vector<std::string>> PublishBans(
+      const std::map<std::string, IpSelection>& selections, UnixMs now);
 
  private:
   using Times = std::map<std::string, std::int64_t>;  // by address

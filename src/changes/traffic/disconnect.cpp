@@ -4,6 +4,7 @@
 
 #include "base/logger.h"
 #include "core/api/client.h"
+#include "core/assembly/inbound_config.h"
 #include "runtime/forms.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/ip_limits.h"
@@ -22,15 +23,14 @@ bool canDisconnect(std::string_view protocol) {
 
 }  // namespace
 
-void Disconnector::DisconnectClientsTemporarily(std::int64_t inboundId,
-                                                const std::vector<std::string>& emails) {
+void Disconnector::DisconnectClientsTemporarily(std::int64_t inboundId, const Banned& clients) {
   const auto turn = sources_.Locks.LockInbound(inboundId);
-  if (const auto done = disconnect(inboundId, emails); !done)
+  if (const auto done = disconnect(inboundId, clients); !done)
     logger::Warning("[LIMIT_IP] Failed to disconnect clients of inbound {}: {}", inboundId,
                     done.error().Text);
 }
 
-Result<void> Disconnector::disconnect(std::int64_t inboundId, const std::vector<std::string>& emails) {
+Result<void> Disconnector::disconnect(std::int64_t inboundId, const Banned& clients) {
   const Inbound inbound = TRY(store::GetInbound(sources_.Database, inboundId));
   if (inbound.NodeID || !inbound.Enable) return {};
   if (!canDisconnect(inbound.Protocol)) {
@@ -39,7 +39,8 @@ Result<void> Disconnector::disconnect(std::int64_t inboundId, const std::vector<
     return {};
   }
   const auto core = TRY(sources_.Router.RuntimeFor(std::nullopt));
-  std::vector<Absent> absent = TRY(remove(*core, inbound, emails));
+  std::vector<Absent> absent = TRY(remove(*core, inbound, clients));
+  endConnections(inbound, absent);
   for (const auto pause : pausesBeforeAdding) {
     if (absent.empty()) return {};
     std::this_thread::sleep_for(pause);
@@ -52,12 +53,12 @@ Result<void> Disconnector::disconnect(std::int64_t inboundId, const std::vector<
 }
 
 Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime& core, const Inbound& inbound,
-                                                               const std::vector<std::string>& emails) {
+                                                               const Banned& clients) {
   // A client must come back as the core had it, which may be without its stored flow.
   Inbound running = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, inbound));
   const SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(running.Settings.Text)));
   std::vector<Absent> absent;
-  for (const std::string& email : emails) {
+  for (const auto& [email, addresses] : clients) {
     const json::object* entry = settings.FindClient(email);
     if (!entry) continue;
     const auto client = FromJson<Client>(*entry);
@@ -68,9 +69,20 @@ Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime&
           email);
     else if (const auto removed = core.RemoveUser(Context(), inbound, email); !removed)
       logger::Warning("[LIMIT_IP] Failed to remove user {}: {}", email, removed.error().Text);
-    else absent.push_back({email, runtime::AccountOf(inbound, settings, *client)});
+    else absent.push_back({email, addresses, runtime::AccountOf(inbound, settings, *client)});
   }
   return absent;
+}
+
+// Only what comes from the addresses beyond the limit, so that nobody notices on the others.
+void Disconnector::endConnections(const Inbound& inbound, const std::vector<Absent>& absent) const {
+  const auto connections = sources_.GetConnections();
+  if (!connections || absent.empty()) return;
+  const core::Door door = core::DoorOf(core::GenXrayInboundConfig(inbound));
+  std::vector<core::Leaver> leavers;
+  for (const Absent& client : absent) leavers.push_back({client.Email, door, client.Addresses});
+  for (const core::Unended& left : connections->End(leavers))
+    logger::Debug("[LIMIT_IP] Connections of {} may go on: {}", left.Leaver.Email, left.Reason);
 }
 
 // Leaves in `absent` those that failed. The charge takes no inbound's lock, so only a write keeps it from

@@ -107,9 +107,9 @@ Result<void> CheckClientIpJob::processObserved(const Context& context, store::Cl
       store::ReviseClientIps(sources_.Database, observed, {gone_.begin(), gone_.end()}, select);
   if (!saved) return Wrap(saved.error(), "failed to save inboundClientIps");
 
-  std::map<std::int64_t, std::vector<std::string>> bannedByInbound;
-  for (const std::string& email : bans_.PublishBans(selections, now))
-    bannedByInbound[limits.at(email).InboundId].push_back(email);
+  std::map<std::int64_t, Disconnector::Banned> bannedByInbound;
+  for (auto& [email, addresses] : bans_.PublishBans(selections, now))
+    bannedByInbound[limits.at(email).InboundId][email] = std::move(addresses);
   for (const auto& [inboundId, banned] : bannedByInbound)
     if (!context.Ended()) sources_.Disconnector.DisconnectClientsTemporarily(inboundId, banned);
   recordLocalAttribution(std::move(observed), now);

@@ -2,8 +2,6 @@
 
 #include <charconv>
 
-#include "net/address_guard.h"
-
 namespace core {
 namespace {
 
@@ -26,15 +24,12 @@ bool skip(std::string_view& text, std::string_view prefix) {
 std::optional<Peer> readPeer(std::string_view text) {
   const std::size_t colon = text.rfind(':');
   if (colon == text.npos) return std::nullopt;
-  std::string_view host = text.substr(0, colon);
+  std::string address = ReadAddress(text.substr(0, colon));
   const std::string_view digits = text.substr(colon + 1);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  host = host.substr(0, host.find('%'));  // a zone
-  auto address = net::Address::Parse(host);
   std::uint16_t port = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
-  if (!address || error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
-  return Peer{std::move(address->Bytes), port};
+  if (address.empty() || error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  return Peer{std::move(address), port};
 }
 
 // "in-443 >> direct", or "->" or "==>" between the tags, which may contain spaces.

@@ -36,7 +36,7 @@ Door DoorOf(const InboundConfig& inbound);
 struct Leaver {
   std::string Email;  // "" for whoever is connected
   core::Door Door;
-  std::vector<std::string> Addresses;  // only what comes from these; empty for all
+  std::vector<std::string> Addresses;  // only what comes from these, as the core lists them; empty for all
 };
 
 // What may still be open.

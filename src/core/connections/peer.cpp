@@ -2,7 +2,15 @@
 
 #include <netinet/in.h>
 
+#include "net/address_guard.h"
+
 namespace core {
+
+std::string ReadAddress(std::string_view text) {
+  if (text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
+  auto address = net::Address::Parse(text.substr(0, text.find('%')));
+  return address ? std::move(address->Bytes) : "";
+}
 
 Peer PeerAt(const sockaddr_storage& address) {
   if (address.ss_family == AF_INET) {

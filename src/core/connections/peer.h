@@ -4,6 +4,7 @@
 #include <compare>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 struct sockaddr_storage;
 
@@ -15,6 +16,10 @@ struct Peer {
 
   auto operator<=>(const Peer&) const = default;
 };
+
+// Returns the bytes of "198.51.100.7", "2001:db8::7" or "[2001:db8::7]", also with a zone, or "" for anything
+// else.
+std::string ReadAddress(std::string_view text);
 
 // Returns an empty peer for a Unix socket.
 Peer PeerAt(const sockaddr_storage& address);

@@ -7,7 +7,6 @@
 #include "core/connections/datagram_filter.h"
 #include "model/ports.h"
 #include "model/stream/rules.h"
-#include "net/address_guard.h"
 
 namespace core {
 namespace {
@@ -32,7 +31,7 @@ bool isNamed(const Door& door) {
 std::set<std::string> bytesOf(const std::vector<std::string>& addresses) {
   std::set<std::string> bytes;
   for (const std::string& text : addresses)
-    if (const auto address = net::Address::Parse(text)) bytes.insert(address->Bytes);
+    if (std::string address = ReadAddress(text); !address.empty()) bytes.insert(std::move(address));
   return bytes;
 }
 

@@ -45,6 +45,7 @@ void follow(int pipe, LogCopy* copy, const std::function<void(std::string_view)>
 }  // namespace
 
 Result<std::unique_ptr<LogPipes>> LogPipes::Open(std::string_view section) {
+  if (!section.empty()) TRY(CheckJson(section));
   const LogSection logs(section);
   std::unique_ptr<LogPipes> pipes(new LogPipes);
   if (!logs.Mask.empty()) {

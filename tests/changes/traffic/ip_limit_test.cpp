@@ -187,7 +187,7 @@ TEST_P(IpLimitTest, AClientComesBackUnlessItWasDisabledMeanwhile) {
   };
   for (const auto& [refused, restarts] : {std::pair(3, 0), std::pair(4, 1)}) {
     refusals = refused;
-    disconnector->DisconnectClientsTemporarily(inbound, {"ann"});
+    disconnector->DisconnectClientsTemporarily(inbound, {{"ann", {"192.0.2.1"}}});
     EXPECT_EQ(Calls().size(), 5);
     EXPECT_EQ(Restarts(), restarts);
   }
@@ -195,7 +195,7 @@ TEST_P(IpLimitTest, AClientComesBackUnlessItWasDisabledMeanwhile) {
   Router.Answer = [&](const std::string&) {
     return Writer().Run([](store::Write& write) { return store::SetClientsEnabled(write, {"ann"}, false); });
   };
-  disconnector->DisconnectClientsTemporarily(inbound, {"ann"});
+  disconnector->DisconnectClientsTemporarily(inbound, {{"ann", {"192.0.2.1"}}});
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser trojan-1 ann"));
 }
 

@@ -151,7 +151,7 @@ TEST_F(RunConnectionsTest, TheAddressesNarrowWhoIsMeant) {
     const EchoClient bob("127.0.0.1", core_.Port(), type);
     Log("ann", ann);
     Log("ann", annAtHome);
-    const std::vector<std::string> addresses{"127.0.0.1", "198.51.100.7"};
+    const std::vector<std::string> addresses{"127.0.0.1", "[2001:db8::7]"};
     connections_.End(std::vector<core::Leaver>{{"ann", door, addresses}});
     EXPECT_FALSE(ann.IsServed(soon));
     EXPECT_TRUE(annAtHome.IsServed());
