@@ -70,6 +70,30 @@ int destroy(int family, const inet_diag_sockid& socket) {
   return ask(request, [](const inet_diag_msg&) {});
 }
 
+// Tries it with a connection to itself.
+bool canDestroy() {
+  const Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const Descriptor client(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in there{};
+  sockaddr_in here{};
+  socklen_t size = sizeof there;
+  there.sin_family = AF_INET;
+  there.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  if (::bind(listener.Get(), reinterpret_cast<sockaddr*>(&there), size) != 0 ||
+      ::listen(listener.Get(), 1) != 0 ||
+      ::getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&there), &size) != 0 ||
+      ::connect(client.Get(), reinterpret_cast<sockaddr*>(&there), size) != 0 ||
+      ::getsockname(client.Get(), reinterpret_cast<sockaddr*>(&here), &size) != 0)
+    return false;
+  inet_diag_sockid id{};
+  id.idiag_sport = here.sin_port;
+  id.idiag_dport = there.sin_port;
+  id.idiag_src[0] = here.sin_addr.s_addr;
+  id.idiag_dst[0] = there.sin_addr.s_addr;
+  std::ranges::fill(id.idiag_cookie, INET_DIAG_NOCOOKIE);
+  return destroy(AF_INET, id) == 0;
+}
+
 class Diagnosis : public CoreSockets {
  public:
   Result<void> EndIf(const std::function<bool(const Connection&)>& isMeant) const override {
@@ -100,8 +124,7 @@ class Diagnosis : public CoreSockets {
 }  // namespace
 
 std::unique_ptr<CoreSockets> DiagnoseSockets() {
-  // It tells whether it would, as there is no such connection.
-  if (destroy(AF_INET, {}) != ENOENT) return nullptr;
+  if (!canDestroy()) return nullptr;
   return std::make_unique<Diagnosis>();
 }
 

@@ -9,6 +9,8 @@
 #include "base/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
+#include "net/http_client.h"
+#include "support/small_server.h"
 
 namespace {
 
@@ -88,8 +90,37 @@ TEST_F(ProcessTest, ATrialCoreTakesItsFileWithIt) {
   ASSERT_TRUE(process.Start());
   EXPECT_TRUE(std::filesystem::exists(path));
   EXPECT_FALSE(std::filesystem::exists(core::GetConfigPath(environment)));
+  EXPECT_EQ(process.GetConnections(), nullptr);
   EXPECT_TRUE(process.Stop());
   EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ProcessTest, TheAccessLogComesByThePanelAndLooksAsBefore) {
+  const std::string log = folder / "access.log";
+  const std::int64_t port = test::FreePort();
+  const test::SmallServer site([](test::Peer& peer) {
+    while (peer.ReadRequest()) peer.Write(test::HttpAnswer("hello"));
+  });
+  Edit([&](core::Config& config) {
+    config.LogConfig = {fmt::format(R"({{"access":"{}","maskAddress":"half"}})", log)};
+    config.InboundConfigs.push_back({.Port = port, .Protocol = "socks", .Tag = "in"});
+  });
+  core::Process process = Make();
+  EXPECT_EQ(process.GetConnections(), nullptr);
+  ASSERT_TRUE(process.Start());
+  ASSERT_NE(standin.WaitFor("started"), "");
+  EXPECT_EQ(process.GetConnections()->Obstacle(), "");
+  EXPECT_EQ(core::GetAccessLogPath(environment).value(), log);
+
+  const auto answer = net::HttpClient().Send({}, {.Url = fmt::format("http://127.0.0.1:{}/", site.Port()),
+                                                  .Proxy = fmt::format("socks5://127.0.0.1:{}", port),
+                                                  .AllowPrivate = true});
+  EXPECT_TRUE(answer) << answer.error().Text;
+  const Context patience = Context().WithTimeout(std::chrono::seconds(30));
+  while (ReadFile(log).value_or("").empty()) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(10)));
+  EXPECT_THAT(ReadFile(log).value(),
+              testing::MatchesRegex(".* from 127\\.0\\.\\*\\.\\*:[0-9]* accepted "
+                                    "tcp:127\\.0\\.\\*\\.\\*:[0-9]* \\[in -> .*\\]\n"));
 }
 
 TEST_F(ProcessTest, WithoutAnExecutableItDoesNotStart) {
