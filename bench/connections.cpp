@@ -5,6 +5,7 @@
 #include <arpa/inet.h>
 #include <sys/socket.h>
 
+#include "core/api/client.h"
 #include "core/program/process.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
