@@ -52,7 +52,7 @@ class Connections {
   // Ends the connections that the leavers have open at this moment, and returns what couldn't be ended. Where
   // nobody can tell whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
   //
-  // Looks at all the core's sockets, which takes some 30 ms with 10,000, so call it once for all who leave
+  // Looks at all the core's sockets, which may take 100 ms with 10,000, so call it once for all who leave
   // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come
   // back from a new port.
   //
