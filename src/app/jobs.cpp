@@ -134,14 +134,14 @@ Scheduler::Job watchCore(Panel& panel) {
   };
 }
 
-Scheduler::Job applyPendingRestart(Panel& panel) {
+Scheduler::Job payDebts(Panel& panel) {
   return [&panel, &xray = panel.Wings.Core.Xray](const Context&) {
-    if (panel.HasCore() || xray.IsXrayRunning()) xray.ApplyPendingRestart();
+    if (panel.HasCore() || xray.IsXrayRunning()) xray.PayDebts();
   };
 }
 
-Scheduler::Job followRelays(wiring::Wings& wings) {
-  return [&wings](const Context&) { wings.Core.Xray.FollowRelays(); };
+Scheduler::Job checkAnswer(wiring::Wings& wings) {
+  return [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); };
 }
 
 Scheduler::Job amneziaWGOutbounds(wiring::Wings& wings) {
@@ -209,8 +209,8 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   wiring::Wings& wings = panel.Wings;
   std::vector<Job> jobs = {
       {.Name = "core watchdog", .Schedule = "@every 1s", .Run = watchCore(panel)},
-      {.Name = "pending core restart", .Schedule = "@every 30s", .Run = applyPendingRestart(panel)},
-      {.Name = "relays of the core", .Schedule = "@every 1s", .Run = followRelays(wings)},
+      {.Name = "what the core is owed", .Schedule = "@every 1s", .Run = payDebts(panel)},
+      {.Name = "answers of the core", .Schedule = "@every 5s", .Run = checkAnswer(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),

@@ -27,6 +27,9 @@ struct Finished {
   std::string Describe() const;
 };
 
+// The program is missing, may not be run, or is made for another machine.
+inline constexpr ErrorKind CannotExecute;
+
 // Runs the command and waits for it. Fails if it can't be started. Kills it and fails if the context ends or
 // if it writes more than `limit` bytes. An exit status other than 0 is not a failure.
 Result<Finished> RunCommand(const Context& context, const Command& command, std::size_t limit = 64 << 20);

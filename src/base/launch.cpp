@@ -170,7 +170,7 @@ Result<Launched> Launched::Start(const Command& command) {
   int error = 0;
   if (::read(report.read.Get(), &error, sizeof error) == sizeof error) {
     statusOf(launched.id_);
-    return Fail("start {}: {}", command.Program, std::strerror(error));
+    return FailAs(CannotExecute, "start {}: {}", command.Program, std::strerror(error));
   }
   for (const int stream : {output.read.Get(), errors.read.Get()}) ::fcntl(stream, F_SETFL, O_NONBLOCK);
   launched.streams_[0] = std::move(output.read);

@@ -21,15 +21,6 @@ struct Hooks {
   // Sets the restart flag, so that the core catches up. May run under an inbound's lock, so it can't block.
   std::function<void()> NeedRestart = [] {};
 
-  // Clients or inbounds have left the core, which serves their open connections until it restarts. Has that
-  // done if the operator wants it. Call it once for all that leave together. May run under an inbound's lock,
-  // so it must not block.
-  std::function<void()> CutConnections = [] {};
-
-  // Other clients may get these emails now, though the core may still count connections under them. Must not
-  // block.
-  std::function<void(const std::vector<std::string>& emails)> FreeEmails = [](const auto&) {};
-
   // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};
@@ -40,7 +31,12 @@ struct Hooks {
   // Open pages must load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};
 
-  // Traffic that the core counts under the old email belongs to the new one. Runs in the writer's turn.
+  // Charges what the core has counted so far. Call it before a client or an inbound gets another name, and
+  // not inside a write.
+  std::function<void()> BookTraffic = [] {};
+
+  // Call it from Write::OnCommit of the rename: what the core has counted under the old email belongs to the
+  // client of the new one.
   std::function<void(const std::string& from, const std::string& to)> ClientRenamed = [](auto&, auto&) {};
 
   // Resets what the MTProto servers have counted for these clients. Logs its own failures.

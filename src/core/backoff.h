@@ -17,9 +17,6 @@ class Backoff {
     return true;
   }
 
-  // Begins the current pause again.
-  void Postpone() { waited_ = 0; }
-
   // Returns to the shortest pause.
   void Reset() { *this = Backoff(shortest_, longest_); }
 

@@ -5,6 +5,7 @@
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
 #include "core/trial/start.h"
+#include "net/listen_trial.h"
 
 namespace core {
 namespace {
@@ -23,6 +24,10 @@ constexpr std::string_view refusedConfig = "exit status 1";
 // The configuration wouldn't start, and the running core was left alone.
 constexpr ErrorKind Refused;
 
+constexpr auto waitForComparison = 30s;
+constexpr auto answerTime = 4s;
+constexpr int mostMissedAnswers = 3;
+
 class Raised {
  public:
   explicit Raised(std::atomic<bool>& flag) : flag_(flag) { flag_ = true; }
@@ -36,26 +41,56 @@ class Raised {
 }  // namespace
 
 XrayService::XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks)
-    : environment_(environment), loader_(loader), relays_(relays), hooks_(std::move(hooks)) {}
+    : environment_(environment),
+      loader_(loader),
+      relays_(relays),
+      hooks_(std::move(hooks)),
+      live_({.Latest = latest_,
+             .Loader = loader_,
+             .Counters = counters_,
+             .Troubles = troubles_,
+             .Owed = owed_,
+             .EndsConnections = [this] {
+               const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
+               if (!wanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
+               return wanted.value_or(false);
+             }}) {}
 
 XrayService::~XrayService() = default;
 
-std::shared_ptr<XrayService::Run> XrayService::current() const {
-  std::lock_guard lock(state_);
-  return run_;
+// What is owed --------------------------------------------------------------------------------------------
+
+void XrayService::MayLack(const std::string& what, Haste haste) {
+  owed_.Add(Debt::Comparison, what, haste == Haste::AtOnce ? 0s : waitForComparison);
 }
 
-std::shared_ptr<XrayService::Run> XrayService::running() const {
-  auto run = current();
-  return run && run->Process->IsRunning() ? run : nullptr;
+void XrayService::PayDebts(Pay pay) {
+  if (pay == Pay::All) owed_.MakeAllDue();
+  live_.EndLeavers(pay == Pay::All ? 0s : 1s);
+  if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
+    followRelays();
+  // The watchdog retries a core that is down.
+  const bool isRetryDue = IsXrayRunning() && owed_.IsDue(Debt::Retry);
+  if (!isRetryDue && !owed_.IsDue(Debt::Comparison) && !owed_.IsDue(Debt::Restart)) return;
+  const std::string heldBack = GetHeldBackConfig();
+  const Result<void> done = RestartXray(Force::No);
+  if (!done && (heldBack.empty() || heldBack != GetHeldBackConfig()))
+    logger::Error("reconcile xray failed: {}", done.error().Text);
 }
 
-Result<std::shared_ptr<XrayService::Run>> XrayService::reachable() const {
-  auto run = running();
-  if (!run) return FailAs(XrayNotRunning, "xray is not running");
-  if (!run->Api) return Fail("invalid Xray API port: {}", run->Process->GetAPIPort());
-  return run;
+void XrayService::CheckAnswer() {
+  const auto run = latest_.Running();
+  if (!run || !run->Api || live_.IsStarting || run->Api->Answers(answerTime)) {
+    missedAnswers_ = 0;
+    return;
+  }
+  if (++missedAnswers_ < mostMissedAnswers) return;
+  owed_.Add(Debt::Restart, "it has stopped answering", 0s);
+  if (const auto done = RestartXray(Force::No); !done)
+    logger::Error("restart of a silent xray failed: {}", done.error().Text);
 }
+
+// Decisions -----------------------------------------------------------------------------------------------
 
 Result<void> XrayService::RestartXray(Force force) {
   const std::lock_guard turn(planning_);
@@ -65,27 +100,36 @@ Result<void> XrayService::RestartXray(Force force) {
     unstartable_.reset();
   }
   if (manuallyStopped_) return {};
-  const Urge unforced = IsNeedRestartAndSetFalse() ? Urge::EvenIfUnchanged : Urge::IfNeeded;
-  Result<void> done = bringInStep(force == Force::Yes ? Urge::Always : unforced);
-  if (const auto run = running()) rememberTemplate(*run->Process->GetConfig());
-  troubles_.EndUpdate(done.has_value());
+  std::string whyRestart = owed_.IsDue(Debt::Restart) ? owed_.Take(Debt::Restart) : "";
+  if (force == Force::Yes) whyRestart = "it was asked for";
+  if (const std::string lacks = owed_.Take(Debt::Comparison); !lacks.empty())
+    logger::Debug("the core may lack: {}", lacks);
+  std::ignore = owed_.Take(Debt::Retry);
+
+  const Result<void> done = bringInStep(whyRestart);
+  if (const auto run = latest_.Running()) rememberTemplate(*run->Process->GetConfig());
+  if (const auto pause = troubles_.EndUpdate(done.has_value()); pause > 0s)
+    owed_.Add(Debt::Retry, "something is held back or left out", pause);
+  if (!done && !whyRestart.empty() && force == Force::No)
+    owed_.Add(Debt::Restart, whyRestart, waitForComparison);
   return done;
 }
 
-Result<void> XrayService::bringInStep(Urge urge) {
-  const Raised restarting(restarting_);
-  const std::shared_ptr<Run> run = current();
-  if (run) run->Silent = false;
+Result<void> XrayService::bringInStep(const std::string& whyRestart) {
+  const Raised planned(live_.IsBeingPlanned);
+  const std::shared_ptr<Run> run = latest_.Get();
   const LiveChanges changes = run ? run->Notes.Read() : LiveChanges();
   Result<Config> stored = hooks_.GetXrayConfig();
-  if (IsXrayRunning()) return reconcile(*run, changes, std::move(stored), urge);
+  if (stored) placeApi(*stored);
+  if (IsXrayRunning()) return reconcile(*run, changes, std::move(stored), whyRestart);
 
   const Result<void> started = stored ? startWhatCan(*stored) : tl::unexpected(stored.error());
   return !started && DidXrayCrash() ? startWithEarlier(stored, started.error()) : started;
 }
 
 // Brings a running core to the stored configuration, or as near to it as the core allows.
-Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result<Config> stored, Urge urge) {
+Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result<Config> stored,
+                                    const std::string& whyRestart) {
   const auto recorded = run.Process->GetConfig();
   if (!stored) {
     // A core that was started from its file has no template, but only the clients matter here.
@@ -95,11 +139,11 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
     return tl::unexpected(stored.error());
   }
   Config& next = *stored;
-  Update update{run, changes, next, changes.Compare(*recorded, next)};
+  Update update{run, changes, next, changes.Apply(*recorded, next)};
   RefusedInbounds leftOut = leaveOutNewcomers(update, next);
-  if (!leftOut.empty()) update.Drift = changes.Compare(*recorded, next);
+  if (!leftOut.empty()) update.Running = changes.Apply(*recorded, next);
 
-  Result<void> done = applyOrRestart(update, urge);
+  Result<void> done = applyOrRestart(update, whyRestart);
   if (done) return done;
   if (done.error().Is(Refused) || done.error().Is(ConfigNotWritten)) {
     followClients(run, changes, next);
@@ -110,31 +154,37 @@ Result<void> XrayService::reconcile(Run& run, const LiveChanges& changes, Result
   return !done && DidXrayCrash() ? startWithEarlier(stored, done.error()) : done;
 }
 
-Result<void> XrayService::applyOrRestart(const Update& update, Urge urge) {
+Result<void> XrayService::applyOrRestart(const Update& update, const std::string& whyRestart) {
   if (unstartable_ && unstartable_->Template == update.Next.Template) return refuse({unstartable_->Reason});
   TRY(checkBinds(update));
-  if (urge != Urge::Always && TRY(keepInStep(update, urge)) == Outcome::InStep) {
+  Way way = whyRestart.empty() ? TRY(choose(update)) : restartBecause(whyRestart);
+  if (way.How == Way::By::LiveChanges) way = TRY(apply(update, std::move(way.Plan), std::move(way.Built)));
+  if (way.How != Way::By::Restart) {
     update.Of.Notes.Settle(update.Changes);
     return {};
   }
+  if (const auto runnable = CheckExecutable(environment_); !runnable) return refuse({runnable.error().Text});
   TRY(testConfig(update.Next));
+  logger::Info("The core restarts: {}", way.Because);
   return replace(update.Next);
 }
 
-Result<XrayService::Outcome> XrayService::keepInStep(const Update& update, Urge urge) {
+// The one place that decides what a running core needs.
+Result<XrayService::Way> XrayService::choose(const Update& update) {
+  Run& run = update.Of;
+  run.Silent = false;
+  if (run.Api && !run.Api->Answers(answerTime)) return restartBecause("it doesn't answer");
+
+  Result<HotDiff> plan = ComputeHotDiff(update.Running, update.Next);
+  if (!plan) return restartBecause(plan.error().Text);
+  if (update.Changes.NeedsRestart(*plan, update.Next))
+    return restartBecause("a live change has failed, and nobody knows how far it came");
+  if (!plan->Empty()) return planChanges(update, *std::move(plan));
+
+  TRY(keepRelays(run, update.Next));
   // Live changes may have left nothing to do, but they must still enter the recorded configuration.
-  if (!Equals(update.Drift.Running, update.Next) || !Equals(*update.Of.Process->GetConfig(), update.Next)) {
-    const Outcome outcome = TRY(tryHotApply(update));
-    if (outcome == Outcome::InStep)
-      logger::Info("Xray config changes applied through the core API, no restart needed");
-    return outcome;
-  }
-  if (urge == Urge::EvenIfUnchanged || update.Changes.NeedsRestart({}, update.Next) ||
-      restartToDropClients(update, {}))
-    return Outcome::NeedsRestart;
-  logger::Debug("It does not need to restart Xray");
-  TRY(keepRelays(update.Of, update.Next));
-  return Outcome::InStep;
+  if (!Equals(*run.Process->GetConfig(), update.Next)) record(run, update.Next);
+  return Way{.How = Way::By::Nothing};
 }
 
 // The core's own check binds nothing, and one inbound without its socket ends the whole core.
@@ -144,7 +194,7 @@ Result<void> XrayService::checkBinds(const Update& update) {
   for (const BindConflict& conflict : BindConflicts(update.Next, recorded.get()))
     reasons.push_back(conflict.Text());
   for (const InboundConfig& inbound : update.Next.InboundConfigs) {
-    const InboundConfig* old = FindInbound(update.Drift.Running, inbound.Tag);
+    const InboundConfig* old = FindInbound(update.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
     if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
     if (const Result<void> bound = TryBind(inbound); !bound)
@@ -172,32 +222,24 @@ Result<void> XrayService::testConfig(const Config& next) {
   return tested ? tested : refuse({tested.error().Text});
 }
 
-bool XrayService::closesConnections() const {
-  const Result<bool> wanted = hooks_.RestartXrayOnClientDisable();
-  if (!wanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", wanted.error().Text);
-  return wanted.value_or(false);
-}
-
-void XrayService::CutConnections() {
-  if (closesConnections()) SetToNeedReconcile();
-}
-
-void XrayService::FreeEmails(const std::vector<std::string>& emails) {
-  if (const auto run = running())
-    for (const std::string& email : emails) run->Notes.Note({"", email}, {Presence::Removed});
-}
-
-// A restart cuts everybody off, so it is only made for clients that have connected since the core started. If
-// the core counts nobody, its template may have told it not to.
-bool XrayService::restartToDropClients(const Update& update, const HotDiff& plan) const {
-  std::vector<std::string> dropped = plan.DroppedUsers();
-  std::ranges::copy(update.Drift.Dropped, std::back_inserter(dropped));
-  if (dropped.empty() || !closesConnections()) return false;
-  const auto counters = update.Of.Api ? update.Of.Api->QueryStats(lastReadTime) : Fail("no API");
-  if (!counters) return true;
-  const auto counted = CountedClients(*counters);
-  return counted.empty() ||
-         std::ranges::any_of(dropped, [&](const std::string& email) { return counted.contains(email); });
+// Another program, or the core of another panel, may have the port for the core's API, and would get what is
+// meant for this core.
+void XrayService::placeApi(Config& next) {
+  const auto api = std::ranges::find(next.InboundConfigs, "api", &InboundConfig::Tag);
+  if (api == next.InboundConfigs.end()) return;
+  const std::int64_t wanted = api->Port;
+  if (const auto run = latest_.Running()) {
+    if (apiPort_ && apiPort_->first == wanted) api->Port = apiPort_->second;
+    if (run->Process->GetAPIPort() == api->Port) return;
+  }
+  apiPort_.reset();
+  if (api->Port = wanted; net::TryListen("127.0.0.1", wanted)) return;
+  const auto free = net::ReservedPort::Take();
+  if (!free) return;
+  logger::Warning("port {} is taken by another program, so the core's API gets port {}", wanted,
+                  free->Number());
+  apiPort_ = {wanted, free->Number()};
+  api->Port = free->Number();
 }
 
 Result<void> XrayService::keepRelays(Run& run, const Config& config) {
@@ -205,14 +247,15 @@ Result<void> XrayService::keepRelays(Run& run, const Config& config) {
   const std::lock_guard turn(restart_);
   if (!run.Api || manuallyStopped_) return {};
   if (kept) kept = relays_.Repair(config, *run.Api);
-  if (!kept) SetToNeedReconcile();
+  if (!kept) MayLack("a relay that doesn't respond");
   return kept;
 }
 
 Result<void> XrayService::replace(const Config& next) {
+  const auto served = std::make_shared<Roster>(next, counters_);  // while the old core still serves
   const std::lock_guard turn(restart_);
   if (manuallyStopped_) return {};  // stopped while the configuration was built and checked
-  const std::shared_ptr<Run> run = running();
+  const std::shared_ptr<Run> run = latest_.Running();
   if (run) TRY(WriteConfigFile(GetConfigPath(environment_), next));  // while a failure still costs nothing
   if (run) relays_.Invalidate(*run->Process->GetConfig());
   relays_.Invalidate(next);
@@ -221,45 +264,41 @@ Result<void> XrayService::replace(const Config& next) {
   if (run)
     if (const auto stopped = stop(*run); !stopped && !run->Process->WaitForEnd(endTime))
       logger::Warning("stopping xray: {}", stopped.error().Text);
-  TRY(start(next));
+  TRY(start(next, served));
+  std::ignore = owed_.Take(Debt::Restart);
+  missedAnswers_ = 0;
   Result<void> published = relays_.Publish(next);
-  if (!published) SetToNeedReconcile();
+  if (!published) MayLack("a relay that doesn't respond");
   return published;
 }
 
 Result<void> XrayService::stop(const Run& run) {
   if (run.Api)
-    if (const auto read = readCounters(*run.Api, lastReadTime); !read)
+    if (const auto read = counters_.Read(*run.Api, lastReadTime); !read)
       logger::Debug("the last traffic of the core is not counted: {}", read.error().Text);
   return run.Process->Stop();
 }
 
-std::shared_ptr<XrayService::Run> XrayService::begin(const Config& next) {
+std::shared_ptr<Run> XrayService::begin(const Config& next, const std::shared_ptr<Roster>& served) {
   const auto crashed = [this](const Error& error, const Config& config) {
     relays_.Invalidate(config);  // dials wait; the next core isn't started before this returns
-    if (!starting_ && hooks_.Crashed) hooks_.Crashed(error);
+    if (!live_.IsStarting && hooks_.Crashed) hooks_.Crashed(error);
   };
-  auto run = std::make_shared<Run>(std::make_shared<Process>(environment_, next, crashed));
+  auto run = std::make_shared<Run>(std::make_shared<Process>(environment_, next, crashed), served);
   if (auto api = CoreApi::Connect(run->Process->GetAPIPort())) run->Api = *std::move(api);
-  {
-    std::lock_guard lock(read_);
-    counters_.Restart();
-  }
+  counters_.Restart();
   online_.Clear();
   overrides_.Clear();
-  const std::shared_ptr<Run> last = current();  // its destructor may block, so it must run after the unlock
-  const bool hasCrashed = last && last->Process->GetErr();
-  const std::string crash = hasCrashed ? last->Process->GetResult() : "";
-  troubles_.AddFailure(crash);
-  std::lock_guard lock(state_);
-  run_ = run;
+  const std::shared_ptr<Run> last = latest_.Get();
+  if (last && last->Process->GetErr()) troubles_.AddFailure(last->Process->GetResult());
+  latest_.Set(run);
   return run;
 }
 
-Result<void> XrayService::start(const Config& next) {
-  const Raised starting(starting_);
+Result<void> XrayService::start(const Config& next, const std::shared_ptr<Roster>& served) {
+  const Raised starting(live_.IsStarting);
   for (int attempt = 1;; ++attempt) {
-    const std::shared_ptr<Run> run = begin(next);
+    const std::shared_ptr<Run> run = begin(next, served);
     TRY(run->Process->Start());
     if (run->Api) AwaitAnswer(*run->Api, [&] { return run->Process->IsRunning(); });
     if (run->Process->IsRunning()) {
@@ -283,25 +322,14 @@ Result<void> XrayService::StopXray() {
   manuallyStopped_ = true;
   troubles_.SetFailure("");
   logger::Debug("Attempting to stop Xray...");
-  const auto run = running();
+  const auto run = latest_.Running();
   if (!run) return FailAs(XrayNotRunning, "xray is not running");
   return stop(*run);
 }
 
-void XrayService::ApplyPendingRestart() {
-  const bool reconcile = reconcilePending_.exchange(false);
-  const bool restart = restartPending_.exchange(false);
-  // The watchdog retries a core that is down.
-  if (!reconcile && !restart && !(IsXrayRunning() && troubles_.IsRetryDue())) return;
-  const std::string heldBack = GetHeldBackConfig();
-  const Result<void> done = RestartXray(Force::No);
-  if (!done && (heldBack.empty() || heldBack != GetHeldBackConfig()))
-    logger::Error("reconcile xray failed: {}", done.error().Text);
-}
-
 Health XrayService::GetHealth() const {
   // A start may begin or end between the questions.
-  const bool serves = !starting_ && IsXrayRunning() && !starting_;
+  const bool serves = !live_.IsStarting && IsXrayRunning() && !live_.IsStarting;
   const std::string crash = GetXrayErr() && !manuallyStopped_ ? GetXrayResult() : "";
   Troubles::Known known = troubles_.Read();
   if (serves)
@@ -309,17 +337,17 @@ Health XrayService::GetHealth() const {
   return {.Failure = known.Failure.empty() ? crash : std::move(known.Failure)};
 }
 
-bool XrayService::IsXrayRunning() const { return running() != nullptr; }
+bool XrayService::IsXrayRunning() const { return latest_.Running() != nullptr; }
 bool XrayService::DidXrayCrash() const { return !IsXrayRunning() && !manuallyStopped_; }
 
 std::optional<Error> XrayService::GetXrayErr() const {
-  const auto run = current();
+  const auto run = latest_.Get();
   auto error = run ? run->Process->GetErr() : std::nullopt;
   return error && error->Text != refusedConfig ? error : std::nullopt;
 }
 
 std::string XrayService::GetXrayResult() const {
-  const auto run = current();
+  const auto run = latest_.Get();
   if (!run || run->Process->IsRunning()) return "";
   const std::string result = run->Process->GetResult();
   return result == refusedConfig ? "" : result;
@@ -328,17 +356,17 @@ std::string XrayService::GetXrayResult() const {
 std::string XrayService::GetHeldBackConfig() const { return GetHealth().HeldBack; }
 
 std::string XrayService::GetXrayVersion() const {
-  const auto run = current();
+  const auto run = latest_.Get();
   return run ? run->Process->GetXrayVersion() : "Unknown";
 }
 
 std::int64_t XrayService::GetXrayAPIPort() const {
-  const auto run = running();
+  const auto run = latest_.Running();
   return run ? run->Process->GetAPIPort() : 0;
 }
 
 std::shared_ptr<Process> XrayService::CurrentProcess() const {
-  const auto run = current();
+  const auto run = latest_.Get();
   return run ? run->Process : nullptr;
 }
 

@@ -1,26 +1,20 @@
 // The panel's only interface to its core: starts, restarts and stops it, keeps it in sync with the stored
 // configuration, and reads its counters and state.
 //
-//   if (const auto done = xray.RestartXray(Force::No); !done) xray.SetToNeedRestart();
+//   if (!xray.AddUser("vless", "in-443", user)) xray.MayLack("client ann");
+//
+// What the core may lack, and whose connections must end, is on one list with its reasons; PayDebts works it
+// off. RestartXray decides how: with nothing, live changes or a restart, which the log explains.
 //
 // Thread-safe. RestartXray and the opening and closing of bridges are serialized and run the loader, which
 // may take seconds. StopXray and OverrideBalancer wait only while the core itself is being changed. Never
 // call any of these, or AddInbound, inside a write. The destructor stops the core.
 #pragma once
 
-#include <atomic>
-#include <memory>
-#include <mutex>
-
-#include "base/ranked_mutex.h"
-#include "core/live/notes.h"
 #include "core/live/overrides.h"
 #include "core/live/tuic_relays.h"
-#include "core/program/loader.h"
-#include "core/program/process.h"
+#include "core/live_core.h"
 #include "core/readings/online.h"
-#include "core/readings/traffic.h"
-#include "core/troubles.h"
 
 namespace core {
 
@@ -58,8 +52,7 @@ class XrayService {
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith =
         [](const std::string&) -> Result<Config> { return Fail("there is no other template"); };
 
-    // Whether to restart the core when clients are removed that may be connected: nothing else closes their
-    // connections.
+    // Whether to end the connections of clients that are disabled or removed.
     std::function<Result<bool>()> RestartXrayOnClientDisable;
 
     // Called when the core exits unexpectedly. Must not block.
@@ -68,49 +61,38 @@ class XrayService {
   XrayService(const Environment& environment, Loader& loader, TuicRelays& relays, Hooks hooks);
   ~XrayService();
 
-  // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it.
-  // Force::Yes always restarts it, and is the only way to start it after StopXray.
+  // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it if
+  // that takes a restart. Force::Yes always restarts it, and is the only way to start it after StopXray.
   //
   // An inbound that doesn't run yet and can't start is left out, which is no failure. If anything else
   // wouldn't start, the call fails and the configuration is held back: a running core keeps the one that it
   // has, and one that is down is started with the last template that ran. Either way it serves only the
-  // clients that are still stored and enabled. ApplyPendingRestart keeps trying the whole configuration.
+  // clients that are still stored and enabled. PayDebts keeps trying the whole configuration.
   Result<void> RestartXray(Force force);
 
   // Stops the core until a forced restart. Fails with XrayNotRunning if it isn't running.
   Result<void> StopXray();
 
-  // Schedules RestartXray(Force::No) for the next ApplyPendingRestart. If a direct call of
-  // RestartXray comes first, it restarts the core even if the configuration is unchanged. Never blocks.
-  void SetToNeedRestart() { restartPending_ = true; }
+  // The core may lack something that is stored. PayDebts compares it with what is stored within half a
+  // minute, or at once. Never blocks.
+  enum class Haste { WithinHalfAMinute, AtOnce };
+  void MayLack(const std::string& what, Haste haste = Haste::WithinHalfAMinute);
 
-  // Like SetToNeedRestart, but has no effect on direct calls of RestartXray.
-  void SetToNeedReconcile() { reconcilePending_ = true; }
+  // The accounts of relays may have changed. PayDebts replaces these relays without a comparison of the whole
+  // configuration, so that new clients of the panel's own protocol servers get in at once. Never blocks.
+  void SetRelaysChanged() { owed_.Add(Debt::Relays, "the accounts of relays", {}); }
 
-  // Call it after clients or inbounds were removed live, which leaves their connections open. Schedules the
-  // restart that closes them, if the operator wants it.
-  void CutConnections();
+  // Ends the connections of those who have left the core, and does what else is due. A job runs this every
+  // second. Pay::All also does what can wait.
+  enum class Pay { WhatIsDue, All };
+  void PayDebts(Pay pay = Pay::WhatIsDue);
 
-  // These emails may be given to other clients from now on. Until it restarts, the core counts the
-  // connections that are open under them for the new ones, so the next CutConnections closes them in any
-  // case.
-  void FreeEmails(const std::vector<std::string>& emails);
+  // What PayDebts has yet to do.
+  Owed& Debts() { return owed_; }
 
-  // Clears the flag of SetToNeedRestart, and returns whether it was set.
-  bool IsNeedRestartAndSetFalse() { return restartPending_.exchange(false); }
-
-  // Calls RestartXray(Force::No) if it was scheduled, and at growing intervals after it has failed or left an
-  // inbound out. A job runs this every 30 s.
-  void ApplyPendingRestart();
-
-  // Schedules FollowRelays. Never blocks.
-  void SetRelaysChanged() { relaysPending_ = true; }
-
-  // If it was scheduled, replaces the relays of the running core whose accounts have changed, so that new
-  // clients of the panel's own protocol servers get in without waiting for ApplyPendingRestart. Leaves
-  // everything else as it is, never restarts the core, and does nothing while it needs another routing. A job
-  // runs this every second.
-  void FollowRelays();
+  // Restarts a core that runs but has stopped answering. Waits up to 4 s for an answer. A job runs this every
+  // few seconds.
+  void CheckAnswer();
 
   bool IsXrayRunning() const;
 
@@ -137,19 +119,30 @@ class XrayService {
   // Returns the running or most recent process, or null before the first start.
   std::shared_ptr<Process> CurrentProcess() const;
 
-  // Live changes, to be made right after they were stored. They are serialized, and fail with "local xray is
-  // not running" if the core is down. After one has timed out or lost the connection, the following ones fail
-  // immediately until the next RestartXray, which is scheduled and makes up for them. If the core refuses
-  // an inbound or its port is taken, nothing changes: the inbound that it was to replace runs on.
-  Result<void> AddInbound(const InboundConfig& inbound);
-  Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound);
-  Result<void> DelInbound(const std::string& tag);
-  Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
-  Result<void> RemoveUser(const std::string& tag, const std::string& email);
+  // Live changes, to be made right after they were stored. See LiveCore.
+  Result<void> AddInbound(const InboundConfig& inbound) { return live_.AddInbound(inbound); }
+  Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
+    return live_.ReplaceInbound(oldTag, inbound);
+  }
+  Result<void> DelInbound(const std::string& tag) { return live_.DelInbound(tag); }
+  Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user) {
+    return live_.AddUser(protocol, tag, user);
+  }
+  Result<void> RemoveUser(const std::string& tag, const std::string& email) {
+    return live_.RemoveUser(tag, email);
+  }
+
+  // Ends what these clients have open on the inbound, which they may go on using.
+  Result<void> Disconnect(const InboundConfig& inbound, const std::vector<std::string>& emails) {
+    return live_.Disconnect(inbound, emails);
+  }
 
   // Reads the core's counters and returns the traffic since the previous call. The traffic to charge is in
   // Counters().Unbooked().
   Result<CoreTraffic> GetXrayTraffic();
+
+  // Like GetXrayTraffic, but leaves the news to its next call.
+  Result<void> ReadCounters();
 
   TrafficCounters& Counters() { return counters_; }
 
@@ -173,47 +166,38 @@ class XrayService {
                           const std::function<void(const std::string& proxyUrl)>& work);
 
  private:
-  // One run of the core, and the state that ends with it.
-  struct Run {
-    explicit Run(std::shared_ptr<core::Process> process) : Process(std::move(process)) {}
-
-    const std::shared_ptr<core::Process> Process;
-    std::shared_ptr<CoreApi> Api;  // null without an API port
-    LiveNotes Notes;
-    std::atomic<bool> TellsOnline = false;  // this core has reported online users
-    std::atomic<bool> LacksOnline = false;  // this core can't report online users
-    std::atomic<bool> Silent = false;  // a live change timed out or lost the connection
-    std::map<std::string, json::object> BridgeRules;  // by inbound tag; under planning_
-  };
-
-  std::shared_ptr<Run> current() const;
-
-  // Returns null while the core isn't running.
-  std::shared_ptr<Run> running() const;
-
-  Result<std::shared_ptr<Run>> reachable() const;
-
   // Parts of RestartXray, under planning_.
   struct Update {
     Run& Of;
     const LiveChanges& Changes;
     const Config& Next;
-    LiveChanges::Drift Drift;
+    Config Running;  // the recorded configuration with the live changes
   };
-  enum class Urge { IfNeeded, EvenIfUnchanged, Always };  // when to restart the core
-  enum class Outcome { InStep, NeedsRestart };
-  Result<void> bringInStep(Urge urge);
-  Result<void> reconcile(Run& run, const LiveChanges& changes, Result<Config> stored, Urge urge);
-  Result<void> applyOrRestart(const Update& update, Urge urge);
-  Result<Outcome> keepInStep(const Update& update, Urge urge);
-  Result<Outcome> tryHotApply(const Update& update);
+
+  // What brings the core in step.
+  struct Way {
+    enum class By { Nothing, LiveChanges, Restart } How = By::Restart;
+    std::string Because = {};  // of a restart
+    HotDiff Plan = {};
+    BuiltPieces Built = {};
+  };
+  static Way restartBecause(std::string reason) { return {.Because = std::move(reason)}; }
+
+  Result<void> bringInStep(const std::string& whyRestart);
+  Result<void> reconcile(Run& run, const LiveChanges& changes, Result<Config> stored,
+                         const std::string& whyRestart);
+  Result<void> applyOrRestart(const Update& update, const std::string& whyRestart);
+  Result<Way> choose(const Update& update);
+  Result<Way> planChanges(const Update& update, HotDiff plan);
   Result<void> checkBinds(const Update& update);
   Result<void> test(const Config& next);
   Result<void> testConfig(const Config& next);
-  bool closesConnections() const;
-  bool restartToDropClients(const Update& update, const HotDiff& plan) const;
+  void placeApi(Config& next);
 
-  Result<void> followRelays();  // under planning_
+  static void record(Run& run, Config config);
+
+  void followRelays();
+  Result<void> replaceRelays();  // under planning_
 
   // Parts of RestartXray for a configuration that is refused, under planning_.
   RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
@@ -229,15 +213,14 @@ class XrayService {
 
   // Parts of RestartXray that also lock restart_.
   Result<void> keepRelays(Run& run, const Config& config);
-  Result<Outcome> apply(const Update& update, HotDiff plan, BuiltPieces built);
+  Result<Way> apply(const Update& update, HotDiff plan, BuiltPieces built);
+  Result<Way> applyOnce(const Update& update, HotDiff plan, BuiltPieces built);
   Result<void> replace(const Config& next);
 
   // Under restart_.
   Result<void> stop(const Run& run);
-  Result<void> start(const Config& next);
-  std::shared_ptr<Run> begin(const Config& next);
-
-  Result<void> readCounters(CoreApi& api, std::chrono::milliseconds patience);
+  Result<void> start(const Config& next, const std::shared_ptr<Roster>& served);
+  std::shared_ptr<Run> begin(const Config& next, const std::shared_ptr<Roster>& served);
 
   struct Bridge {
     std::shared_ptr<Run> To;
@@ -249,12 +232,6 @@ class XrayService {
   Result<void> loadBridges(Run& run);
   void restoreRouting(Run& run);
 
-  using Call = std::function<Result<void>(CoreApi&)>;
-  Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call);
-  Result<Built> buildInbound(const InboundConfig& inbound);
-  Result<void> addBuilt(const InboundConfig& inbound, const Built& built);
-  Result<void> removeInbound(const std::string& tag, const LiveNote& note);
-
   const Environment& environment_;
   Loader& loader_;
   TuicRelays& relays_;
@@ -264,14 +241,19 @@ class XrayService {
   RankedMutex<LockRank::CorePlanning> planning_;  // serializes deciding what the core should run
   RankedMutex<LockRank::CoreRestart> restart_;  // serializes starts, stops and reconfigurations
 
-  std::atomic<bool> restarting_ = false;
-  std::atomic<bool> starting_ = false;  // an exit is not reported as a crash while this is set
-  std::atomic<bool> restartPending_ = false;
-  std::atomic<bool> reconcilePending_ = false;
-  std::atomic<bool> relaysPending_ = false;
-  std::chrono::steady_clock::time_point nextFollowing_;  // of relays; under planning_
-  std::atomic<bool> manuallyStopped_ = false;
+  LatestRun latest_;
+  TrafficCounters counters_;
+  OnlineClients online_;
+  Troubles troubles_;
+  Owed owed_;
+  LiveCore live_;
   BalancerOverrides overrides_;  // under restart_
+  std::atomic<bool> manuallyStopped_ = false;
+  std::atomic<int> missedAnswers_ = 0;
+  std::atomic<std::chrono::steady_clock::time_point> relaysRestUntil_{};
+
+  // The port of the core's API that another program had, and the one that was taken instead. Under planning_.
+  std::optional<std::pair<std::int64_t, std::int64_t>> apiPort_;
 
   // A template that passed the core's check and still ended a start. Only a forced restart tries it again, as
   // each try cuts all connections. Under planning_.
@@ -280,18 +262,6 @@ class XrayService {
     std::string Reason;
   };
   std::optional<Unstartable> unstartable_;
-
-  Troubles troubles_;
-
-  mutable std::mutex state_;  // guards run_
-  std::shared_ptr<Run> run_;
-
-  RankedMutex<LockRank::CoreLiveChange> change_;  // serializes live changes
-
-  // Held from querying the counters until the result is in counters_.
-  RankedMutex<LockRank::CoreCounterRead, std::timed_mutex> read_;
-  TrafficCounters counters_;
-  OnlineClients online_;
 };
 
 }  // namespace core

@@ -25,7 +25,7 @@ void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& out
 
 Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const std::string& outboundTag) {
   const std::lock_guard turn(planning_);
-  const auto run = TRY(reachable());
+  const auto run = TRY(latest_.Reachable());
   const net::ReservedPort port = TRY(net::ReservedPort::Take());
   const std::string tag =
       fmt::format("node-test-{}-{}", nodeId,
@@ -47,12 +47,12 @@ void XrayService::restoreRouting(Run& run) {
   if (restored) return;
   logger::Warning("restore routing after node bridge failed: {}", restored.error().Text);
   run.Notes.LoseTrack();
-  SetToNeedReconcile();
+  MayLack("its routing");
 }
 
 void XrayService::closeBridge(const Bridge& bridge) {
   const std::lock_guard turn(planning_);
-  if (running() != bridge.To) return;  // that core is gone, and its bridges with it
+  if (latest_.Running() != bridge.To) return;  // that core is gone, and its bridges with it
   bridge.To->BridgeRules.erase(bridge.Tag);
   restoreRouting(*bridge.To);
   if (const auto removed = bridge.To->Api->DelInbound(bridge.Tag); !removed)

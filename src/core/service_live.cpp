@@ -7,41 +7,9 @@
 namespace core {
 namespace {
 
-constexpr std::chrono::seconds reconnectTime(2);
-
 // The clients of a relay wait while it is replaced and all its accounts are tried. With tens of thousands
 // that takes seconds, so changes that come one after the other are collected for this many times as long.
 constexpr int pauseOfRelays = 5;
-
-tl::unexpected<Error> notRunning() { return FailAs(XrayNotRunning, "local xray is not running"); }
-
-bool isThereAlready(const Error& error) { return IsExistingTagErr(error) || IsUserExistsErr(error); }
-
-bool isSilence(const Error& error) { return error.Is(Unavailable) || error.Is(Unanswered); }
-
-// Returns the subject's state after a call, or nullopt if it existed already: whatever added it has recorded
-// that.
-std::optional<Presence> presenceAfter(const Result<void>& done, Presence wanted) {
-  if (done) return wanted;
-  if (wanted == Presence::Added && isThereAlready(done.error())) return std::nullopt;
-  if (wanted == Presence::Removed && IsMissingHandlerErr(done.error())) return Presence::Missing;
-  return Presence::Unknown;
-}
-
-const LiveNote replaced{.Is = Presence::Removed, .IsConfirmed = true, .IsReplaced = true};
-
-// The core reports success for a transparent proxy even if its listener doesn't work.
-LiveNote noteOf(const InboundConfig& added) {
-  return {.Is = Presence::Added,
-          .IsConfirmed = !UsesTproxy(added),
-          .Inbound = std::make_shared<InboundConfig>(added)};
-}
-
-void persist(Process& process, Config config) {
-  process.SetConfig(std::move(config));
-  if (const auto written = process.PersistConfig(); !written)
-    logger::Warning("hot apply: failed to update config.json: {}", written.error().Text);
-}
 
 // Returns the running configuration with the relays of `effective`.
 Config withRelaysOf(const Config& effective, const Config& running) {
@@ -74,6 +42,36 @@ bool keepPieces(BuiltPieces& built, const HotDiff& first, const HotDiff& second)
          keepHandlers(built.Outbounds, first.AddedOutbounds, second.AddedOutbounds);
 }
 
+Roster::Handover newNames(const Roster& served, const HotDiff& plan, const Config& next) {
+  Roster::Handover names;
+  const auto add = [&](Roster::Handover more) {
+    std::ranges::move(more.Emails, std::back_inserter(names.Emails));
+    std::ranges::move(more.Tags, std::back_inserter(names.Tags));
+    std::ranges::move(more.Holders, std::back_inserter(names.Holders));
+  };
+  for (const UserOp& user : plan.AddedUsers) add(served.BeforeUser(user.Protocol, user.User));
+  for (const Handler& added : plan.AddedInbounds)
+    if (const InboundConfig* inbound = FindInbound(next, added.Tag)) {
+      const bool isReplaced = std::ranges::count(plan.RemovedInboundTags, added.Tag) > 0;
+      add(served.BeforeInbound(*inbound, isReplaced ? added.Tag : ""));
+    }
+  return names;
+}
+
+void follow(Roster& served, const HotDiff& plan, const RelayChanges& relays, const Config& next) {
+  for (const UserOp& user : plan.RemovedUsers) served.RemoveUser(user.Tag, user.Email);
+  for (const UserOp& user : plan.AddedUsers) served.AddUser(user.Protocol, user.Tag, user.User);
+  for (const std::string& tag : plan.RemovedInboundTags)
+    if (!FindInbound(next, tag)) served.RemoveInbound(tag);
+  for (const Handler& added : plan.AddedInbounds)
+    if (const InboundConfig* inbound = FindInbound(next, added.Tag)) served.PutInbound(*inbound, added.Tag);
+  for (const auto& [previous, relay] : relays) {
+    const InboundConfig* now = relay ? FindInbound(next, relay->Tag) : nullptr;
+    if (now) served.PutInbound(*now, previous ? previous->Tag : "");
+    else if (previous && !FindInbound(next, previous->Tag)) served.RemoveInbound(previous->Tag);
+  }
+}
+
 Result<void> join(std::initializer_list<Result<void>> results) {
   std::vector<Error> errors;
   for (const Result<void>& result : results)
@@ -83,54 +81,48 @@ Result<void> join(std::initializer_list<Result<void>> results) {
 
 }  // namespace
 
-Result<XrayService::Outcome> XrayService::tryHotApply(const Update& update) {
-  Run& run = update.Of;
-  std::optional<HotDiff> plan = ComputeHotDiff(update.Drift.Running, update.Next);
-  if (!plan) {
-    logger::Debug("hot apply: config change is not API-applicable, falling back to restart");
-    return Outcome::NeedsRestart;
-  }
-  if (update.Changes.NeedsRestart(*plan, update.Next)) return Outcome::NeedsRestart;
-  if (restartToDropClients(update, *plan)) {
-    logger::Info("hot apply: clients left the config, restarting to drop their live sessions");
-    return Outcome::NeedsRestart;
-  }
-  if (plan->Empty()) {
-    TRY(keepRelays(run, update.Next));
-    persist(*run.Process, update.Next);
-    return Outcome::InStep;
-  }
-  if (relays_.RequiresOrdinaryRemoval(update.Drift.Running, plan->TuicRelayChanges))
-    return Outcome::NeedsRestart;
-  if (!run.Api) {
-    if (plan->TuicRelayChanges.empty()) return Outcome::NeedsRestart;
-    SetToNeedReconcile();
+void XrayService::record(Run& run, Config config) {
+  run.Process->SetConfig(std::move(config));
+  if (const auto written = run.Process->PersistConfig(); !written)
+    logger::Warning("hot apply: failed to update config.json: {}", written.error().Text);
+}
+
+Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff plan) {
+  if (relays_.RequiresOrdinaryRemoval(update.Running, plan.TuicRelayChanges))
+    return restartBecause("a relay takes the place of an inbound");
+  if (!update.Of.Api) {
+    if (plan.TuicRelayChanges.empty()) return restartBecause("it has no API");
+    MayLack("its relays");
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
   // Test first: the old rules and inbounds are already gone by the time the core refuses their replacements.
-  if (!plan->ChangesUsersOnly()) TRY(testConfig(update.Next));
-  std::optional<BuiltPieces> built = BuildHotDiff(loader_, *plan);
-  if (!built) return Outcome::NeedsRestart;
-  if (const auto prepared = relays_.Prepare(update.Next, plan->TuicRelayChanges); !prepared) {
-    logger::Info("hot apply: build the relays failed: {}", prepared.error().Text);
-    return Outcome::NeedsRestart;
-  }
-
-  const bool dropsBridges = plan->RoutingConfig && !run.BridgeRules.empty();
-  Result<Outcome> applied = apply(update, *std::move(plan), *std::move(built));
-  if (!applied) SetToNeedReconcile();
-  if (applied == Outcome::InStep && dropsBridges) restoreRouting(run);
-  return applied;
+  if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
+  std::optional<BuiltPieces> built = BuildHotDiff(loader_, plan);
+  if (!built) return restartBecause("the changes can't be sent to it");
+  if (const auto prepared = relays_.Prepare(update.Next, plan.TuicRelayChanges); !prepared)
+    return restartBecause("its relays can't be built: " + prepared.error().Text);
+  return Way{.How = Way::By::LiveChanges, .Plan = std::move(plan), .Built = *std::move(built)};
 }
 
 // Replaces the relays first, then applies the rest of the plan.
-Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
+Result<XrayService::Way> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
+  const bool dropsBridges = plan.RoutingConfig && !update.Of.BridgeRules.empty();
+  Result<Way> applied = applyOnce(update, std::move(plan), std::move(built));
+  if (!applied) MayLack("changes that have failed");
+  if (!applied || applied->How != Way::By::LiveChanges) return applied;
+  if (dropsBridges) restoreRouting(update.Of);
+  logger::Info("Xray config changes applied through the core API, no restart needed");
+  return applied;
+}
+
+Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff plan, BuiltPieces built) {
   const std::lock_guard turn(restart_);
   Run& run = update.Of;
-  if (!run.Process->IsRunning()) return Outcome::NeedsRestart;
-  const auto staged = relays_.Stage(*run.Api, update.Drift.Running, update.Next, plan.TuicRelayChanges);
-  if (!plan.TuicRelayChanges.empty()) {
-    auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Drift.Running), staged->Effective);
+  if (!run.Process->IsRunning()) return restartBecause("it has ended");
+  const RelayChanges relays = plan.TuicRelayChanges;
+  const auto staged = relays_.Stage(*run.Api, update.Running, update.Next, relays);
+  if (!relays.empty()) {
+    auto rest = ComputeHotDiff(withRelaysOf(staged->Effective, update.Running), staged->Effective);
     if (!rest || !rest->TuicRelayChanges.empty() || !keepPieces(built, plan, *rest)) {
       const Result<void> unplanned =
           Fail("independent Xray changes could not be planned after TUIC reconciliation");
@@ -138,37 +130,39 @@ Result<XrayService::Outcome> XrayService::apply(const Update& update, HotDiff pl
     }
     plan = *std::move(rest);
   }
+  live_.HandOver(run, [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
   const bool applied = ApplyHotDiff(*run.Api, plan, built);
   {
-    const std::lock_guard noted(change_);  // a concurrent live change must have made its note
+    const std::lock_guard noted(live_.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();
   }
   if (!applied) {
     run.Notes.LoseTrack();
     TRY(join({staged->Failures, staged->Rollback(*run.Api)}));
-    return Outcome::NeedsRestart;
+    return restartBecause("a live change has failed");
   }
+  follow(*run.Served, plan, relays, staged->Effective);
   overrides_.Reapply(*run.Api, staged->Effective);
-  persist(*run.Process, staged->Effective);
+  record(run, staged->Effective);
   TRY(staged->Failures);
-  return Outcome::InStep;
+  return Way{.How = Way::By::LiveChanges};
 }
 
-void XrayService::FollowRelays() {
-  if (!relaysPending_) return;
+// Relays ----------------------------------------------------------------------------------------------------
+
+void XrayService::followRelays() {
   const std::lock_guard turn(planning_);
   const auto now = [] { return std::chrono::steady_clock::now(); };
   const auto start = now();
-  if (start < nextFollowing_) return;
-  relaysPending_ = false;  // first, as more may change while the configuration is built
-  if (const auto followed = followRelays(); !followed)
+  std::ignore = owed_.Take(Debt::Relays);  // first, as more may change while the configuration is built
+  if (const auto followed = replaceRelays(); !followed)
     logger::Info("the relays of the running core are not replaced yet: {}", followed.error().Text);
-  nextFollowing_ = now() + pauseOfRelays * (now() - start);
+  relaysRestUntil_ = now() + pauseOfRelays * (now() - start);
 }
 
 // No live change concerns a relay, so the notes on them stay as they are.
-Result<void> XrayService::followRelays() {
-  const std::shared_ptr<Run> run = running();
+Result<void> XrayService::replaceRelays() {
+  const std::shared_ptr<Run> run = latest_.Running();
   if (!run || !run->Api || manuallyStopped_) return {};
   const LiveChanges changes = run->Notes.Read();
   const Config stored = TRY(hooks_.GetXrayConfig());
@@ -176,98 +170,17 @@ Result<void> XrayService::followRelays() {
   // What holds for the clients of a relay must be there before them.
   if (stored.Policy != recorded.Policy || stored.RouterConfig != recorded.RouterConfig) return {};
   const Config next = withRelaysOf(stored, recorded);
-  const std::optional<HotDiff> plan = ComputeHotDiff(recorded, next);
+  const Result<HotDiff> plan = ComputeHotDiff(recorded, next);
   if (!plan || plan->TuicRelayChanges.empty() || !plan->ChangesUsersOnly()) return {};
-  if (relays_.RequiresOrdinaryRemoval(changes.Compare(recorded, stored).Running, plan->TuicRelayChanges))
-    return {};
+  if (relays_.RequiresOrdinaryRemoval(changes.Apply(recorded, stored), plan->TuicRelayChanges)) return {};
   TRY(relays_.Prepare(next, plan->TuicRelayChanges));
 
   const std::lock_guard turn(restart_);
   if (!run->Process->IsRunning() || manuallyStopped_) return {};
   const auto staged = relays_.Stage(*run->Api, recorded, next, plan->TuicRelayChanges);
-  persist(*run->Process, staged->Effective);
+  follow(*run->Served, {}, plan->TuicRelayChanges, staged->Effective);
+  record(*run, staged->Effective);
   return staged->Failures;
-}
-
-Result<void> XrayService::change(const LiveSubject& subject, const LiveNote& wanted, const Call& call) {
-  const bool wasRestarting = restarting_;
-  const std::lock_guard turn(change_);
-  std::shared_ptr<Run> run = running();
-  if (!run || !run->Api) return notRunning();
-  Result<void> done = run->Silent ? Fail("the core does not answer") : call(*run->Api);
-  if (!done && done.error().Is(Unavailable)) {
-    run = running();
-    if (!run || !run->Api) return notRunning();
-    run->Api->WaitUntilReady(reconnectTime);
-    done = call(*run->Api);
-  }
-  if (const auto presence = presenceAfter(done, wanted.Is))
-    run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
-
-  // Thousands of changes may follow, and each would wait for its deadline.
-  if (!done && !starting_ && isSilence(done.error())) {
-    run->Silent = true;
-    SetToNeedReconcile();
-  }
-  if (!wasRestarting && !restarting_) return done;
-  // A concurrent RestartXray either read its configuration before this change was stored, or has applied the
-  // change already.
-  SetToNeedReconcile();
-  return !done && isThereAlready(done.error()) ? Result<void>() : done;
-}
-
-Result<Built> XrayService::buildInbound(const InboundConfig& inbound) {
-  if (!running()) return notRunning();
-  Result<BuiltPieces> built = loader_.Build({.Inbounds = {ToJson(inbound)}});
-  if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
-  TRY(TryBind(inbound));
-  if (MeetsOldHttp3Socket(inbound)) return Fail("the core needs a restart to free port {}", inbound.Port);
-  return std::move(TRY(std::move(built)).Inbounds.front());
-}
-
-Result<void> XrayService::addBuilt(const InboundConfig& inbound, const Built& built) {
-  bool isRefused = false;
-  const Result<void> added = change({inbound.Tag}, noteOf(inbound), [&](CoreApi& api) {
-    const Result<void> done = api.AddInbound(built);
-    isRefused = !done && !isThereAlready(done.error()) && !isSilence(done.error());
-    return done;
-  });
-  if (added) troubles_.ForgetLeftOut(inbound.Tag);
-  // One that failed to listen keeps its tag. Once that is gone, it can be left out without a restart.
-  if (isRefused) std::ignore = removeInbound(inbound.Tag, replaced);
-  return added;
-}
-
-Result<void> XrayService::AddInbound(const InboundConfig& inbound) {
-  return addBuilt(inbound, TRY(buildInbound(inbound)));
-}
-
-Result<void> XrayService::ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound) {
-  const Built built = TRY(buildInbound(inbound));
-  if (removeInbound(oldTag, replaced))
-    logger::Debug("Old inbound deleted on local: {}", oldTag);  // it may not have been there
-  return addBuilt(inbound, built);
-}
-
-Result<void> XrayService::DelInbound(const std::string& tag) {
-  return removeInbound(tag, {.Is = Presence::Removed, .IsConfirmed = true});
-}
-
-Result<void> XrayService::removeInbound(const std::string& tag, const LiveNote& note) {
-  troubles_.ForgetLeftOut(tag);
-  return change({tag}, note, [&](CoreApi& api) { return api.DelInbound(tag); });
-}
-
-Result<void> XrayService::AddUser(const std::string& protocol, const std::string& tag,
-                                  const json::object& user) {
-  const LiveNote note{.Is = Presence::Added, .IsConfirmed = true, .Account = LiveAccount(protocol, user)};
-  return change({tag, std::string(FindText(user, "email"))}, note,
-                [&](CoreApi& api) { return api.AddUser(protocol, tag, user); });
-}
-
-Result<void> XrayService::RemoveUser(const std::string& tag, const std::string& email) {
-  return change({tag, email}, {.Is = Presence::Removed, .IsConfirmed = true},
-                [&](CoreApi& api) { return api.RemoveUser(tag, email); });
 }
 
 }  // namespace core

@@ -15,28 +15,24 @@ std::span<const Field> BalancerStatus::Fields() {
   return fields;
 }
 
-Result<void> XrayService::readCounters(CoreApi& api, std::chrono::milliseconds patience) {
-  const std::unique_lock lock(read_, patience);
-  if (!lock) return Fail("the core's counters are being read");
-  counters_.Take(TRY(api.QueryStats(patience)));
-  return {};
-}
-
-Result<CoreTraffic> XrayService::GetXrayTraffic() {
-  const auto run = reachable();
+Result<void> XrayService::ReadCounters() {
+  const auto run = latest_.Reachable();
   if (!run) {
     logger::Debug("Attempted to fetch Xray traffic, but Xray is not running: {}", run.error().Text);
     return tl::unexpected(run.error());
   }
-  if (const auto read = readCounters(*(*run)->Api, 10s); !read) {
-    logger::Debug("Failed to fetch Xray traffic: {}", read.error().Text);
-    return tl::unexpected(read.error());
-  }
+  const Result<void> read = counters_.Read(*(*run)->Api, 10s);
+  if (!read) logger::Debug("Failed to fetch Xray traffic: {}", read.error().Text);
+  return read;
+}
+
+Result<CoreTraffic> XrayService::GetXrayTraffic() {
+  TRY(ReadCounters());
   return counters_.News();
 }
 
 Result<std::optional<std::vector<OnlineUser>>> XrayService::GetOnlineUsers() {
-  const auto run = running();
+  const auto run = latest_.Running();
   if (!run || !run->Api || run->LacksOnline) return std::nullopt;
   auto users = run->Api->GetUsersStats();
   if (users) {
@@ -58,8 +54,8 @@ Result<std::optional<std::vector<OnlineUser>>> XrayService::GetOnlineUsers() {
 }
 
 Result<std::vector<BalancerStatus>> XrayService::GetBalancersStatus(const std::vector<std::string>& tags) {
-  const auto run = running();
-  if (run && !run->Api) TRY(reachable());
+  const auto run = latest_.Running();
+  if (run && !run->Api) TRY(latest_.Reachable());
   std::vector<BalancerStatus> rows;
   for (const std::string& tag : tags) {
     BalancerStatus& row = rows.emplace_back();
@@ -74,12 +70,12 @@ Result<std::vector<BalancerStatus>> XrayService::GetBalancersStatus(const std::v
 
 Result<void> XrayService::OverrideBalancer(const std::string& tag, const std::string& target) {
   const std::lock_guard turn(restart_);
-  const auto run = TRY(reachable());
+  const auto run = TRY(latest_.Reachable());
   return overrides_.Set(*run->Api, *run->Process->GetConfig(), tag, target);
 }
 
 Result<RouteTestResult> XrayService::TestRoute(const RouteTestRequest& request) {
-  return TRY(reachable())->Api->TestRoute(request);
+  return TRY(latest_.Reachable())->Api->TestRoute(request);
 }
 
 }  // namespace core

@@ -63,14 +63,14 @@ Config stillServed(const Config& running, const Config& next) {
 RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& next) {
   Config newcomers;
   for (const InboundConfig& inbound : next.InboundConfigs)
-    if (!FindInbound(update.Drift.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
+    if (!FindInbound(update.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
       newcomers.InboundConfigs.push_back(inbound);
   RefusedInbounds leftOut;
   leaveOut(newcomers, FindUnbindableInbounds(newcomers.InboundConfigs), leftOut);
   leaveOut(newcomers, FindRefusedInbounds(loader_, next, newcomers.InboundConfigs), leftOut);
   leaveOut(newcomers, findUnstartable(next, newcomers.InboundConfigs), leftOut);
   Omit(next.InboundConfigs, leftOut);
-  if (update.Drift.Running.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
+  if (update.Running.Metrics.Text.empty()) leaveOutMetrics(next, leftOut);
   troubles_.SetLeftOut(leftOut);
   return leftOut;
 }
@@ -125,7 +125,7 @@ Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const E
         unstartable_ = {stored->Template, failure.Text};
 
   if (DidXrayCrash() && !stored && startWithFile())
-    if (const auto run = running()) return reconcile(*run, run->Notes.Read(), stored, Urge::IfNeeded);
+    if (const auto run = latest_.Running()) return reconcile(*run, run->Notes.Read(), stored, "");
 
   if (!DidXrayCrash()) return troubles_.HoldBack(failure);
   troubles_.SetFailure(failure.Text);
@@ -136,7 +136,7 @@ Result<void> XrayService::startWithEarlier(const Result<Config>& stored, const E
 // shut somebody out are made again.
 Result<void> XrayService::startWithFile() {
   Config file = TRY(FromJson<Config>(TRY(ReadFile(GetConfigPath(environment_)))));
-  const std::shared_ptr<Run> last = current();
+  const std::shared_ptr<Run> last = latest_.Get();
   const auto withdrawn = last ? last->Notes.Read().Withdrawn(file) : std::vector<LiveSubject>();
   TRY(startWhatCan(std::move(file)));
   for (const auto& [tag, email] : withdrawn) std::ignore = email ? RemoveUser(tag, *email) : DelInbound(tag);
@@ -152,27 +152,26 @@ void XrayService::rememberTemplate(const Config& running) const {
 
 // A configuration that is held back -----------------------------------------------------------------------
 
-// A restart closes the connections of the clients that left, but it is made only if everybody else is sure to
-// be served again. Otherwise they are removed live, and the notes keep the restart owed.
+// The core is restarted for this only if it can't be done live, and if everybody else is sure to be served
+// again.
 void XrayService::followClients(Run& run, const LiveChanges& changes, const Config& next) {
   const auto recorded = run.Process->GetConfig();
-  const Config served = stillServed(changes.Compare(*recorded, next).Running, next);
-  const Update update{run, changes, served, changes.Compare(*recorded, served)};
-  std::optional<HotDiff> plan = ComputeHotDiff(update.Drift.Running, served);
+  const Config served = stillServed(changes.Apply(*recorded, next), next);
+  const Update update{run, changes, served, changes.Apply(*recorded, served)};
+  Result<HotDiff> plan = ComputeHotDiff(update.Running, served);
   std::optional<BuiltPieces> built = plan ? BuildHotDiff(loader_, *plan) : std::nullopt;
-  if (!built || restartToDropClients(update, *plan)) {
+  if (!built) {
     const Result<void> restarted = test(served) ? replace(served) : Fail("it wouldn't start again");
-    if (restarted || running().get() != &run) return;
-    logger::Debug("the core is not restarted for the clients that left: {}", restarted.error().Text);
-  }
-  if (!built || plan->Empty() || !run.Api) return;
-  for (const UserOp& user : plan->DroppedClients) run.Notes.Note({user.Tag, user.Email}, {Presence::Removed});
-  if (const auto prepared = relays_.Prepare(served, plan->TuicRelayChanges); !prepared) {
-    logger::Warning("the running core doesn't follow its clients: {}", prepared.error().Text);
+    if (!restarted)
+      logger::Warning("the running core doesn't follow its clients: {}", restarted.error().Text);
     return;
   }
-  if (const auto applied = apply(update, *std::move(plan), *std::move(built)); !applied)
-    logger::Warning("the running core doesn't follow its clients: {}", applied.error().Text);
+  if (plan->Empty() || !run.Api) return;
+  Result<void> done = relays_.Prepare(served, plan->TuicRelayChanges);
+  if (done)
+    if (const auto applied = apply(update, *std::move(plan), *std::move(built)); !applied)
+      done = tl::unexpected(applied.error());
+  if (!done) logger::Warning("the running core doesn't follow its clients: {}", done.error().Text);
 }
 
 }  // namespace core

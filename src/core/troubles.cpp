@@ -4,6 +4,14 @@
 #include "base/text.h"
 
 namespace core {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds shortestPause = 30s;
+constexpr std::chrono::seconds longestPause = 120s;
+
+}  // namespace
 
 Troubles::Known Troubles::Read() const {
   const std::lock_guard lock(mutex_);
@@ -39,16 +47,12 @@ void Troubles::ForgetLeftOut(const std::string& tag) {
   std::erase_if(known_.LeftOut, [&](const RefusedInbound& inbound) { return inbound.Tag == tag; });
 }
 
-void Troubles::EndUpdate(bool hasSucceeded) {
+std::chrono::seconds Troubles::EndUpdate(bool hasSucceeded) {
   const std::lock_guard lock(mutex_);
   if (hasSucceeded) known_.HeldBack.clear();
-  isSettled_ = hasSucceeded && known_.LeftOut.empty();
-  if (isSettled_) retries_.Reset();
-}
-
-bool Troubles::IsRetryDue() {
-  const std::lock_guard lock(mutex_);
-  return !isSettled_ && retries_.IsDue();
+  const bool isSettled = hasSucceeded && known_.LeftOut.empty();
+  retryAfter_ = isSettled ? 0s : std::clamp(2 * retryAfter_, shortestPause, longestPause);
+  return retryAfter_;
 }
 
 }  // namespace core

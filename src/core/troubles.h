@@ -1,9 +1,9 @@
 // What keeps the core, or a part of what is stored, from running. Thread-safe.
 #pragma once
 
+#include <chrono>
 #include <mutex>
 
-#include "core/backoff.h"
 #include "core/trial/refusals.h"
 
 namespace core {
@@ -30,18 +30,14 @@ class Troubles {
   void SetLeftOut(RefusedInbounds leftOut);
   void ForgetLeftOut(const std::string& tag);
 
-  // Records the outcome of an attempt to run what is stored. After a success nothing is held back.
-  void EndUpdate(bool hasSucceeded);
-
-  // Whether to try again, as the last attempt has failed or left an inbound out. The pauses between retries
-  // are counted in calls of this.
-  bool IsRetryDue();
+  // Records the outcome of an attempt to run what is stored. After a success nothing is held back. Returns
+  // when to try again if it has failed or left an inbound out, or 0.
+  std::chrono::seconds EndUpdate(bool hasSucceeded);
 
  private:
   mutable std::mutex mutex_;
   Known known_;
-  bool isSettled_ = true;  // the last attempt has succeeded and left nothing out
-  Backoff retries_{1, 4};
+  std::chrono::seconds retryAfter_{};
 };
 
 }  // namespace core

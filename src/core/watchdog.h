@@ -12,28 +12,20 @@ class CheckXrayRunningJob {
   explicit CheckXrayRunningJob(XrayService& xray) : xray_(xray) {}
 
   // Restarts the core when it is found down twice in a row; the first time, a restart may just be in
-  // progress. Waits twice as long after each restart, until the core has stayed up for a while.
+  // progress. Each start that fails doubles the pause before the next.
   void Run() {
-    if (xray_.DidXrayCrash()) return missed();
-    restarts_.Postpone();
-    if (upFor_ < steadyAfter) ++upFor_;
-    else restarts_.Reset();
+    if (!xray_.DidXrayCrash()) return starts_.Reset();
+    if (!starts_.IsDue()) return;
+    const auto started = xray_.RestartXray(Force::No);
+    if (started) return starts_.Reset();
+    logger::Error("Restart xray failed: {}", started.error().Text);
   }
 
  private:
   static constexpr int longestPause = 120;
-  static constexpr int steadyAfter = 30;
-
-  void missed() {
-    upFor_ = 0;
-    if (!restarts_.IsDue()) return;
-    if (const auto done = xray_.RestartXray(Force::No); !done)
-      logger::Error("Restart xray failed: {}", done.error().Text);
-  }
 
   XrayService& xray_;
-  Backoff restarts_{2, longestPause};
-  int upFor_ = 0;
+  Backoff starts_{2, longestPause};
 };
 
 }  // namespace core

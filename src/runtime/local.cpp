@@ -31,7 +31,7 @@ const ApplyInbound* Local::serverOf(Server server) const {
 void Local::letCoreFollow(Server server) {
   if (server != Server::AmneziaWG && server != Server::Tuic) return;
   core_.SetRelaysChanged();
-  core_.SetToNeedReconcile();  // for what a relay can't follow alone, such as the routing
+  core_.MayLack("the clients of a relay");  // what a relay can't follow alone, such as the routing
 }
 
 Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
@@ -94,11 +94,6 @@ Result<void> Local::DeleteUser(const Context& context, const Inbound& inbound, c
   if (email.empty()) return {};
   const auto removed = RemoveUser(context, inbound, email);
   return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;
-}
-
-Result<void> Local::RestartXray(const Context&) {
-  core_.SetToNeedRestart();
-  return {};
 }
 
 }  // namespace runtime

@@ -43,9 +43,6 @@ class Local final : public Runtime {
   Result<void> ResetInboundTraffic(const Context&, const Inbound&) override { return {}; }
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 
-  // Only calls XrayService::SetToNeedRestart, and returns at once.
-  Result<void> RestartXray(const Context&) override;
-
  private:
   const ApplyInbound* serverOf(Server server) const;  // null for Server::Core
   void letCoreFollow(Server server);

@@ -58,8 +58,6 @@ class Runtime {
   virtual Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> ResetAllTraffics(const Context& context) = 0;
 
-  virtual Result<void> RestartXray(const Context& context) = 0;
-
   // Sets the inbound's position in subscriptions. Only a node's runtime supports it.
   virtual Result<void> SetInboundSubSortIndex(const Context&, const Inbound&, std::int64_t /*index*/) {
     return Fail("runtime {} does not support narrow subscription ordering updates", Name());

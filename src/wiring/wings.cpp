@@ -30,7 +30,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                     return Core.Loader->TestConfig(WrittenJson(subscription::SampleConfiguration(settings)));
                   },
               .HoldsPort = hooks.HoldsPort}),
-      Servers(Storage, {.EgressMoved = [this] { Core.Xray.SetToNeedReconcile(); }}),
+      Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
             .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
@@ -45,12 +45,11 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Subscriptions(Storage, Outside),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
-              {.NeedRestart = [this] { Core.Xray.SetToNeedRestart(); },
-               .CutConnections = [this] { Core.Xray.CutConnections(); },
-               .FreeEmails = [this](auto& emails) { Core.Xray.FreeEmails(emails); },
+              {.NeedRestart = [this] { Core.Xray.MayLack("a change that was stored"); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,
+               .BookTraffic = [this] { Traffic.Charge.BookUntilNow(); },
                .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); },
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },
@@ -71,6 +70,7 @@ void Wings::forgetRows() {
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Subscriptions.Inbounds.PurgeAll();
+  Traffic.Charge.ForgetRows();
   stopAndForget(Servers.Tuic, Traffic.TuicTraffic);
   stopAndForget(Servers.Mtproto, Traffic.MtprotoTraffic);
   stopAndForget(Servers.AmneziaWG, Traffic.AmneziaWGTraffic);

@@ -40,13 +40,13 @@ TEST_P(ClientsTest, TheCoreTakesAndDropsThemAtOnce) {
               ElementsAre(StartsWith("AddUser " + tag + " ann")));
   EXPECT_THAT(post("/clients/update/ann", {{"email", "anna"}, {"enable", true}}),
               ElementsAre("RemoveUser " + tag + " ann", StartsWith("AddUser " + tag + " anna")));
-  panel.Panel->Wings.Core.Xray.ApplyPendingRestart();
+  panel.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(core.Calls(), IsEmpty());
 
   const std::vector<int> before = core.Running();
   EXPECT_THAT(post("/clients/bulkDisable", {{"emails", {"anna"}}}),
               ElementsAre("RemoveUser " + tag + " anna"));
-  panel.Panel->Wings.Core.Xray.ApplyPendingRestart();
+  panel.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_NE(core.Running(), before) << "connections of the client run on";
   core.Calls();
   EXPECT_THAT(post("/clients/bulkEnable", {{"emails", {"anna"}}}),

@@ -76,7 +76,7 @@ TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
   const json::object inbound = AddInbound("vless", test::FreePort(), {{"decryption", "none"}});
   const std::vector<std::function<void(int)>> works{
       [&](int) { panel->Panel->RestartCore(); },
-      [&](int) { Xray().ApplyPendingRestart(); },
+      [&](int) { Xray().PayDebts(core::XrayService::Pay::All); },
       [&](int i) {
         SaveTemplate({{"port", std::to_string(i + 1)}, {"outboundTag", "blocked"}}, i % 3 ? "info" : "error");
       },
@@ -100,7 +100,7 @@ TEST_P(CoreControlTest, AStormLeavesOneCoreThatRunsWhatIsStored) {
   }
   // As the jobs would, in their time.
   while (standin->Running().empty()) (void)Xray().RestartXray(core::Force::No);
-  Xray().ApplyPendingRestart();
+  Xray().PayDebts(core::XrayService::Pay::All);
   ASSERT_TRUE(Xray().RestartXray(core::Force::No));  // after one of theirs that may be under way
 
   EXPECT_THAT(standin->Running(), SizeIs(1));

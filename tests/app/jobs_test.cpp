@@ -21,7 +21,7 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   web::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Languages, panel.TelegramMemory);
   const auto runJobs = [&] {
-    panel.Wings.Core.Xray.SetToNeedRestart();
+    panel.Wings.Core.Xray.MayLack("an inbound");
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
   };
   runJobs();

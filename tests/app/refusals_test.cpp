@@ -130,7 +130,7 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
     EXPECT_EQ(answer.at("success"), false) << path << body;
     EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr(words)) << path << body;
   }
-  Wings().Core.Xray.ApplyPendingRestart();
+  Wings().Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(Stored(), before);
   EXPECT_EQ(standin->Running(), cores);
   EXPECT_THAT(standin->Calls(), IsEmpty());
@@ -167,11 +167,11 @@ TEST_P(RefusalsTest, OlderFaultsBlockNoOtherEditAndNoStart) {
           {{"xraySetting", TemplateWith("/routing/rules", {{"port", "25"}, {"outboundTag", "blocked"}})}});
   Succeed("/clients/update/ann", with(client("ann", typo), {{"comment", "pays late"}}));
   Succeed("/inbounds/update/2", with(with(office, pigeon), {{"port", test::FreePort()}}));
-  Wings().Core.Xray.ApplyPendingRestart();
+  Wings().Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(Status().LeftOut.size(), 1u);
 
   Succeed("/inbounds/update/2", office);
-  Wings().Core.Xray.ApplyPendingRestart();
+  Wings().Core.Xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_EQ(Status().ErrorMsg, "");
   EXPECT_EQ(standin->Running(), cores);
 }

@@ -132,11 +132,29 @@ TEST_P(PanelTrafficTest, ARenamedClientPaysForItsOlderConnectionsUntilAnotherTak
   runJob();
   EXPECT_EQ(row("hanna").Down, 111);
 
-  addClient({{"email", "ann"}});
   download("ann", 1000);
+  addClient({{"email", "ann"}});
+  download("ann", 5);
   runJob();
-  EXPECT_EQ(row("ann").Down, 1000);
-  EXPECT_EQ(row("hanna").Down, 111);
+  EXPECT_EQ(row("ann").Down, 5);
+  EXPECT_EQ(row("hanna").Down, 1111);
+}
+
+// Her successor neither pays for her nor begins her time.
+TEST_P(PanelTrafficTest, WhatADeletedClientUsedIsNobodysEvenIfHerNameIsTaken) {
+  addClient({{"email", "ann"}});
+  download("ann", 1);
+  runJob();
+  download("ann", 10);
+  EXPECT_EQ(panel_->Post("/clients/del/ann", {}).at("success"), true);
+  addClient({{"email", "ann"}, {"totalGB", 5}, {"expiryTime", -1'000'000}});
+  runJob();
+  EXPECT_EQ(row("ann").Down, 0);
+  EXPECT_EQ(row("ann").ExpiryTime, -1'000'000);
+  download("ann", 2);
+  runJob();
+  EXPECT_EQ(row("ann").Down, 2);
+  EXPECT_GT(row("ann").ExpiryTime, 0);
 }
 
 TEST_P(PanelTrafficTest, AStoppedCoreLeavesNoBytesWaitingAndNobodyOnline) {
@@ -151,33 +169,25 @@ TEST_P(PanelTrafficTest, AStoppedCoreLeavesNoBytesWaitingAndNobodyOnline) {
   EXPECT_EQ(panel_->Post("/clients/onlines", {}).at("obj"), json::array());
 }
 
-TEST_P(PanelTrafficTest, WhoeverFindsAClientUsedUpTheCoreRestartsOnceToCloseItsConnections) {
+TEST_P(PanelTrafficTest, WhoeverFindsAClientUsedUpTheCoreRunsOnWithoutHim) {
   core::XrayService& xray = wings().Core.Xray;
   const struct {
     const char* Email;
-    bool Setting;
     std::function<void()> Finder;
   } cases[] = {
-      {"job", true, [] {}},
-      {"build", true, [&] { EXPECT_TRUE(xray.GetXrayTraffic() && wings().Core.Builder.GetXrayConfig()); }},
-      {"restart", true, [&] { EXPECT_TRUE(xray.StopXray() && xray.RestartXray(core::Force::Yes)); }},
-      {"unwanted", false, [] {}},
+      {"job", [] {}},
+      {"build", [&] { EXPECT_TRUE(xray.GetXrayTraffic() && wings().Core.Builder.GetXrayConfig()); }},
   };
-  for (const auto& [email, setting, finder] : cases) {
+  const auto running = core_->Running();
+  for (const auto& [email, finder] : cases) {
     SCOPED_TRACE(email);
-    ASSERT_TRUE(wings().Storage.Settings.SetBool("restartXrayOnClientDisable", setting));
     addClient({{"email", email}, {"totalGB", 10}, {"enable", true}});
-    const auto starts = [&] {
-      return std::ranges::count_if(core_->Lines(),
-                                   [](const auto& line) { return line.starts_with("started"); });
-    };
-    const auto before = starts();
     download(email, 10);
     finder();
     runJob();
-    xray.ApplyPendingRestart();
+    xray.PayDebts(core::XrayService::Pay::All);
     EXPECT_FALSE(row(email).Enable);
-    EXPECT_EQ(starts() - before, setting ? 1 : 0);
+    EXPECT_EQ(core_->Running(), running);
     EXPECT_FALSE(core::CoreApi::Connect(xray.GetXrayAPIPort()).value()->RemoveUser("web", email));
   }
 }

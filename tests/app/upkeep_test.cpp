@@ -437,7 +437,7 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
 
   const RunningPanel& target = StartWithCore(GetParam());
   addClients(target, "bob");
-  wingsOf(target).Core.Xray.ApplyPendingRestart();
+  wingsOf(target).Core.Xray.PayDebts(core::XrayService::Pay::All);
   ASSERT_TRUE(settingsOf(target).GetPanelGuid());  // or a job would store it meanwhile
   const auto rows = rowsOf(target);
   const auto core = wingsOf(target).Core.Xray.CurrentProcess();

@@ -23,7 +23,7 @@ void ChangesTest::TearDown() {
 }
 
 changes::Hooks ChangesTest::Hooks() {
-  return {.NeedRestart = [this] { ++restarts_; }, .CutConnections = [this] { ++cuts_; }};
+  return {.NeedRestart = [this] { ++restarts_; }};
 }
 
 Client ChangesTest::Named(const std::string& email) {

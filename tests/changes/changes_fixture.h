@@ -40,9 +40,6 @@ class ChangesTest : public WiringTest {
   // Returns how often the restart flag was set since the last call.
   int Restarts() { return restarts_.exchange(0); }
 
-  // Returns how often the connections of those who left were to be closed since the last call.
-  int Cuts() { return cuts_.exchange(0); }
-
   wiring::Servers& Servers() { return *servers_; }
   wiring::Changes& Changes() { return *changes_; }
   changes::InboundClients& Clients() { return changes_->InboundClients; }
@@ -61,7 +58,6 @@ class ChangesTest : public WiringTest {
   std::optional<wiring::Core> core_;
   std::optional<wiring::Changes> changes_;
   std::atomic<int> restarts_ = 0;
-  std::atomic<int> cuts_ = 0;
 };
 
 }  // namespace test

@@ -66,18 +66,17 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   const int first = Id();
   DisableBob();
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  const int second = Id();
-  EXPECT_NE(second, first) << "they hold nothing back";
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 bob")) << "they hold nothing back";
   EXPECT_EQ(xray.GetHealth().LeftOut.size(), 2u);
 
   Put(mended);
   EXPECT_TRUE(xray.ReplaceInbound("odd", mended));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
   other.reset();
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
   EXPECT_THAT(standin.Calls(), testing::Contains("AddInbound taken"));
-  EXPECT_EQ(Id(), second);
+  EXPECT_EQ(Id(), first);
 }
 
 TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhenMended) {
@@ -99,7 +98,7 @@ TEST_F(RefusalsTest, AnInboundThatFailsOnlyAtItsStartCostsNoRestartAndReturnsWhe
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("tunnel", "preshared key")));
   standin.Give("run", {.Status = 1, .Always = true});  // no trial is possible
   standin.Calls();
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), IsEmpty());
   EXPECT_EQ(Id(), first);
 
@@ -125,7 +124,7 @@ TEST_F(RefusalsTest, ATakenMetricsPortCostsOnlyTheMetrics) {
   moveMetrics(other->Port());
   StartWithBob();
   const int id = Id();
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("metrics", "address already in use")));
   moveMetrics(Stored().InboundConfigs.back().Port);
   EXPECT_TRUE(xray.RestartXray(Force::No));
@@ -166,13 +165,12 @@ TEST_F(RefusalsTest, AHeldBackConfigurationStillCutsOffClients) {
   BreakRouting();
   DisableBob();
   EXPECT_FALSE(xray.RestartXray(Force::No));
-  const int second = Id();
-  EXPECT_NE(second, first);
+  EXPECT_THAT(standin.Calls(), testing::Contains("RemoveUser in-1 bob"));
   EXPECT_THAT(Served(), testing::AllOf(HasSubstr("ann"), HasSubstr("cat"), Not(HasSubstr("bob"))));
   EXPECT_THAT(xray.GetHeldBackConfig(), HasSubstr("no effective fields"));
 
   EXPECT_FALSE(xray.RestartXray(Force::No));
-  EXPECT_EQ(Id(), second);
+  EXPECT_EQ(Id(), first);
 }
 
 TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
@@ -182,13 +180,13 @@ TEST_F(RefusalsTest, AFileThatCannotBeWrittenCostsNoCore) {
   std::filesystem::remove(path);
   std::filesystem::create_directory(path);
   DisableBob();
-  EXPECT_THAT(xray.RestartXray(Force::No).error().Text, HasSubstr("Failed to write configuration file"));
+  EXPECT_THAT(xray.RestartXray(Force::Yes).error().Text, HasSubstr("Failed to write configuration file"));
   EXPECT_EQ(Id(), id);
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 bob"));
 
   std::filesystem::remove(path);
-  xray.ApplyPendingRestart();
-  EXPECT_NE(Id(), id) << "the restart that closes his connections was still owed";
+  xray.PayDebts(core::XrayService::Pay::All);
+  EXPECT_EQ(Id(), id);
   EXPECT_EQ(xray.GetHeldBackConfig(), "");
 }
 

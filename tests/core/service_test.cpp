@@ -1,6 +1,7 @@
 #include "core/service.h"
 
 #include <csignal>
+#include <filesystem>
 #include <future>
 
 #include "base/files.h"
@@ -81,12 +82,11 @@ TEST_F(XrayServiceTest, LeavesACoreInStepAlone) {
   EXPECT_EQ(Id(), id);
   EXPECT_THAT(standin.Calls(), IsEmpty());
 
-  xray.SetToNeedRestart();
+  xray.MayLack("the new name of a group");
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  const int second = Id();
-  EXPECT_NE(second, id);
-  EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_EQ(Id(), second) << "the flag is good for one restart";
+  xray.MayLack("a template that was saved unchanged", core::XrayService::Haste::AtOnce);
+  xray.PayDebts();
+  EXPECT_EQ(Id(), id);
 }
 
 TEST_F(XrayServiceTest, ChangesTheRunningCoreWhereItCan) {
@@ -111,70 +111,39 @@ TEST_F(XrayServiceTest, ChangesTheRunningCoreWhereItCan) {
   EXPECT_EQ(Id(), id);
 }
 
-TEST_F(XrayServiceTest, RestartsToCutOffClientsThatLeft) {
-  const core::InboundConfig inbound = test::Vless("in-1", {"a", "b"});
+// Nobody else notices.
+TEST_F(XrayServiceTest, ClientsThatLeaveCostNoRestart) {
+  const core::InboundConfig inbound = test::Vless("in-1", {"a", "b", "c"});
   EditInbound(1, inbound);
   Start();
-  const int first = Id();
-  EditInbound(1, test::Vless("in-1", {"a"}, inbound.Port));
-  EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_NE(Id(), first);
-
-  restartOnClientDisable = false;
-  const int second = Id();
-  standin.Calls();
-  EditInbound(1, test::Vless("in-1", {}, inbound.Port));
-  EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_EQ(Id(), second);
-  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a"));
-}
-
-// Its configuration never knew them, so it looks unchanged.
-TEST_F(XrayServiceTest, RestartsToCutOffClientsThatCameAndLeftLive) {
-  EditInbound(1, test::Vless("in-1", {"a"}));
-  Start();
   const int id = Id();
-  const json::object user{{"email", "b"}, {"id", "x"}};
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", user));
-  EXPECT_TRUE(xray.RemoveUser("in-1", "b"));
-  EXPECT_FALSE(xray.RemoveUser("in-1", "b"));
+  standin.Flow("user>>>a>>>traffic>>>uplink", 1);
+  EditInbound(1, test::Vless("in-1", {"b", "c"}, inbound.Port));
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_NE(Id(), id);
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 a"));
+  EditInbound(1, test::Vless("in-1", {"c"}, inbound.Port));
+  EXPECT_TRUE(xray.RemoveUser("in-1", "b"));
+  xray.PayDebts(core::XrayService::Pay::All);
+  Edit([](core::Config& config) { config.InboundConfigs.pop_back(); });
+  EXPECT_TRUE(xray.DelInbound("in-1"));
+  xray.PayDebts(core::XrayService::Pay::All);
+  EXPECT_EQ(Id(), id);
 }
 
-TEST_F(XrayServiceTest, RestartsOnlyForClientsThatMayBeConnected) {
-  const std::int64_t port = test::FreePort();
-  const auto restartsAfter = [&](const std::function<void()>& change) {
-    EditInbound(1, test::Vless("in-1", {"idle", "busy"}, port));
-    Start();
-    const int id = Id();
-    standin.Flow("user>>>busy>>>traffic>>>uplink", 1);
-    change();
-    xray.CutConnections();
-    xray.ApplyPendingRestart();
-    return Id() != id;
-  };
-  const auto remove = [&](const std::string& email, const std::string& other) {
-    EditInbound(1, test::Vless("in-1", {other}, port));
-    EXPECT_TRUE(xray.RemoveUser("in-1", email));
-  };
-  EXPECT_FALSE(restartsAfter([&] { remove("idle", "busy"); }));
-  EXPECT_TRUE(restartsAfter([&] { remove("busy", "idle"); }));
-  EXPECT_TRUE(restartsAfter([&] {
-    EXPECT_TRUE(xray.RemoveUser("in-1", "busy"));
-    xray.FreeEmails({"busy"});
-    EXPECT_TRUE(xray.AddUser("vless", "in-1", User("busy")));
-  })) << "somebody else is called busy now";
-  EXPECT_TRUE(restartsAfter([&] {
-    Edit([](core::Config& config) { config.InboundConfigs.pop_back(); });
-    EXPECT_TRUE(xray.DelInbound("in-1"));
-  })) << "their inbound has gone";
-  EXPECT_FALSE(restartsAfter([&] {
-    EditInbound(1, test::Vless("in-2", {"idle", "busy"}));
-    EXPECT_TRUE(xray.ReplaceInbound("in-1", Stored().InboundConfigs[1]));
-  })) << "it has only got another tag";
-  restartOnClientDisable = false;
-  EXPECT_FALSE(restartsAfter([&] { remove("busy", "idle"); }));
+// "ann" downloads 100 bytes and leaves. What the next "ann" moves is hers alone.
+TEST_F(XrayServiceTest, ANewClientDoesNotInheritWhatWasCountedUnderHisName) {
+  EditInbound(1, test::Vless("in-1", {"ann"}));
+  Start();
+  standin.Flow("user>>>ann>>>traffic>>>uplink", 100);
+  EXPECT_TRUE(xray.RemoveUser("in-1", "ann"));
+  EXPECT_TRUE(xray.AddUser("vless", "in-1", {{"email", "ann"}, {"id", "another"}}));
+  standin.Flow("user>>>ann>>>traffic>>>uplink", 7);
+  ASSERT_TRUE(xray.GetXrayTraffic());
+  const core::CoreTraffic owed = xray.Counters().Unbooked();
+  ASSERT_THAT(owed.Clients, SizeIs(1));
+  EXPECT_EQ(owed.Clients[0].Up, 7);
+  ASSERT_THAT(owed.Former, SizeIs(1));
+  EXPECT_EQ(owed.Former[0].Up, 100);
 }
 
 TEST_F(XrayServiceTest, LiveChangesThatCutNobodyOffCostNoRestart) {
@@ -231,34 +200,8 @@ TEST_F(XrayServiceTest, AChangeThatAConcurrentPlanUndoesIsMadeAgain) {
   EXPECT_TRUE(Resume());
   EXPECT_THAT(standin.Calls(),
               ElementsAre(StartsWith("AddUser in-1 b"), "RemoveInbound in-1", "AddInbound in-1"));
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
-}
-
-TEST_F(XrayServiceTest, RestartsToCutOffClientsThatLeftWithAnEarlierFormOfTheirInbound) {
-  const std::int64_t port = test::FreePort();
-  const auto replaceLive = [&](const std::vector<std::string>& emails) {
-    EditInbound(1, test::Vless("in-1", emails, port));
-    std::ignore = xray.DelInbound("in-1");
-    EXPECT_TRUE(xray.AddInbound(Stored().InboundConfigs[1]));
-  };
-  const auto restarts = [&] {
-    const int id = Id();
-    EXPECT_TRUE(xray.RestartXray(Force::No));
-    return Id() != id;
-  };
-  Start();
-  replaceLive({"a"});
-  replaceLive({"a", "b"});
-  EXPECT_FALSE(restarts());
-  replaceLive({"a"});
-  EXPECT_TRUE(restarts()) << "b was in the recorded configuration";
-  replaceLive({"a", "c"});
-  replaceLive({"a"});
-  EXPECT_TRUE(restarts()) << "c came with an inbound";
-  EXPECT_TRUE(xray.AddUser("vless", "in-1", User("d")));
-  replaceLive({"a"});
-  EXPECT_TRUE(restarts()) << "d came alone";
 }
 
 TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
@@ -271,7 +214,7 @@ TEST_F(XrayServiceTest, AChangeThatARestartOvertakesIsMadeUpFor) {
   EXPECT_TRUE(IsPaused()) << "the change has waited for the check";
   EXPECT_TRUE(Resume());
   standin.Calls();
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 b")));
 }
 
@@ -294,7 +237,7 @@ TEST_F(XrayServiceTest, ACoreThatDoesNotAnswerIsAskedOnce) {
   for (const char* email : {"a", "b"})
     EXPECT_FALSE(xray.AddUser("vless", "in-1", {{"email", email}, {"id", "x"}}));
   EXPECT_THAT(standin.Calls(), SizeIs(1));
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("AddUser in-1 a"), StartsWith("AddUser in-1 b")));
   EXPECT_TRUE(xray.RemoveUser("in-1", "a"));
 }
@@ -414,6 +357,52 @@ TEST_F(XrayServiceTest, ACheckThatNobodyAnswersHoldsNothingBack) {
   EXPECT_NE(Id(), id);
 }
 
+// A sound core serves on until somebody repairs the file.
+TEST_F(XrayServiceTest, AnExecutableThatCannotBeRunStopsNoCore) {
+  Start();
+  const int id = Id();
+  const std::string program = core::GetBinaryPath(environment);
+  const std::string sound = program + ".sound";
+  std::filesystem::rename(program, sound);
+  const std::function<void()> faults[] = {
+      [] {},
+      [&] { EXPECT_TRUE(WriteFile(program, "half a download", 0755)); },
+      [&] { EXPECT_TRUE(WriteFile(program, ReadFile("/bin/true").value().substr(0, 5000), 0755)); },
+      [&] { EXPECT_TRUE(WriteFile(program, "#!/bin/sh", 0644)); },
+  };
+  for (const auto& fault : faults) {
+    std::filesystem::remove(program);
+    fault();
+    EXPECT_FALSE(xray.RestartXray(Force::Yes));
+    EXPECT_NE(xray.GetHeldBackConfig(), "");
+    EXPECT_EQ(Id(), id);
+  }
+  std::filesystem::rename(sound, program);
+  EXPECT_TRUE(xray.RestartXray(Force::Yes));
+  EXPECT_NE(Id(), id);
+}
+
+TEST_F(XrayServiceTest, ACoreThatHangsIsReplaced) {
+  Start();
+  const int id = Id();
+  kill(id, SIGSTOP);
+  for (int look = 0; look < 3; ++look) xray.CheckAnswer();
+  EXPECT_NE(Id(), id);
+  EXPECT_TRUE(xray.GetHealth().Serves);
+}
+
+// Another panel's core shares the port without an error, and would get half of the calls.
+TEST_F(XrayServiceTest, ATakenApiPortIsExchanged) {
+  const test::SmallServer other([](test::Peer&) {});
+  Edit([&](core::Config& config) { config.InboundConfigs.front().Port = other.Port(); });
+  Start();
+  const int id = Id();
+  EXPECT_NE(xray.GetXrayAPIPort(), other.Port());
+  EXPECT_TRUE(xray.GetXrayTraffic());
+  EXPECT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_EQ(Id(), id) << "nothing has changed";
+}
+
 TEST_F(XrayServiceTest, TellsWhyTheCoreDoesNotStart) {
   Edit([](core::Config& config) { config.RouterConfig = {R"({"rules":[{"outboundTag":"direct"}]})"}; });
   const Result<void> started = xray.RestartXray(Force::Yes);
@@ -434,14 +423,12 @@ TEST_F(XrayServiceTest, WaitsForAPortThatIsStillHeld) {
 
 TEST_F(XrayServiceTest, PendingRestartsAreMadeUpFor) {
   Start();
-  xray.SetToNeedReconcile();
-  xray.SetToNeedRestart();
+  xray.MayLack("an inbound");
   EditInbound(1, test::Vless("in-1", {}, Stored().InboundConfigs.front().Port));
-  xray.ApplyPendingRestart();  // refused
+  xray.PayDebts(core::XrayService::Pay::All);  // refused
   EditInbound(1, test::Vless("in-1", {}));
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Calls(), ElementsAre("AddInbound in-1"));
-  EXPECT_FALSE(xray.IsNeedRestartAndSetFalse());
 }
 
 TEST_F(XrayServiceTest, LiveChangesTryAgainWhenTheConnectionWasLost) {

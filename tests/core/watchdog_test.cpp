@@ -84,7 +84,7 @@ TEST_F(WatchdogTest, OneCoreIsLeftAfterAStorm) {
       });
   }
   while (xray.DidXrayCrash()) watchdog.Run();
-  xray.ApplyPendingRestart();
+  xray.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(standin.Running(), SizeIs(1));
   EXPECT_TRUE(core::Equals(*xray.CurrentProcess()->GetConfig(), Stored()));
   EXPECT_EQ(ReadFile(core::GetConfigPath(environment)).value(), core::WriteConfig(Stored()).value());

@@ -171,8 +171,8 @@ json::object RealCoreTest::Stored(const json::object& inbound) {
 
 void RealCoreTest::Reconcile() {
   core::XrayService& xray = panel_->Panel->Wings.Core.Xray;
-  xray.SetToNeedReconcile();
-  xray.ApplyPendingRestart();
+  xray.MayLack("what the test has stored");
+  xray.PayDebts(core::XrayService::Pay::All);
 }
 
 void RealCoreTest::RestartPanel() {

@@ -91,7 +91,6 @@ class RecordingRouter : public runtime::Router {
     Result<void> ResetAllTraffics(const Context&) override {
       return router_.note(name_ + ": ResetAllTraffics");
     }
-    Result<void> RestartXray(const Context&) override { return router_.note(name_ + ": RestartXray"); }
     void AdvancePushedInbound(const Inbound&, const Inbound& inbound) override {
       (void)note("AdvancePushedInbound", inbound);
     }

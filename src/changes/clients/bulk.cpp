@@ -61,7 +61,6 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
     };
     const auto deleted = [&]() -> Result<std::int64_t> {
       const Result<void> left = selection.OnTheirInbounds(database_, leave);
-      hooks_.CutConnections();
       TRY(left);
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (!leaving.empty())

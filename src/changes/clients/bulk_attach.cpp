@@ -149,7 +149,6 @@ Result<BulkDetachResult> BulkClients::BulkDetach(const Emails& emails, const Inb
   const auto answers = OnInbounds(targets, [&](std::int64_t id) {
     return inbounds_.DelInboundClients(id, leaving.at(id), {.KeepsTraffic = true});
   });
-  hooks_.CutConnections();
   InboundIds failed;
   for (std::size_t i = 0; i < targets.size(); ++i)
     if (!answers[i]) {

@@ -101,7 +101,7 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
     if (TRY(Targets::Find(database_, leaving)).Existing(leaving) != leaving)
       return FailAs(db::NotFound, "record not found");
     TRY(OnAllInbounds(leaving, [&](std::int64_t id) {
-      return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .CutsConnections = true});
+      return inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true});
     }));
     if (sender == Sender::Panel) return {};
     return Partly(
@@ -150,8 +150,8 @@ Result<void> Directory::deleteUnlisted(const std::string& email, bool keepsTraff
 // The traffic row stays until the directory row goes, in case the deletion gets no further.
 Result<void> Directory::leave(const InboundIds& inboundIds, const std::string& email) {
   return OnAllInbounds(inboundIds, [&](std::int64_t id) {
-    const auto left = inbounds_.DelInboundClients(
-        id, {email}, {.KeepsTraffic = true, .CutsConnections = true, .DeletesClients = true});
+    const auto left =
+        inbounds_.DelInboundClients(id, {email}, {.KeepsTraffic = true, .DeletesClients = true});
     return Forgiving(db::NotFound, left);
   });
 }

@@ -167,6 +167,7 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email, update.Client.Email});
     Plan plan = TRY(planUpdate(database_, TRY(getRecord(email)), update));
+    if (plan.IsRenamed()) hooks_.BookTraffic();
 
     Outcome outcome;
     const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
@@ -179,8 +180,10 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
       for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
       TRY(saveRecord(write, plan, outcome));
       if (plan.IsRenamed()) {
-        write.OnCommit([&] { tombstones_.Withdraw({plan.Form.Email}); });
-        write.OnCommit([&] { hooks_.ClientRenamed(plan.Stored.Email, plan.Form.Email); });
+        write.OnCommit([&] {
+          tombstones_.Withdraw({plan.Form.Email});
+          hooks_.ClientRenamed(plan.Stored.Email, plan.Form.Email);
+        });
       }
       if (!update.LimitHwid) return {};
       return store::SetClientLimitHwids(write, {{plan.Form.Email, *update.LimitHwid}});

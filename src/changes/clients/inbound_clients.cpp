@@ -88,36 +88,19 @@ void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
   node.AdvancePushedInbound(old, inbound);
 }
 
-enum class Took { All, AllButConnections };
-
-bool givesUpEmail(const ClientSwap& swap) {
-  return !swap.Before.empty() && (!swap.After || swap.After->Email != swap.Before);
-}
-
-// Removing a client from the core doesn't close its open connections.
-Result<Took> removeFromCore(runtime::Runtime& core, const Inbound& inbound, const std::string& email) {
-  const auto removed = core.RemoveUser(Context(), inbound, email);
-  if (removed) return Took::AllButConnections;
-  if (core::IsMissingUserErr(removed.error())) return Took::All;
-  return tl::unexpected(removed.error());
-}
-
-Result<Took> swapInCore(runtime::Runtime& core, const Inbound& inbound, const SettingsDocument& settings,
+// A client that the core doesn't have is no failure.
+Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const SettingsDocument& settings,
                         const ClientSwap& swap) {
-  const Result<Took> removed = swap.WasEnabled ? removeFromCore(core, inbound, swap.Before) : Took::All;
-  if (!swap.After || !swap.After->Enable) return removed;
-  TRY(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After)));
-  return removed && !givesUpEmail(swap) ? Took::All : removed;
+  const Result<void> removed =
+      swap.WasEnabled ? core.RemoveUser(Context(), inbound, swap.Before) : Result<void>();
+  if (!removed && !core::IsMissingUserErr(removed.error())) return removed;
+  if (!swap.After || !swap.After->Enable) return {};
+  return core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After));
 }
 
 // Applies all swaps at once, as a new inbound.
-Result<Took> replaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& inbound,
-                           const std::vector<ClientSwap>& swaps) {
-  TRY(core.UpdateInbound(Context(), inbound, TRY(runtime::BuildInboundForLocalRuntime(handle, inbound))));
-  const auto leaves = [](const ClientSwap& swap) {
-    return swap.WasEnabled && (givesUpEmail(swap) || !swap.After->Enable);
-  };
-  return std::ranges::any_of(swaps, leaves) ? Took::AllButConnections : Took::All;
+Result<void> replaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& inbound) {
+  return core.UpdateInbound(Context(), inbound, TRY(runtime::BuildInboundForLocalRuntime(handle, inbound)));
 }
 
 // Logs one line for all clients: thousands of lines would push everything else out of the log.
@@ -216,23 +199,16 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
 void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, const ClientsEdit& change) {
   if (!core) return hooks_.NeedRestart();
   std::vector<Error> refusals;
-  bool connectionsRunOn = false;
-  const auto note = [&](const Result<Took>& took) {
-    if (!took) refusals.push_back(took.error());
-    else if (*took == Took::AllButConnections) connectionsRunOn = true;
+  const auto note = [&](const Result<void>& taken) {
+    if (!taken) refusals.push_back(taken.error());
   };
   if (IsCheaperToReplace(inbound.Protocol, change.Settings.Root(), change.Clients.size())) {
-    note(replaceInCore(database_, *core, inbound, change.Clients));
+    note(replaceInCore(database_, *core, inbound));
   } else {
     for (const ClientSwap& swap : change.Clients) note(swapInCore(*core, inbound, change.Settings, swap));
   }
   logSwaps(inbound, change.Clients, refusals);
-  std::vector<std::string> freed;
-  for (const ClientSwap& swap : change.Clients)
-    if (givesUpEmail(swap)) freed.push_back(swap.Before);
-  if (!freed.empty()) hooks_.FreeEmails(freed);
   if (!refusals.empty()) hooks_.NeedRestart();
-  if (connectionsRunOn && change.CutsConnections) hooks_.CutConnections();
 }
 
 }  // namespace changes

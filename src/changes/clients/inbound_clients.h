@@ -58,10 +58,6 @@ struct ClientsEdit {
 
   changes::Applied Applied = Applied::ClientByClient;
 
-  // Whether to call Hooks::CutConnections for clients that are removed, disabled or renamed. If not, the
-  // caller does it after the last inbound.
-  bool CutsConnections = true;
-
   // Whether a node deletes the removed clients entirely, and not only from this inbound.
   bool DeletesClients = false;
 };
@@ -132,10 +128,9 @@ class InboundClients {
   Result<Edit> Updating(std::string email,
                         std::function<Result<Client>(std::int64_t, const Client&)> next) const;
 
-  // Options of DelInboundClients. ClientsEdit explains CutsConnections and DeletesClients.
+  // Options of DelInboundClients. ClientsEdit explains DeletesClients.
   struct Removal {
     bool KeepsTraffic = false;
-    bool CutsConnections = false;
     bool DeletesClients = false;
   };
 

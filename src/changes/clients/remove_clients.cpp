@@ -24,7 +24,6 @@ Result<void> InboundClients::DelInboundClients(std::int64_t inboundId, const Ema
     if (removed.empty()) return {};
     store::CompactOrphans(database_, inboundId, edit.Settings);
     edit.Settings.RemoveClients(leaves);
-    edit.CutsConnections = removal.CutsConnections;
     edit.DeletesClients = removal.DeletesClients;
     if (!removal.KeepsTraffic)
       edit.Rows = [&](store::Write& write) { return store::DelUnusedClientStats(write, inboundId, removed); };

@@ -52,7 +52,6 @@ Result<void> Inbounds::DelInbound(std::int64_t id) {
   std::vector<std::int64_t> masters;
   const NodeAction action = TRY(remove(id, masters));
   applyFallbacksOf(masters);
-  hooks_.CutConnections();
   if (action) action();
   hooks_.NotifyPages(Stale::Inbounds);
   return {};
@@ -72,7 +71,6 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
     if (*removed) actions.push_back(*std::move(removed));
   }
   applyFallbacksOf(masters);
-  hooks_.CutConnections();
   Parallel(actions.size(), nodesAtOnce, [&](std::size_t i) { actions[i](); });
   hooks_.NotifyPages(Stale::Inbounds);
   return result;

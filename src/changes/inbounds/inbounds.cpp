@@ -103,7 +103,6 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   }
   const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
   if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings)) hooks_.NeedRestart();
-  if (!enable) hooks_.CutConnections();
   return {};
 }
 

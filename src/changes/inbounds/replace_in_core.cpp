@@ -1,5 +1,7 @@
 #include "changes/inbounds/replace_in_core.h"
 
+#include <unordered_map>
+
 #include "base/logger.h"
 #include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
@@ -24,13 +26,19 @@ bool applyUserOps(runtime::Runtime& core, const Inbound& inbound, const core::Ho
                     result.error().Text);
     return result.has_value();
   };
+  // Whoever stays is away for a moment only.
+  std::unordered_map<std::string_view, const core::UserOp*> added;
+  for (const core::UserOp& user : changes.AddedUsers) added.emplace(user.Email, &user);
+  const auto add = [&](const core::UserOp& user) {
+    return done("add", user.Email, swapUser(core, inbound, user));
+  };
   for (const core::UserOp& user : changes.RemovedUsers) {
     const auto removed = core.RemoveUser(Context(), inbound, user.Email);
     if (!removed && !core::IsMissingUserErr(removed.error())) return done("remove", user.Email, removed);
+    if (const auto again = added.extract(user.Email); again && !add(*again.mapped())) return false;
   }
-  return std::ranges::all_of(changes.AddedUsers, [&](const core::UserOp& user) {
-    return done("add", user.Email, swapUser(core, inbound, user));
-  });
+  return std::ranges::all_of(
+      changes.AddedUsers, [&](const core::UserOp& user) { return !added.contains(user.Email) || add(user); });
 }
 
 // Returns nullopt if more than the clients of the running inbound differs.
@@ -59,21 +67,21 @@ void removeInbound(runtime::Runtime& core, const Inbound& old) {
 
 }  // namespace
 
-Result<bool> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
+Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
                            const Inbound& inbound) {
-  if (isSameForTheCore(old, inbound)) return false;
+  if (isSameForTheCore(old, inbound)) return {};
   if (!inbound.Enable) {
     removeInbound(core, old);
-    return old.Enable;
+    return {};
   }
   const Inbound form = TRY(runtime::BuildInboundForLocalRuntime(handle, inbound));
   if (const auto changes = userChanges(handle, old, form); changes && applyUserOps(core, form, *changes)) {
     logger::Debug("Inbound clients updated in place on {}: {}", core.Name(), inbound.Tag);
-    return !changes->DroppedUsers().empty();
+    return {};
   }
   TRY(core.UpdateInbound(Context(), old, form));
   logger::Debug("Updated inbound added on {}: {}", core.Name(), inbound.Tag);
-  return old.Enable;
+  return {};
 }
 
 }  // namespace changes

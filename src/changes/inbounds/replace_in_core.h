@@ -7,9 +7,8 @@
 
 namespace changes {
 
-// `old` and `inbound` are the stored rows before and after the update. Returns whether clients may have
-// left, whose connections are still open. After a failure the core needs a restart.
-Result<bool> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
+// `old` and `inbound` are the stored rows before and after the update. After a failure the core may lack it.
+Result<void> ReplaceInCore(db::Handle& handle, runtime::Runtime& core, const Inbound& old,
                            const Inbound& inbound);
 
 }  // namespace changes

@@ -97,12 +97,12 @@ Result<std::vector<std::int64_t>> movedMasters(db::Handle& handle, const Inbound
   return moved ? store::FollowingMasters(handle, old.Id) : std::vector<std::int64_t>();
 }
 
-Result<bool> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
+Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const Inbound& old,
                             const Inbound& inbound) {
   TRY(local.UpdateInbound(
       Context(), old, inbound.Enable ? TRY(runtime::BuildInboundForLocalRuntime(handle, inbound)) : inbound));
   logger::Debug("Updated inbound applied on {}: {}", local.Name(), inbound.Tag);
-  return IsServedByCore(old.Protocol) && old.Enable;
+  return {};
 }
 
 }  // namespace
@@ -137,6 +137,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, std::vector<std:
   if (sender == Sender::Panel) inbound.Enable = old.Enable;
   const Surroundings surroundings = TRY(readSurroundings(draft, &old));
   const Result<void> verdict = tryToServe(draft, &old);
+  if (inbound.Port != old.Port || inbound.Tag != old.Tag) hooks_.BookTraffic();
   masters = TRY(sources_.Writer.Run([&](store::Write& write) -> Result<std::vector<std::int64_t>> {
     // Read again: traffic accounting changes the row without the inbound's lock.
     old = TRY(store::GetInboundForUpdate(write, inbound.Id));
@@ -191,12 +192,11 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   const auto local = sources_.Router.RuntimeFor(std::nullopt);
   if (!local) return hooks_.NeedRestart();
-  const Result<bool> cutsOff = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
+  const Result<void> updated = IsServedByCore(old.Protocol) && IsServedByCore(inbound.Protocol)
                                    ? ReplaceInCore(sources_.Database, **local, old, inbound)
                                    : updateAsAWhole(sources_.Database, **local, old, inbound);
-  if (cutsOff && *cutsOff) hooks_.CutConnections();
-  if (cutsOff) return;
-  logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), cutsOff.error().Text);
+  if (updated) return;
+  logger::Debug("Unable to update inbound on {}: {}", (*local)->Name(), updated.error().Text);
   if (IsServedByCore(inbound.Protocol))
     hooks_.NeedRestart();  // the panel's own servers are reconciled periodically
 }

@@ -48,7 +48,10 @@ constexpr const char* inboundsFailed = "add inbound traffic failed:";
 
 Result<Charge::Outcome> Charge::AddTraffic(const std::vector<core::Traffic>& tags,
                                            const std::vector<ClientTraffic>& clients) {
-  return run([&](store::Write& write) { return addTraffic(write, tags, clients); });
+  return run([&](store::Write& write) -> Result<void> {
+    TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound), store::CountedBy::Core));
+    return AddClientTraffic(write, clients);
+  });
 }
 
 void Charge::SettleTraffic() {
@@ -76,27 +79,23 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   if (!isCounted) return tl::unexpected(done.error());
   if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.
-    if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty()) sources_.Xray.SetToNeedReconcile();
+    if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty())
+      sources_.Xray.MayLack("clients whose limits were enforced");
     return Outcome();
   }
 
   logSteps(batch);
-  if (batch.DisabledClients || !batch.DisabledInbounds.empty()) clientsDisabled_ = true;
   tellReaders(batch);
   tellProtocolServers(batch);
   tellNodes(batch);
   return Outcome{.ClientsDisabled = batch.DisabledClients > 0};
 }
 
-Result<void> Charge::addTraffic(store::Write& write, const std::vector<core::Traffic>& tags,
-                                const std::vector<ClientTraffic>& clients) {
-  TRY(store::AddInboundTraffic(write, sumsByTag(tags, &core::Traffic::IsInbound), store::CountedBy::Core));
-  return AddClientTraffic(write, clients);
+Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients) {
+  return clients.empty() ? Result<void>() : addClients(write, TRY(sumsByEmail(write, clients)));
 }
 
-Result<void> Charge::AddClientTraffic(store::Write& write, const std::vector<ClientTraffic>& clients) {
-  if (clients.empty()) return {};
-  const store::TrafficSums sums = TRY(sumsByEmail(write, clients));
+Result<void> Charge::addClients(store::Write& write, const store::TrafficSums& sums) {
   if (const auto added = store::AddClientTraffic(write, sums); !added)
     return Wrap(added.error(), "update traffic for {} clients", sums.ByName().size());
 
@@ -119,9 +118,21 @@ Result<void> Charge::addUnbooked(store::Write& write) {
   core::TrafficCounters& counters = sources_.Xray.Counters();
   TRY(booking_.Resolve(write));
   core::CoreTraffic owed = counters.Unbooked();
-  const auto clients = TRY(formerEmails_.Resolve(write, owed.Clients));
-  TRY(addTraffic(write, owed.Tags, clients));
+  const Owners::Sums sums = TRY(owners_.Resolve(write, owed));
+  TRY(store::AddInboundTraffic(write, sums.Inbounds, store::CountedBy::Core));
+  TRY(addClients(write, sums.Clients));
   return booking_.OnCommit(write, [&counters, owed = std::move(owed)] { counters.BookInbounds(owed); });
+}
+
+void Charge::BookUntilNow() {
+  if (sources_.Xray.ReadCounters()) BookCoreTraffic();
+}
+
+void Charge::ForgetRows() {
+  std::ignore = sources_.Writer.Run([this](store::Write&) -> Result<void> {
+    owners_.Forget();
+    return {};
+  });
 }
 
 bool Charge::bookOutbounds() {

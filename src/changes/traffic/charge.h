@@ -11,10 +11,9 @@
 // Thread-safe. Except for AddClientTraffic, never call it inside a write.
 #pragma once
 
-#include "base/tasks.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
-#include "changes/traffic/former_emails.h"
+#include "changes/traffic/owners.h"
 #include "core/service.h"
 #include "runtime/runtime.h"
 #include "store/commit_watch.h"
@@ -60,21 +59,18 @@ class Charge {
   // Like SettleTraffic, but enforces no limits. Returns whether everything is booked.
   bool BookCoreTraffic();
 
-  // Charges what the core counts for `from` to `to` from now on. Call it from Write::OnCommit of the rename.
-  void FollowRename(const std::string& from, const std::string& to) { formerEmails_.NoteRename(from, to); }
+  // Like BookCoreTraffic, after reading the core once more.
+  void BookUntilNow();
 
-  // Returns whether any charge has disabled clients or inbounds since the last call. Their connections are
-  // still open.
-  bool TakeClientsDisabled() { return clientsDisabled_.exchange(false); }
+  // See Hooks::ClientRenamed.
+  void FollowRename(const std::string& from, const std::string& to) { owners_.NoteRename(from, to); }
 
-  // Returns whether any charge since the last call has switched more clients than the core can take one by
-  // one. It has set the restart flag instead.
-  bool TakeLeftToRebuild() { return leftToRebuild_.exchange(false); }
+  // Call it when the database has been replaced.
+  void ForgetRows();
 
  private:
   Result<Outcome> run(const store::Writer::Work& count);
-  Result<void> addTraffic(store::Write& write, const std::vector<core::Traffic>& tags,
-                          const std::vector<ClientTraffic>& clients);
+  Result<void> addClients(store::Write& write, const store::TrafficSums& sums);
   Result<void> addUnbooked(store::Write& write);
   bool bookOutbounds();
   Result<void> enforceLimits(store::Write& write, TrafficBatch& batch);
@@ -84,15 +80,11 @@ class Charge {
   void tellReaders(const TrafficBatch& batch) const;
   void tellProtocolServers(const TrafficBatch& batch) const;
   void tellNodes(const TrafficBatch& batch);
-  void restartNodes(std::vector<std::int64_t> nodeIds);
 
   const Sources sources_;
   const Hooks hooks_;
-  std::atomic<bool> clientsDisabled_ = false;
-  std::atomic<bool> leftToRebuild_ = false;
   store::CommitWatch booking_;  // used in the writer's turn
-  FormerEmails formerEmails_;  // used in the writer's turn
-  Tasks nodeRestarts_;
+  Owners owners_;  // used in the writer's turn
 };
 
 }  // namespace changes

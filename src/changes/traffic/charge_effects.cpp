@@ -9,7 +9,6 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
-#include "store/nodes/seen.h"
 
 namespace changes {
 namespace {
@@ -64,42 +63,6 @@ Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edi
   return plan.Target->UpdateInbound(Context().WithTimeout(pushPatience), before, after);
 }
 
-bool areDisabled(const std::vector<std::string>& emails, const std::string& settings) {
-  const auto parsed = SettingsDocument::Parse(settings);
-  return parsed && std::ranges::all_of(emails, [&](const std::string& email) {
-           const json::object* client = parsed->FindClient(email);
-           return client && !IsEnabled(*client);
-         });
-}
-
-// Returns the nodes that may have open connections of the disabled clients. One that had disabled them by
-// itself when it last reported has closed theirs as its own setting says, and a restart would only cut off
-// everybody else again.
-std::set<std::int64_t> nodesToRestart(db::Handle& handle, const TrafficBatch& batch) {
-  std::set<std::int64_t> nodes;
-  std::map<std::int64_t, std::vector<SeenInbound>> seenByNode;
-  for (const auto& [id, edited] : batch.Inbounds) {
-    const auto node = edited.Inbound.NodeID;
-    if (!node || edited.Disabled.empty() || !IsServedByCore(edited.Inbound.Protocol) || nodes.contains(*node))
-      continue;
-    const auto [inbounds, isNew] = seenByNode.try_emplace(*node);
-    if (isNew) inbounds->second = store::SeenInbounds(handle, *node).value_or(std::vector<SeenInbound>());
-    const auto seen = std::ranges::find(inbounds->second, id, &SeenInbound::InboundId);
-    if (seen == inbounds->second.end() || !areDisabled(edited.Disabled, seen->Settings)) nodes.insert(*node);
-  }
-  return nodes;
-}
-
-void restartNode(const Context& context, runtime::Router& router, std::int64_t nodeId) {
-  const auto node = router.RuntimeFor(nodeId);
-  if (!node)
-    return logger::Warning("disableInvalidClients: get runtime for node {} failed: {}", nodeId,
-                           node.error().Text);
-  if (const auto restarted = (*node)->RestartXray(context); !restarted)
-    logger::Warning("disableInvalidClients: restart xray on node {} failed: {}", nodeId,
-                    restarted.error().Text);
-}
-
 }  // namespace
 
 // Runs before the next write begins, so that the core sees the changes in the order of their commits.
@@ -109,9 +72,8 @@ void Charge::tellCore(const TrafficBatch& batch) {
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
-    if (!isLeftToRebuild(edited)) continue;
-    hooks_.NeedRestart();
-    leftToRebuild_ = true;
+    if (isLeftToRebuild(edited))
+      sources_.Xray.MayLack("more clients than it takes one by one", core::XrayService::Haste::AtOnce);
   }
   std::ranges::for_each(batch.DisabledInbounds, overtake);
 
@@ -120,10 +82,7 @@ void Charge::tellCore(const TrafficBatch& batch) {
   if (failures.empty()) return;
   logger::Debug("traffic post-commit runtime apply failed: {} ({} in all)", failures[0].Text,
                 failures.size());
-  // A core that starts later has all this already, and the restart flag would make it restart once more.
-  const auto isDown = [](const Error& error) { return error.Is(core::XrayNotRunning); };
-  if (std::ranges::all_of(failures, isDown)) sources_.Xray.SetToNeedReconcile();
-  else hooks_.NeedRestart();
+  hooks_.NeedRestart();
 }
 
 void Charge::tellReaders(const TrafficBatch& batch) const {
@@ -143,35 +102,19 @@ void Charge::tellProtocolServers(const TrafficBatch& batch) const {
   if (!batch.RenewedEmails.empty()) hooks_.ResetMtprotoQuotas(batch.RenewedEmails);
 }
 
-// Only disabling is urgent. Renewed clients reach a node with its next synchronization.
+// Only disabling is urgent: the node then ends their connections. Renewed clients reach a node with its next
+// synchronization.
 void Charge::tellNodes(const TrafficBatch& batch) {
   InboundIds ids;
   for (const auto& [id, edited] : batch.Inbounds)
     if (edited.Inbound.NodeID && !edited.Disabled.empty()) ids.push_back(id);
   if (ids.empty()) return;
-  const std::set<std::int64_t> nodes =
-      nodesToRestart(sources_.Database, batch);  // before it reports the push
   const auto push = [&](std::int64_t id) { return pushToNode(sources_.Router, batch.Inbounds.at(id)); };
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
     if (pushed) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
     hooks_.NeedRestart();
   }
-  if (!nodes.empty()) restartNodes({nodes.begin(), nodes.end()});
-}
-
-// Only a restart of a node's core closes the connections of its disabled clients. A panel's own servers close
-// theirs at once.
-void Charge::restartNodes(std::vector<std::int64_t> nodeIds) {
-  const auto isWanted = sources_.Settings.Get<&AllSetting::RestartXrayOnClientDisable>();
-  if (!isWanted)
-    logger::Warning("disableInvalidClients: get RestartXrayOnClientDisable failed: {}",
-                    isWanted.error().Text);
-  if (!isWanted.value_or(false)) return;
-  nodeRestarts_.Start("restart-nodes-on-client-disable",
-                      [this, nodeIds = std::move(nodeIds)](const Context& context) {
-                        for (const std::int64_t id : nodeIds) restartNode(context, sources_.Router, id);
-                      });
 }
 
 }  // namespace changes

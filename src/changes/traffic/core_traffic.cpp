@@ -29,8 +29,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   auto traffic = sources_.Xray.GetXrayTraffic();
   if (!traffic) return std::nullopt;
   sources_.Charge.SettleTraffic();
-  if (sources_.Charge.TakeClientsDisabled()) closeConnections();
-  if (sources_.Charge.TakeLeftToRebuild()) sources_.Xray.ApplyPendingRestart();
+  sources_.Xray.PayDebts();  // may let renewed clients in
   ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
@@ -44,19 +43,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
 
 // The core is read once more when it is stopped, and may then stay down for long.
 void XrayTrafficJob::bookLastReading() {
-  const core::CoreTraffic owed = sources_.Xray.Counters().Unbooked();
-  if (!owed.Tags.empty() || !owed.Clients.empty()) sources_.Charge.BookCoreTraffic();
-}
-
-// Removing a client from the core doesn't close its connections; only a restart does.
-void XrayTrafficJob::closeConnections() {
-  const auto isWanted = sources_.Settings.Get<&AllSetting::RestartXrayOnClientDisable>();
-  if (!isWanted) logger::Warning("get RestartXrayOnClientDisable failed: {}", isWanted.error().Text);
-  if (!isWanted.value_or(false)) return;
-  const Result<void> reconciled = sources_.Xray.RestartXray(core::Force::No);
-  if (reconciled) return;
-  logger::Warning("reconcile xray after disabling clients failed: {}", reconciled.error().Text);
-  sources_.Xray.SetToNeedRestart();
+  if (!sources_.Xray.Counters().Unbooked().Empty()) sources_.Charge.BookCoreTraffic();
 }
 
 // The charge has raised the last-online time of the clients that moved bytes; this does it for the others.

@@ -1,5 +1,5 @@
-// The job that reads the core's counters every few seconds and has them charged. It also closes the
-// connections of disabled clients, sends the operator's report, and keeps track of who is online.
+// The job that reads the core's counters every few seconds and has them charged. It also sends the operator's
+// report, and keeps track of who is online.
 #pragma once
 
 #include "changes/traffic/charge.h"
@@ -25,13 +25,12 @@ class XrayTrafficJob {
   };
   XrayTrafficJob(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
 
-  // Returns nullopt if the core isn't running or doesn't answer. Logs all other failures. May restart the
-  // core, so call it without any lock. Thread-safe.
+  // Returns nullopt if the core isn't running or doesn't answer. Logs all other failures. May change or
+  // restart the core, so call it without any lock. Thread-safe.
   std::optional<TrafficNews> Run(const Context& context);
 
  private:
   void bookLastReading();
-  void closeConnections();
   void addIdleClients(std::vector<std::string>& active);
 
   const Sources sources_;

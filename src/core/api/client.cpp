@@ -70,6 +70,12 @@ class GrpcApi final : public CoreApi {
     return channel_->WaitForConnected(std::chrono::system_clock::now() + time);
   }
 
+  // Any answer will do, also that there is no such balancer.
+  bool Answers(milliseconds patience) override {
+    const auto answer = call(&Routing::GetBalancerInfo, routing_, router::GetBalancerInfoRequest(), patience);
+    return answer || (!answer.error().Is(Unanswered) && !answer.error().Is(Unavailable));
+  }
+
   Result<void> AddInbound(const Built& inbound) override {
     handler::AddInboundRequest request;
     if (!request.mutable_inbound()->ParseFromString(inbound.Bytes)) return Fail("not an inbound");

@@ -56,6 +56,9 @@ class CoreApi {
   // Waits up to `time` for the connection, and returns whether it was established.
   virtual bool WaitUntilReady(std::chrono::milliseconds time) = 0;
 
+  // Whether the core answers a call within `patience`, which costs it nothing.
+  virtual bool Answers(std::chrono::milliseconds patience) = 0;
+
   virtual Result<void> AddInbound(const Built& inbound) = 0;
   virtual Result<void> DelInbound(const std::string& tag) = 0;
   virtual Result<void> AddOutbound(const Built& outbound) = 0;

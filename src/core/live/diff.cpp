@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include "base/json_members.h"
-#include "base/logger.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
@@ -147,13 +146,6 @@ struct InboundPair {
   std::optional<SplitSettings> After;  // only if the settings differ
 };
 
-void noteDroppedClients(HotDiff& diff, const InboundPair& pair) {
-  if (!pair.IsSplit()) return;
-  for (const std::string& email : pair.Before->Emails)
-    if (!pair.After->ByEmail.contains(email))
-      diff.DroppedClients.push_back({pair.Next.Tag, pair.Next.Protocol, email, {}});
-}
-
 // A Shadowsocks user inherits the method of its inbound.
 json::object userWithCipher(std::string_view client, const std::string& cipher) {
   json::object user = ParseJsonObject(client).value_or(json::object());
@@ -239,14 +231,26 @@ class InboundDiff {
           found == after->end() ? std::nullopt
                                 : std::optional<InboundPair>(std::in_place, old, *found->second);
       if (pair && pair->DifferInSettingsOnly() && pair->HaveEqualSettings()) continue;
-      if (isApi(old.Tag) || !(pair ? change(*pair) : remove(old))) return false;
+      if (isApi(old.Tag)) return isBlockedBy(old.Tag, "serves the core's API");
+      if (!(pair ? change(*pair) : remove(old))) return false;
     }
-    for (const InboundConfig& inbound : next.InboundConfigs)
-      if (!before->contains(inbound.Tag) && (isApi(inbound.Tag) || !add(inbound))) return false;
+    for (const InboundConfig& inbound : next.InboundConfigs) {
+      if (before->contains(inbound.Tag)) continue;
+      if (isApi(inbound.Tag)) return isBlockedBy(inbound.Tag, "serves the core's API");
+      if (!add(inbound)) return false;
+    }
     return true;
   }
 
+  // Returns why Run has failed.
+  const std::string& Obstacle() const { return obstacle_; }
+
  private:
+  bool isBlockedBy(const std::string& tag, std::string_view reason) {
+    obstacle_ = fmt::format("inbound [{}] {}", tag, reason);
+    return false;
+  }
+
   bool isApi(const std::string& tag) const { return tag == apiTag_ || tag == "api"; }
 
   bool remove(const InboundConfig& old) {
@@ -261,19 +265,11 @@ class InboundDiff {
       diff_.TuicRelayChanges.push_back({old, next});
       return true;
     }
-    if (hasReverseClient(old) || hasReverseClient(next)) {
-      logger::Debug(
-          "hot diff: inbound [{}] carries a reverse-tagged client, forcing a full restart instead of a hot "
-          "swap",
-          old.Tag);
-      return false;
-    }
-    if (!old.TuicRelay) noteDroppedClients(diff_, pair);
+    if (hasReverseClient(old) || hasReverseClient(next))
+      return isBlockedBy(old.Tag,
+                         "carries a reverse-tagged client, forcing a full restart instead of a hot swap");
     if (diffInboundUsers(diff_, pair)) return true;
-    if (const std::string reason = obstacle(&old, next); !reason.empty()) {
-      logger::Debug("hot diff: inbound [{}] {}", old.Tag, reason);
-      return false;
-    }
+    if (const std::string reason = obstacle(&old, next); !reason.empty()) return isBlockedBy(old.Tag, reason);
     diff_.RemovedInboundTags.push_back(old.Tag);
     diff_.AddedInbounds.push_back({next.Tag, ToJson(next)});
     return true;
@@ -284,16 +280,15 @@ class InboundDiff {
       diff_.TuicRelayChanges.push_back({std::nullopt, inbound});
       return true;
     }
-    if (const std::string reason = obstacle(nullptr, inbound); !reason.empty()) {
-      logger::Debug("hot diff: new inbound [{}] {}", inbound.Tag, reason);
-      return false;
-    }
+    if (const std::string reason = obstacle(nullptr, inbound); !reason.empty())
+      return isBlockedBy(inbound.Tag, reason);
     diff_.AddedInbounds.push_back({inbound.Tag, ToJson(inbound)});
     return true;
   }
 
   HotDiff& diff_;
   std::string apiTag_ = "api";
+  std::string obstacle_ = "the tags of inbounds are not unique";
 };
 
 struct Outbound {
@@ -389,32 +384,18 @@ bool HotDiff::ChangesUsersOnly() const {
          AddedOutbounds.empty() && !RoutingConfig;
 }
 
-std::vector<std::string> HotDiff::DroppedUsers() const {
-  std::unordered_set<std::string> added;
-  for (const UserOp& user : AddedUsers) added.insert(user.Tag + '\0' + user.Email);
-  std::vector<std::string> dropped;
-  for (const UserOp& user : DroppedClients) dropped.push_back(user.Email);
-  for (const UserOp& user : RemovedUsers)
-    if (!added.contains(user.Tag + '\0' + user.Email)) dropped.push_back(user.Email);
-  return dropped;
-}
-
-std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
-  for (const Section& section : fixedSections) {
-    if (EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text)) continue;
-    logger::Debug("hot diff: section [{}] changed and has no reload API", section.Name);
-    return std::nullopt;
-  }
+Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next) {
+  for (const Section& section : fixedSections)
+    if (!EqualNormalized((running.*section.Text).Text, (next.*section.Text).Text))
+      return Fail("its section \"{}\" has changed", section.Name);
   HotDiff diff;
-  const char* obstacle = nullptr;
-  if (!InboundDiff(diff, next).Run(running, next)) obstacle = "inbound change is not API-applicable";
-  else if (!diffOutbounds(diff, running, next))
-    obstacle = "outbound change is not API-applicable (default outbound or tags)";
-  else if (!diffRouting(diff, running, next))
-    obstacle = "routing change is not API-applicable (domainStrategy or section shape)";
-  if (!obstacle) return diff;
-  logger::Debug("hot diff: {}", obstacle);
-  return std::nullopt;
+  InboundDiff inbounds(diff, next);
+  if (!inbounds.Run(running, next)) return Fail("{}", inbounds.Obstacle());
+  if (!diffOutbounds(diff, running, next))
+    return Fail("its first outbound or the tags of outbounds have changed");
+  if (!diffRouting(diff, running, next))
+    return Fail("its routing has changed in more than rules and balancers");
+  return diff;
 }
 
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next) {

@@ -28,7 +28,6 @@ struct HotDiff {
   std::vector<Handler> AddedInbounds;
   std::vector<UserOp> RemovedUsers;
   std::vector<UserOp> AddedUsers;
-  std::vector<UserOp> DroppedClients;  // clients that leave an inbound that remains
   std::vector<std::string> RemovedOutboundTags;
   std::vector<Handler> AddedOutbounds;
   std::optional<RawJson> RoutingConfig;  // the whole section, when its rules or balancers changed
@@ -37,15 +36,12 @@ struct HotDiff {
 
   // Whether nothing changes except users and TUIC relays.
   bool ChangesUsersOnly() const;
-
-  // Returns the emails of the users that are removed and not added again.
-  std::vector<std::string> DroppedUsers() const;
 };
 
-// Returns nullopt if the change needs a restart.
-std::optional<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
+// Fails if the change needs a restart, with the reason for the log.
+Result<HotDiff> ComputeHotDiff(const Config& running, const Config& next);
 
-// Like ComputeHotDiff, for the clients of one inbound. Returns nullopt if anything else differs, or if the
+// Returns the changes of the clients of one inbound. Returns nullopt if anything else differs, or if the
 // users can't be changed live or are cheaper to replace with the inbound.
 std::optional<HotDiff> InboundUserOps(const InboundConfig& old, const InboundConfig& next);
 

@@ -146,31 +146,21 @@ std::string LiveAccount(const std::string& protocol, const json::object& user) {
   return *account ? (*account)->Type + (*account)->Bytes : "";
 }
 
-LiveChanges::Drift LiveChanges::Compare(const Config& recorded, const Config& next) const {
-  Drift drift{.Running = recorded};
-  const auto drop = [&](std::vector<std::string> emails) {
-    std::ranges::move(emails, std::back_inserter(drift.Dropped));
-  };
+Config LiveChanges::Apply(const Config& recorded, const Config& next) const {
+  Config running = recorded;
   std::map<std::string, std::pair<Origin, Notes>> changed;  // by tag
   for (const auto& [subject, note] : notes_) {
     if (subject.Email) changed[subject.Tag].second.emplace(*subject.Email, &note);
-    else if (correctInbound(drift.Running, subject.Tag, note, next))
-      changed[subject.Tag].first = Origin::AddedLive;
-    else if (note.Is == Presence::Removed && !note.IsReplaced && !FindInbound(next, subject.Tag))
-      drop(departed(FindInbound(recorded, subject.Tag), UserList(nullptr)));
+    else if (correctInbound(running, subject.Tag, note, next)) changed[subject.Tag].first = Origin::AddedLive;
   }
   for (const auto& [tag, changes] : changed) {
-    const auto& [origin, notes] = changes;
     const InboundConfig* inbound = FindInbound(next, tag);
-    const UserList wanted(inbound);
-    for (const auto& [email, note] : notes)
-      if (note->Is == Presence::Removed && !wanted.Find(Trim(email))) drift.Dropped.push_back(email);
     if (!inbound) continue;
-    if (origin == Origin::AddedLive) drop(departed(FindInbound(recorded, tag), wanted));
-    for (InboundConfig& running : drift.Running.InboundConfigs)
-      if (running.Tag == tag) correctUsers(running, origin, notes, wanted);
+    const UserList wanted(inbound);
+    for (InboundConfig& served : running.InboundConfigs)
+      if (served.Tag == tag) correctUsers(served, changes.first, changes.second, wanted);
   }
-  return drift;
+  return running;
 }
 
 bool LiveChanges::NeedsRestart(const HotDiff& plan, const Config& next) const {
@@ -214,31 +204,15 @@ void LiveNotes::Note(const LiveSubject& subject, LiveNote note) {
   const auto earlier = notes.find(subject);
   if (note.Is == Presence::Missing && earlier != notes.end() && earlier->second.Is == Presence::Removed)
     return;
-  if (!subject.Email) noteInbound(subject.Tag, note);
+  if (!subject.Email && note.Is != Presence::Unknown) settleUsers(subject.Tag);
   notes.insert_or_assign(subject, LiveChanges::Numbered{std::move(note), ++changes_.lastNumber_});
 }
 
-// Adding or removing an inbound settles its users. All that remains to know of them is who has left, because
-// their connections outlive the inbound. Those that began with the core stand in its recorded configuration.
-void LiveNotes::noteInbound(const std::string& tag, LiveNote& note) {
+// An inbound that was added lists its users, and a removed one has none.
+void LiveNotes::settleUsers(const std::string& tag) {
   auto& notes = changes_.notes_;
-  const auto earlier = notes.find({tag});
-  const auto before = earlier == notes.end() ? nullptr : earlier->second.Inbound;
-  const bool isAdded = note.Is == Presence::Added;
-  if (!isAdded) note.Inbound = before;
-  if (note.Is == Presence::Unknown) return;
-
-  const UserList present(isAdded ? note.Inbound.get() : nullptr);
-  const bool cutsOff = !note.IsReplaced;
-  std::vector<std::string> left = departed(cutsOff ? before.get() : nullptr, present);
-  for (auto user = notes.upper_bound({tag}); user != notes.end() && user->first.Tag == tag;) {
-    const Presence was = user->second.Is;
-    const bool stays = present.Find(*user->first.Email);
-    if (cutsOff && was == Presence::Added && !stays) left.push_back(*user->first.Email);
-    user = was == Presence::Unknown || stays ? notes.erase(user) : std::next(user);
-  }
-  for (std::string& email : left)
-    notes[{tag, std::move(email)}] = {{Presence::Removed, note.IsConfirmed}, ++changes_.lastNumber_};
+  auto user = notes.upper_bound({tag});
+  while (user != notes.end() && user->first.Tag == tag) user = notes.erase(user);
 }
 
 void LiveNotes::Doubt() {

@@ -6,7 +6,7 @@
 //
 //   const LiveChanges changes = notes.Read();  // first, so that `next` is at least as new as the notes
 //   const Config next = TRY(builder.GetXrayConfig());
-//   ...  // bring the core from changes.Compare(recorded, next).Running to next
+//   ...  // bring the core from changes.Apply(recorded, next) to next
 //   notes.Settle(changes);
 #pragma once
 
@@ -20,7 +20,7 @@ namespace core {
 
 // An inbound, or one of its users.
 struct LiveSubject {
-  std::string Tag;  // "" for a client that has given up its email, whatever inbounds it was on
+  std::string Tag;
   std::optional<std::string> Email;  // nullopt for the inbound itself
 
   auto operator<=>(const LiveSubject&) const = default;
@@ -29,7 +29,7 @@ struct LiveSubject {
 // The state of a subject in the core after a live change.
 enum class Presence {
   Added,
-  Removed,  // its connections may still be open
+  Removed,
   Missing,  // it was to be removed, but didn't exist
   Unknown,  // the call failed
 };
@@ -42,8 +42,6 @@ struct LiveNote {
 
   std::string Account;  // of an added user, from LiveAccount
   std::shared_ptr<const InboundConfig> Inbound;  // as it was last added live
-
-  bool IsReplaced = false;  // of a removed inbound: another was to take its place, so its clients stay
 };
 
 // Returns a text that is equal for two users if the core makes the same account of them. `user` is in the
@@ -53,14 +51,9 @@ std::string LiveAccount(const std::string& protocol, const json::object& user);
 // A snapshot of the notes.
 class LiveChanges {
  public:
-  struct Drift {
-    Config Running;  // the recorded configuration with the live changes
-    std::vector<std::string> Dropped;  // clients that are no longer in the configuration, by email
-  };
-
-  // Applies the notes to `recorded`, for a diff against `next`. Users that run as `next` wants them are
-  // written as they stand there, so that the diff leaves them alone.
-  Drift Compare(const Config& recorded, const Config& next) const;
+  // Returns `recorded` with the live changes, for a diff against `next`. Users that run as `next` wants them
+  // are written as they stand there, so that the diff leaves them alone.
+  Config Apply(const Config& recorded, const Config& next) const;
 
   // Whether the core's state is unknown: after LoseTrack, or after a failed call whose subject the plan
   // doesn't add or remove.
@@ -102,7 +95,7 @@ class LiveNotes {
   void Settle(const LiveChanges& applied);
 
  private:
-  void noteInbound(const std::string& tag, LiveNote& note);
+  void settleUsers(const std::string& tag);
 
   mutable std::mutex mutex_;
   LiveChanges changes_;

@@ -1,5 +1,6 @@
 #include "core/program/executable.h"
 
+#include <csignal>
 #include <filesystem>
 
 #include "base/files.h"
@@ -81,6 +82,17 @@ Command CoreCommand(const Environment& environment, std::vector<std::string> arg
   if (!environment.Find(spliceVariable) && !environment.Find("xray.buf.splice"))
     command.Environment[spliceVariable] = "disable";
   return command;
+}
+
+Result<void> CheckExecutable(const Environment& environment) {
+  const Context patience = Context().WithTimeout(std::chrono::seconds(5));
+  const auto answer = RunCommand(patience, CoreCommand(environment, {"version"}));
+  if (!answer && answer.error().Is(CannotExecute)) return tl::unexpected(answer.error());
+  // How a file that is only half there ends.
+  constexpr int fatal[] = {-SIGSEGV, -SIGBUS, -SIGILL};
+  if (answer && std::ranges::count(fatal, answer->Status))
+    return Fail("{} is damaged ({})", GetBinaryPath(environment), answer->Describe());
+  return {};
 }
 
 }  // namespace core

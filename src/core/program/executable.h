@@ -24,6 +24,10 @@ std::string GetLastTemplatePath(const Environment& environment);
 // Whether the executable exists.
 bool IsInstalled(const Environment& environment);
 
+// Fails if the executable can't be run on this machine: it is missing, damaged or made for another one.
+// Passes if the machine only lacks time or memory.
+Result<void> CheckExecutable(const Environment& environment);
+
 // Returns the folder in which the core looks for geodata files.
 std::string GeodataFolder(const Environment& environment);
 

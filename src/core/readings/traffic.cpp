@@ -37,11 +37,11 @@ std::span<const Field> Traffic::Fields() {
   return fields;
 }
 
-std::unordered_set<std::string> CountedClients(const std::vector<Counter>& counters) {
-  std::unordered_set<std::string> emails;
-  for (const Counter& counter : counters)
-    if (const auto name = parse(counter.Name); name && name->Kind == "user") emails.emplace(name->Subject);
-  return emails;
+Result<void> TrafficCounters::Read(CoreApi& api, std::chrono::milliseconds patience) {
+  const std::unique_lock lock(read_, patience);
+  if (!lock) return Fail("the core's counters are being read");
+  Take(TRY(api.QueryStats(patience)));
+  return {};
 }
 
 void TrafficCounters::Take(const std::vector<Counter>& counters) {
@@ -49,48 +49,105 @@ void TrafficCounters::Take(const std::vector<Counter>& counters) {
   for (const Counter& counter : counters) {
     const auto name = parse(counter.Name);
     if (!name || (name->Kind != "user" && name->Subject == "api")) continue;
-    Entries* entries = name->Kind == "user"       ? &clients_
-                       : name->Kind == "inbound"  ? &inbounds_
+    Entries* entries = name->Kind == "user"       ? &clients_.Present
+                       : name->Kind == "inbound"  ? &inbounds_.Present
                        : name->Kind == "outbound" ? &outbounds_
                                                   : nullptr;
     if (!entries) continue;
-    auto entry = entries->find(name->Subject);
-    const bool isNew = entry == entries->end();
-    if (isNew) entry = entries->emplace(name->Subject, Entry{}).first;
-    Amount& amount = name->Up ? entry->second.Up : entry->second.Down;
+    auto found = entries->find(name->Subject);
+    if (found == entries->end()) found = entries->emplace(name->Subject, Entry{}).first;
+    Entry& entry = found->second;
+    const bool isNew = !std::exchange(entry.IsCounted, true);
+    Amount& amount = name->Up ? entry.Up : entry.Down;
     // A counter that decreased has restarted from zero.
     const std::int64_t flowed = counter.Value - (counter.Value < amount.Counted ? 0 : amount.Counted);
     amount.Counted = counter.Value;
     amount.News += flowed;
     amount.Unbooked += flowed;
-    entry->second.IsNews = true;
+    entry.IsNews = true;
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
-    if (flowed > 0 || isNew || entries != &clients_) entry->second.IsOwed = true;
+    if (flowed > 0 || isNew || entries != &clients_.Present) entry.IsOwed = true;
+    if (entry.IsGivenUp && entries == &clients_.Present)
+      moveToFormer(clients_, Named::Client, found->first, entry);
+    else if (entry.IsGivenUp) moveToFormer(inbounds_, Named::Inbound, found->first, entry);
   }
   // Each name has two counters, so this prunes once most names no longer exist in the core.
-  if (!counters.empty() && inbounds_.size() + outbounds_.size() + clients_.size() > counters.size()) prune();
+  const std::size_t known = inbounds_.Present.size() + outbounds_.size() + clients_.Present.size();
+  if (!counters.empty() && known > counters.size()) prune();
 }
 
 void TrafficCounters::prune() {
-  for (Entries* entries : {&inbounds_, &outbounds_, &clients_})
-    std::erase_if(*entries, [](const auto& entry) { return !entry.second.IsNews && !entry.second.IsOwed; });
+  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
+    std::erase_if(*entries, [](const auto& named) {
+      const Entry& entry = named.second;
+      return !entry.IsNews && !entry.IsOwed && !entry.IsGivenUp;
+    });
 }
 
 void TrafficCounters::Restart() {
+  const std::lock_guard turn(read_);
   std::lock_guard lock(mutex_);
+  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
+    for (auto& [name, entry] : *entries) {
+      entry.Up.Counted = entry.Down.Counted = 0;
+      entry.IsGivenUp = false;
+    }
   prune();
-  for (Entries* entries : {&inbounds_, &outbounds_, &clients_})
-    for (auto& [name, entry] : *entries) entry.Up.Counted = entry.Down.Counted = 0;
+}
+
+void TrafficCounters::moveToFormer(Names& names, Named named, const std::string& name, Entry& entry) {
+  if (!std::exchange(entry.IsOwed, false)) return;
+  add(names.GivenUp, {.Named = named,
+                      .Name = name,
+                      .Up = std::exchange(entry.Up.Unbooked, 0),
+                      .Down = std::exchange(entry.Down.Unbooked, 0)});
+}
+
+void TrafficCounters::add(FormerTraffics& owed, const FormerTraffic& more) {
+  const auto [former, isNew] = owed.try_emplace(more.Name, more);
+  if (isNew) return;
+  former->second.Up += more.Up;
+  former->second.Down += more.Down;
+}
+
+void TrafficCounters::GiveUp(Named named, const std::vector<std::string>& givenUp) {
+  std::lock_guard lock(mutex_);
+  Names& names = namesOf(named);
+  for (const std::string& name : givenUp) {
+    Entry& entry = names.Present[name];
+    entry.IsGivenUp = true;
+    moveToFormer(names, named, name, entry);
+  }
+}
+
+void TrafficCounters::Return(Named named, const std::vector<std::string>& returned, To whom) {
+  std::lock_guard lock(mutex_);
+  Names& names = namesOf(named);
+  for (const std::string& name : returned) {
+    const auto entry = names.Present.find(name);
+    if (entry == names.Present.end() || !std::exchange(entry->second.IsGivenUp, false)) continue;
+    if (whom == To::Others) names.HandedOver.insert(name);
+    auto former = names.GivenUp.extract(name);
+    if (!former) continue;
+    if (whom == To::Others) {
+      former.mapped().HasSuccessor = true;
+      add(names.Replaced, former.mapped());
+    } else {
+      entry->second.Up.Unbooked += former.mapped().Up;
+      entry->second.Down.Unbooked += former.mapped().Down;
+      entry->second.IsOwed = true;
+    }
+  }
 }
 
 template <std::int64_t TrafficCounters::Amount::*bytes, bool TrafficCounters::Entry::*listed>
 CoreTraffic TrafficCounters::collect() const {
   CoreTraffic traffic;
   for (const bool inbound : {true, false})
-    for (const auto& [tag, entry] : inbound ? inbounds_ : outbounds_)
+    for (const auto& [tag, entry] : inbound ? inbounds_.Present : outbounds_)
       if (entry.*listed) traffic.Tags.push_back({inbound, !inbound, tag, entry.Up.*bytes, entry.Down.*bytes});
-  traffic.Clients.reserve(clients_.size());
-  for (const auto& [email, entry] : clients_) {
+  traffic.Clients.reserve(clients_.Present.size());
+  for (const auto& [email, entry] : clients_.Present) {
     if (!(entry.*listed)) continue;
     ClientTraffic& client = traffic.Clients.emplace_back();
     client.Email = email;
@@ -103,7 +160,7 @@ CoreTraffic TrafficCounters::collect() const {
 CoreTraffic TrafficCounters::News() {
   std::lock_guard lock(mutex_);
   CoreTraffic news = collect<&Amount::News, &Entry::IsNews>();
-  for (Entries* entries : {&inbounds_, &outbounds_, &clients_})
+  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
     for (auto& [name, entry] : *entries) {
       entry.Up.News = entry.Down.News = 0;
       entry.IsNews = false;
@@ -113,28 +170,72 @@ CoreTraffic TrafficCounters::News() {
 
 CoreTraffic TrafficCounters::Unbooked() const {
   std::lock_guard lock(mutex_);
-  return collect<&Amount::Unbooked, &Entry::IsOwed>();
+  CoreTraffic owed = collect<&Amount::Unbooked, &Entry::IsOwed>();
+  for (const Names* names : {&inbounds_, &clients_})
+    for (const FormerTraffics* traffics : {&names->Replaced, &names->GivenUp})
+      for (const auto& [name, former] : *traffics) owed.Former.push_back(former);
+  owed.TagsHandedOver.assign(inbounds_.HandedOver.begin(), inbounds_.HandedOver.end());
+  owed.EmailsHandedOver.assign(clients_.HandedOver.begin(), clients_.HandedOver.end());
+  return owed;
 }
 
-void TrafficCounters::book(Entries& entries, const std::string& name, std::int64_t up, std::int64_t down) {
+// Takes up to `bytes` from `owed`, and returns what is left of them.
+std::int64_t TrafficCounters::pay(std::int64_t& owed, std::int64_t bytes) {
+  const std::int64_t paid = std::min(owed, bytes);
+  owed -= paid;
+  return bytes - paid;
+}
+
+void TrafficCounters::book(Entries& entries, const std::string& name, std::int64_t& up, std::int64_t& down) {
   const auto entry = entries.find(name);
   if (entry == entries.end()) return;
-  entry->second.Up.Unbooked -= up;
-  entry->second.Down.Unbooked -= down;
+  up = pay(entry->second.Up.Unbooked, up);
+  down = pay(entry->second.Down.Unbooked, down);
   entry->second.IsOwed = entry->second.Up.Unbooked > 0 || entry->second.Down.Unbooked > 0;
 }
 
+void TrafficCounters::bookFormer(FormerTraffics& owed, const std::string& name, std::int64_t& up,
+                                 std::int64_t& down) {
+  const auto former = owed.find(name);
+  if (former == owed.end()) return;
+  up = pay(former->second.Up, up);
+  down = pay(former->second.Down, down);
+  if (former->second.Up == 0 && former->second.Down == 0) owed.erase(former);
+}
+
+// A name may have been given up or returned since the traffic was listed, which has moved it to the other
+// list.
 void TrafficCounters::BookInbounds(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
+  const auto bookPresent = [&](Names& names, const std::string& name, std::int64_t up, std::int64_t down) {
+    book(names.Present, name, up, down);
+    bookFormer(names.GivenUp, name, up, down);
+    bookFormer(names.Replaced, name, up, down);
+  };
   for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsInbound) book(inbounds_, traffic.Tag, traffic.Up, traffic.Down);
-  for (const ClientTraffic& client : booked.Clients) book(clients_, client.Email, client.Up, client.Down);
+    if (traffic.IsInbound) bookPresent(inbounds_, traffic.Tag, traffic.Up, traffic.Down);
+  for (const ClientTraffic& client : booked.Clients)
+    bookPresent(clients_, client.Email, client.Up, client.Down);
+  for (const std::string& tag : booked.TagsHandedOver) inbounds_.HandedOver.erase(tag);
+  for (const std::string& email : booked.EmailsHandedOver) clients_.HandedOver.erase(email);
+  for (const FormerTraffic& former : booked.Former) {
+    Names& names = namesOf(former.Named);
+    std::int64_t up = former.Up;
+    std::int64_t down = former.Down;
+    if (!former.HasSuccessor) bookFormer(names.GivenUp, former.Name, up, down);
+    bookFormer(names.Replaced, former.Name, up, down);
+    book(names.Present, former.Name, up, down);
+  }
 }
 
 void TrafficCounters::BookOutbounds(const CoreTraffic& booked) {
   std::lock_guard lock(mutex_);
   for (const Traffic& traffic : booked.Tags)
-    if (traffic.IsOutbound) book(outbounds_, traffic.Tag, traffic.Up, traffic.Down);
+    if (traffic.IsOutbound) {
+      std::int64_t up = traffic.Up;
+      std::int64_t down = traffic.Down;
+      book(outbounds_, traffic.Tag, up, down);
+    }
 }
 
 }  // namespace core

@@ -188,8 +188,4 @@ Result<void> Remote::ResetAllTraffics(const Context& context) {
   return post(context, "panel/api/inbounds/resetAllTraffics");
 }
 
-Result<void> Remote::RestartXray(const Context& context) {
-  return post(context, "panel/api/server/restartXrayService");
-}
-
 }  // namespace runtime

@@ -54,8 +54,6 @@ class Remote final : public Runtime {
   Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) override;
   Result<void> ResetAllTraffics(const Context& context) override;
 
-  Result<void> RestartXray(const Context& context) override;
-
   // Returns all inbounds that the node has.
   Result<std::vector<RemoteInboundOption>> ListInboundOptions(const Context& context);
 

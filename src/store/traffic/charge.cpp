@@ -29,12 +29,18 @@ std::string addingGiven() {
 
 std::string given(const db::Handle& handle) { return db::Given(handle, "name", {"more_up", "more_down"}); }
 
-Result<NamesById> namesById(db::Handle& handle, const std::string& select,
-                            const std::vector<std::int64_t>& ids) {
+// Returns the names that the database can hold; no other has a row.
+std::vector<std::string> storable(const db::Handle& handle, std::vector<std::string> names) {
+  std::erase_if(names, [&](const std::string& name) { return !db::CanStoreText(handle, name); });
+  return names;
+}
+
+// `query` ends with the condition that takes the list.
+template <class T>
+Result<NamesById> namesById(db::Handle& handle, const std::string& query, const std::vector<T>& list) {
   NamesById names;
-  if (ids.empty()) return names;
-  for (auto& [id, name] : TRY((handle.Query<std::int64_t, std::string>(
-           select + " WHERE " + db::InNumbers(handle, "id"), db::List(ids)))))
+  if (list.empty()) return names;
+  for (auto& [id, name] : TRY((handle.Query<std::int64_t, std::string>(query, db::List(list)))))
     names[id] = std::move(name);
   return names;
 }
@@ -83,11 +89,21 @@ Result<void> AddOutboundTraffic(Write& write, const TrafficSums& byTag) {
 }
 
 Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids) {
-  return namesById(handle, "SELECT id, email FROM client_traffics", ids);
+  return namesById(handle, "SELECT id, email FROM client_traffics WHERE " + db::InNumbers(handle, "id"), ids);
+}
+
+Result<NamesById> TrafficRowsOfEmails(db::Handle& handle, const std::vector<std::string>& emails) {
+  return namesById(handle, "SELECT id, email FROM client_traffics WHERE " + db::In(handle, "email"),
+                   storable(handle, emails));
 }
 
 Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int64_t>& ids) {
-  return namesById(handle, "SELECT id, tag FROM inbounds", ids);
+  return namesById(handle, "SELECT id, tag FROM inbounds WHERE " + db::InNumbers(handle, "id"), ids);
+}
+
+Result<NamesById> InboundsWithTags(db::Handle& handle, const std::vector<std::string>& tags) {
+  return namesById(handle, "SELECT id, tag FROM inbounds WHERE node_id IS NULL AND " + db::In(handle, "tag"),
+                   storable(handle, tags));
 }
 
 }  // namespace store

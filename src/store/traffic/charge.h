@@ -44,7 +44,13 @@ using NamesById = std::unordered_map<std::int64_t, std::string>;
 // Returns the emails of those traffic rows that exist, by row id.
 Result<NamesById> EmailsOfTrafficRows(db::Handle& handle, const std::vector<std::int64_t>& ids);
 
+// Returns the emails that have a traffic row, by row id.
+Result<NamesById> TrafficRowsOfEmails(db::Handle& handle, const std::vector<std::string>& emails);
+
 // Returns the present tags of those inbounds that exist, by inbound id.
 Result<NamesById> TagsOfInbounds(db::Handle& handle, const std::vector<std::int64_t>& ids);
+
+// Returns the tags that an inbound of this panel has, by inbound id.
+Result<NamesById> InboundsWithTags(db::Handle& handle, const std::vector<std::string>& tags);
 
 }  // namespace store

@@ -140,9 +140,9 @@ TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 6);
   EXPECT_EQ(post("resetTraffic/ann"), said("Traffic has been reset."));
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 0);
-  Panel().Core.Xray.IsNeedRestartAndSetFalse();
+  Panel().Core.Xray.Debts().Take(core::Debt::Comparison);
   EXPECT_EQ(post("bulkResetTraffic", R"({"emails":["bob"]})"), gave(R"({"affected":0})"));
-  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+  EXPECT_NE(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
   EXPECT_EQ(post("resetAllTraffics"), said("Traffic for all clients has been reset."));
 }
 
@@ -157,9 +157,9 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(get("groups/nobody/emails"), gave("[]"));
   EXPECT_EQ(get("groups"), gave(R"([{"name":"a/b","clientCount":1,"trafficUsed":0,"up":0,"down":0}])"));
   EXPECT_EQ(post("groups/resetTraffic", R"({"name":"a/b"})"), gave(R"({"name":"a/b"})"));
-  Panel().Core.Xray.IsNeedRestartAndSetFalse();
+  Panel().Core.Xray.Debts().Take(core::Debt::Comparison);
   EXPECT_EQ(post("groups/bulkRemove", R"({"emails":[]})"), gave(R"({"affected":0})"));
-  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+  EXPECT_NE(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
   EXPECT_EQ(post("groups/delete", R"({"name":"a/b"})"), gave(R"({"affected":1})"));
 }
 

@@ -21,7 +21,7 @@ class OutboundSubsApiTest : public test::ApiTest {
   }
 
   json::value List() { return Get("/xray/outbound-subs")["obj"]; }
-  bool WillRestart() { return Panel().Core.Xray.IsNeedRestartAndSetFalse(); }
+  bool ConcernsTheCore() { return !Panel().Core.Xray.Debts().Take(core::Debt::Comparison).empty(); }
 
   test::HttpServer Lists;
 };
@@ -31,15 +31,15 @@ TEST_P(OutboundSubsApiTest, KeepsFetchesAndOrdersSubscriptions) {
   EXPECT_EQ(Form("", url + "&updateInterval=abc")["obj"].at("updateInterval"), 600);
   EXPECT_EQ(Form("", url + "&updateInterval=30&enabled=false&prepend=true")["obj"].at("enabled"), false);
   EXPECT_EQ(Form("/2", url + "&remark=new&tagPrefix=t")["obj"], "");
-  EXPECT_FALSE(WillRestart());
+  EXPECT_FALSE(ConcernsTheCore());
   EXPECT_EQ(Form("/2/refresh")["obj"].at(0).at("tag"), "t-one");
-  EXPECT_FALSE(WillRestart());  // an unchanged core
+  EXPECT_FALSE(ConcernsTheCore());  // an unchanged core
   EXPECT_EQ(Form("/2x/move", "dir=up")["success"], true);
-  EXPECT_TRUE(WillRestart());
+  EXPECT_TRUE(ConcernsTheCore());
   EXPECT_EQ(List().at(0).at("remark"), "new");
   EXPECT_EQ(List().at(0).at("outboundCount"), 1);
   EXPECT_EQ(Form("/2/del")["obj"], "");
-  EXPECT_TRUE(WillRestart());
+  EXPECT_TRUE(ConcernsTheCore());
   EXPECT_EQ(List().as_array().size(), 1);
 
   EXPECT_EQ(Form("/parse", url)["obj"].at(0).at("tag"), "sub2-one");

@@ -49,11 +49,11 @@ TEST_P(ProvidersApiTest, AWarpDeviceIsRegisteredAndChanged) {
   EXPECT_EQ(Settings().GetInt("warpLastUpdate").value(), Now / 1000);
 
   Now += 5000;
-  EXPECT_FALSE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+  EXPECT_EQ(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
   EXPECT_EQ(Form("/warp/changeIp")["success"], true);
   EXPECT_EQ(Provider.Devices.size(), 2);
   EXPECT_EQ(Settings().GetInt("warpLastUpdate").value(), Now / 1000);
-  EXPECT_TRUE(Panel().Core.Xray.IsNeedRestartAndSetFalse());
+  EXPECT_NE(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
 
   EXPECT_EQ(Form("/warp/del")["obj"], "");
   EXPECT_EQ(Form("/warp/other")["success"], true);

@@ -282,7 +282,6 @@ TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {
   const auto result = bulk().BulkDelete({"ann", "eve", "lost"}, false).value();
   EXPECT_EQ(summary(result.Deleted, result.Skipped),
             "1; eve: inbound settings is empty\n; lost: client not found");
-  EXPECT_EQ(Cuts(), 1) << "once for all inbounds";
   EXPECT_THAT(EmailsOn(web), ElementsAre("bob"));
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_EQ(traffic("ann").Email, "");

@@ -32,8 +32,7 @@ class InboundClientsTest : public test::ChangesTest {
   }
   Result<void> remove(std::int64_t inbound, const std::vector<std::string>& emails,
                       bool keepsTraffic = false) {
-    return Clients().DelInboundClients(inbound, emails,
-                                       {.KeepsTraffic = keepsTraffic, .CutsConnections = true});
+    return Clients().DelInboundClients(inbound, emails, {.KeepsTraffic = keepsTraffic});
   }
 };
 
@@ -165,23 +164,6 @@ TEST_P(InboundClientsTest, AFailureOfTheCoreAsksForItsRestart) {
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("User ann not found."); };
   ASSERT_TRUE(remove(web, {"ann"}));
-  EXPECT_EQ(Restarts(), 0);
-}
-
-TEST_P(InboundClientsTest, OnlyThoseWhoLeaveTheCoreAreCutOff) {
-  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob"), Named("cid")});
-  ASSERT_TRUE(update(web, "ann", [](Client& client) { client.ID = Named("eve").ID; }));
-  EXPECT_EQ(Cuts(), 0);
-  ASSERT_TRUE(update(web, "ann", [](Client& client) { client.Enable = false; }));
-  EXPECT_EQ(Cuts(), 1);
-  ASSERT_TRUE(update(web, "bob", [](Client& client) { client.Email = "rob"; }));
-  EXPECT_EQ(Cuts(), 1) << "somebody else may be called bob now";
-  ASSERT_TRUE(remove(web, {"rob", "cid"}));
-  EXPECT_EQ(Cuts(), 1);
-  Calls();
-  ASSERT_TRUE(remove(web, {"ann"}));  // the core doesn't have her
-  EXPECT_THAT(Calls(), IsEmpty());
-  EXPECT_EQ(Cuts(), 0);
   EXPECT_EQ(Restarts(), 0);
 }
 

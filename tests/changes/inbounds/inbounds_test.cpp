@@ -325,7 +325,6 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp ann", "local: AddUser in-443-tcp cid"));
-  EXPECT_EQ(Cuts(), 1);
   edit.Remark = "new";
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), IsEmpty());
@@ -337,23 +336,6 @@ TEST_P(InboundsTest, TellTheCoreOfChangedUsersAlone) {
   edit.Settings.Text = settings.Text();
   ASSERT_TRUE(Inbounds().UpdateInbound(edit, Sender::Master));
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser in-443-tcp bob"));
-  EXPECT_EQ(Cuts(), 1);
-}
-
-TEST_P(InboundsTest, CutOffTheirClientsWhenTheyGo) {
-  const std::int64_t first = added(vless(443)).Id;
-  const std::int64_t second = added(vless(444)).Id;
-  const std::int64_t third = added(vless(445)).Id;
-  ASSERT_TRUE(edited(first, [](Inbound& inbound) { inbound.Remark = "new"; }));
-  EXPECT_EQ(Cuts(), 0);
-  ASSERT_TRUE(Inbounds().SetInboundEnable(first, false));
-  EXPECT_EQ(Cuts(), 1);
-  ASSERT_TRUE(Inbounds().SetInboundEnable(first, true));
-  EXPECT_EQ(Cuts(), 0);
-  EXPECT_EQ(Inbounds().DelInbounds({first, second}).Deleted, 2);
-  EXPECT_EQ(Cuts(), 1);
-  ASSERT_TRUE(Inbounds().DelInbound(third));
-  EXPECT_EQ(Cuts(), 1);
 }
 
 // An empty password would let in anybody, and an empty id keeps the core from starting.

@@ -6,7 +6,6 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/node.h"
-#include "store/nodes/seen.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/outbounds.h"
 #include "support/small_server.h"
@@ -230,23 +229,18 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = node}, clients);
   const auto tunnel = AddInbound({.Protocol = "amneziawg", .Tag = "tunnel", .NodeID = tunnelNode}, clients);
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET enable = ? WHERE id = ?", false, off));
-  std::promise<void> restarted;
   Router.Answer = [&](const std::string& call) -> Result<void> {
-    if (call.ends_with("RestartXray")) restarted.set_value();
     if (call == "local: RemoveUser web bob") return Fail("User bob not found.");
     return {};
   };
 
   EXPECT_TRUE(Use({{"ann", 10}, {"bob", 10}}));
-  restarted.get_future().wait();
   EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
                                             "local: ApplyLocalServer 3", "node 1: UpdateInbound tunnel",
-                                            "node 2: UpdateInbound far", "node 2: RestartXray"));
+                                            "node 2: UpdateInbound far"));
   EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far, tunnel));
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 0);
-  EXPECT_TRUE(Traffic().Charge.TakeClientsDisabled());
-  EXPECT_FALSE(Traffic().Charge.TakeClientsDisabled());
 
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET config_dirty = ?", false));
   Router.Answer = [](const std::string& call) { return call.ends_with("ann") ? Fail("no") : Result<void>(); };
@@ -259,29 +253,6 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   EXPECT_EQ(Restarts(), 1);
 }
 
-TEST_P(ChargeTest, ANodeThatDisabledAClientByItselfIsNotRestarted) {
-  const Client ann = Limited("ann", {.TotalGB = 10, .Enable = true});
-  const auto knowing = AddNode();
-  const auto far = AddInbound({.Protocol = "vless", .Tag = "far", .NodeID = knowing}, {ann});
-  const auto other = db::Insert(Database(), Node{.Name = "other", .Status = "online"}).value();
-  AddInbound({.Protocol = "vless", .Tag = "away", .NodeID = other}, {ann});
-  const SeenInbound seen{.NodeId = knowing,
-                         .Tag = "far",
-                         .InboundId = far,
-                         .Settings = R"({"clients":[{"email":"ann","enable":false}]})"};
-  ASSERT_TRUE(
-      Storage().Writer.Run([&](store::Write& write) { return store::SaveSeenInbounds(write, {seen}); }));
-  std::promise<void> restarted;
-  Router.Answer = [&](const std::string& call) -> Result<void> {
-    if (call == "node 2: RestartXray") restarted.set_value();
-    return {};
-  };
-  EXPECT_TRUE(Use({{"ann", 10}}));
-  restarted.get_future().wait();
-  EXPECT_THAT(Calls(), UnorderedElementsAre("node 1: UpdateInbound far", "node 2: UpdateInbound away",
-                                            "node 2: RestartXray"));
-}
-
 TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
   std::vector<Client> clients;
   for (int i = 0; i < 101; ++i)
@@ -289,7 +260,7 @@ TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
   AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method": "2022-blake3-aes-128-gcm"})"}}, clients);
   EXPECT_TRUE(Use());
   EXPECT_THAT(Calls(), IsEmpty());
-  EXPECT_EQ(Restarts(), 1);
+  EXPECT_TRUE(Xray().Debts().IsDue(core::Debt::Comparison));
 }
 
 TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {
@@ -299,7 +270,6 @@ TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {
   AddInbound({.Up = 10, .Total = 10, .Protocol = "vless", .NodeID = AddNode()});
   EXPECT_FALSE(Use());
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound used up", "local: ApplyLocalServer 2"));
-  EXPECT_TRUE(Traffic().Charge.TakeClientsDisabled());
   EXPECT_THAT(Database().Query<bool>("SELECT enable FROM inbounds ORDER BY id").value(),
               ElementsAre(false, false, true, true));
 }

@@ -158,7 +158,7 @@ TEST_F(TuicRelaysTest, ThatCannotBeExchangedWaitWhileTheRestIsApplied) {
   EXPECT_TRUE(core::Equals(service.CurrentProcess()->GetConfig()->InboundConfigs.back(), old));
   tuic.fails = false;
   tuic.Take();
-  service.ApplyPendingRestart();
+  service.PayDebts(core::XrayService::Pay::All);
   EXPECT_THAT(tuic.Take(), ElementsAre("stage 1", "finish"));
 }
 

@@ -31,11 +31,9 @@ std::string planOf(const Config& running, const Config& next) {
     words.push_back("+in " + std::string(FindText(*ParseJson(inbound.Json.Text), "tag")));
   users("-user", plan->RemovedUsers);
   users("+user", plan->AddedUsers);
-  users("dropped", plan->DroppedClients);
   for (const std::string& tag : plan->RemovedOutboundTags) words.push_back("-out " + tag);
   for (const core::Handler& outbound : plan->AddedOutbounds) words.push_back("+out " + outbound.Json.Text);
   if (plan->RoutingConfig) words.push_back("routing");
-  if (!plan->DroppedUsers().empty()) words.push_back("drops");
   EXPECT_EQ(plan->Empty(), words.empty());
   std::ranges::sort(words);
   return Join(words, ", ");
@@ -79,14 +77,12 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
       {"one more client", vless(a), vless(a + "," + b), "+user b@in"},
       {"other order and white space", vless(a + "," + b), vless(b + ", " + a), ""},
       {"a changed client", vless(a), vless(R"({"email":"a","id":"9"})"), "+user a@in, -user a@in"},
-      {"a client that left", vless(a + "," + b), vless(b), "-user a@in, dropped a@in, drops"},
+      {"a client that left", vless(a + "," + b), vless(b), "-user a@in"},
       {"clients of one email", vless(a), vless(a + "," + a), "+in in, -in in"},
       {"a client without email", vless(a), vless(R"({"id":"1"})"), "+in in, -in in"},
       {"another port", vless(a), onPort(vless(a), 2), "+in in, -in in"},
-      {"another port and a client less", vless(a), onPort(vless(""), 2),
-       "+in in, -in in, dropped a@in, drops"},
-      {"clients behind REALITY", vless(a, reality), vless(b, reality),
-       "+user b@in, -user a@in, dropped a@in, drops"},
+      {"another port and a client less", vless(a), onPort(vless(""), 2), "+in in, -in in"},
+      {"clients behind REALITY", vless(a, reality), vless(b, reality), "+user b@in, -user a@in"},
       {"another port behind REALITY", vless(a, reality), onPort(vless(a, reality), 2), "restart"},
       {"REALITY that goes", vless(a, reality), none, "-in in"},
       {"REALITY that comes", none, vless(a, reality), "+in in"},
@@ -197,7 +193,6 @@ TEST(HotDiff, OfTheClientsOfOneInbound) {
   const auto more = core::InboundUserOps(old, test::Vless("in-1", {"b"}, old.Port));
   ASSERT_TRUE(more);
   EXPECT_THAT(more->AddedUsers, SizeIs(1));
-  EXPECT_THAT(more->DroppedClients, IsEmpty());
   InboundConfig other = old;
   other.StreamSettings = {"{}"};
   EXPECT_FALSE(core::InboundUserOps(old, other));

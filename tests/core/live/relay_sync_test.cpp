@@ -116,10 +116,10 @@ TEST_F(RelaySyncTest, NewClientsGetInWhileTheConfigurationIsHeldBack) {
 TEST_F(RelaySyncTest, NewClientsNeedNotWaitForTheRestOfTheConfiguration) {
   changeRelay({"anna", "ben"});
   Edit([](Config& config) { config.InboundConfigs.push_back(test::Vless("late", {})); });
-  service.FollowRelays();
+  service.PayDebts();
   EXPECT_THAT(standin.Calls(), IsEmpty()) << "it was not scheduled";
   service.SetRelaysChanged();
-  service.FollowRelays();
+  service.PayDebts();
   EXPECT_TRUE(serves({"anna", "ben"}));
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveInbound tuic-7", "AddInbound tuic-7"));
   ASSERT_TRUE(service.RestartXray(core::Force::No));

@@ -48,8 +48,8 @@ TEST_F(RemoteTest, ACallIsWhatANodeExpectsOfItsMaster) {
   Node record = node.Record();
   record.BasePath = "panel path";
   auto remote = RemoteOf(record);
-  EXPECT_EQ(textOf(remote.RestartXray(Context())), "");
-  EXPECT_THAT(node.LastRequest(), AllOf(HasSubstr("POST /panel%20path/panel/api/server/restartXrayService "),
+  EXPECT_EQ(textOf(remote.ResetAllTraffics(Context())), "");
+  EXPECT_THAT(node.LastRequest(), AllOf(HasSubstr("POST /panel%20path/panel/api/inbounds/resetAllTraffics "),
                                         HasSubstr("Authorization: Bearer secret-token\r\n"),
                                         HasSubstr("X-kor-Master-Push: 1\r\n"),
                                         Not(HasSubstr("X-Config-Sha256")), Not(HasSubstr("Content-Type"))));
@@ -101,7 +101,7 @@ TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
   Node record = node.Record();
   record.ApiToken.clear();
   node.Calls();
-  EXPECT_EQ(textOf(RemoteOf(record).RestartXray(Context())), "node has no API token configured");
+  EXPECT_EQ(textOf(RemoteOf(record).ResetAllTraffics(Context())), "node has no API token configured");
   EXPECT_THAT(node.Calls(), IsEmpty());
 }
 
@@ -121,7 +121,7 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   });
   const auto listed = remote.ListInboundOptions(Context().WithTimeout(100ms));
   EXPECT_TRUE(!listed && listed.error().Is(Expired));
-  EXPECT_EQ(textOf(remote.RestartXray(Context())), "") << "another call goes its own way";
+  EXPECT_EQ(textOf(remote.ResetAllTraffics(Context())), "") << "another call goes its own way";
   testIsOver.count_down();
 }
 
@@ -159,9 +159,9 @@ TEST_F(RemoteTest, TheProxyAndTheCertificateAreAskedForAtEachCall) {
   record.OutboundTag = "out";
   auto remote = RemoteOf(record);
   proxy_ = "socks5://127.0.0.1:1";
-  EXPECT_FALSE(remote.RestartXray(Context()));
+  EXPECT_FALSE(remote.ResetAllTraffics(Context()));
   proxy_ = "";
-  EXPECT_EQ(textOf(remote.RestartXray(Context())), "") << "the bridge is gone, and so is the proxy";
+  EXPECT_EQ(textOf(remote.ResetAllTraffics(Context())), "") << "the bridge is gone, and so is the proxy";
 }
 
 TEST_F(RemoteTest, AnInboundIsFoundByEitherFormOfItsTag) {

@@ -1,0 +1,40 @@
+// Ends the connections of those who left one run of the core, and sees that they have gone. Thread-safe.
+#pragma once
+
+#include <chrono>
+
+#include "core/api/client.h"
+#include "core/live/roster.h"
+
+namespace core {
+
+class Endings {
+ public:
+  // `connections` returns null until the core has been started.
+  using FindConnections = std::function<std::shared_ptr<Connections>()>;
+  Endings(FindConnections connections, std::shared_ptr<const Roster> served)
+      : connections_(std::move(connections)), served_(std::move(served)) {}
+
+  // Returns why a restart must end some of them, or "".
+  std::string End(const std::vector<Leaver>& leavers);
+
+  // Asks the core whether it still serves somebody who was cut off a while ago. If so, ends everything on his
+  // inbounds, and if that doesn't help either, returns why a restart must. Asks at most every few seconds.
+  std::string Check(CoreApi& api);
+
+ private:
+  using Moment = std::chrono::steady_clock::time_point;
+
+  struct Ended {
+    core::Leaver Leaver;
+    Moment Look;
+    bool IsSecondTry = false;
+  };
+
+  const FindConnections connections_;
+  const std::shared_ptr<const Roster> served_;
+  std::mutex mutex_;
+  std::vector<Ended> ended_;  // by the time of the look
+};
+
+}  // namespace core

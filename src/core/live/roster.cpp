@@ -1,0 +1,232 @@
+#include "core/live/roster.h"
+
+#include "core/config/placeholder.h"
+#include "core/live/diff.h"
+
+namespace core {
+namespace {
+
+// Returns the member by which the protocol recognises a client.
+std::string_view credentialKey(std::string_view protocol) {
+  if (protocol == "vless" || protocol == "vmess") return "id";
+  if (protocol == "hysteria") return "auth";
+  if (protocol == "wireguard") return "publicKey";
+  return "password";
+}
+
+bool hasAccounts(const InboundConfig& inbound) {
+  return inbound.Protocol == "socks" || inbound.Protocol == "http" || inbound.Protocol == "mixed";
+}
+
+}  // namespace
+
+Roster::Roster(const Config& config, TrafficCounters& counters) : counters_(counters) {
+  for (const InboundConfig& inbound : config.InboundConfigs) {
+    Place& place = places_[inbound.Tag];
+    place.Doors = doorsOf(inbound);
+    for (User& user : usersOf(inbound)) place.Users[std::move(user.Email)] = user.Credential;
+  }
+}
+
+Roster::Credential Roster::credentialOf(std::string_view protocol, const json::object& user) {
+  const std::string_view credential = FindText(user, credentialKey(protocol));
+  return credential.empty() ? 0 : std::hash<std::string_view>()(credential);
+}
+
+std::vector<Roster::User> Roster::usersOf(const InboundConfig& inbound) {
+  std::vector<User> users;
+  const auto settings = ParseJsonObject(inbound.Settings.Text, OneBlock());
+  if (!settings) return users;
+  const bool areAccounts = hasAccounts(inbound);
+  for (const json::value& user : Elements(*settings, areAccounts ? "accounts" : UsersKey(inbound))) {
+    const std::string_view name = FindText(user, areAccounts ? "user" : "email");
+    if (name.empty() || name == PlaceholderName) continue;
+    users.push_back({std::string(name), areAccounts ? std::hash<std::string_view>()(FindText(user, "pass"))
+                                                    : credentialOf(inbound.Protocol, user.get_object())});
+  }
+  return users;
+}
+
+// The panel's own servers close the connections behind their relays.
+Roster::Doors Roster::doorsOf(const InboundConfig& inbound) {
+  if (inbound.TuicRelay) return {};
+  return {std::make_shared<const Door>(DoorOf(inbound))};
+}
+
+// Changes ---------------------------------------------------------------------------------------------------
+
+void Roster::AddUser(const std::string& protocol, const std::string& tag, const json::object& user) {
+  const std::lock_guard lock(mutex_);
+  join(places_[tag], {std::string(FindText(user, "email")), credentialOf(protocol, user)});
+}
+
+void Roster::RemoveUser(const std::string& tag, const std::string& email) {
+  const std::lock_guard lock(mutex_);
+  Place& place = places_[tag];
+  if (const auto user = place.Users.extract(email)) leave(tag, {email, user.mapped()}, place.Doors);
+}
+
+void Roster::RemoveInbound(const std::string& tag) {
+  const std::lock_guard lock(mutex_);
+  const auto removed = places_.extract(tag);
+  if (!removed) return;
+  const Place& place = removed.mapped();
+  for (const auto& [email, credential] : place.Users) giveUp({email, credential}, place.Doors);
+  left_.push_back({tag, "", 0, place.Doors});
+  giveUpTag(tag, place.Doors);
+}
+
+void Roster::PutInbound(const InboundConfig& inbound, const std::string& replaced) {
+  const std::vector<User> users = usersOf(inbound);
+  const std::lock_guard lock(mutex_);
+  const auto earlier = places_.extract(replaced);
+  Place& place = places_[inbound.Tag];
+  place = {.Doors = doorsOf(inbound)};
+  for (const User& user : users) join(place, user);
+  if (!earlier) return;
+
+  const Place& old = earlier.mapped();
+  if (replaced != inbound.Tag) giveUpTag(replaced, old.Doors);
+  bool isAnyoneGone = false;
+  for (const auto& [email, credential] : old.Users) {
+    const auto stays = place.Users.find(email);
+    if (stays != place.Users.end() && stays->second == credential) continue;
+    isAnyoneGone = true;
+    // Nothing tells the connections of accounts apart.
+    if (hasAccounts(inbound)) giveUp({email, credential}, old.Doors);
+    else leave(inbound.Tag, {email, credential}, old.Doors);
+  }
+  if (isAnyoneGone && hasAccounts(inbound)) left_.push_back({inbound.Tag, "", 0, old.Doors});
+  std::ranges::copy(old.Doors, std::back_inserter(place.Doors));
+}
+
+void Roster::join(Place& place, const User& user) {
+  place.Users[user.Email] = user.Credential;
+  const auto former = formerUsers_.find(user.Email);
+  // With another credential it may be another client, to whom the name must be handed over.
+  if (former != formerUsers_.end() && former->second.Credential == user.Credential)
+    counters_.Return(Named::Client, {user.Email}, TrafficCounters::To::TheSame);
+}
+
+void Roster::leave(const std::string& tag, const User& user, const Doors& doors) {
+  left_.push_back({tag, user.Email, user.Credential, doors});
+  giveUp(user, doors);
+}
+
+void Roster::giveUp(const User& user, const Doors& doors) {
+  Former& former = formerUsers_[user.Email];
+  former.Credential = user.Credential;
+  former.IsEnded = false;
+  for (const auto& door : doors)
+    if (std::ranges::find(former.Doors, door) == former.Doors.end()) former.Doors.push_back(door);
+  if (!serves(user.Email)) counters_.GiveUp(Named::Client, {user.Email});
+}
+
+void Roster::giveUpTag(const std::string& tag, const Doors& doors) {
+  formerTags_[tag] = {.Doors = doors};
+  counters_.GiveUp(Named::Inbound, {tag});
+}
+
+bool Roster::serves(const std::string& email) const {
+  return std::ranges::any_of(places_, [&](const auto& place) { return place.second.Users.contains(email); });
+}
+
+bool Roster::Serves(const std::string& email) const {
+  const std::lock_guard lock(mutex_);
+  return serves(email);
+}
+
+// Leavers ---------------------------------------------------------------------------------------------------
+
+std::vector<Leaver> Roster::TakeLeavers(std::chrono::milliseconds settled) {
+  const std::lock_guard lock(mutex_);
+  const auto latest = std::chrono::steady_clock::now() - settled;
+  const auto later = std::ranges::find_if(left_, [&](const Left& left) { return left.Moment > latest; });
+  const std::vector<Left> due(left_.begin(), later);
+  left_.erase(left_.begin(), later);
+  std::vector<Leaver> leavers;
+  std::unordered_map<std::string, Successors> successorsByTag;
+  for (const Left& left : due) {
+    const auto place = places_.find(left.Tag);
+    if (left.Credential && place != places_.end()) {
+      const auto [successors, isNew] = successorsByTag.try_emplace(left.Tag);
+      if (isNew)
+        for (const auto& [email, credential] : place->second.Users)
+          successors->second.emplace(credential, email);
+      if (const auto same = successors->second.find(left.Credential); same != successors->second.end()) {
+        if (same->second != left.Email) earlierEmails_[std::string(same->second)].push_back(left.Email);
+        continue;
+      }
+    }
+    addLeavers(leavers, left.Email, left.Doors);
+    if (const auto earlier = earlierEmails_.find(left.Email); earlier != earlierEmails_.end())
+      for (const std::string& email : earlier->second) addLeavers(leavers, email, left.Doors);
+  }
+  return leavers;
+}
+
+void Roster::addLeavers(std::vector<Leaver>& leavers, const std::string& email, const Doors& doors) {
+  for (const auto& door : doors) leavers.push_back({email, *door});
+}
+
+void Roster::NoteEnded(const std::vector<Leaver>& leavers) {
+  const std::lock_guard lock(mutex_);
+  std::unordered_set<std::string_view> tags;
+  for (const Leaver& leaver : leavers) {
+    if (leaver.Email.empty()) tags.insert(leaver.Door.Tag);
+    else if (const auto user = formerUsers_.find(leaver.Email); user != formerUsers_.end())
+      user->second.IsEnded = true;
+  }
+  if (tags.empty()) return;
+  for (auto& [tag, former] : formerTags_) former.IsEnded |= tags.contains(tag);
+  for (auto& [email, former] : formerUsers_)
+    former.IsEnded |=
+        std::ranges::all_of(former.Doors, [&](const auto& door) { return tags.contains(door->Tag); });
+}
+
+// Names that are used anew ----------------------------------------------------------------------------------
+
+void Roster::addHolder(Handover& handover, const User& user) const {
+  const auto former = formerUsers_.find(user.Email);
+  if (former == formerUsers_.end() || former->second.Credential == user.Credential) return;
+  if (serves(user.Email)) return;  // he has only left one of his inbounds, or got a new password there
+  handover.Emails.push_back(user.Email);
+  if (!former->second.IsEnded) addLeavers(handover.Holders, user.Email, former->second.Doors);
+}
+
+Roster::Handover Roster::BeforeUser(const std::string& protocol, const json::object& user) const {
+  const std::lock_guard lock(mutex_);
+  Handover handover;
+  addHolder(handover, {std::string(FindText(user, "email")), credentialOf(protocol, user)});
+  return handover;
+}
+
+Roster::Handover Roster::BeforeInbound(const InboundConfig& inbound, const std::string& replaced) const {
+  const std::vector<User> users = usersOf(inbound);
+  const std::lock_guard lock(mutex_);
+  Handover handover;
+  for (const User& user : users) addHolder(handover, user);
+  const auto former = formerTags_.find(inbound.Tag);
+  if (former == formerTags_.end() || inbound.Tag == replaced) return handover;
+  handover.Tags.push_back(inbound.Tag);
+  if (!former->second.IsEnded) addLeavers(handover.Holders, "", former->second.Doors);
+  return handover;
+}
+
+void Roster::HandOver(const Handover& handover, Holders holders) {
+  const std::lock_guard lock(mutex_);
+  const std::unordered_set<std::string_view> emails(handover.Emails.begin(), handover.Emails.end());
+  // From now on it would be the new owners who are cut off.
+  std::erase_if(left_, [&](const Left& left) {
+    return left.Email.empty() ? std::ranges::count(handover.Tags, left.Tag) > 0 : emails.contains(left.Email);
+  });
+  for (auto& [email, earlier] : earlierEmails_)
+    std::erase_if(earlier, [&](const std::string& name) { return emails.contains(name); });
+  if (holders == Holders::StillConnected) return;
+  for (const std::string& email : handover.Emails) formerUsers_.erase(email);
+  for (const std::string& tag : handover.Tags) formerTags_.erase(tag);
+  counters_.Return(Named::Client, handover.Emails, TrafficCounters::To::Others);
+  counters_.Return(Named::Inbound, handover.Tags, TrafficCounters::To::Others);
+}
+
+}  // namespace core

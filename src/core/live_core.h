@@ -1,0 +1,71 @@
+// Changes the running core one inbound or user at a time, and ends the connections of those who leave it.
+//
+// The calls are serialized and fail with XrayNotRunning if the core is down. After one has timed out or lost
+// the connection, the following ones fail immediately until the next comparison, which is owed then and makes
+// up for them.
+#pragma once
+
+#include "core/owed.h"
+#include "core/run.h"
+#include "core/troubles.h"
+
+namespace core {
+
+class LiveCore {
+ public:
+  struct Sources {
+    LatestRun& Latest;
+    core::Loader& Loader;
+    TrafficCounters& Counters;
+    core::Troubles& Troubles;
+    core::Owed& Owed;
+
+    // Whether the connections of clients that leave are to be ended.
+    std::function<bool()> EndsConnections;
+  };
+  explicit LiveCore(Sources sources) : sources_(std::move(sources)) {}
+
+  // If the core refuses an inbound or its port is taken, nothing changes: the inbound that it was to replace
+  // runs on.
+  Result<void> AddInbound(const InboundConfig& inbound);
+  Result<void> ReplaceInbound(const std::string& oldTag, const InboundConfig& inbound);
+  Result<void> DelInbound(const std::string& tag);
+  Result<void> AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
+  Result<void> RemoveUser(const std::string& tag, const std::string& email);
+
+  // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
+  // is owed a restart, which waits a few minutes for others.
+  void EndLeavers(std::chrono::milliseconds settled);
+
+  // Ends what these clients have open on the inbound, which they may go on using.
+  Result<void> Disconnect(const InboundConfig& inbound, const std::vector<std::string>& emails);
+
+  // Call it before names come into use that others may have had. Ends the connections of those, since they
+  // would be taken for the new ones'.
+  void HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find);
+
+  // Set while the core is compared with what is stored, or restarted. A live change made meanwhile may come
+  // too early or too late for the next core, so another comparison is owed.
+  std::atomic<bool> IsBeingPlanned = false;
+
+  // Set until a new core has come up.
+  std::atomic<bool> IsStarting = false;
+
+  // Held while a live change is made and noted.
+  RankedMutex<LockRank::CoreLiveChange> Turn;
+
+ private:
+  using Call = std::function<Result<void>(CoreApi&)>;
+  using Follow = std::function<void(Roster&)>;
+  Result<void> change(const LiveSubject& subject, const LiveNote& wanted, const Call& call,
+                      const Follow& follow);
+  Result<Built> buildInbound(const InboundConfig& inbound);
+  Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
+  Result<void> removeInbound(const std::string& tag, const Follow& follow);
+  void prepare(const std::function<Roster::Handover(const Roster&)>& find);
+  bool end(Run& run, const std::vector<Leaver>& leavers);
+
+  const Sources sources_;
+};
+
+}  // namespace core

@@ -1,0 +1,45 @@
+#include "core/owed.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+
+namespace core {
+namespace {
+
+constexpr std::size_t mostReasons = 5;
+
+}  // namespace
+
+void Owed::Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait) {
+  const Moment due = std::chrono::steady_clock::now() + wait;
+  const std::lock_guard lock(mutex_);
+  Entry& entry = entryOf(debt);
+  entry.Due = entry.Reasons.empty() ? due : std::min(entry.Due, due);
+  if (std::ranges::find(entry.Reasons, reason) != entry.Reasons.end()) return;
+  if (entry.Reasons.size() < mostReasons) entry.Reasons.push_back(reason);
+  else ++entry.More;
+}
+
+bool Owed::IsDue(Debt debt) const {
+  const std::lock_guard lock(mutex_);
+  const Entry& entry = entries_[static_cast<std::size_t>(debt)];
+  return !entry.Reasons.empty() && entry.Due <= std::chrono::steady_clock::now();
+}
+
+void Owed::MakeAllDue() {
+  const std::lock_guard lock(mutex_);
+  for (Entry& entry : entries_) entry.Due = Moment::min();
+}
+
+std::string Owed::Take(Debt debt) {
+  const std::lock_guard lock(mutex_);
+  const Entry entry = std::exchange(entryOf(debt), Entry());
+  std::string reasons = Join(entry.Reasons, "; ");
+  if (entry.More) reasons += fmt::format("; and {} more", entry.More);
+  return reasons;
+}
+
+}  // namespace core

@@ -1,0 +1,49 @@
+// What the running core is still owed, each entry with its reason. Thread-safe.
+//
+//   owed.Add(Debt::Comparison, "inbound 7 was changed", 30s);
+//   if (owed.IsDue(Debt::Comparison)) logger::Info("compared because {}", owed.Take(Debt::Comparison));
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace core {
+
+enum class Debt {
+  Relays,  // the accounts of relays may have changed
+  Comparison,  // the core may lack something that is stored
+  Retry,  // a part of what is stored doesn't run; to be tried again as long as the core runs
+  Restart,  // only another process helps, even if nothing differs
+};
+
+class Owed {
+ public:
+  // It is due `wait` from now, or earlier if it was owed already.
+  void Add(Debt debt, const std::string& reason, std::chrono::milliseconds wait);
+
+  bool IsDue(Debt debt) const;
+
+  void MakeAllDue();
+
+  // Removes the debt and returns its reasons, or "" if it isn't owed.
+  std::string Take(Debt debt);
+
+ private:
+  using Moment = std::chrono::steady_clock::time_point;
+
+  struct Entry {
+    std::vector<std::string> Reasons;  // empty if nothing is owed
+    Moment Due;
+    std::size_t More = 0;  // reasons that are not listed
+  };
+
+  Entry& entryOf(Debt debt) { return entries_[static_cast<std::size_t>(debt)]; }
+
+  mutable std::mutex mutex_;
+  std::array<Entry, 4> entries_;
+};
+
+}  // namespace core

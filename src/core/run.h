@@ -1,0 +1,67 @@
+// One run of the core, with the state that ends with it.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "core/api/client.h"
+#include "core/live/endings.h"
+#include "core/live/notes.h"
+#include "core/program/process.h"
+
+namespace core {
+
+struct Run {
+  Run(std::shared_ptr<core::Process> process, std::shared_ptr<Roster> served)
+      : Process(std::move(process)),
+        Served(std::move(served)),
+        Endings([this] { return Process->GetConnections(); }, Served) {}
+
+  const std::shared_ptr<core::Process> Process;
+  const std::shared_ptr<Roster> Served;
+  core::Endings Endings;
+  std::shared_ptr<CoreApi> Api;  // null without an API port
+  LiveNotes Notes;
+  std::atomic<bool> TellsOnline = false;  // this core has reported online users
+  std::atomic<bool> LacksOnline = false;  // this core can't report online users
+  std::atomic<bool> Silent = false;  // a live change timed out or lost the connection
+  std::map<std::string, json::object>
+      BridgeRules;  // by inbound tag; only while the core's planning is locked
+};
+
+// The latest run. Thread-safe.
+class LatestRun {
+ public:
+  // Returns null before the first start.
+  std::shared_ptr<Run> Get() const {
+    const std::lock_guard lock(mutex_);
+    return run_;
+  }
+
+  // Returns null while the core isn't running.
+  std::shared_ptr<Run> Running() const {
+    auto run = Get();
+    return run && run->Process->IsRunning() ? run : nullptr;
+  }
+
+  // Like Running, for calls of the core's API.
+  Result<std::shared_ptr<Run>> Reachable() const {
+    auto run = Running();
+    if (!run) return FailAs(XrayNotRunning, "xray is not running");
+    if (!run->Api) return Fail("invalid Xray API port: {}", run->Process->GetAPIPort());
+    return run;
+  }
+
+  void Set(std::shared_ptr<Run> run) {
+    const std::lock_guard lock(mutex_);
+    run_.swap(run);  // the destructor of the earlier one may block, so it runs after the unlock
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::shared_ptr<Run> run_;
+};
+
+}  // namespace core
