@@ -19,6 +19,7 @@ namespace {
 constexpr std::chrono::seconds lastChance(1);
 constexpr std::chrono::seconds bodyLimitWithoutSeat(1);
 constexpr std::size_t filePiece = 256 << 10;
+constexpr std::size_t usualHead = 4 << 10;
 
 using Piece = std::promise<Result<std::string>>;  // of a body
 
@@ -189,6 +190,7 @@ Task<bool> HttpConnection::waitForBeginning() {
 Task<bool> HttpConnection::readHead() {
   parser_.StartAnew();
   if (!co_await waitForBeginning()) co_return false;
+  std::optional<LongHead> longHead;
   for (;;) {
     const auto used = parser_.Feed(stream_.Pending());
     if (!used) {
@@ -198,6 +200,8 @@ Task<bool> HttpConnection::readHead() {
     }
     stream_.Use(*used);
     if (parser_.HasHead()) co_return true;
+    if (!longHead && parser_.HeadSize() + stream_.Pending().size() >= usualHead)
+      longHead.emplace(loop_, *this);
     if (!co_await stream_.ReadMore()) co_return false;
   }
 }

@@ -4,6 +4,7 @@
 // through its Door.
 #pragma once
 
+#include <deque>
 #include <unordered_set>
 
 #include <boost/asio/as_tuple.hpp>
@@ -52,6 +53,7 @@ class Connection {
 struct Loop {
   asio::io_context Context{1};
   std::unordered_set<Connection*> Connections;
+  std::deque<Connection*> LongHeads;  // see LongHead
   Timer Clock{Context};  // paces the calls of Connection::Look
   std::string Date;  // the current value of the Date header
   bool Stopping = false;
@@ -108,6 +110,27 @@ class Presence {
   Loop& loop_;
   Connection& connection_;
   Door& door_;
+};
+
+// Bounds the memory of unfinished heads that are longer than usual. An honest client's head arrives at once,
+// so when there are too many, the oldest is closed.
+class LongHead {
+ public:
+  LongHead(Loop& loop, Connection& connection) : loop_(loop), connection_(connection) {
+    constexpr std::size_t most = 64;
+    if (loop_.LongHeads.size() >= most) {
+      Connection* const oldest = loop_.LongHeads.front();
+      loop_.LongHeads.pop_front();
+      oldest->Cut();
+    }
+    loop_.LongHeads.push_back(&connection_);
+  }
+  ~LongHead() { std::erase(loop_.LongHeads, &connection_); }
+  LongHead(const LongHead&) = delete;
+
+ private:
+  Loop& loop_;
+  Connection& connection_;
 };
 
 }  // namespace web

@@ -12,7 +12,9 @@ namespace http = boost::beast::http;
 using ErrorCode = boost::beast::error_code;
 using Text = boost::beast::string_view;
 
-constexpr std::uint32_t longestHead = 64 << 10;  // also limits chunk headers and trailers
+// As much as other servers take. Strangers may open thousands of connections, and begin a head on each.
+constexpr std::uint32_t longestHead = 16 << 10;  // also limits chunk headers and trailers
+constexpr std::size_t mostHeaders = 100;
 
 }  // namespace
 
@@ -43,8 +45,14 @@ class RequestParser::Parser final : public http::basic_parser<true> {
     if (is_header_done()) return;  // proxies pass trailers on unchecked, so they are ignored
     if (field == http::field::transfer_encoding && !EqualIgnoringCase(value, "chunked"))
       error = http::error::bad_transfer_encoding;
+    if (request.Headers.size() == mostHeaders) error = http::error::header_limit;
+    if (field == http::field::host) ++hosts_;
     if (field == http::field::expect) expectsContinue = EqualIgnoringCase(value, "100-continue");
     request.Headers.push_back({std::string(name), std::string(value)});
+  }
+  // A proxy might take another host for the request's than this server does.
+  void on_header_impl(ErrorCode& error) override {
+    if (hosts_ > 1 || (hosts_ == 0 && !isHttp10)) error = http::error::bad_field;
   }
   std::size_t on_body_impl(Text piece, ErrorCode&) override {
     body.append(piece);
@@ -55,10 +63,11 @@ class RequestParser::Parser final : public http::basic_parser<true> {
   }
 
   void on_response_impl(int, Text, int, ErrorCode&) override {}
-  void on_header_impl(ErrorCode&) override {}
   void on_body_init_impl(const boost::optional<std::uint64_t>&, ErrorCode&) override {}
   void on_chunk_header_impl(std::uint64_t, Text, ErrorCode&) override {}
   void on_finish_impl(ErrorCode&) override {}
+
+  int hosts_ = 0;
 };
 
 RequestParser::RequestParser() : parser_(std::make_unique<Parser>()) {}
@@ -74,6 +83,7 @@ Result<std::size_t> RequestParser::Feed(std::string_view bytes) {
   return used;
 }
 
+std::size_t RequestParser::HeadSize() const { return parser_->headSize; }
 bool RequestParser::HasHead() const { return parser_->is_header_done(); }
 bool RequestParser::Done() const { return parser_->is_done(); }
 Request RequestParser::TakeRequest() { return std::move(parser_->request); }

@@ -14,8 +14,11 @@ class RequestParser {
 
   // Parses from the front of `bytes` and returns how many it consumed. Pass the rest again together with more
   // input, unless the request is done: then the rest belongs to the next request. Fails for a malformed
-  // request or a head above 64 KiB.
+  // request, one without a host, and a head above 16 KiB or 100 headers.
   Result<std::size_t> Feed(std::string_view bytes);
+
+  // Returns how many bytes of the head have been parsed.
+  std::size_t HeadSize() const;
 
   // Whether the request line and all headers have been parsed.
   bool HasHead() const;

@@ -9,12 +9,13 @@ namespace web {
 namespace {
 
 constexpr std::size_t pieceSize = 16 << 10;
+constexpr std::size_t firstPieceSize = 4 << 10;
 constexpr std::chrono::seconds farewell(2);
 constexpr std::chrono::seconds longestFarewell(30);  // for a client that is still sending
 
 }  // namespace
 
-Stream::Stream(Loop& loop, int socket) : socket_(loop.Context, socket) {}
+Stream::Stream(Loop& loop, int socket) : socket_(loop.Context, socket), room_(firstPieceSize) {}
 
 void Stream::Allow(std::chrono::milliseconds time) {
   allowed_ = time;
@@ -42,14 +43,15 @@ Task<bool> Stream::ReadMore() {
   if (hadItsShare()) co_await giveWay();
   std::memmove(bytes_.data(), bytes_.data() + used_, filled_ - used_);
   filled_ -= std::exchange(used_, 0);
-  if (bytes_.size() < filled_ + pieceSize) bytes_.resize(filled_ + pieceSize);
+  if (bytes_.size() < filled_ + room_) bytes_.resize(filled_ + room_);
   char* const room = bytes_.data() + filled_;
   for (;;) {
     if (tls_) ERR_clear_error();
-    const int count = tls_ ? SSL_read(tls_.get(), room, pieceSize)
-                           : recv(socket_.native_handle(), room, pieceSize, MSG_DONTWAIT);
+    const int count = tls_ ? SSL_read(tls_.get(), room, static_cast<int>(room_))
+                           : recv(socket_.native_handle(), room, room_, MSG_DONTWAIT);
     if (count > 0) {
       filled_ += count;
+      if (static_cast<std::size_t>(count) == room_) room_ = pieceSize;
       co_return true;
     }
     const auto want = obstacle(count, AsyncDescriptor::wait_read);
@@ -59,6 +61,9 @@ Task<bool> Stream::ReadMore() {
 
 Task<bool> Stream::WaitForBytes() {
   if (!Pending().empty() || (tls_ && SSL_pending(tls_.get()) > 0)) co_return true;
+  if (bytes_.size() > firstPieceSize) std::string().swap(bytes_);
+  used_ = filled_ = 0;
+  room_ = firstPieceSize;
   co_return co_await wait(AsyncDescriptor::wait_read);
 }
 

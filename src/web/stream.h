@@ -40,8 +40,8 @@ class Stream {
   // Waits for at least one more byte and appends what has arrived to Pending().
   Task<bool> ReadMore();
 
-  // Waits until bytes are buffered or the socket is readable, without reading. A closed socket is readable
-  // too.
+  // Waits until bytes are buffered or the socket is readable, without reading, and takes little memory
+  // meanwhile. A closed socket is readable too.
   Task<bool> WaitForBytes();
 
   // Returns the socket's next raw byte without consuming it, or 0 if none has arrived. Ignores Pending().
@@ -83,6 +83,7 @@ class Stream {
   std::string bytes_;
   std::size_t used_ = 0;
   std::size_t filled_ = 0;
+  std::size_t room_;  // for the next piece; small at first, as thousands of clients may be connected
   int callsInARow_ = 0;
 };
 

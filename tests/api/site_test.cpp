@@ -159,8 +159,8 @@ TEST_P(SiteTest, StrangersKeepNoWorkerWaiting) {
   std::deque<test::Line> slow;
   for (const char* path : {"/login", "/login", "/logout", "/getTwoFactorEnable"}) {
     test::Line& line = slow.emplace_back(listener->Port());
-    line.Send(
-        fmt::format("POST {} HTTP/1.1\r\n{}Expect: 100-continue\r\nContent-Length: 9\r\n\r\n", path, form));
+    line.Send(fmt::format(
+        "POST {} HTTP/1.1\r\nHost: a\r\n{}Expect: 100-continue\r\nContent-Length: 9\r\n\r\n", path, form));
     ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));
   }
   EXPECT_TRUE(Login("ann", "right").contains("successfully"));

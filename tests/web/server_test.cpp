@@ -40,7 +40,7 @@ TEST_F(ServerTest, AnswersSeveralRequestsOnOneConnection) {
                          .Headers = {{"X-Name", "a\r\nX-Evil: b"}}};
   });
   Line line(port());
-  line.Send("GET /a HTTP/1.1\r\n\r\nHEAD /b HTTP/1.1\r\n\r\n");
+  line.Send("GET /a HTTP/1.1\r\nHost: a\r\n\r\nHEAD /b HTTP/1.1\r\nHost: a\r\n\r\n");
   line.Send("GET http://host:1/c?d=1 HTTP/1.0\r\n\r\n");
   const auto first = line.ReadAnswer();
   EXPECT_EQ(first.Body, "GET /a");
@@ -57,13 +57,13 @@ TEST_F(ServerTest, AnswersSeveralRequestsOnOneConnection) {
 TEST_F(ServerTest, WhenFullItMakesRoomByClosingIdleConnections) {
   start(repeatBody, {.MostConnections = 2});
   Line busy(port());
-  busy.Send("POST / HTTP/1.1\r\nContent-Length: 2\r\n\r\na");
+  busy.Send("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 2\r\n\r\na");
   Line idle(port());
-  idle.Send("GET / HTTP/1.1\r\n\r\n");
+  idle.Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
   EXPECT_EQ(idle.ReadAnswer().Status, 200);
 
   Line waiting(port());
-  waiting.Send("GET / HTTP/1.1\r\n\r\n");
+  waiting.Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
   EXPECT_EQ(waiting.ReadAnswer().Status, 200);
   EXPECT_EQ(idle.ReadToEnd(), "");
   busy.Send("b");
@@ -80,12 +80,27 @@ TEST_F(ServerTest, WhenFullItIsNotHeldUpByTheSlow) {
          .HeadLimit = 1h,
          .ShortBodyLimit = 1h,
          .StallLimit = 1h});
-  for (const char* sent : {"", "GET / HTT", "GET / HTTP/1.1\r\n\r\nGET /", "GET /big HTTP/1.1\r\n\r\n",
-                           "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\na"}) {
+  for (const char* sent :
+       {"", "GET / HTT", "GET / HTTP/1.1\r\nHost: a\r\n\r\nGET /", "GET /big HTTP/1.1\r\nHost: a\r\n\r\n",
+        "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 9\r\n\r\na"}) {
     Line slow(port());
     slow.Send(sent);
     EXPECT_EQ(test::Ask(port(), "GET /").Body, "ok") << sent;
   }
+}
+
+TEST_F(ServerTest, UnfinishedHeadsTakeLittleMemory) {
+  start(repeatBody, {.Threads = 1, .HeadLimit = 1h});
+  const std::string begun = "GET / HTTP/1.1\r\nHost: a\r\nA: " + std::string(10'000, 'x');
+  Line oldest(port());
+  oldest.Send(begun);
+  EXPECT_EQ(test::Ask(port(), "GET /").Status, 200);  // so the server has seen it
+  std::deque<Line> crowd;
+  for (int i = 0; i < 64; ++i) crowd.emplace_back(port()).Send(begun);
+  EXPECT_EQ(oldest.ReadToEnd(), "");
+  EXPECT_EQ(test::Ask(port(), "GET /", "A: " + std::string(10'000, 'x') + "\r\n").Status, 200);
+  crowd.back().Send("\r\n\r\n");
+  EXPECT_EQ(crowd.back().ReadAnswer().Status, 200);
 }
 
 TEST_F(ServerTest, ACrowdLeavesDescriptorsToTheRestOfTheProcess) {
@@ -100,7 +115,7 @@ TEST_F(ServerTest, ACrowdLeavesDescriptorsToTheRestOfTheProcess) {
   const auto before = openDescriptors();
   std::deque<Line> crowd;
   for (int i = 0; i < 60; ++i) {
-    crowd.emplace_back(port()).Send("GET / HTTP/1.1\r\n\r\n");
+    crowd.emplace_back(port()).Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
     EXPECT_EQ(crowd.back().ReadAnswer().Status, 200);
   }
   EXPECT_LE(openDescriptors() - before, 60 + 50);  // at both ends of the connections
@@ -123,11 +138,11 @@ TEST_F(ServerTest, ReadsBodiesInEveryForm) {
   };
   Line line(port());
   for (const auto& [what, head, body, answer] : cases) {
-    line.Send("POST / HTTP/1.1\r\n" + head + "\r\n");
+    line.Send("POST / HTTP/1.1\r\nHost: a\r\n" + head + "\r\n");
     line.Send(body);
     EXPECT_EQ(line.ReadAnswer().Body, answer) << what;
   }
-  line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n");
+  line.Send("POST / HTTP/1.1\r\nHost: a\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n");
   EXPECT_EQ(line.ReadUntil("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
   line.Send("abc");
   EXPECT_EQ(line.ReadAnswer().Body, "abc");
@@ -138,15 +153,22 @@ TEST_F(ServerTest, RefusesWhatItNeedNotRead) {
     return request.Path() == "/limited" ? repeatBody(request) : web::Bare(401);
   });
   Line line(port());
-  line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 100000000\r\n\r\n");
+  line.Send("POST / HTTP/1.1\r\nHost: a\r\nExpect: 100-continue\r\nContent-Length: 100000000\r\n\r\n");
   EXPECT_EQ(line.ReadAnswer().Status, 401);
   Line second(port());
-  second.Send("POST /limited HTTP/1.1\r\nContent-Length: 300000\r\n\r\n" + std::string(300'000, 'x'));
+  second.Send("POST /limited HTTP/1.1\r\nHost: a\r\nContent-Length: 300000\r\n\r\n" +
+              std::string(300'000, 'x'));
   EXPECT_EQ(second.ReadAnswer().Status, 413);
   EXPECT_EQ(second.ReadToEnd(), "");
-  for (const char* malformed : {"GET\r\n\r\n", "GET / HTTP/1.1\r\nA b: c\r\n\r\n",
-                                "POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n",
-                                "POST / HTTP/1.1\r\nTransfer-Encoding: chunked, gzip\r\n\r\n"}) {
+  std::string manyHeaders;
+  for (int i = 0; i < 100; ++i) manyHeaders += "A: b\r\n";
+  const std::string get = "GET / HTTP/1.1\r\n";
+  const std::string post = "POST / HTTP/1.1\r\nHost: a\r\n";
+  for (const std::string& malformed :
+       {std::string("GET\r\n\r\n"), get + "\r\n", get + "Host: a\r\nHost: a\r\n\r\n",
+        get + "Host: a\r\nA b: c\r\n\r\n", get + "Host: a\r\n" + manyHeaders + "\r\n",
+        post + "Content-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n",
+        post + "Transfer-Encoding: chunked, gzip\r\n\r\n"}) {
     Line third(port());
     third.Send(malformed);
     EXPECT_EQ(third.ReadAnswer().Status, 400) << malformed;
@@ -157,7 +179,7 @@ TEST_F(ServerTest, WhatTrailsABodyIsNoHeader) {
   start([](web::Request& request) { return web::Response{.Body = request.JoinedHeader("X-Forwarded-For")}; });
   Line line(port());
   line.Send(
-      "POST / HTTP/1.1\r\nX-Forwarded-For: true\r\nTransfer-Encoding: chunked\r\n\r\n"
+      "POST / HTTP/1.1\r\nHost: a\r\nX-Forwarded-For: true\r\nTransfer-Encoding: chunked\r\n\r\n"
       "0\r\nX-Forwarded-For: forged\r\n\r\n");
   EXPECT_EQ(line.ReadAnswer().Body, "true");
 }
@@ -166,9 +188,9 @@ TEST_F(ServerTest, NothingButABodyIsEndless) {
   start(repeatBody);
   std::string headers;
   while (headers.size() < 200'000) headers += "A: b\r\n";
-  const std::string chunked = "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n";
-  for (const std::string& begun : {"GET / HTTP/1.1\r\n" + headers, chunked + "1;" + std::string(200'000, 'x'),
-                                   chunked + "0\r\n" + headers}) {
+  const std::string chunked = "POST / HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: chunked\r\n\r\n";
+  for (const std::string& begun : {"GET / HTTP/1.1\r\nHost: a\r\n" + headers,
+                                   chunked + "1;" + std::string(200'000, 'x'), chunked + "0\r\n" + headers}) {
     Line line(port());
     line.Send(begun);
     EXPECT_GE(line.ReadAnswer().Status, 400) << begun.substr(0, 60);
@@ -186,9 +208,9 @@ TEST_F(ServerTest, ABusyConnectionGivesWayToOthers) {
   Line other(port());
   Line busy(port());
   std::string many;
-  for (int i = 0; i < 300; ++i) many += "GET /busy HTTP/1.1\r\n\r\n";
+  for (int i = 0; i < 300; ++i) many += "GET /busy HTTP/1.1\r\nHost: a\r\n\r\n";
   busy.Send(many);
-  other.Send("GET / HTTP/1.1\r\n\r\n");
+  other.Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
   otherHasAsked.set_value();
   EXPECT_LT(std::stoi(other.ReadAnswer().Body), 300);
   server.reset();
@@ -199,7 +221,7 @@ TEST_F(ServerTest, SlowBodiesNeitherKeepAllWorkersNorEndAnEarlierUpload) {
   std::deque<Line> slow;
   for (std::size_t i = 0; i < workers.MostThreads(); ++i) {
     Line& line = slow.emplace_back(port());
-    line.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 9\r\n\r\n");
+    line.Send("POST / HTTP/1.1\r\nHost: a\r\nExpect: 100-continue\r\nContent-Length: 9\r\n\r\n");
     ASSERT_TRUE(line.ReadUntil("\r\n\r\n").contains("100"));
   }
   EXPECT_EQ(test::Ask(port(), "POST /", "", "abc").Body, "abc");
@@ -255,7 +277,7 @@ TEST_F(ServerTest, ACallerWhoLeavesEndsHisContext) {
     return web::Response{};
   });
   Line line(port());
-  line.Send("GET / HTTP/1.1\r\n\r\n");
+  line.Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
   entered.get_future().wait();
   line.Close();
   EXPECT_TRUE(ended.get_future().get());
@@ -276,10 +298,10 @@ TEST_F(ServerTest, CutsWhoeverSendsNothing) {
       {{.HeadLimit = 50ms}, "", 0},
       {{.HeadLimit = 50ms}, "GET / HTT", 0},
       {{.HasShortBody = [](const web::Request&) { return true; }, .ShortBodyLimit = 50ms},
-       "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc",
+       "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 10\r\n\r\nabc",
        0},
-      {{.StallLimit = 50ms}, "POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc", 0},
-      {{.IdleLimit = 50ms}, "GET / HTTP/1.1\r\n\r\n", 200},
+      {{.StallLimit = 50ms}, "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 10\r\n\r\nabc", 0},
+      {{.IdleLimit = 50ms}, "GET / HTTP/1.1\r\nHost: a\r\n\r\n", 200},
   };
   for (const auto& [limits, begun, status] : cases) {
     server.reset();

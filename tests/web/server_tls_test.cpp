@@ -50,7 +50,7 @@ class TlsTest : public testing::Test {
     }
     const Source connection(BIO_new_ssl_connect(context.get()));
     BIO_set_conn_hostname(connection.get(), fmt::format("127.0.0.1:{}", listener->Port()).c_str());
-    const std::string request = "GET / HTTP/1.1\r\nConnection: close\r\n\r\n";
+    const std::string request = "GET / HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n";
     if (BIO_write(connection.get(), request.data(), static_cast<int>(request.size())) <= 0) return {};
     Reply reply;
     char buffer[4096];
