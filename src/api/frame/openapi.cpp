@@ -138,6 +138,44 @@ std::string groupOf(const Route& route) {
   return group;
 }
 
+// "postClientsByEmailAttach" for "POST /clients/:email/attach"
+std::string idOf(const Route& route) {
+  std::string id = LowerAscii(route.Method);
+  bool beginsWord = true;
+  for (const char c : std::string_view(route.Pattern)) {
+    if (c == ':') id += "By";
+    const bool isInWord = std::isalnum(static_cast<unsigned char>(c));
+    if (isInWord) id += beginsWord ? static_cast<char>(std::toupper(c)) : c;
+    beginsWord = !isInWord;
+  }
+  return id;
+}
+
+// The refusals that every operation may answer with, by status.
+json::object describeRefusals() {
+  const json::object told{
+      {"type", "object"},
+      {"properties", json::object{{"success", typed("boolean")}, {"msg", typed("string")}}}};
+  const auto refusal = [&](std::string_view description) {
+    json::object answer = content("application/json", told);
+    answer["description"] = description;
+    return answer;
+  };
+  return {{"401", json::object{{"description",
+                                "The API token is unknown, disabled or expired. Callers without any token "
+                                "get 404."}}},
+          {"403", refusal("The scope of the API token doesn't include this operation")},
+          {"503", refusal("The panel's database doesn't answer at the moment")}};
+}
+
+json::object answersOf(const Route& route) {
+  json::object answers{{"200", answerOf(route)}};
+  for (const auto& [status, refusal] : describeRefusals())
+    answers[status] =
+        json::object{{"$ref", fmt::format("#/components/responses/{}", std::string_view(status))}};
+  return answers;
+}
+
 json::object describe(const Route& route) {
   json::array parameters;
   const auto add = [&](std::string_view name, std::string_view place) {
@@ -149,11 +187,12 @@ json::object describe(const Route& route) {
   for (const std::string& name : Split(route.Query, ' '))
     if (!name.empty()) add(name, "query");
 
-  json::object operation{{"tags", json::array{groupOf(route)}},
+  json::object operation{{"operationId", idOf(route)},
+                         {"tags", json::array{groupOf(route)}},
                          {"summary", route.Summary},
                          {"description", tokensFor(route)},
                          {"parameters", std::move(parameters)},
-                         {"responses", json::object{{"200", answerOf(route)}}}};
+                         {"responses", answersOf(route)}};
   if (route.File || route.Body.Record.Fields || route.Body.Example) operation["requestBody"] = bodyOf(route);
   return operation;
 }
@@ -182,7 +221,8 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
     document["servers"] = json::array{
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
   const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
-  document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}}};
+  document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}},
+                                        {"responses", describeRefusals()}};
   document["security"] = json::array{json::object{{"apiToken", json::array()}}};
   document["paths"] = std::move(paths);
   return document;

@@ -94,10 +94,11 @@ TEST(RoutesTest, EveryRouteIsDescribed) {
   const json::object document = api::DescribeApi(api::AllTables(), "/base/");
   EXPECT_EQ(document.at("servers").at(0).at("url"), "/base");
   EXPECT_FALSE(api::DescribeApi({}, "/").contains("servers"));
-  std::size_t operations = 0;
+  std::set<std::string> operations;
   for (const auto& [path, methods] : document.at("paths").as_object())
-    operations += methods.as_object().size();
-  EXPECT_EQ(operations, allRoutes().size());  // no two of them are the same
+    for (const auto& [method, operation] : methods.as_object())
+      operations.emplace(operation.at("operationId").as_string());
+  EXPECT_EQ(operations.size(), allRoutes().size());  // no two of them are the same
   for (const api::Route& route : allRoutes()) {
     EXPECT_STRNE(route.Summary, "") << route.Pattern;
     for (const char* example : {route.Body.Example, route.Reply.Example})
@@ -135,7 +136,13 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
   };
   const json::object document = api::DescribeApi({routes}, "/");
   const json::value& change = document.at("paths").at("/panel/api/things/{id}").at("post");
+  EXPECT_EQ(change.at("operationId"), "postThingsById");
   EXPECT_EQ(change.at("tags"), json::array{"Things"});
+  for (const char* status : {"401", "403", "503"}) {
+    const json::value place(fmt::format("#/components/responses/{}", status));
+    EXPECT_EQ(change.at("responses").at(status).at("$ref"), place);
+    EXPECT_TRUE(document.at("components").at("responses").as_object().contains(status));
+  }
   EXPECT_EQ(change.at("parameters").as_array().size(), 3u);
   EXPECT_EQ(
       CompactJson(change.at("requestBody").at("content").at("application/json").at("schema")),
