@@ -189,6 +189,15 @@ TEST_P(UpkeepTest, ABackupIsNamedAfterTheHostAndTheTime) {
   expect(" ", "panel\\.example");
 }
 
+TEST_P(UpkeepTest, SlowDownloadsDontFillTheDisk) {
+  const RunningPanel& panel = StartPanel();
+  std::vector<Places::Place> slow;
+  for (int i = 0; i < 3; ++i) slow.push_back(wingsOf(panel).Upkeep.Backups.BeginDownload().value());
+  EXPECT_THAT(download(panel, "getDb").Body, HasSubstr("3 backups are being downloaded already"));
+  slow.pop_back();
+  EXPECT_THAT(download(panel, "getDb").Header("Content-Disposition"), HasSubstr("attachment"));
+}
+
 TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
   const struct {
     Engine From;

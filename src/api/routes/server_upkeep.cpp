@@ -29,22 +29,25 @@ Answer updateGeofile(const Services& panel, web::Request& request) {
   return Nothing();
 }
 
-web::Response download(host::BackupFile backup) {
+web::Response download(host::BackupFile backup, Places::Place place) {
   auto file = std::make_shared<host::BackupFile>(std::move(backup));
   return {.ContentType = "application/octet-stream",
           .Headers = {{"Content-Disposition", "attachment; filename=" + file->Name}},
           .File = file->Path,
-          .AfterSending = [file]() mutable { file.reset(); }};
+          .AfterSending = [place = std::move(place), file]() mutable { file.reset(); }};
 }
 
 Answer getDb(const Services& panel, web::Request& request) {
   const host::Gate::Pass pass(panel.Upkeep.Gate);
-  return download(TRY(panel.Upkeep.Backups.GetDb(request.Caller, request.GetHeader("Host"))));
+  Places::Place place = TRY(panel.Upkeep.Backups.BeginDownload());
+  return download(TRY(panel.Upkeep.Backups.GetDb(request.Caller, request.GetHeader("Host"))),
+                  std::move(place));
 }
 
 Answer getMigration(const Services& panel, web::Request&) {
   const host::Gate::Pass pass(panel.Upkeep.Gate);
-  return download(TRY(panel.Upkeep.Backups.GetMigration()));
+  Places::Place place = TRY(panel.Upkeep.Backups.BeginDownload());
+  return download(TRY(panel.Upkeep.Backups.GetMigration()), std::move(place));
 }
 
 host::HostSettings hostSettingsOf(const Form& form, const web::Request& request) {

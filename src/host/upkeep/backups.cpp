@@ -11,6 +11,7 @@ namespace host {
 namespace {
 
 constexpr const char* folderPrefix = ".tolvi-backup-";
+constexpr std::size_t mostDownloads = 3;
 
 std::string_view trimAny(std::string_view text, std::string_view characters) {
   text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
@@ -34,6 +35,16 @@ BackupFile fileIn(PrivateFolder folder, const char* fileName, std::string name) 
 }
 
 }  // namespace
+
+Backups::Backups(Sources sources, Clock clock)
+    : sources_(sources), clock_(std::move(clock)), downloads_(mostDownloads, mostDownloads) {}
+
+Result<Places::Place> Backups::BeginDownload() const {
+  Places::Place place = downloads_.Take("");
+  if (!place)
+    return Fail("{} backups are being downloaded already; try again when one has ended", mostDownloads);
+  return place;
+}
 
 Result<BackupFile> Backups::GetDb(const Context& context, std::string_view requestHost) const {
   if (!sources_.Database.IsPostgres()) return backupSQLite(BackupFilename(requestHost));

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "base/files.h"
+#include "base/places.h"
 #include "host/public_address.h"
 #include "store/panel/settings.h"
 
@@ -25,13 +26,17 @@ class Backups {
     const store::Settings& Settings;
     host::PublicAddress& PublicAddress;
   };
-  Backups(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
+  Backups(Sources sources, Clock clock);
 
   // Returns a SQLite file, or on PostgreSQL an archive of pg_dump, named by BackupFilename.
   Result<BackupFile> GetDb(const Context& context, std::string_view requestHost) const;
 
   // Returns a file for a panel on the other engine: SQL text on SQLite, a SQLite file on PostgreSQL.
   Result<BackupFile> GetMigration() const;
+
+  // Call this before a download, and keep the place until it has ended. Fails while three others are running:
+  // each keeps a copy of the whole database on the disk, however slow the line is.
+  Result<Places::Place> BeginDownload() const;
 
   // Returns a name such as "example.org_2026-03-04_050607.db". Without `requestHost`, the panel's domain or
   // public address stands in; looking that up may take seconds.
@@ -46,6 +51,7 @@ class Backups {
 
   const Sources sources_;
   const Clock clock_;
+  const Places downloads_;
 };
 
 }  // namespace host
