@@ -1,7 +1,7 @@
 #include "api/live.h"
 
 #include "api/frame/callers.h"
-#include "base/logger.h"
+#include "base/stranger_log.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "net/url.h"
@@ -43,7 +43,8 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
   const auto user = GetVisitor(panel, request);
   if (!user) {
     if (!CanAuthenticate(panel, request)) return DatabaseIsAway();
-    logger::Warning("Unauthorized WebSocket connection attempt from {}", GetRemoteIp(panel, request));
+    logger::WarnAboutStranger("Unauthorized WebSocket connection attempt from {}",
+                              GetRemoteIp(panel, request));
     return web::Bare(401);
   }
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");

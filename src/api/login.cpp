@@ -3,7 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding.h"
-#include "base/logger.h"
+#include "base/stranger_log.h"
 #include "base/text.h"
 #include "base/time_zone.h"
 #include "model/events.h"
@@ -73,8 +73,8 @@ class Attempt {
   web::Response fail(const char* reason, UnixMs blockedUntil) {
     const std::string block =
         blockedUntil ? ", blocked_until=" + FormatRfc3339(blockedUntil / 1000 * 1000, TimeZone::Utc()) : "";
-    logger::Warning("failed login: username={}, IP={}, reason={}{}", Quoted(form_.Username), Quoted(address_),
-                    Quoted(reason), block);
+    logger::WarnAboutStranger("failed login: username={}, IP={}, reason={}{}", Quoted(form_.Username),
+                              Quoted(address_), Quoted(reason), block);
     notify("fail", reason);
     return refuse("pages.login.toasts.wrongUsernameOrPassword");
   }

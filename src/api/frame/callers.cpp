@@ -2,7 +2,7 @@
 
 #include "base/hash.h"
 #include "base/host_port.h"
-#include "base/logger.h"
+#include "base/stranger_log.h"
 #include "base/text.h"
 #include "db/record.h"
 #include "web/client_address.h"
@@ -99,7 +99,7 @@ std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
     logger::Warning("session user {}: {}", session.UserId, user.error().Text);
     return {};
   }
-  logger::Warning("session of user {} has ended", session.UserId);
+  logger::WarnAboutStranger("session of user {} has ended", session.UserId);
   panel.Sessions.Clear(request);
   return {};
 }
@@ -122,8 +122,8 @@ bool IsForged(const Services& panel, web::Request& request, CsrfToken place) {
   std::string shown(request.GetHeader("X-CSRF-Token"));
   if (shown.empty() && place == CsrfToken::InHeaderOrForm) shown = formToken(request);
   if (!wanted.empty() && EqualInConstantTime(shown, wanted)) return false;
-  logger::Warning("CSRF validation failed, request rejected: method={} path={} IP={}", request.Method,
-                  request.Path(), GetRemoteIp(panel, request));
+  logger::WarnAboutStranger("CSRF validation failed, request rejected: method={} path={} IP={}",
+                            request.Method, request.Path(), GetRemoteIp(panel, request));
   return true;
 }
 
