@@ -1,5 +1,6 @@
 #include "api/site.h"
 
+#include "api/frame/callers.h"
 #include "api/live.h"
 #include "api/mount.h"
 #include "web/base_path.h"
@@ -18,8 +19,8 @@ Site::Site(const Services& panel, LoginSources login, PageSources pages, SiteOpt
   const auto sessions = [&panel](web::Request& request, const web::Handler& next) {
     return panel.Sessions.Step(request, next);
   };
-  answer_ = web::Around({web::SecurityHeaders(options_.OnlyTls), web::CheckDomain(options_.Domain),
-                         web::CompressAnswers, sessions},
+  answer_ = web::Around({web::TrustProxies(TrustedProxies(panel)), web::SecurityHeaders(options_.OnlyTls),
+                         web::CheckDomain(options_.Domain), web::CompressAnswers, sessions},
                         [this](web::Request& request) {
                           request.BasePath = options_.BasePath;
                           return router_.Handle(request);

@@ -8,8 +8,6 @@
 namespace web {
 namespace {
 
-constexpr std::string_view cookieName = "tolvi_session";
-
 std::string attributes(const Request& request, std::string_view path, std::int64_t maxAge) {
   return fmt::format("; Path={}; Max-Age={}; HttpOnly; SameSite=Lax{}", path, maxAge,
                      request.OverTls ? "; Secure" : "");
@@ -17,8 +15,14 @@ std::string attributes(const Request& request, std::string_view path, std::int64
 
 }  // namespace
 
+Sessions::Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
+    : secret_(std::move(secret)),
+      maxAge_(maxAge),
+      clock_(std::move(clock)),
+      name_("tolvi_session_" + sign("name").substr(0, 8)) {}
+
 const Session& Sessions::Read(Request& request) const {
-  if (!request.Login) request.Login = parse(request.Cookie(cookieName));
+  if (!request.Login) request.Login = parse(request.Cookie(cookieName(request)));
   return *request.Login;
 }
 
@@ -41,8 +45,8 @@ Response Sessions::Step(Request& request, const Handler& next) const {
   if (!request.LoginChanged) return response;
   const Session& session = *request.Login;
   const auto add = [&](std::string_view value, std::string_view path, std::int64_t maxAge) {
-    response.Headers.push_back(
-        {"Set-Cookie", fmt::format("{}={}{}", cookieName, value, attributes(request, path, maxAge))});
+    response.Headers.push_back({"Set-Cookie", fmt::format("{}={}{}", cookieName(request), value,
+                                                          attributes(request, path, maxAge))});
   };
   if (session != Session()) {
     const std::string payload =
@@ -53,6 +57,10 @@ Response Sessions::Step(Request& request, const Handler& next) const {
   add("", request.BasePath, 0);
   if (request.BasePath != "/") add("", "/", 0);
   return response;
+}
+
+std::string Sessions::cookieName(const Request& request) const {
+  return request.OverTls ? "__Secure-" + name_ : name_;
 }
 
 std::string Sessions::sign(std::string_view payload) const {

@@ -1,5 +1,8 @@
 // Login sessions, kept in a signed cookie. The server stores nothing.
 //
+// Browsers send a cookie to all ports of an address, so its name differs from panel to panel. It also differs
+// with and without TLS, since a browser lets no plain answer replace a cookie that came over TLS.
+//
 // A handler reads and changes the session of its request; the middleware Step then sends the new cookie.
 #pragma once
 
@@ -13,8 +16,7 @@ namespace web {
 class Sessions {
  public:
   // The secret must not be empty.
-  Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock)
-      : secret_(std::move(secret)), maxAge_(maxAge), clock_(std::move(clock)) {}
+  Sessions(std::string secret, std::chrono::seconds maxAge, Clock clock);
 
   // Returns an empty session if the cookie is missing, tampered with or expired.
   const Session& Read(Request& request) const;
@@ -30,12 +32,14 @@ class Sessions {
   Response Step(Request& request, const Handler& next) const;
 
  private:
+  std::string cookieName(const Request& request) const;
   std::string sign(std::string_view payload) const;
   Session parse(std::string_view cookie) const;
 
   std::string secret_;
   std::chrono::seconds maxAge_;
   Clock clock_;
+  std::string name_;
 };
 
 }  // namespace web

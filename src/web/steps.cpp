@@ -6,6 +6,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "net/url.h"
+#include "web/client_address.h"
 
 namespace web {
 namespace {
@@ -63,6 +64,15 @@ Middleware SecurityHeaders(bool onlyTls) {
     if (onlyTls && request.OverTls)
       response.Headers.push_back({"Strict-Transport-Security", "max-age=31536000"});
     return response;
+  };
+}
+
+Middleware TrustProxies(std::string trusted) {
+  return [trusted = std::move(trusted)](Request& request, const Handler& next) {
+    const std::string scheme = Trim(Split(request.GetHeader("X-Forwarded-Proto"), ',').front());
+    if (EqualIgnoringCase(scheme, "https") && IsTrustedProxy(request.RemoteAddress, trusted))
+      request.OverTls = true;
+    return next(request);
   };
 }
 

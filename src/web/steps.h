@@ -9,6 +9,10 @@ namespace web {
 // TLS also get Strict-Transport-Security.
 Middleware SecurityHeaders(bool onlyTls);
 
+// Sets Request::OverTls for requests that reached a trusted proxy over TLS. See web/client_address.h for the
+// list.
+Middleware TrustProxies(std::string trusted);
+
 // Responds with 403 if the Host header names another domain. An empty domain allows every host.
 Middleware CheckDomain(std::string_view domain);
 

@@ -93,6 +93,28 @@ TEST_P(SiteTest, LetsAUserInAndOut) {
   EXPECT_EQ(Ask("GET /panel/").Status, 307);
 }
 
+TEST_P(SiteTest, LoginAndLogoutRenewTheCsrfToken) {
+  const std::string ofStranger = Token();
+  Login("ann", "right");
+  const std::string ofUser = Token();
+  EXPECT_NE(ofUser, ofStranger);
+  EXPECT_EQ(Ask("POST /panel/api/setting/all", "X-CSRF-Token: " + ofStranger + "\r\n").Status, 403);
+  EXPECT_EQ(Ask("POST /logout", "X-CSRF-Token: " + ofUser + "\r\n").Status, 200);
+  EXPECT_NE(Token(), ofUser);
+}
+
+TEST_P(SiteTest, KnowsThatItsProxyTakesTls) {
+  Open({.OnlyTls = true});
+  const test::Answer plain = Ask("GET /");
+  EXPECT_FALSE(plain.Header("Set-Cookie").contains("Secure"));
+  EXPECT_EQ(plain.Header("Strict-Transport-Security"), "");
+  cookie.clear();
+  const std::string proxied = "X-Forwarded-Proto: https\r\n";
+  const test::Answer overTls = Ask("GET /", proxied);
+  EXPECT_TRUE(overTls.Header("Set-Cookie").ends_with("; Secure"));
+  EXPECT_NE(overTls.Header("Strict-Transport-Security"), "");
+}
+
 TEST_P(SiteTest, NewCredentialsEndTheSession) {
   Login("ann", "right");
   test::WebSocketClient page(listener->Port(), "/ws", "Cookie: " + cookie + "\r\n");

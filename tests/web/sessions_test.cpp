@@ -11,7 +11,7 @@ class SessionsTest : public testing::Test {
   // What a browser keeps of the answer, for its next request.
   web::Request after(web::Request request) {
     const web::Response response = sessions.Step(request, [](web::Request&) { return web::Response{}; });
-    web::Request next{.BasePath = request.BasePath};
+    web::Request next{.OverTls = request.OverTls, .BasePath = request.BasePath};
     for (const web::Header& header : response.Headers) {
       cookies.push_back(header.Value);
       if (!header.Value.contains("Max-Age=0"))
@@ -44,12 +44,26 @@ TEST_F(SessionsTest, ASessionLivesInItsCookieUntilItIsTooOld) {
   EXPECT_EQ(sessions.Read(next), web::Session());
 }
 
+TEST_F(SessionsTest, PanelsAtOneAddressDontLogEachOtherOut) {
+  const auto nameOf = [](const web::Sessions& panel, bool overTls) {
+    web::Request request{.OverTls = overTls};
+    panel.Write(request, {.UserId = 5});
+    const web::Response answer = panel.Step(request, [](web::Request&) { return web::Response{}; });
+    const std::string& cookie = answer.Headers.at(0).Value;
+    return cookie.substr(0, cookie.find('='));
+  };
+  const web::Sessions other("another secret", 60min, [] { return UnixMs(0); });
+  EXPECT_NE(nameOf(sessions, false), nameOf(other, false));
+  EXPECT_EQ(nameOf(sessions, false), nameOf(sessions, false));
+  EXPECT_EQ(nameOf(sessions, true), "__Secure-" + nameOf(sessions, false));
+}
+
 TEST_F(SessionsTest, AChangedCookieIsNoSession) {
   web::Request request;
   sessions.Write(request, {.UserId = 5});
   const web::Request signedOne = after(request);
   const std::string& cookie = signedOne.Headers[0].Value;
-  for (std::size_t i = cookie.find('=', 8) + 1; i < cookie.size(); ++i) {
+  for (std::size_t i = cookie.find('=', std::string("lang=").size()) + 1; i < cookie.size(); ++i) {
     web::Request changed = signedOne;
     changed.Headers[0].Value[i] ^= 1;
     EXPECT_EQ(sessions.Read(changed), web::Session()) << i;
@@ -60,8 +74,9 @@ TEST_F(SessionsTest, ClearingExpiresTheCookieEverywhere) {
   web::Request request{.BasePath = "/a/"};
   sessions.Clear(request);
   EXPECT_TRUE(after(request).Headers.empty());
-  EXPECT_EQ(cookies, (std::vector<std::string>{"tolvi_session=; Path=/a/; Max-Age=0; HttpOnly; SameSite=Lax",
-                                               "tolvi_session=; Path=/; Max-Age=0; HttpOnly; SameSite=Lax"}));
+  ASSERT_EQ(cookies.size(), 2u);
+  EXPECT_TRUE(cookies[0].ends_with("=; Path=/a/; Max-Age=0; HttpOnly; SameSite=Lax")) << cookies[0];
+  EXPECT_TRUE(cookies[1].ends_with("=; Path=/; Max-Age=0; HttpOnly; SameSite=Lax")) << cookies[1];
 }
 
 }  // namespace

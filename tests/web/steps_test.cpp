@@ -30,6 +30,25 @@ TEST(StepsTest, EveryAnswerHasANonceOfItsOwn) {
   EXPECT_EQ(header(second, "Strict-Transport-Security"), "");
 }
 
+TEST(StepsTest, ATrustedProxyTellsOfTls) {
+  const struct {
+    const char* peer;
+    const char* scheme;
+    bool overTls;
+  } cases[] = {
+      {"10.0.0.1", "https", true}, {"10.0.0.1", "HTTPS, http", true}, {"10.0.0.1", "http", false},
+      {"10.0.0.1", "", false},     {"10.0.0.2", "https", false},
+  };
+  for (const auto& [peer, scheme, overTls] : cases) {
+    web::Request request{.Headers = {{"X-Forwarded-Proto", scheme}}, .RemoteAddress = peer};
+    const auto see = [&, expected = overTls](web::Request& seen) {
+      EXPECT_EQ(seen.OverTls, expected) << seen.RemoteAddress << " " << seen.Headers[0].Value;
+      return web::Response{};
+    };
+    web::Around({web::TrustProxies("10.0.0.1")}, see)(request);
+  }
+}
+
 TEST(StepsTest, OnlyThePanelsDomainPasses) {
   const struct {
     const char* domain;

@@ -33,11 +33,6 @@ std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& req
   return scopeNamed((*token)->Scope);
 }
 
-std::string trustedProxies(const Services& panel) {
-  const auto list = panel.Storage.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
-  return list && !Trim(*list).empty() ? *list : AllSetting().TrustedProxyCIDRs;
-}
-
 bool onlyReads(std::string_view method) {
   return method == "GET" || method == "HEAD" || method == "TRACE" || method == "OPTIONS";
 }
@@ -110,10 +105,8 @@ std::optional<User> GetVisitor(const Services& panel, web::Request& request) {
 }
 
 void SetLoginUser(const Services& panel, web::Request& request, const User& user) {
-  web::Session session = panel.Sessions.Read(request);
-  session.UserId = user.Id;
-  session.LoginEpoch = user.LoginEpoch;
-  panel.Sessions.Write(request, session);
+  panel.Sessions.Write(request, {.UserId = user.Id, .LoginEpoch = user.LoginEpoch});
+  panel.Sessions.EnsureCsrfToken(request);
 }
 
 bool IsForged(const Services& panel, web::Request& request, CsrfToken place) {
@@ -127,12 +120,17 @@ bool IsForged(const Services& panel, web::Request& request, CsrfToken place) {
   return true;
 }
 
+std::string TrustedProxies(const Services& panel) {
+  const auto list = panel.Storage.Settings.Get<&AllSetting::TrustedProxyCIDRs>();
+  return list && !Trim(*list).empty() ? *list : AllSetting().TrustedProxyCIDRs;
+}
+
 std::string GetRemoteIp(const Services& panel, const web::Request& request) {
-  return web::ClientAddress(request, trustedProxies(panel));
+  return web::ClientAddress(request, TrustedProxies(panel));
 }
 
 bool IsTrustedForwardedRequest(const Services& panel, const web::Request& request) {
-  return web::IsTrustedProxy(request.RemoteAddress, trustedProxies(panel));
+  return web::IsTrustedProxy(request.RemoteAddress, TrustedProxies(panel));
 }
 
 std::string GetRequestHost(const Services& panel, const web::Request& request) {

@@ -33,7 +33,8 @@ std::optional<User> GetLoginUser(const Services& panel, web::Request& request);
 // hold no pass of the upkeep's gate.
 std::optional<User> GetVisitor(const Services& panel, web::Request& request);
 
-// Logs the session in. It ends once the stored login epoch differs from that of `user`.
+// Logs the session in, with a new CSRF token. It ends once the stored login epoch differs from that of
+// `user`.
 void SetLoginUser(const Services& panel, web::Request& request, const User& user);
 
 // Where the CSRF token is looked for. InHeader leaves the body unread, for uploads.
@@ -42,6 +43,9 @@ enum class CsrfToken { InHeaderOrForm, InHeader };
 // Returns true, and logs it, if a request that may change something lacks its session's CSRF token. Requests
 // with an API token or a certificate are exempt.
 bool IsForged(const Services& panel, web::Request& request, CsrfToken place = CsrfToken::InHeaderOrForm);
+
+// Returns the setting, or its default while it can't be read.
+std::string TrustedProxies(const Services& panel);
 
 // Returns the caller's IP address, taking trusted proxies into account, or "unknown".
 std::string GetRemoteIp(const Services& panel, const web::Request& request);
