@@ -3,10 +3,12 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding.h"
+#include "base/places.h"
 #include "base/stranger_log.h"
 #include "base/text.h"
 #include "base/time_zone.h"
 #include "model/events.h"
+#include "web/client_address.h"
 #include "web/sessions.h"
 #include "wiring/access.h"
 #include "wiring/host.h"
@@ -34,19 +36,32 @@ struct LoginForm {
 // Nobody has a longer name. Limiter, log and notifiers keep what strangers send.
 constexpr std::size_t longestName = 1000;
 
+// Each takes a worker and much of a processor's time, and others need those too. The bound for one address or
+// IPv6 network keeps a single flood from shutting everybody else out.
+constexpr std::size_t mostLogins = 32;
+constexpr std::size_t mostLoginsOfEach = 4;
+
 class Attempt {
  public:
-  Attempt(const Services& panel, const LoginSources& sources, web::Request& request, LoginForm form)
+  Attempt(const Services& panel, const LoginSources& sources, const Places& places, web::Request& request,
+          LoginForm form)
       : panel_(panel),
         sources_(sources),
+        places_(places),
         request_(request),
         form_(std::move(form)),
-        address_(GetRemoteIp(panel, request)) {}
+        address_(GetRemoteIp(panel, request)),
+        network_(web::NetworkOf(address_)) {}
 
   web::Response Answer() {
     if (form_.Username.empty()) return refuse("pages.login.toasts.emptyUsername");
     if (form_.Password.empty()) return refuse("pages.login.toasts.emptyPassword");
-    const LoginLimiter::Permit permit = sources_.Limiter.Allow(address_, form_.Username);
+    const Places::Place place = places_.Take(network_);
+    if (!place) {
+      logger::WarnAboutStranger("login refused, as many are being checked: IP={}", Quoted(address_));
+      return refuse("somethingWentWrong");
+    }
+    const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, form_.Username);
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user =
@@ -56,10 +71,10 @@ class Attempt {
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
       // The database failed, which is not the caller's fault.
       logger::Error("login: {}", user.error().Text);
-      sources_.Limiter.Forgive(address_, form_.Username);
+      sources_.Limiter.Forgive(network_, form_.Username);
       return refuse("somethingWentWrong");
     }
-    sources_.Limiter.RegisterSuccess(address_, form_.Username);
+    sources_.Limiter.RegisterSuccess(network_, form_.Username);
     logger::Info("logged in successfully: username={}, IP={}", Quoted(form_.Username), Quoted(address_));
     notify("success", "");
     SetLoginUser(panel_, request_, *user);
@@ -94,16 +109,19 @@ class Attempt {
 
   const Services& panel_;
   const LoginSources& sources_;
+  const Places& places_;
   web::Request& request_;
   const LoginForm form_;
   const std::string address_;
+  const std::string network_;
 };
 
-web::Response login(const Services& panel, const LoginSources& sources, web::Request& request) {
+web::Response login(const Services& panel, const LoginSources& sources, const Places& places,
+                    web::Request& request) {
   auto form = ReadBody<LoginForm>(request);
   if (!form || form->Username.size() > longestName)
     return Envelope(false, Translate(panel, request, "pages.login.toasts.invalidFormData"));
-  return Attempt(panel, sources, request, *std::move(form)).Answer();
+  return Attempt(panel, sources, places, request, *std::move(form)).Answer();
 }
 
 web::Response logout(const Services& panel, web::Request& request) {
@@ -145,7 +163,8 @@ void MountLogin(web::Router& router, const Services& panel, const LoginSources& 
       return IsForged(panel, request) ? web::Bare(403) : handler(request);
     });
   };
-  post("/login", [&](web::Request& request) { return login(panel, sources, request); });
+  const auto places = std::make_shared<Places>(mostLogins, mostLoginsOfEach);
+  post("/login", [&, places](web::Request& request) { return login(panel, sources, *places, request); });
   post("/logout", [&](web::Request& request) { return logout(panel, request); });
   post("/getTwoFactorEnable", [&](web::Request& request) { return getTwoFactorEnable(panel, request); });
 

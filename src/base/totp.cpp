@@ -22,9 +22,12 @@ std::string decode(const std::string& secret) {
 
 bool IsTotpSecret(const std::string& secret) { return !decode(secret).empty(); }
 
-bool CheckTotp(const std::string& secret, const std::string& code, UnixMs now) {
+std::optional<std::int64_t> CheckTotp(const std::string& secret, const std::string& code, UnixMs now) {
   const std::string key = decode(secret);
-  if (key.empty() || code.size() != digits) return false;
-  return oath_totp_validate(key.data(), key.size(), now / 1000, period, OATH_TOTP_DEFAULT_START_TIME,
-                            neighbours, code.c_str()) >= 0;
+  if (key.empty() || code.size() != digits) return {};
+  int distance = 0;
+  const int checked = oath_totp_validate2(key.data(), key.size(), now / 1000, period,
+                                          OATH_TOTP_DEFAULT_START_TIME, neighbours, &distance, code.c_str());
+  if (checked < 0) return {};
+  return now / 1000 / period + distance;
 }

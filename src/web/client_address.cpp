@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "net/address_guard.h"
+#include "net/io/endpoint.h"
 
 namespace web {
 namespace {
@@ -57,6 +58,11 @@ std::string ClientAddress(const Request& request, std::string_view trusted) {
   if (!real.empty() && !forwarded.empty() && real != forwarded) return peer;
   if (!forwarded.empty()) return forwarded;
   return real.empty() ? peer : real;
+}
+
+std::string NetworkOf(const std::string& address) {
+  const auto ip = net::Ip::Parse(address);
+  return ip ? ip->Network().Text() : address;
 }
 
 }  // namespace web

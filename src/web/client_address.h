@@ -14,4 +14,8 @@ bool IsTrustedProxy(std::string_view address, std::string_view trusted);
 // Returns "unknown" if the request has no valid peer address.
 std::string ClientAddress(const Request& request, std::string_view trusted);
 
+// Returns what counts as one client in limits: an IPv4 address itself, and the first 64 bits of an IPv6
+// address, as everybody has at least so many to choose from.
+std::string NetworkOf(const std::string& address);
+
 }  // namespace web

@@ -55,11 +55,10 @@ class SiteTest : public test::ApiTest {
   std::string Token() {
     return std::string(ParseJsonObject(Ask("GET /csrf-token").Body)->at("obj").as_string());
   }
-  std::string Login(const std::string& name, const std::string& password) {
+  std::string Login(const std::string& name, const std::string& password, const std::string& headers = "") {
     const json::object form{{"username", name}, {"password", password}};
-    return Ask("POST /login", "X-CSRF-Token: " + Token() + "\r\nContent-Type: application/json\r\n",
-               CompactJson(form))
-        .Body;
+    const std::string token = "X-CSRF-Token: " + Token() + "\r\n";
+    return Ask("POST /login", headers + token + "Content-Type: application/json\r\n", CompactJson(form)).Body;
   }
 
   LoginLimiter limiter{[this] { return Now; }};
@@ -147,6 +146,13 @@ TEST_P(SiteTest, BlocksGuessersAndTellsWhoListens) {
   EXPECT_EQ(attempts, expected);
   lock.unlock();
   events.Stop();
+}
+
+TEST_P(SiteTest, AnIPv6NetworkIsOneGuesser) {
+  const auto from = [](const std::string& address) { return "X-Forwarded-For: " + address + "\r\n"; };
+  for (int i = 1; i <= 5; ++i) Login("ann", "wrong", from(fmt::format("2001:db8::{}:{}", i, i)));
+  EXPECT_FALSE(Login("ann", "right", from("2001:db8::6")).contains("successfully"));
+  EXPECT_TRUE(Login("ann", "right", from("2001:db8:0:1::1")).contains("successfully"));
 }
 
 TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {

@@ -12,22 +12,17 @@ TEST(Totp, AcceptsTheCodesAroundNow) {
     const char* secret;
     const char* code;
     UnixMs now;
-    bool accepted;
+    std::optional<std::int64_t> number;
   } cases[] = {
-      {secret, "287082", 59'000, true},
-      {secret, "287082", 89'999, true},  // one step later
-      {secret, "287082", 0, true},  // one step earlier
-      {secret, "287082", 90'000, false},
-      {"gezd gnbv gy3t qojq gezd gnbv gy3t qojq", "287082", 59'000, true},
-      {secret, "94287082", 59'000, false},
-      {secret, "28708", 59'000, false},
-      {secret, "", 59'000, false},
-      {"", "287082", 59'000, false},
-      {"  ", "287082", 59'000, false},
-      {"not base32!", "287082", 59'000, false},
+      {secret, "287082", 59'000, 1},    {secret, "287082", 89'999, 1},  // one step later
+      {secret, "287082", 0, 1},  // one step earlier
+      {secret, "287082", 90'000, {}},   {"gezd gnbv gy3t qojq gezd gnbv gy3t qojq", "287082", 59'000, 1},
+      {secret, "94287082", 59'000, {}}, {secret, "28708", 59'000, {}},
+      {secret, "", 59'000, {}},         {"", "287082", 59'000, {}},
+      {"  ", "287082", 59'000, {}},     {"not base32!", "287082", 59'000, {}},
   };
-  for (const auto& [key, code, now, accepted] : cases)
-    EXPECT_EQ(CheckTotp(key, code, now), accepted) << key << " " << code << " " << now;
+  for (const auto& [key, code, now, number] : cases)
+    EXPECT_EQ(CheckTotp(key, code, now), number) << key << " " << code << " " << now;
 }
 
 TEST(Totp, KnowsUsableSecrets) {

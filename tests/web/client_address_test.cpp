@@ -42,4 +42,14 @@ TEST(ClientAddressTest, BelievesOnlyTrustedProxies) {
   }
 }
 
+TEST(ClientAddressTest, WhoeverHasAnIPv6NetworkIsOneClient) {
+  for (const auto& [address, network] :
+       std::map<std::string, std::string>{{"2001:db8:1:2:3::4", "2001:db8:1:2::"},
+                                          {"198.51.100.7", "198.51.100.7"},
+                                          {"::ffff:198.51.100.7", "198.51.100.7"},
+                                          {"fe80::1%eth0", "fe80::1%eth0"},
+                                          {"unknown", "unknown"}})
+    EXPECT_EQ(web::NetworkOf(address), network) << address;
+}
+
 }  // namespace

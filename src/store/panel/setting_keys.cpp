@@ -29,6 +29,7 @@ std::map<std::string, std::string> SettingDefaults(const Environment& environmen
       {"pia", ""},
       {"panelGuid", NewUuid()},
       {"secret", RandomText(32)},
+      {"twoFactorUsedCodes", ""},
       {"nodeMtlsCaCertPem", ""},
       {"nodeMtlsCaKeyPem", ""},
       {"nodeMtlsClientCertPem", ""},

@@ -1,6 +1,7 @@
 #include "store/panel/users.h"
 
 #include <semaphore>
+#include <thread>
 
 #include "base/hash.h"
 #include "base/logger.h"
@@ -19,27 +20,13 @@ Result<T> logged(const char* step, Result<T> result) {
   return result;
 }
 
-std::chrono::nanoseconds processorTime() {
-  timespec time{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
-std::chrono::nanoseconds measurePasswordCheck() {
-  const auto begun = processorTime();
-  CheckPassword("", "$2a$10$......................");
-  return processorTime() - begun;
-}
-
-// Waits for as long as a password check takes, so that the time doesn't tell which names exist. The login
-// limiter doesn't stop a flood of names. Real checks would let it take all processors, and waits without a
-// limit all workers, so those beyond the limit are answered at once.
-void waitAsIfChecking(const Context& context) {
-  static const auto usual = measurePasswordCheck();
-  static std::counting_semaphore<> places(16);
-  if (!places.try_acquire()) return;
-  context.Sleep(std::chrono::ceil<std::chrono::milliseconds>(usual));
-  places.release();
+// A flood of logins must leave processors to the clients' connections.
+bool checkPassword(const std::string& password, const std::string& hash) {
+  static std::counting_semaphore<> processors(std::max(std::thread::hardware_concurrency() / 2, 1U));
+  processors.acquire();
+  const bool fits = CheckPassword(password, hash);
+  processors.release();
+  return fits;
 }
 
 }  // namespace
@@ -50,21 +37,25 @@ Result<User> Users::GetUser(std::int64_t id) { return db::First<User>(database_,
 
 Result<User> Users::CheckUser(const Context& context, const std::string& name, const std::string& password,
                               const std::string& code) {
-  const auto user = db::First<User>(database_, "WHERE username = ? ORDER BY id", name);
+  // For an unknown name the first user's password is checked, so that the time doesn't tell which names
+  // exist.
+  auto user = db::First<User>(database_, "ORDER BY (username = ?) DESC, id", name);
   if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
-  if (!user) waitAsIfChecking(context);
-  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))))
+  const bool isKnown = user && user->Username == name;
+  if (user) user->Username = name;
+  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))) || !isKnown)
     return FailAs(InvalidCredentials, "invalid credentials");
 
   if (!TRY(logged("check two factor err", settings_.Get<&AllSetting::TwoFactorEnable>()))) return user;
-  if (!TRY(logged("check two factor token err", codeFits(code))))
-    return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
-  return user;
+  const auto used = logged("check two factor err", useCode(loginCodes_, code));
+  if (used) return user;
+  if (!used.error().Is(InvalidTwoFactorCode)) return tl::unexpected(used.error());
+  return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
 }
 
 Result<bool> Users::passwordFits(const Context& context, const User& user, const std::string& password) {
   if (password.empty()) return false;
-  if (CheckPassword(password, user.Password)) return true;
+  if (checkPassword(password, user.Password)) return true;
   const auto settings = settings_.GetAllSetting();
   // The guess has been answered, so it must count.
   if (!settings) return FailAs(InvalidCredentials, "{}", settings.error().Text);
@@ -74,20 +65,44 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
   return accepted.value_or(false);
 }
 
-Result<bool> Users::codeFits(const std::string& code) {
-  const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
-  return CheckTotp(secret, Trim(code), clock_());
-}
-
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
   if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
-  const bool fits = TRY(codeFits(code));
-  constexpr const char* anyone = "";  // a thief may use a stolen session from many addresses
-  if (!Trim(code).empty() && !codeLimiter_.Allow(anyone, anyone).IsAllowed)
-    return Fail("too many wrong two-factor codes; try again in 15 minutes");
-  if (!fits) return Fail("invalid two factor code\n");
-  codeLimiter_.RegisterSuccess(anyone, anyone);
+  return useCode(settingsCodes_, code);
+}
+
+Result<void> Users::useCode(LoginLimiter& limiter, const std::string& code) {
+  const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
+  const auto wrong = FailAs(InvalidTwoFactorCode, "invalid two factor code\n");
+  const std::string typed = Trim(code);
+  if (typed.empty()) return wrong;
+
+  constexpr const char* anyone = "";  // a thief may use many addresses
+  if (!limiter.Allow(anyone, anyone).IsAllowed)
+    return FailAs(InvalidTwoFactorCode, "too many wrong two-factor codes; try again in 15 minutes");
+  const auto number = CheckTotp(secret, typed, clock_());
+  if (!number) return wrong;
+  if (!isFirstUse(Sha256Hex(fmt::format("{} {}", secret, *number)).substr(0, 16))) {
+    limiter.Forgive(anyone, anyone);
+    return FailAs(InvalidTwoFactorCode, "this two-factor code has been used already; wait for the next one");
+  }
+  limiter.RegisterSuccess(anyone, anyone);
   return {};
+}
+
+// Who can't store anything, as the disk is full, must still be let in to mend that.
+bool Users::isFirstUse(const std::string& mark) {
+  constexpr const char* key = "twoFactorUsedCodes";
+  constexpr std::size_t kept = 5;  // more than are valid at the same time
+  const auto isFirst = writer_.Run([&](Write& write) -> Result<bool> {
+    std::vector<std::string> marks = Split(TRY(settings_.GetString(key)), ',');
+    if (std::ranges::find(marks, mark) != marks.end()) return false;
+    marks.push_back(mark);
+    if (marks.size() > kept) marks.erase(marks.begin());
+    TRY(settings_.SetAll(write, {{key, Join(marks, ",")}}));
+    return true;
+  });
+  if (!isFirst) logger::Warning("a used two-factor code can't be stored: {}", isFirst.error().Text);
+  return isFirst.value_or(true);
 }
 
 Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const std::string& password) {

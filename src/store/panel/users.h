@@ -28,7 +28,8 @@ class Users {
         settings_(settings),
         clock_(std::move(clock)),
         ldapLogin_(std::move(ldapLogin)),
-        codeLimiter_(clock_) {}
+        loginCodes_(clock_),
+        settingsCodes_(clock_) {}
 
   // Returns the user with the lowest id. Fails with db::NotFound if there is none.
   Result<User> GetFirstUser();
@@ -37,12 +38,15 @@ class Users {
   Result<User> GetUser(std::int64_t id);
 
   // Checks a login: the password against the stored hash or, if enabled, LDAP, and then the two-factor code
-  // if that is enabled. Fails with InvalidCredentials, InvalidTwoFactorCode or a database error.
+  // if that is enabled. Fails with InvalidCredentials, InvalidTwoFactorCode or a database error. Takes as
+  // long for a name that doesn't exist. Five wrong codes behind right passwords, within five minutes, block
+  // further ones for 15 minutes.
   Result<User> CheckUser(const Context& context, const std::string& name, const std::string& password,
                          const std::string& code);
 
-  // Succeeds for any code while two-factor login is disabled. Five wrong codes within five minutes, from all
-  // callers together, block further ones for 15 minutes.
+  // Checks the two-factor code of a user who is logged in. Succeeds for any code while two-factor login is
+  // disabled. Five wrong codes within five minutes, from all callers together, block further ones for 15
+  // minutes, but no login. A code that was used, also for a login, is wrong.
   Result<void> VerifyTwoFactorCode(const std::string& code);
 
   // Changes the credentials, ends the user's sessions and disables two-factor login. Fails with db::NotFound
@@ -54,14 +58,20 @@ class Users {
 
  private:
   Result<bool> passwordFits(const Context& context, const User& user, const std::string& password);
-  Result<bool> codeFits(const std::string& code);
+
+  // Checks a two-factor code and uses it up. Fails with InvalidTwoFactorCode.
+  Result<void> useCode(LoginLimiter& limiter, const std::string& code);
+  bool isFirstUse(const std::string& mark);
 
   db::Database& database_;
   Writer& writer_;
   const Settings& settings_;
   const Clock clock_;
   const LdapLogin ldapLogin_;
-  LoginLimiter codeLimiter_;
+
+  // Apart, so that a thief of the password can't keep the owner from changing it.
+  LoginLimiter loginCodes_;
+  LoginLimiter settingsCodes_;
 };
 
 // Returns the LDAP server that the settings configure.

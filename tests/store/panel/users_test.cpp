@@ -56,7 +56,9 @@ TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
   ASSERT_TRUE(Settings->SetAll({{"ldapEnable", "true"}, {"ldapHost", "ldap"}}));
   EXPECT_EQ(Check("ann", "directory"), "ann");
   EXPECT_EQ(Check("ann", "wrong"), "invalid credentials");
+  const int asked = DirectoryCalls;
   EXPECT_EQ(Check("carl", "directory"), "invalid credentials");  // no user of the panel
+  EXPECT_EQ(DirectoryCalls, asked + 1) << "or the time would tell that";
   ASSERT_TRUE(Settings->SetString("ldapHost", ""));
   EXPECT_EQ(Check("ann", "directory"), "invalid credentials");  // the LDAP server fails
   EXPECT_EQ(Check("ann", "right"), "ann");
@@ -68,14 +70,49 @@ TEST_P(UsersTest, AsksTheDirectoryWhenItIsOn) {
 TEST_P(UsersTest, WantsACodeWhenTwoFactorLoginIsOn) {
   EXPECT_TRUE(Users->VerifyTwoFactorCode("anything"));
   ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
-  EXPECT_EQ(Check("ann", "right", " 287082 "), "ann");
   EXPECT_EQ(Check("ann", "right", "287083"), "invalid 2fa code");
   EXPECT_EQ(Check("ann", "wrong", "287082"), "invalid credentials");
-  EXPECT_TRUE(Users->VerifyTwoFactorCode("287082"));
+  EXPECT_EQ(Check("ann", "right", " 287082 "), "ann");
   EXPECT_EQ(Users->VerifyTwoFactorCode("").error().Text, "invalid two factor code\n");
 
   ASSERT_TRUE(Settings->SetString("twoFactorToken", ""));
   EXPECT_EQ(Check("ann", "right", ""), "invalid 2fa code");
+}
+
+TEST_P(UsersTest, ACodeWorksOnce) {
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  EXPECT_EQ(Check("ann", "right", "287082"), "ann");
+  Users.emplace(Database(), Writer(), *Settings, TestClock(), nullptr);  // a restart
+  EXPECT_EQ(Check("ann", "right", "287082"), "invalid 2fa code");
+  for (int i = 0; i < 6; ++i)  // no guesses, so they block nothing
+    EXPECT_EQ(Users->VerifyTwoFactorCode("287082").error().Text,
+              "this two-factor code has been used already; wait for the next one");
+  Now = 1'111'111'109'000;
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("081804"));
+  EXPECT_EQ(Check("ann", "right", "081804"), "invalid 2fa code");
+}
+
+TEST_P(UsersTest, ADatabaseThatStoresNothingKeepsNobodyOut) {
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  std::string atTheLastStatement;
+  for (int step = 0;; ++step) {
+    FailAt(step);
+    const std::string result = Check("ann", "right", "287082");
+    if (!FailNoMore()) break;
+    atTheLastStatement = result;
+  }
+  EXPECT_EQ(atTheLastStatement, "ann");
+}
+
+TEST_P(UsersTest, CodesBehindARightPasswordCanNotBeGuessed) {
+  ASSERT_TRUE(Settings->SetAll({{"twoFactorEnable", "true"}, {"twoFactorToken", secret}}));
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(Check("ann", "wrong", "1"), "invalid credentials");
+  for (const char* code : {"1", "2", "3", "4", "5"})
+    EXPECT_EQ(Check("ann", "right", code), "invalid 2fa code");
+  EXPECT_EQ(Check("ann", "right", "287082"), "invalid 2fa code");
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("287082")) << "the owner can still change his password";
+  Now = 1'111'111'109'000;
+  EXPECT_EQ(Check("ann", "right", "081804"), "ann");
 }
 
 TEST_P(UsersTest, CodesCanNotBeGuessed) {
