@@ -1,11 +1,12 @@
 #include <filesystem>
 
+#include <unistd.h>
+
 #include "app/commands.h"
 #include "app/maintenance.h"
+#include "app/running_panel.h"
 #include "base/text.h"
 #include "db/record.h"
-#include "net/certificates.h"
-#include "net/listen_trial.h"
 #include "store/panel/setting_keys.h"
 #include "wiring/access.h"
 
@@ -40,9 +41,20 @@ constexpr const char* settingKeys[] = {"webListen",   "webPort",      "webBasePa
                                        "subPort",     "timeLocation", "tgBotEnable", "tgBotToken",
                                        "tgBotChatId", "tgRunTime"};
 
+// A port that the running panel holds can't be tried, and one that this user may not open either: the service
+// may be allowed to.
+store::SettingsPage::Hooks besideRunningPanel(const Environment& environment) {
+  return {.HoldsPort = [&environment](std::int64_t port) {
+    return (port < 1024 && geteuid() != 0) || RunningPanelHolds(environment, port);
+  }};
+}
+
 struct Services {
+  explicit Services(wiring::Storage& storage)
+      : Storage(storage), Access(storage, besideRunningPanel(storage.Environment)) {}
+
   wiring::Storage& Storage;
-  wiring::Access Access{Storage};
+  wiring::Access Access;
 
   // Shown once everything is stored. Scripts find a new token in the first line.
   std::string Told;
@@ -69,10 +81,17 @@ Result<void> show(Services& panel) {
   return {};
 }
 
+// What was not asked for is only warned of.
+Result<void> warnOfFaults(store::SettingsPage& page) {
+  for (const store::SettingFault& fault : TRY(page.FindFaults()))
+    fmt::print(stderr, "Warning, {}: {}\n", fault.Field, fault.Message);
+  return {};
+}
+
 Result<void> changeUser(Services& panel, const Flags& flags) {
   TRY(panel.Storage.Writer.Run(store::EnsureFirstUser));
   const User user = TRY(panel.Access.Users.GetFirstUser());
-  const std::string name = flags.Has("username") ? flags.Text("username") : user.Username;
+  const std::string name = flags.Has("username") ? Trim(flags.Text("username")) : user.Username;
   TRY(panel.Access.Users.UpdateUser(user.Id, name, flags.Text("password")));
   panel.Remarks += fmt::format("The user {} has the new password.\n", name);
   return {};
@@ -118,7 +137,6 @@ Result<void> apply(Services& panel, const Flags& flags) {
     if (flags.Has(key)) changed[key] = flags.Text(key);
   if (flags.IsOn("reset")) TRY(settings.ResetSettings());
   if (!changed.empty()) TRY(panel.Access.SettingsPage.ChangeSettings(changed));
-  if (flags.Has("webListen")) TRY(net::TryListen(TRY(settings.GetString("webListen")), 0));
   if (flags.Has("password")) TRY(changeUser(panel, flags));
   if (flags.IsOn("resetTwoFactor")) {
     TRY(settings.SetAll({{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
@@ -126,7 +144,10 @@ Result<void> apply(Services& panel, const Flags& flags) {
   }
   TRY(useTokens(panel, flags));
   if (flags.IsOn("show")) TRY(show(panel));
-  if (flags.IsOn("reset") || !changed.empty()) panel.Remarks += restartHint;
+  if (flags.IsOn("reset") || !changed.empty()) {
+    TRY(warnOfFaults(panel.Access.SettingsPage));
+    panel.Remarks += restartHint;
+  }
   if (flags.Has("webPort") && TRY(isPortOverridden(settings)))
     panel.Remarks += "But as long as TOLVI_PORT is set, that is its port.\n";
   return {};
@@ -161,12 +182,13 @@ Result<void> cert(Environment& environment, const Flags& flags) {
     return FailAs(UsageError, "a file's name is empty; -reset serves the panel without a certificate");
   // The panel may run in another folder.
   const auto path = [&](const char* flag) { return std::filesystem::absolute(flags.Text(flag)).string(); };
-  if (pair) TRY(net::CheckPair(path("webCertFile"), path("webKeyFile")));
 
   const auto storage = TRY(OpenStorage(environment));
   if (pair || flags.IsOn("reset")) {
-    TRY(storage->Settings.SetAll(
+    Services panel(*storage);
+    TRY(panel.Access.SettingsPage.ChangeSettings(
         {{"webCertFile", pair ? path("webCertFile") : ""}, {"webKeyFile", pair ? path("webKeyFile") : ""}}));
+    TRY(warnOfFaults(panel.Access.SettingsPage));
     fmt::print("{}", restartHint);
     return {};
   }

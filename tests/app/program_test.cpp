@@ -14,7 +14,9 @@
 #include "base/files.h"
 #include "base/random.h"
 #include "core/program/trial_folder.h"
+#include "db/record.h"
 #include "db/sqlite_files.h"
+#include "model/inbounds/inbound.h"
 #include "net/certificates.h"
 #include "net/dial.h"
 #include "store/nodes/import.h"
@@ -103,13 +105,14 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"setting", "-h"}, 0, "-webPort PORT"},
       {{"setting", "-show"}, 0, "username: (none)"},
       {{"setting", "-password", std::string(73, 'x'), "-webPort", "4000"}, 1, "72"},
-      {{"setting", "-webPort", "70000", "-webDomain", "a.org"}, 1, "webPort"},
+      {{"setting", "-webPort", "70000", "-webDomain", "a.org"}, 1, "web port is not a valid port: 70000"},
+      {{"setting", "-tgBotChatId", "@keeper"}, 1, "\"@keeper\" is no number"},
       {{"setting", "-webListen", "192.0.2.77", "-webDomain", "a.org"}, 1, "listen 192.0.2.77"},
       {{"setting", "-show"}, 0, "webDomain: \n"},
       {{"setting", "--webPort=4000", "-tgBotEnable", "-tgBotToken", "secret"}, 0, "restart"},
       {{"setting", "-show"}, 0, "webPort: 4000\n"},
       {{"setting", "-show"}, 0, "tgBotEnable: true\ntgBotToken: (set)\n"},
-      {{"setting", "-username", "ann", "-password", "-h"}, 0, "The user ann has the new password."},
+      {{"setting", "-username", " ann ", "-password", "-h"}, 0, "The user ann has the new password."},
       {{"setting", "-show"}, 0, "username: ann\n"},
       {{"setting", "-createToken", "one", "-tokenScope", "monitor"}, 0, "\n"},
       {{"setting", "-listTokens"}, 0, "1\tone\tmonitor\tenabled\n"},
@@ -151,6 +154,41 @@ TEST_P(ProgramTest, AnswersCommands) {
   variables["TOLVI_NODE_TOKEN_KEY"] = Base64Encode(RandomBytes(32));
   EXPECT_EQ(Call({"encrypt-tokens"}).Output,
             "node-token migration complete: 0 re-encrypted, 0 already current/skipped\n");
+}
+
+TEST_P(ProgramTest, TheCommandLineRefusesPortsThatOthersHold) {
+  variables.erase("TOLVI_PORT");
+  const auto setPort = [&](const char* flag, std::int64_t number) {
+    const Finished finished = Call({"setting", flag, std::to_string(number)});
+    return finished.Status ? finished.Errors : "";
+  };
+  EXPECT_EQ(setPort("-webPort", port), "");
+  const auto panel = Start();
+  const test::SmallServer other([](test::Peer&) {});
+  EXPECT_THAT(setPort("-webPort", other.Port()), HasSubstr("Address already in use"));
+  EXPECT_THAT(setPort("-subPort", other.Port()), HasSubstr("Address already in use"));
+
+  // The running panel holds its port until the restart.
+  EXPECT_EQ(setPort("-webPort", test::FreePort()), "");
+  EXPECT_EQ(setPort("-webPort", port), "");
+
+  const std::int64_t taken = test::FreePort();
+  const Environment environment(variables);
+  db::Database database(db::SourceOf(environment));
+  ASSERT_TRUE(db::Insert(database, Inbound{.Enable = true, .Port = taken, .Protocol = "vless", .Tag = "in"}));
+  ASSERT_TRUE(database.Execute("INSERT INTO settings (key, value) VALUES ('subCertFile', '/missing')"));
+  EXPECT_THAT(setPort("-subPort", taken), HasSubstr("inbound in holds it"));
+  EXPECT_THAT(Call({"setting", "-timeLocation", "UTC"}).Errors,
+              HasSubstr("Warning, subCertFile: cert file </missing>"));
+}
+
+TEST_P(ProgramTest, APanelWithAnotherDatabaseIsAnotherProgram) {
+  if (GetParam() == test::Engine::Postgres) GTEST_SKIP() << "there it can't be told";
+  const auto panel = Start();
+  variables.erase("TOLVI_PORT");
+  variables["TOLVI_DB_FOLDER"] += "-other";
+  EXPECT_THAT(Call({"setting", "-webPort", std::to_string(port)}).Errors,
+              HasSubstr("Address already in use"));
 }
 
 // With a package manager whose packages only make the programs.

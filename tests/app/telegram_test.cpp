@@ -114,9 +114,11 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   anna.Say("/id");
   anna.WaitFor("42");
 
-  Succeed("/setting/update", {{"tgBotChatId", "x"}});
-  EXPECT_THAT(Test(), HasSubstr("telegram bot is not running"));
-  Succeed("/setting/update", {{"tgBotChatId", "42"}});
+  // One mistyped admin would turn it off for all.
+  EXPECT_THAT(Update({{"tgBotChatId", "42, @ben"}}), HasSubstr("\"@ben\" is no number"));
+  EXPECT_EQ(Test(), "Test message sent to Telegram");
+  Succeed("/setting/update", {{"tgBotEnable", false}});
+  Succeed("/setting/update", {{"tgBotEnable", true}});
   EXPECT_EQ(Test(), "Test message sent to Telegram");
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
 

@@ -26,7 +26,7 @@ test('every setting of the panel has its place, and only one', async () => {
     shown.push(...(await labels.evaluateAll((all) => all.map((label) => label.htmlFor.slice('set-'.length)))))
     assert.deepEqual(page.faults, [])
   }
-  const members = Object.keys(await panel.post('setting/all')).filter((key) => !/^has[A-Z]/.test(key))
+  const members = Object.keys(await panel.post('setting/all')).filter((key) => !/^(has[A-Z]|faults$)/.test(key))
   assert.deepEqual(
     members.filter((key) => !shown.includes(key)),
     [],
@@ -45,6 +45,7 @@ test('values are checked as the panel checks them', async () => {
     ['url', ['', 'https://example.com/sub/'], ['example.com', 'ftp://example.com', 'https://']],
     ['json', ['', ' ', '{"enabled": true}'], ['{', 'enabled']],
     ['path', ['/demo/', 'demo'], ['a b', 'a\\b']],
+    ['ids', ['', '12', '1, 2,'], ['@keeper', '1 2', '-3']],
   ]
   for (const [name, right, wrong] of cases) {
     const fault = (value) => checks[name]('webBasePath')({ webBasePath: value })
@@ -73,6 +74,21 @@ test('a faulty value is not sent, what the panel refuses is told, and what was t
   assert.equal(await port.inputValue(), '70000')
   await page.getByRole('button', { name: 'Undo' }).click()
   assert.equal(await port.inputValue(), old)
+})
+
+test('what is wrong with a saved setting is told, and blocks no other', async () => {
+  await panel.post('setting/update', { ldapEnable: true, ldapInboundTags: 'gone' })
+  const page = await visit('panel/settings', { panel })
+  await page.getByLabel('Rows per page').fill('30')
+  await save(page).click()
+  await saved(page)
+  await page.getByRole('link', { name: 'Please check “Inbounds”.' }).click()
+  await page.getByText('No inbound has the tag gone').waitFor()
+  await page.getByLabel('gone').click() // takes it off the list
+  await save(page).click()
+  await saved(page)
+  assert.equal(await page.getByText('Please check').count(), 0)
+  await panel.post('setting/update', { ldapEnable: false, pageSize: 25 })
 })
 
 test('a faulty value that a switch hides is not sent with the others', async () => {

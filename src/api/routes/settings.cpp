@@ -54,11 +54,21 @@ struct UpdateSettingForm : AllSetting {
   }
 };
 
+// The body is checked as a whole, but a fault that was stored before must not block the other settings.
+Result<void> readForm(web::Request& request, const AllSetting& before, UpdateSettingForm& form) {
+  const auto read = ReadBodyInto(request, UpdateSettingForm::Fields(), &form);
+  const auto changed = store::ChangedKeys(before, form, {});
+  const auto isOlder = [&](const Issue& issue) {
+    return issue.Rule != "type" && !changed.contains(issue.Field);
+  };
+  return std::erase_if(request.Issues, isOlder) && request.Issues.empty() ? Result<void>() : read;
+}
+
 Answer updateSetting(const Services& panel, web::Request& request) {
   const AllSetting before = TRY(panel.Storage.Settings.GetAllSetting());
   UpdateSettingForm form;
   static_cast<AllSetting&>(form) = store::WithoutSecrets(before);  // for keys that aren't sent
-  TRY(ReadBodyInto(request, UpdateSettingForm::Fields(), &form));
+  TRY(readForm(request, before, form));
   const store::ClearedSecrets cleared{.TgBotToken = form.ClearTgBotToken,
                                       .LdapPassword = form.ClearLdapPassword,
                                       .SmtpPassword = form.ClearSmtpPassword,
@@ -193,7 +203,7 @@ constexpr Route routes[] = {
      .Handler = getAllSetting,
      .Failed = cantRead,
      .Summary = "Read all settings",
-     .Reply = Shape<AllSettingView>()},
+     .Reply = Shape<store::SettingsView>()},
     {.Method = "POST",
      .Pattern = "/setting/defaultSettings",
      .Handler = getDefaultSettings,

@@ -3,12 +3,17 @@
 #include <filesystem>
 
 #include "base/cron.h"
+#include "base/host_port.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "base/time_zone.h"
 #include "model/mail_address.h"
+#include "model/panel/admin_chats.h"
 #include "model/ports.h"
+#include "model/stream/finalmask.h"
 #include "net/address_guard.h"
 #include "net/certificates.h"
+#include "net/http_url.h"
 #include "net/url.h"
 
 namespace store {
@@ -21,13 +26,13 @@ Result<void> normalizeAddress(std::string& address, const char* complaint) {
 }
 
 // The domain is compared with the name in the Host header, so anything but a bare name locks everybody out.
-Result<void> checkDomain(const std::string& domain, const char* label) {
-  const std::string name = Trim(domain);
+Result<void> normalizeDomain(std::string& name, const char* label) {
+  name = Trim(name);
   const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '-' || c == '_'; };
   const bool isIPv6 = name.starts_with('[') && name.ends_with(']') && name.contains(':') &&
                       net::Address::Parse(name.substr(1, name.size() - 2));
   if (isIPv6 || std::ranges::all_of(name, fits)) return {};
-  return Fail("{} must be a host name without scheme, port or path: {}\n", label, domain);
+  return Fail("{} must be a host name without scheme, port or path: {}\n", label, name);
 }
 
 Result<void> checkPort(std::int64_t port, const char* complaint) {
@@ -116,29 +121,120 @@ Result<void> checkSender(const std::string& address) {
   return Fail("SMTP from address is not valid: {}\n", address);
 }
 
-struct Rule {
-  std::vector<std::string_view> Keys;
-  std::function<Result<void>(AllSetting&)> Check;
-};
+// The mail server gets these as they are: bare addresses, or local users.
+Result<void> checkRecipients(const std::string& list) {
+  for (const std::string& entry : CommaList(list)) {
+    const auto parsed = MailAddress::Parse(entry);
+    const bool isLocal = entry.find_first_of("@<>;, ") == entry.npos;
+    if (!isLocal && (!parsed || parsed->Address != entry))
+      return Fail("SMTP recipient is not a mail address: {}\n", entry);
+  }
+  return {};
+}
 
-std::vector<Rule> rules(std::int64_t panelPort) {
+Result<void> normalizeServer(std::string& host, const char* key) {
+  if (Trim(host).empty()) return {};
+  auto name = net::NormalizeHost(host);
+  if (!name) return Fail("{} must be a host name without scheme, port or path: {}\n", key, host);
+  host = *std::move(name);
+  return {};
+}
+
+// One wrong entry turns the bot off for all admins.
+Result<void> checkAdminChats(const std::string& list) {
+  const auto chats = ParseAdminChats(list);
+  return chats ? Result<void>() : Wrap(chats.error(), "tgBotChatId");
+}
+
+// Discord shows names, and hides the ids until its developer mode is on.
+Result<void> checkDiscordIds(const std::vector<std::string>& ids, const char* key) {
+  for (const std::string& id : ids)
+    if (!std::ranges::all_of(id, [](unsigned char c) { return std::isdigit(c); }))
+      return Fail("{}: {} is no number", key, Quoted(id));
+  return {};
+}
+
+// The bot would do without a proxy that it can't use.
+Result<void> checkBotProxy(const std::string& address) {
+  if (address.empty()) return {};
+  const auto url = net::HttpUrl::Parse(address);
+  const bool isKnown =
+      address.starts_with("socks5://") || address.starts_with("http://") || address.starts_with("https://");
+  if (url && isKnown) return {};
+  return Fail("tgBotProxy must be a URL that begins with socks5://, http:// or https://");
+}
+
+Result<void> normalizeUrl(std::string& address, const char* key) {
+  auto sanitized = net::SanitizeHTTPURL(address);
+  if (!sanitized) return Wrap(std::move(sanitized).error(), "{}", key);
+  address = *std::move(sanitized);
+  return {};
+}
+
+Result<void> checkPattern(const std::string& expression) {
+  TRY(Pattern::Compile(expression));
+  return {};
+}
+
+Result<void> normalizeSortMode(std::string& mode) {
+  if (mode.empty()) mode = "inbound-first";
+  if (mode == "inbound-first" || mode == "hosts-first") return {};
+  return Fail("subscription host sort mode must be inbound-first or hosts-first");
+}
+
+Result<void> normalizeProfileMode(std::string& mode, const std::string& url) {
+  if (mode.empty()) mode = Trim(url).empty() ? "none" : "custom";
+  if (mode == "none" || mode == "builtin" || mode == "custom") return {};
+  return Fail("subscription profile mode must be none, builtin, or custom");
+}
+
+// Text that is not a JSON object is accepted.
+Result<void> checkFinalMask(const std::string& mask) {
+  const auto parsed = ParseJsonObject(mask);
+  return parsed ? CheckSalamanderPasswords(*parsed) : Result<void>();
+}
+
+Result<void> checkSubscriptionPaths(const AllSetting& settings) {
+  if (!settings.SubEnable) return {};
+  std::vector<std::string> paths = {settings.SubPath};
+  if (settings.SubJsonEnable) paths.push_back(settings.SubJsonPath);
+  if (settings.SubClashEnable) paths.push_back(settings.SubClashPath);
+  std::ranges::sort(paths);
+  const auto twice = std::ranges::adjacent_find(paths);
+  if (twice == paths.end()) return {};
+  return Fail("two subscription routes have the same path: {}", *twice);
+}
+
+}  // namespace
+
+std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
   using S = AllSetting;
   return {
       {{"webListen"}, [](S& s) { return normalizeAddress(s.WebListen, "web listen is not valid ip:"); }},
       {{"subListen"}, [](S& s) { return normalizeAddress(s.SubListen, "Sub listen is not valid ip:"); }},
-      {{"webDomain"}, [](S& s) { return checkDomain(s.WebDomain, "web domain"); }},
+      {{"webDomain"}, [](S& s) { return normalizeDomain(s.WebDomain, "web domain"); }},
+      {{"subDomain"}, [](S& s) { return normalizeDomain(s.SubDomain, "subscription domain"); }},
       {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
       {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
-      {{"webListen", "webPort", "subListen", "subPort"}, [=](S& s) { return checkListeners(s, panelPort); }},
+      {{"subPort", "subListen", "webPort", "webListen"}, [=](S& s) { return checkListeners(s, panelPort); }},
       {{"webCertFile", "webKeyFile"}, [](S& s) { return checkCertificate(s.WebCertFile, s.WebKeyFile); }},
       {{"subCertFile", "subKeyFile"}, [](S& s) { return checkCertificate(s.SubCertFile, s.SubKeyFile); }},
       {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
       {{"subPath"}, [](S& s) { return normalizePath(s.SubPath, "subscription path"); }},
       {{"subJsonPath"}, [](S& s) { return normalizePath(s.SubJsonPath, "subscription JSON path"); }},
       {{"subClashPath"}, [](S& s) { return normalizePath(s.SubClashPath, "subscription Clash path"); }},
-      {{"tgRunTime"}, [](S& s) { return checkSchedule(s.TgRunTime, "tgRunTime"); }},
-      {{"discordRunTime"}, [](S& s) { return checkSchedule(s.DiscordRunTime, "discordRunTime"); }},
-      {{"ldapSyncCron"}, [](S& s) { return checkSchedule(s.LdapSyncCron, "ldapSyncCron"); }},
+      {{"subPath", "subJsonPath", "subClashPath", "subEnable", "subJsonEnable", "subClashEnable"},
+       checkSubscriptionPaths},
+      {{"subHostSortMode"}, [](S& s) { return normalizeSortMode(s.SubHostSortMode); }},
+      {{"subProfileMode"}, [](S& s) { return normalizeProfileMode(s.SubProfileMode, s.SubProfileUrl); }},
+      {{"subURI"}, [](S& s) { return normalizeUrl(s.SubURI, "subURI"); }},
+      {{"subJsonURI"}, [](S& s) { return normalizeUrl(s.SubJsonURI, "subJsonURI"); }},
+      {{"subClashURI"}, [](S& s) { return normalizeUrl(s.SubClashURI, "subClashURI"); }},
+      {{"subJsonUserAgentRegex"}, [](S& s) { return checkPattern(s.SubJsonUserAgentRegex); }},
+      {{"subClashUserAgentRegex"}, [](S& s) { return checkPattern(s.SubClashUserAgentRegex); }},
+      {{"subJsonFinalMask"}, [](S& s) { return checkFinalMask(s.SubJsonFinalMask); }},
+      {{"externalTrafficInformURI"},
+       [](S& s) { return normalizeUrl(s.ExternalTrafficInformURI, "externalTrafficInformURI"); }},
       {{"trustedProxyCIDRs"},
        [](S& s) {
          return checkAddressList(s.TrustedProxyCIDRs, Zones::Refused, "trusted proxy CIDR is not valid:");
@@ -149,30 +245,21 @@ std::vector<Rule> rules(std::int64_t panelPort) {
                                  "IP limit allowlist entry is not valid:");
        }},
       {{"timeLocation"}, [](S& s) { return checkTimeZone(s.TimeLocation); }},
+      {{"tgBotChatId"}, [](S& s) { return checkAdminChats(s.TgBotChatId); }},
+      {{"tgBotProxy"}, [](S& s) { return checkBotProxy(s.TgBotProxy); }},
+      {{"tgBotAPIServer"}, [](S& s) { return normalizeUrl(s.TgBotAPIServer, "tgBotAPIServer"); }},
+      {{"tgRunTime"}, [](S& s) { return checkSchedule(s.TgRunTime, "tgRunTime"); }},
+      {{"discordChannelId"},
+       [](S& s) { return checkDiscordIds({Trim(s.DiscordChannelId)}, "discordChannelId"); }},
+      {{"discordAdminIds"},
+       [](S& s) { return checkDiscordIds(CommaList(s.DiscordAdminIds), "discordAdminIds"); }},
+      {{"discordRunTime"}, [](S& s) { return checkSchedule(s.DiscordRunTime, "discordRunTime"); }},
+      {{"smtpHost"}, [](S& s) { return normalizeServer(s.SmtpHost, "smtpHost"); }},
       {{"smtpFrom"}, [](S& s) { return checkSender(s.SmtpFrom); }},
+      {{"smtpTo"}, [](S& s) { return checkRecipients(s.SmtpTo); }},
+      {{"ldapHost"}, [](S& s) { return normalizeServer(s.LdapHost, "ldapHost"); }},
+      {{"ldapSyncCron"}, [](S& s) { return checkSchedule(s.LdapSyncCron, "ldapSyncCron"); }},
   };
 }
-
-}  // namespace
-
-Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys) {
-  for (const Rule& rule : rules(panelPort)) {
-    const bool counts = keys.empty() || std::ranges::find_first_of(keys, rule.Keys) != keys.end();
-    if (counts) TRY(rule.Check(settings));
-  }
-  return {};
-}
-
-Result<void> CheckRecipients(const std::string& list) {
-  for (const std::string& entry : CommaList(list)) {
-    const auto parsed = MailAddress::Parse(entry);
-    const bool isLocal = entry.find_first_of("@<>;, ") == entry.npos;
-    if (!isLocal && (!parsed || parsed->Address != entry))
-      return Fail("SMTP recipient is not a mail address: {}\n", entry);
-  }
-  return {};
-}
-
-Result<void> CheckSubDomain(const std::string& domain) { return checkDomain(domain, "subscription domain"); }
 
 }  // namespace store

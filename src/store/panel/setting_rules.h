@@ -1,24 +1,22 @@
-// Validation of the panel's settings.
+// The rules for the panel's settings. SettingsPage applies them to whatever changes a setting.
 #pragma once
 
-#include <span>
+#include <functional>
 
 #include "model/panel/all_setting.h"
 
 namespace store {
 
-// Returns the error of the first rule that is violated, and normalizes URL paths to begin and end with "/".
-// If `keys` isn't empty, only the rules that involve one of them are checked, so that a fault elsewhere
-// doesn't block a repair. `panelPort` is the port that the panel listens on, which may differ from WebPort.
-Result<void> CheckValid(AllSetting& settings, std::int64_t panelPort, std::span<const std::string> keys = {});
+struct SettingRule {
+  // The settings that it is about. A warning stands at the first.
+  std::vector<std::string_view> Keys;
 
-// CheckValid leaves the following out, as values that were stored without these checks must not block the
-// other settings.
+  // Fails if the settings break the rule. Otherwise it also brings their values into the normal form.
+  std::function<Result<void>(AllSetting&)> Check;
+};
 
-// Fails if the subscription server would refuse every request because of this domain.
-Result<void> CheckSubDomain(const std::string& domain);
-
-// Fails unless these are bare mail addresses, or local users. The mail server gets them as they are.
-Result<void> CheckRecipients(const std::string& list);
+// Returns the rules that depend on nothing but the settings. `panelPort` is the port that the panel would
+// listen on, which may differ from WebPort.
+std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort);
 
 }  // namespace store

@@ -1,78 +1,14 @@
 #include "store/panel/settings_page.h"
 
-#include "base/pattern.h"
 #include "base/text.h"
 #include "base/totp.h"
-#include "db/record.h"
-#include "model/inbounds/inbound.h"
-#include "model/ports.h"
-#include "model/protocols/tunnel_clients.h"
-#include "model/stream/finalmask.h"
-#include "net/listen_trial.h"
-#include "net/url.h"
+#include "db/expressions.h"
 #include "store/panel/api_tokens.h"
+#include "store/panel/listening.h"
 #include "store/panel/setting_keys.h"
-#include "store/panel/setting_rules.h"
 
 namespace store {
 namespace {
-
-Result<void> normalizeModes(AllSetting& settings) {
-  if (settings.SubHostSortMode.empty()) settings.SubHostSortMode = "inbound-first";
-  if (settings.SubHostSortMode != "inbound-first" && settings.SubHostSortMode != "hosts-first")
-    return Fail("subscription host sort mode must be inbound-first or hosts-first");
-  std::string& mode = settings.SubProfileMode;
-  if (mode.empty()) mode = Trim(settings.SubProfileUrl).empty() ? "none" : "custom";
-  if (mode != "none" && mode != "builtin" && mode != "custom")
-    return Fail("subscription profile mode must be none, builtin, or custom");
-  return {};
-}
-
-Result<void> sanitizeAddresses(AllSetting& settings) {
-  const std::pair<const char*, std::string*> addresses[] = {
-      {"tgBotAPIServer", &settings.TgBotAPIServer},
-      {"externalTrafficInformURI", &settings.ExternalTrafficInformURI},
-      {"subURI", &settings.SubURI},
-      {"subJsonURI", &settings.SubJsonURI},
-      {"subClashURI", &settings.SubClashURI},
-  };
-  for (const auto& [key, address] : addresses) {
-    auto sanitized = net::SanitizeHTTPURL(*address);
-    if (!sanitized) return Wrap(std::move(sanitized).error(), "{}", key);
-    *address = *std::move(sanitized);
-  }
-  return {};
-}
-
-// Text that is not a JSON object is accepted.
-Result<void> checkFinalMask(const std::string& mask) {
-  const auto parsed = ParseJsonObject(mask);
-  return parsed ? CheckSalamanderPasswords(*parsed) : Result<void>();
-}
-
-// Returns the paths of the subscription formats that are enabled.
-std::vector<std::string> subscriptionPaths(const AllSetting& settings) {
-  if (!settings.SubEnable) return {};
-  std::vector<std::string> paths = {settings.SubPath};
-  if (settings.SubJsonEnable) paths.push_back(settings.SubJsonPath);
-  if (settings.SubClashEnable) paths.push_back(settings.SubClashPath);
-  return paths;
-}
-
-Result<void> checkSubscriptionPaths(const AllSetting& before, const AllSetting& wanted) {
-  std::vector<std::string> paths = subscriptionPaths(wanted);
-  if (paths == subscriptionPaths(before)) return {};
-  std::ranges::sort(paths);
-  const auto twice = std::ranges::adjacent_find(paths);
-  if (twice == paths.end()) return {};
-  return Fail("two subscription routes have the same path: {}", *twice);
-}
-
-std::vector<std::string> keysOf(const Settings::Texts& texts) {
-  std::vector<std::string> keys;
-  for (const auto& [key, text] : texts) keys.push_back(key);
-  return keys;
-}
 
 bool keepsStoredSecret(std::string_view key, const AllSetting& wanted, const ClearedSecrets& cleared) {
   if (key == "tgBotToken") return !cleared.TgBotToken;
@@ -82,7 +18,27 @@ bool keepsStoredSecret(std::string_view key, const AllSetting& wanted, const Cle
   return key == "twoFactorToken" && wanted.TwoFactorEnable;
 }
 
+bool isAbout(const SettingRule& rule, const std::set<std::string>& changed) {
+  return std::ranges::any_of(rule.Keys,
+                             [&](std::string_view key) { return changed.contains(std::string(key)); });
+}
+
 }  // namespace
+
+std::span<const Field> SettingFault::Fields() {
+  static constexpr ::Field fields[] = {Key<&SettingFault::Field>("field"),
+                                       Key<&SettingFault::Message>("message")};
+  return fields;
+}
+
+std::span<const Field> SettingsView::Fields() {
+  static const std::vector<Field> fields = [] {
+    std::vector<Field> all(AllSettingView::Fields().begin(), AllSettingView::Fields().end());
+    all.push_back(Nested<&SettingsView::Faults>("faults"));
+    return all;
+  }();
+  return fields;
+}
 
 AllSetting WithoutSecrets(AllSetting settings) {
   for (const Field& field : AllSetting::Fields())
@@ -90,8 +46,19 @@ AllSetting WithoutSecrets(AllSetting settings) {
   return settings;
 }
 
-Result<AllSettingView> SettingsPage::GetAllSettingView() {
-  AllSettingView view;
+std::set<std::string> ChangedKeys(const AllSetting& before, const AllSetting& wanted,
+                                  const ClearedSecrets& cleared) {
+  std::set<std::string> changed;
+  for (const Field& field : AllSetting::Fields()) {
+    const std::string text = GetText(wanted, field);
+    const bool isKept = Trim(text).empty() && keepsStoredSecret(field.Json, wanted, cleared);
+    if (!isKept && text != GetText(before, field)) changed.insert(field.Json);
+  }
+  return changed;
+}
+
+Result<SettingsView> SettingsPage::GetAllSettingView() {
+  SettingsView view;
   static_cast<AllSetting&>(view) = WithoutSecrets(TRY(settings_.GetAllSetting()));
   view.HasTgBotToken = TRY(settings_.IsSet("tgBotToken"));
   view.HasTwoFactorToken = TRY(settings_.IsSet("twoFactorToken"));
@@ -101,25 +68,29 @@ Result<AllSettingView> SettingsPage::GetAllSettingView() {
   view.HasWarpSecret = TRY(settings_.IsSet("warp"));
   view.HasNordSecret = TRY(settings_.IsSet("nord"));
   view.HasApiToken = TRY(AnyApiTokenEnabled(database_));
+  view.Faults = TRY(FindFaults());
   return view;
+}
+
+Result<std::vector<SettingFault>> SettingsPage::FindFaults() {
+  const AllSetting stored = TRY(settings_.GetAllSetting());
+  std::vector<SettingFault> faults;
+  const auto note = [&](std::string_view key, const Result<void>& checked) {
+    if (!checked) faults.push_back({std::string(key), Trim(checked.error().Text)});
+  };
+  for (const Issue& issue : CheckRules(AllSetting::Fields(), &stored))
+    faults.push_back({issue.Field, issue.Message});
+  for (const SettingRule& rule : rulesFor(stored, stored)) {
+    AllSetting copy = stored;
+    note(rule.Keys.front(), rule.Check(copy));
+  }
+  note("ldapInboundTags", checkManagedTags(stored));
+  return faults;
 }
 
 Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting wanted,
                                             const ClearedSecrets& cleared) {
-  TRY(normalizeModes(wanted));
-  TRY(sanitizeAddresses(wanted));
-  TRY(Pattern::Compile(wanted.SubJsonUserAgentRegex));
-  TRY(Pattern::Compile(wanted.SubClashUserAgentRegex));
-  TRY(checkJsonDns(wanted.SubJsonDns));
-  TRY(checkFinalMask(wanted.SubJsonFinalMask));
-  TRY(CheckValid(wanted, settings_.PanelPort(wanted)));
-  if (wanted.SubDomain != before.SubDomain) TRY(CheckSubDomain(wanted.SubDomain));
-  if (wanted.SmtpTo != before.SmtpTo) TRY(CheckRecipients(wanted.SmtpTo));
-  TRY(checkTwoFactor(before, wanted));
-  TRY(checkSubscriptionPaths(before, wanted));
-  TRY(checkListeners(before, wanted));
-  TRY(checkJsonSubscription(before, wanted));
-
+  TRY(check(before, wanted, ChangedKeys(before, wanted, cleared)));
   return writer_.Run([&](Write& write) -> Result<void> {
     const AllSetting now = TRY(settings_.GetAllSetting());  // includes concurrent changes
     Settings::Texts texts;
@@ -132,22 +103,66 @@ Result<void> SettingsPage::UpdateAllSetting(const AllSetting& before, AllSetting
   });
 }
 
-Result<void> SettingsPage::ChangeSettings(const Settings::Texts& changed) {
-  AllSetting settings = TRY(settings_.GetAllSetting());
-  for (const auto& [key, text] : changed) {
+Result<void> SettingsPage::ChangeSettings(const Settings::Texts& asked) {
+  const AllSetting before = TRY(settings_.GetAllSetting());
+  AllSetting wanted = before;
+  for (const auto& [key, text] : asked) {
     const auto field = std::ranges::find(AllSetting::Fields(), std::string_view(key), &Field::Json);
     if (field == AllSetting::Fields().end()) return Fail("unknown setting: {}", key);
-    if (!SetText(settings, *field, text)) return Fail("{} has an invalid value: \"{}\"", key, text);
+    if (!SetText(wanted, *field, text)) return Fail("{} has an invalid value: \"{}\"", key, text);
   }
-  for (const Issue& issue : CheckRules(AllSetting::Fields(), &settings))
-    if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
-  TRY(CheckValid(settings, settings_.PanelPort(settings), keysOf(changed)));
-  if (changed.contains("subDomain")) TRY(CheckSubDomain(settings.SubDomain));
-  if (changed.contains("smtpTo")) TRY(CheckRecipients(settings.SmtpTo));
+  TRY(check(before, wanted, ChangedKeys(before, wanted, {})));
   Settings::Texts texts;
   for (const Field& field : AllSetting::Fields())
-    if (changed.contains(field.Json)) texts[field.Json] = GetText(settings, field);
+    if (asked.contains(field.Json)) texts[field.Json] = GetText(wanted, field);
   return writer_.Run([&](Write& write) { return settings_.SetAll(write, texts); });
+}
+
+// Rules ----------------------------------------------------------------------------------------------------
+
+// Only what changes may be refused for its own fault: another that was stored before, or has come since, must
+// not block a repair.
+Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
+                                 const std::set<std::string>& changed) {
+  for (const auto& rules : {rulesFor(before, wanted), rulesOfCore()})
+    for (const SettingRule& rule : rules)
+      if (isAbout(rule, changed)) TRY(rule.Check(wanted));
+  for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
+    if (changed.contains(issue.Field)) return Fail("{}", issue.Message);
+  return {};
+}
+
+std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const AllSetting& wanted) {
+  using S = AllSetting;
+  const std::int64_t panelPort = settings_.PanelPort(wanted);
+  const auto listen = [this](const WantedListener& listener) {
+    return CheckListener(database_, settings_, listener, hooks_.HoldsPort);
+  };
+  std::vector<SettingRule> rules = PlainSettingRules(panelPort);
+  rules.push_back(
+      {{"twoFactorEnable", "twoFactorToken"}, [=, this](S& s) { return checkTwoFactor(before, s); }});
+  // An address that can't be opened would keep the panel from starting again.
+  rules.push_back({{"webPort", "webListen"}, [=](S& s) {
+                     return listen({"panel", s.WebListen, panelPort});
+                   }});
+  rules.push_back(
+      {{"subPort", "subListen", "subEnable"}, [=](S& s) {
+         return s.SubEnable ? listen({"subscription server", s.SubListen, s.SubPort}) : Result<void>();
+       }});
+  return rules;
+}
+
+// These may start a process, so they are only asked about changes. The settings of the JSON subscription are
+// part of every client's configuration, which a core refuses as a whole.
+std::vector<SettingRule> SettingsPage::rulesOfCore() {
+  using S = AllSetting;
+  const auto part = [this](std::string S::*setting) {
+    return [this, setting](S& s) { return checkJsonSubscription(setting, s); };
+  };
+  return {{{"subJsonDns"}, [this](S& s) { return checkJsonDns(s.SubJsonDns); }},
+          {{"subJsonMux"}, part(&S::SubJsonMux)},
+          {{"subJsonRules"}, part(&S::SubJsonRules)},
+          {{"subJsonFinalMask"}, part(&S::SubJsonFinalMask)}};
 }
 
 Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
@@ -157,21 +172,14 @@ Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
   return {};
 }
 
-// These settings are part of every client's configuration, which a core refuses as a whole. Each is tried
-// alone, so that a fault in one that was stored before doesn't block changes of the others.
-Result<void> SettingsPage::checkJsonSubscription(const AllSetting& before, const AllSetting& wanted) {
+Result<void> SettingsPage::checkJsonSubscription(std::string AllSetting::*setting, const AllSetting& wanted) {
   if (!hooks_.JsonSubscription) return {};
-  for (const auto setting :
-       {&AllSetting::SubJsonMux, &AllSetting::SubJsonRules, &AllSetting::SubJsonFinalMask}) {
-    if (wanted.*setting == before.*setting) continue;
-    AllSetting alone;
-    alone.*setting = wanted.*setting;
-    const auto checked = hooks_.JsonSubscription(alone);
-    // The apps bring geofiles of their own, which may have lists that this server's lack.
-    if (!checked && !checked.error().Text.contains(".dat"))
-      return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
-  }
-  return {};
+  AllSetting alone;
+  alone.*setting = wanted.*setting;
+  const auto checked = hooks_.JsonSubscription(alone);
+  // The apps bring geofiles of their own, which may have lists that this server's lack.
+  if (checked || checked.error().Text.contains(".dat")) return {};
+  return Fail("the clients' apps would refuse the JSON subscription: {}", checked.error().Text);
 }
 
 // Without a usable secret every code is wrong, and nobody could log in any more.
@@ -184,37 +192,15 @@ Result<void> SettingsPage::checkTwoFactor(const AllSetting& before, const AllSet
   return Fail("two-factor login needs a secret in base32");
 }
 
-// An address that can't be opened would keep the panel from starting again.
-Result<void> SettingsPage::checkListeners(const AllSetting& before, const AllSetting& wanted) {
-  const std::int64_t panelPort = settings_.PanelPort(wanted);
-  if (wanted.WebListen != before.WebListen || panelPort != settings_.PanelPort(before))
-    TRY(checkListener("panel", wanted.WebListen, panelPort));
-  if (!wanted.SubEnable) return {};
-  if (!before.SubEnable || wanted.SubListen != before.SubListen || wanted.SubPort != before.SubPort)
-    TRY(checkListener("subscription server", wanted.SubListen, wanted.SubPort));
-  return {};
-}
-
-Result<void> SettingsPage::checkListener(const char* name, const std::string& listen, std::int64_t port) {
-  const char* atThisPort = "WHERE enable AND node_id IS NULL AND port = ?";
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(database_, atThisPort, port))) {
-    const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
-    const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
-    if (!(InboundTransports(inbound.Protocol, stream, settings) & Tcp)) continue;
-    if (ListenOverlaps({listen}, {inbound.Listen, StreamV6Only(stream)}))
-      return Fail("the {} can't listen on port {}: inbound {} holds it", name, port, inbound.Tag);
-  }
-  const char* amneziawg = "WHERE enable AND node_id IS NULL AND protocol = 'amneziawg'";
-  for (const Inbound& inbound : TRY(db::Find<Inbound>(database_, amneziawg))) {
-    const json::value settings = ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr);
-    if (const json::value* client = FindPortForwarder(settings, port))
-      return Fail("the {} can't listen on port {}: inbound {} forwards it to its client {}", name, port,
-                  inbound.Tag, FindText(*client, "email"));
-  }
-  const bool held = hooks_.HoldsPort && hooks_.HoldsPort(port);
-  const auto tried = net::TryListen(listen, held ? 0 : port);
-  if (!tried) return Fail("the {} can't listen there: {}", name, tried.error().Text);
-  return {};
+// The inbound may have been deleted, so this refuses no change of the list.
+Result<void> SettingsPage::checkManagedTags(const AllSetting& settings) {
+  if (!settings.LdapEnable) return {};
+  std::vector<std::string> tags = CommaList(settings.LdapInboundTags);
+  const auto known = TRY(database_.Query<std::string>(
+      "SELECT tag FROM inbounds WHERE " + db::In(database_, "tag"), db::List(tags)));
+  std::erase_if(tags, [&](const std::string& tag) { return std::ranges::count(known, tag) > 0; });
+  if (tags.empty()) return {};
+  return Fail("no inbound has the tag {}", Join(tags, ", "));
 }
 
 }  // namespace store

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <functional>
+#include <set>
 
+#include "store/panel/setting_rules.h"
 #include "store/panel/settings.h"
 
 namespace store {
@@ -17,8 +19,27 @@ struct ClearedSecrets {
   bool DiscordBotToken = false;
 };
 
+// What is wrong with a stored setting.
+struct SettingFault {
+  std::string Field;  // its JSON name
+  std::string Message;
+
+  static std::span<const ::Field> Fields();
+};
+
+// What the settings page shows.
+struct SettingsView : AllSettingView {
+  std::vector<SettingFault> Faults;
+
+  static std::span<const Field> Fields();
+};
+
 // Returns the settings with all secrets blanked.
 AllSetting WithoutSecrets(AllSetting settings);
+
+// Returns the keys of the settings in which a save differs from what is stored.
+std::set<std::string> ChangedKeys(const AllSetting& before, const AllSetting& wanted,
+                                  const ClearedSecrets& cleared);
 
 class SettingsPage {
  public:
@@ -35,24 +56,29 @@ class SettingsPage {
   SettingsPage(db::Database& database, Writer& writer, const Settings& settings, Hooks hooks)
       : database_(database), writer_(writer), settings_(settings), hooks_(std::move(hooks)) {}
 
-  // Returns the settings with the secrets blanked, and flags that say which secrets are set.
-  Result<AllSettingView> GetAllSettingView();
+  // Returns the settings with the secrets blanked, flags that say which secrets are set, and FindFaults.
+  Result<SettingsView> GetAllSettingView();
 
-  // Validates `wanted` and stores it, or returns the first error and stores nothing. `before` holds the
+  // Returns what is wrong with the stored settings, as far as that can be told without a core. They may be
+  // older than a rule, and files, addresses and ports change by themselves.
+  Result<std::vector<SettingFault>> FindFaults();
+
+  // Stores `wanted`, or returns the first fault of what it changes and stores nothing. `before` holds the
   // settings that the caller read and edited: a field that is the same in both keeps its stored value, so
   // concurrent changes of other fields survive. If two saves change the same field, the later one wins.
   Result<void> UpdateAllSetting(const AllSetting& before, AllSetting wanted, const ClearedSecrets& cleared);
 
-  // Changes some settings by key. Checks only the rules that involve these keys, so that one setting can be
-  // repaired while another is invalid.
-  Result<void> ChangeSettings(const Settings::Texts& changed);
+  // Like UpdateAllSetting, for some settings by key.
+  Result<void> ChangeSettings(const Settings::Texts& asked);
 
  private:
+  Result<void> check(const AllSetting& before, AllSetting& wanted, const std::set<std::string>& changed);
+  std::vector<SettingRule> rulesFor(const AllSetting& before, const AllSetting& wanted);
+  std::vector<SettingRule> rulesOfCore();
   Result<void> checkJsonDns(const std::string& dns);
-  Result<void> checkJsonSubscription(const AllSetting& before, const AllSetting& wanted);
+  Result<void> checkJsonSubscription(std::string AllSetting::*setting, const AllSetting& wanted);
   Result<void> checkTwoFactor(const AllSetting& before, const AllSetting& wanted);
-  Result<void> checkListeners(const AllSetting& before, const AllSetting& wanted);
-  Result<void> checkListener(const char* name, const std::string& listen, std::int64_t port);
+  Result<void> checkManagedTags(const AllSetting& settings);
 
   db::Database& database_;
   Writer& writer_;

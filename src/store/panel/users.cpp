@@ -106,13 +106,15 @@ bool Users::isFirstUse(const std::string& mark) {
 }
 
 Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const std::string& password) {
+  const std::string bareName = Trim(name);
+  if (bareName.empty()) return Fail("the user name is empty");
   const std::string hash = TRY(HashPassword(password));
   return writer_.Run([&](Write& write) -> Result<void> {
     if (TRY(settings_.Get<&AllSetting::TwoFactorEnable>()))
       TRY(settings_.SetAll(write, {{"twoFactorEnable", "false"}, {"twoFactorToken", ""}}));
     const char* sql =
         "UPDATE users SET username = ?, password = ?, login_epoch = login_epoch + 1 WHERE id = ?";
-    if (TRY(write.Execute(sql, name, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
+    if (TRY(write.Execute(sql, bareName, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
     return {};
   });
 }

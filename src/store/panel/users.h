@@ -49,8 +49,8 @@ class Users {
   // minutes, but no login. A code that was used, also for a login, is wrong.
   Result<void> VerifyTwoFactorCode(const std::string& code);
 
-  // Changes the credentials, ends the user's sessions and disables two-factor login. Fails with db::NotFound
-  // if there is no such user.
+  // Changes the credentials, ends the user's sessions and disables two-factor login. The name loses the white
+  // space around it, which nobody would type at a login. Fails with db::NotFound if there is no such user.
   Result<void> UpdateUser(std::int64_t id, const std::string& name, const std::string& password);
 
   // Ends the sessions of all users.

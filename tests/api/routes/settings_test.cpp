@@ -25,7 +25,7 @@ constexpr const char* changed = "The parameters have been changed.";
 
 TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
   json::object view = Post("/setting/all")["obj"].as_object();
-  EXPECT_EQ(view.size(), AllSettingView::Fields().size());
+  EXPECT_EQ(view.size(), store::SettingsView::Fields().size());
   EXPECT_EQ(view["pageSize"], 25);
   EXPECT_EQ(view["hasApiToken"], true);
 
@@ -47,6 +47,15 @@ TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
   EXPECT_EQ(refused.at("success"), false);
   EXPECT_EQ(refused.at("msg"), "request body failed validation");
   EXPECT_EQ(refused.at("obj").at("issues").at(0).at("field"), "webPort");
+}
+
+TEST_P(SettingsApiTest, AFaultThatWasStoredBeforeIsToldAndBlocksNothing) {
+  ASSERT_TRUE(Settings().SetAll({{"sessionMaxAge", "0"}, {"webCertFile", "/missing"}}));
+  EXPECT_EQ(Update({{"pageSize", 50}}), changed);
+  EXPECT_EQ(Update(Post("/setting/all")["obj"].as_object()), changed);
+  const json::object refused = Post("/setting/update", {{"sessionMaxAge", -1}, {"pageSize", 2000}});
+  EXPECT_EQ(refused.at("obj").at("issues").as_array().size(), 2);
+  EXPECT_EQ(Post("/setting/all")["obj"].at("faults").at(0).at("field"), "sessionMaxAge");
 }
 
 TEST_P(SettingsApiTest, AnswersDefaults) {

@@ -1,12 +1,14 @@
 #include "store/panel/settings_page.h"
 
 #include <arpa/inet.h>
+#include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/panel/users.h"
+#include "model/ports.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -197,6 +199,16 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
       {[](auto& s) { s.SmtpFrom = "a@b, c@d"; }, "SMTP from address is not valid: a@b, c@d\n"},
       {[](auto& s) { s.SmtpTo = "a@b, c@d; e@f"; }, "SMTP recipient is not a mail address: c@d; e@f\n"},
       {[](auto& s) { s.SmtpTo = "Ann <a@b>"; }, "SMTP recipient is not a mail address: Ann <a@b>\n"},
+      {[](auto& s) { s.SmtpHost = "mail.example.org:587"; },
+       "smtpHost must be a host name without scheme, port or path: mail.example.org:587\n"},
+      {[](auto& s) { s.LdapHost = "ldap://dir.example.org"; },
+       "ldapHost must be a host name without scheme, port or path: ldap://dir.example.org\n"},
+      {[](auto& s) { s.TgBotChatId = "@keeper"; }, "tgBotChatId: \"@keeper\" is no number"},
+      {[](auto& s) { s.TgBotChatId = "1 2"; }, "tgBotChatId: \"1 2\" is no number"},
+      {[](auto& s) { s.TgBotProxy = "127.0.0.1:1080"; },
+       "tgBotProxy must be a URL that begins with socks5://, http:// or https://"},
+      {[](auto& s) { s.DiscordChannelId = "#alerts"; }, "discordChannelId: \"#alerts\" is no number"},
+      {[](auto& s) { s.DiscordAdminIds = "7, keeper"; }, "discordAdminIds: \"keeper\" is no number"},
       {[](auto& s) { s.TwoFactorEnable = true; }, "two-factor login needs a secret in base32"},
       {[](auto& s) {
          s.TwoFactorEnable = true;
@@ -219,13 +231,40 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
   EXPECT_TRUE(pair.starts_with("cert file </missing> or key file <> invalid: ")) << pair;
 }
 
-TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChange) {
-  ASSERT_TRUE(Settings->SetAll(
-      {{"subJsonMux", "bad"}, {"subJsonRules", "[1]"}, {"subDomain", "sub.example.com:2096"}}));
-  EXPECT_EQ(Save([](AllSetting& s) { s.SubTitle = "saved"; }), "");
+TEST_P(SettingsPageTest, OlderFaultsBlockNoOtherChangeAndAreTold) {
+  EXPECT_THAT(Page->FindFaults().value(), testing::IsEmpty());
+  ASSERT_TRUE(Settings->SetAll({{"subJsonMux", "bad"},
+                                {"subJsonRules", "[1]"},
+                                {"subDomain", "sub.example.com:2096"},
+                                {"webCertFile", "/missing"},
+                                {"webKeyFile", "/missing"},
+                                {"sessionMaxAge", "0"},
+                                {"tgBotChatId", "@keeper"},
+                                {"ldapEnable", "true"},
+                                {"ldapInboundTags", "in-1, in-2"}}));
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true, .Port = 1, .Protocol = "vless", .Tag = "in-1"}));
+  EXPECT_EQ(Save([](AllSetting& s) {
+              s.TwoFactorEnable = true;
+              s.TwoFactorToken = secret;
+            }),
+            "");
   EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonMux = ""; }), "");
   EXPECT_EQ(Save([](AllSetting& s) { s.SubJsonRules = ""; }), "");
   EXPECT_NE(Save([](AllSetting& s) { s.SubJsonMux = "bad"; }), "");
+
+  const store::SettingsView view = Page->GetAllSettingView().value();
+  std::vector<std::string> faults;
+  for (const store::SettingFault& fault : view.Faults) faults.push_back(fault.Field + ": " + fault.Message);
+  using testing::StartsWith;
+  EXPECT_THAT(faults, testing::UnorderedElementsAre(
+                          StartsWith("sessionMaxAge: "), StartsWith("subDomain: subscription domain must"),
+                          StartsWith("webCertFile: cert file </missing>"), StartsWith("tgBotChatId: "),
+                          "ldapInboundTags: no inbound has the tag in-2"));
+
+  // Whoever touches a faulty setting has to get it right.
+  EXPECT_NE(Save([](AllSetting& s) { s.WebKeyFile = "/other"; }), "");
+  EXPECT_EQ(Save([](AllSetting& s) { s.WebCertFile = s.WebKeyFile = ""; }), "");
+  EXPECT_NE(Save([](AllSetting& s) { s.WebCertFile = s.WebKeyFile = "/missing"; }), "");
 }
 
 TEST_P(SettingsPageTest, StoresTheNormalForm) {
@@ -299,6 +338,18 @@ TEST_P(SettingsPageTest, RefusesThePortOfAnInbound) {
     EXPECT_EQ(Save(move), "");
     EXPECT_EQ(Save([](AllSetting& s) { s.SubPort = 2096; }), "");
   }
+}
+
+// Nobody listens there while the core is stopped, but it will want these ports back.
+TEST_P(SettingsPageTest, RefusesThePortsOfTheCoreItself) {
+  const std::int64_t tuic =
+      db::Insert(Database(), Inbound{.Enable = true, .Protocol = "tuic", .Tag = "t"}).value();
+  const std::int64_t relay = TuicRelayPort(tuic);
+  EXPECT_EQ(Save([&](AllSetting& s) { s.WebPort = relay; }),
+            fmt::format("the panel can't listen on port {}: inbound t has its relay there", relay));
+  EXPECT_EQ(
+      Save([](AllSetting& s) { s.SubPort = 62789; }),
+      "the subscription server can't listen on port 62789: inbound api of the core's template holds it");
 }
 
 TEST_P(SettingsPageTest, RefusesAPortThatIsForwardedToAClient) {

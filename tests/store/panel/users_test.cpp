@@ -137,7 +137,7 @@ TEST_P(UsersTest, ChangesCredentialsAndSecondFactorTogether) {
   const auto before = test::Dump(Database());
   for (int step = 0;; ++step) {
     FailAt(step);
-    const bool updated = Users->UpdateUser(Ann, "anna", "new").has_value();
+    const bool updated = Users->UpdateUser(Ann, " anna ", "new").has_value();
     FailNoMore();
     if (updated) break;
     EXPECT_EQ(test::Dump(Database()), before) << "failed at statement " << step;
@@ -149,6 +149,7 @@ TEST_P(UsersTest, ChangesCredentialsAndSecondFactorTogether) {
   EXPECT_EQ(Epoch("bob"), 0);
 
   EXPECT_FALSE(Users->UpdateUser(Ann, "anna", std::string(73, 'x')));
+  EXPECT_FALSE(Users->UpdateUser(Ann, " ", "new"));
   EXPECT_TRUE(Users->UpdateUser(99, "nobody", "new").error().Is(db::NotFound));
   ASSERT_TRUE(Users->BumpLoginEpoch());
   EXPECT_EQ(Epoch("anna"), 2);

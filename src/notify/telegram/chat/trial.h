@@ -1,7 +1,7 @@
 // The operator's test of the bot's settings.
 #pragma once
 
-#include "notify/telegram/chat/admin_chats.h"
+#include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/bot_api.h"
 
 namespace notify::telegram {

@@ -14,7 +14,7 @@
 
 #include <set>
 
-#include "notify/telegram/chat/admin_chats.h"
+#include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"

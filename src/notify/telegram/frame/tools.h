@@ -9,7 +9,7 @@
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
 #include "host/upkeep/gate.h"
-#include "notify/telegram/chat/admin_chats.h"
+#include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
 #include "notify/telegram/chat/screens.h"

@@ -37,8 +37,17 @@ class Draft {
     return changed && (setting.when?.(this.values) ?? true) ? faultOf(setting, this.values) : undefined
   }
 
-  /** The words of the refusal if it is about this setting. */
-  refused = (setting: Setting) => refused({ fields: [setting], values: this.values }, this.refusal)[setting.key]
+  /** The words of the refusal if it is about this setting, which many begin with. */
+  refused = (setting: Setting) =>
+    refused({ fields: [setting], values: this.values }, this.refusal)[setting.key] ??
+    (new RegExp(`^${setting.key}\\b`).test(this.refusal) ? this.refusal : undefined)
+
+  /** What is wrong with the saved value, while that stands there. */
+  stored(setting: Setting) {
+    const fault = this.saved?.faults.find(({ field }: { field: string }) => field === setting.key)
+    if (!fault || this.changed.includes(setting) || !(setting.when?.(this.saved!) ?? true)) return undefined
+    return refused({ fields: [setting], values: this.saved }, fault.message)[setting.key] ?? (fault.message as string)
+  }
 
   undo = () => (this.values = { ...this.saved })
 

@@ -22,6 +22,16 @@ export const prefixes =
       ? undefined
       : 'fault.prefixes'
 
+/** A list of ids, as a service numbers its users and chats. */
+export const ids =
+  (key: string, id = /^\d+$/) =>
+  (settings: Settings) =>
+    value(settings, key)
+      .split(',')
+      .every((entry) => !entry.trim() || id.test(entry.trim()))
+      ? undefined
+      : 'fault.ids'
+
 const isWildcard = (address: string) => ['', '0.0.0.0', '::'].includes(address)
 
 /** Panel and subscriptions can't share one door. */

@@ -22,7 +22,13 @@ export const directory = [
     'settings.ldapSync',
     under('ldapEnable', [
       { key: 'ldapSyncCron', type: 'schedule', check: schedule('ldapSyncCron'), restart: true },
-      { key: 'ldapInboundTags', type: 'choices', options: inboundsByTag, joined: true },
+      {
+        key: 'ldapInboundTags',
+        type: 'choices',
+        options: inboundsByTag,
+        joined: true,
+        refusals: { 'fault.lostInbound': /^no inbound has the tag (?<tag>.+)$/ },
+      },
       { key: 'ldapAutoCreate', type: 'switch' },
       ...under('ldapAutoCreate', [
         { key: 'ldapDefaultTotalGB', type: 'number', min: 0, unit: 'unit.gb' },

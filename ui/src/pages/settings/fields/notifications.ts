@@ -1,4 +1,4 @@
-import { mail, schedule, url } from './checks'
+import { ids, mail, schedule, url } from './checks'
 import { allLanguages, section, texts, under, type Settings } from './setting'
 
 const events = texts([
@@ -11,6 +11,7 @@ const events = texts([
   ['node.down', 'event.nodeDown'],
   ['node.up', 'event.nodeUp'],
 ])
+const noIds = (key: string) => ({ 'fault.ids': new RegExp(`^${key}: .* is no number$`) })
 const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
 
 /** What every channel is told about, and from which load on. */
@@ -27,7 +28,12 @@ export const notifications = [
       { key: 'tgBotEnable', type: 'switch' },
       ...under('tgBotEnable', [
         { key: 'tgBotToken', type: 'secret', isSet: (values) => values.hasTgBotToken },
-        { key: 'tgBotChatId', type: 'lines' },
+        {
+          key: 'tgBotChatId',
+          type: 'lines',
+          check: ids('tgBotChatId', /^[+-]?\d+(\s*:\s*\d+)?$/),
+          refusals: noIds('tgBotChatId'),
+        },
         ...alarms('tgEnabledEvents', 'tgCpu', 'tgMemory'),
         { key: 'tgRunTime', type: 'schedule', check: schedule('tgRunTime') },
         { key: 'tgBotBackup', type: 'switch' },
@@ -47,8 +53,8 @@ export const notifications = [
       { key: 'discordBotEnable', type: 'switch' },
       ...under('discordBotEnable', [
         { key: 'discordBotToken', type: 'secret', isSet: (values) => values.hasDiscordBotToken },
-        { key: 'discordChannelId', type: 'code' },
-        { key: 'discordAdminIds', type: 'lines' },
+        { key: 'discordChannelId', type: 'code', check: ids('discordChannelId'), refusals: noIds('discordChannelId') },
+        { key: 'discordAdminIds', type: 'lines', check: ids('discordAdminIds'), refusals: noIds('discordAdminIds') },
         ...alarms('discordEnabledEvents', 'discordCpu', 'discordMemory'),
         { key: 'discordRunTime', type: 'schedule', check: schedule('discordRunTime') },
         { key: 'discordBotBackup', type: 'switch' },

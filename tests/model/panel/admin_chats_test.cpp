@@ -1,10 +1,8 @@
-#include "notify/telegram/chat/admin_chats.h"
+#include "model/panel/admin_chats.h"
 
 #include <gmock/gmock.h>
 
 namespace {
-
-using notify::telegram::ParseAdminChats;
 
 TEST(AdminChats, AreReadWithTheirTopics) {
   struct Case {

@@ -1,8 +1,7 @@
-#include "notify/telegram/chat/admin_chats.h"
+#include "model/panel/admin_chats.h"
 
 #include "base/text.h"
 
-namespace notify::telegram {
 namespace {
 
 constexpr std::int64_t generalTopic = 1;  // messages to it name no topic
@@ -36,5 +35,3 @@ Result<AdminChats> ParseAdminChats(std::string_view setting) {
   for (const std::string& entry : Split(setting, ',')) TRY(add(chats, Trim(entry)));
   return chats;
 }
-
-}  // namespace notify::telegram

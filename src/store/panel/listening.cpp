@@ -1,0 +1,77 @@
+#include "store/panel/listening.h"
+
+#include "db/record.h"
+#include "model/inbounds/inbound.h"
+#include "model/inbounds/settings.h"
+#include "model/ports.h"
+#include "model/protocols/tunnel_clients.h"
+#include "net/listen_trial.h"
+
+namespace store {
+namespace {
+
+template <class... Args>
+tl::unexpected<Error> cantListen(const WantedListener& wanted, fmt::format_string<Args...> why,
+                                 Args&&... args) {
+  return Fail("the {} can't listen on port {}: {}", wanted.Server, wanted.Port,
+              fmt::format(why, std::forward<Args>(args)...));
+}
+
+bool listensThere(const Inbound& inbound, const WantedListener& wanted) {
+  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(json::value());
+  const json::value settings = ParseJson(inbound.Settings.Text).value_or(json::value());
+  return InboundTransports(inbound.Protocol, stream, settings) & Tcp &&
+         ListenOverlaps({wanted.Listen}, {inbound.Listen, StreamV6Only(stream)});
+}
+
+Result<void> checkInbounds(db::Handle& handle, const WantedListener& wanted) {
+  const char* atThisPort = "WHERE enable AND node_id IS NULL AND port = ?";
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, atThisPort, wanted.Port)))
+    if (listensThere(inbound, wanted)) return cantListen(wanted, "inbound {} holds it", inbound.Tag);
+  return {};
+}
+
+// Those of TUIC and AmneziaWG inbounds, and the ports that the latter forward.
+Result<void> checkServersOfInbounds(db::Handle& handle, const WantedListener& wanted) {
+  const char* served = "WHERE enable AND node_id IS NULL AND protocol IN ('amneziawg', 'tuic')";
+  for (const Inbound& inbound : TRY(db::Find<Inbound>(handle, served))) {
+    const json::value settings = ParseJson(inbound.Settings.Text, OneBlock()).value_or(nullptr);
+    const bool hasRelay = !RunsInKernel(inbound.Protocol, settings);
+    if (hasRelay && RelayPort(inbound.Protocol, inbound.Id) == wanted.Port &&
+        ListenOverlaps({wanted.Listen}, {"127.0.0.1"}))
+      return cantListen(wanted, "inbound {} has its relay there", inbound.Tag);
+    const bool forwards = inbound.Protocol == "amneziawg";
+    if (const json::value* client = forwards ? FindPortForwarder(settings, wanted.Port) : nullptr)
+      return cantListen(wanted, "inbound {} forwards it to its client {}", inbound.Tag,
+                        FindText(*client, "email"));
+  }
+  return {};
+}
+
+// The core's own inbounds, such as the one of its API.
+Result<void> checkTemplate(const Settings& settings, const WantedListener& wanted) {
+  const json::value config = ParseJson(TRY(settings.GetXrayConfigTemplate())).value_or(nullptr);
+  for (const json::value& inbound : Elements(config, "inbounds")) {
+    const json::value* port = FindMember(inbound, "port");
+    if (port && port->is_int64() && port->get_int64() == wanted.Port &&
+        ListenOverlaps({wanted.Listen}, {std::string(FindText(inbound, "listen"))}))
+      return cantListen(wanted, "inbound {} of the core's template holds it", FindText(inbound, "tag"));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> CheckListener(db::Handle& handle, const Settings& settings, const WantedListener& wanted,
+                           const std::function<bool(std::int64_t port)>& holdsPort) {
+  // A core that is stopped now will want its ports back.
+  TRY(checkInbounds(handle, wanted));
+  TRY(checkServersOfInbounds(handle, wanted));
+  TRY(checkTemplate(settings, wanted));
+  Result<void> tried = net::TryListen(wanted.Listen, wanted.Port);
+  if (!tried && holdsPort && holdsPort(wanted.Port)) tried = net::TryListen(wanted.Listen, 0);
+  if (!tried) return Fail("the {} can't listen there: {}", wanted.Server, tried.error().Text);
+  return {};
+}
+
+}  // namespace store

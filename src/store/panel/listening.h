@@ -1,0 +1,23 @@
+// Whether one of the panel's HTTP servers could listen at an address.
+#pragma once
+
+#include <functional>
+
+#include "db/handle.h"
+#include "store/panel/settings.h"
+
+namespace store {
+
+struct WantedListener {
+  const char* Server;  // for the error
+  std::string Listen;
+  std::int64_t Port = 0;
+};
+
+// Fails, naming the holder, if the core or another server of the panel takes the port whenever it runs, or if
+// another program has it now. `holdsPort` tells whether the panel's own HTTP servers have a port, which they
+// give back before they listen anew; it may be empty.
+Result<void> CheckListener(db::Handle& handle, const Settings& settings, const WantedListener& wanted,
+                           const std::function<bool(std::int64_t port)>& holdsPort);
+
+}  // namespace store
