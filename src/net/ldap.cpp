@@ -170,17 +170,21 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
   LDAP* const handle = directory->Handle();
 
   std::map<std::string, bool> users;
+  bool hasFlags = flags.Invert;  // such a flag may be set only while somebody is locked out
   std::string cookie;
   do {
     const auto page = TRY(directory->SearchPage(server, filter, {user, flag}, cookie));
     for (auto* entry = ldap_first_entry(handle, page.get()); entry; entry = ldap_next_entry(handle, entry)) {
       const auto name = directory->Value(entry, user);
       if (!name || name->empty()) continue;
-      const std::string value = directory->Value(entry, flag).value_or("");
-      const bool truthy = std::ranges::find(flags.TruthyValues, value) != flags.TruthyValues.end();
+      const auto value = directory->Value(entry, flag);
+      hasFlags |= value.has_value();
+      const bool truthy =
+          std::ranges::find(flags.TruthyValues, value.value_or("")) != flags.TruthyValues.end();
       users[*name] = truthy != flags.Invert;
     }
   } while (!cookie.empty());
+  if (!users.empty() && !hasFlags) return Fail("no user has the attribute {}", Quoted(flag));
   return users;
 }
 

@@ -28,7 +28,8 @@ struct LdapFlags {
 };
 
 // Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.
-// Fails if the server cuts its answer short.
+// Fails if the server cuts its answer short, or if no user at all has the attribute: its name may be
+// mistyped. With `Invert` that means that everybody is allowed.
 Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, const LdapServer& server,
                                                     const LdapFlags& flags);
 

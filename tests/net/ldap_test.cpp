@@ -57,6 +57,9 @@ TEST_F(LdapTest, ReadsTheFlagOfEachUser) {
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).value(), (Users{{"ann", false}}));
   flags.Attribute.clear();  // the usual attribute, which nobody here has
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).value(), (Users{{"ann", true}}));
+  flags.Invert = false;
+  EXPECT_EQ(net::FetchVlessFlags({}, server, flags).error().Text,
+            "no user has the attribute \"vless_enabled\"");
   server.UserFilter = "(cn=";
   EXPECT_EQ(net::FetchVlessFlags({}, server, flags).error().Text, "ldap search: bad search filter");
 }
@@ -65,10 +68,12 @@ TEST(LdapPagesTest, ALongAnswerComesWholeOrNotAtAll) {
   std::string many;
   for (int i = 0; i < 1200; ++i)
     many += fmt::format("dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nmail: {0}\n\n", i);
+  const net::LdapFlags flags{.Attribute = "sn"};
   const test::LdapServer cutsPages(many, "size=500 size.prtotal=unlimited");
-  EXPECT_EQ(net::FetchVlessFlags({}, cutsPages.Access(), {}).value().size(), 1200);
+  EXPECT_EQ(net::FetchVlessFlags({}, cutsPages.Access(), flags).value().size(), 1200);
   const test::LdapServer cutsAll(many, "700");
-  EXPECT_EQ(net::FetchVlessFlags({}, cutsAll.Access(), {}).error().Text, "ldap search: size limit exceeded");
+  EXPECT_EQ(net::FetchVlessFlags({}, cutsAll.Access(), flags).error().Text,
+            "ldap search: size limit exceeded");
 }
 
 TEST_F(LdapTest, ChecksPasswords) {

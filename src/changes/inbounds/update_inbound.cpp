@@ -181,6 +181,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   draft.Finish();
 
   TRY(store::SaveInbound(write, inbound));
+  TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
   TRY(CheckAmneziaWGClients(write, draft, surroundings.Ports, surroundings.KernelModeLacks));
   TRY(sources_.Tables.SyncInbound(write, inbound.Id, draft.Settings));
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,

@@ -1,11 +1,11 @@
 #include "changes/traffic/ldap_sync.h"
 
-#include <unordered_set>
-
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/expressions.h"
+#include "model/emails.h"
 #include "net/ldap.h"
+#include "store/directory/names.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/tags.h"
 #include "store/panel/users.h"
@@ -14,7 +14,8 @@
 namespace changes {
 namespace {
 
-constexpr std::size_t leastRetention = 50;  // percent
+constexpr std::size_t leastRetention = 50;  // percent of the users that were listed before
+constexpr std::size_t leastListed = 10;  // percent of the clients
 constexpr std::int64_t gibibyte = 1 << 30;
 constexpr UnixMs day = 86'400'000;
 constexpr std::int64_t mostDays = 1'000'000;
@@ -81,19 +82,30 @@ Result<void> LdapSyncJob::sync(const Context& context) {
   const auto targets = findTargets(CommaList(settings->LdapInboundTags));
   if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
 
+  const Names listed = FoldedEmails(*users, &Users::value_type::first);
+  const auto isFamiliar = listsTheClients(listed, *targets);
+  if (!isFamiliar) return Wrap(isFamiliar.error(), "Failed to get the clients of the managed inbounds");
+
   if (!targets->Ids.empty()) {
     const auto plan = planFor(*users);
     if (!plan) return Wrap(plan.error(), "Failed to get the clients of LDAP users");
     if (settings->LdapAutoCreate) createClients(plan->Missing, *settings, *targets);
+    if (settings->LdapAutoCreate && !*isFamiliar) strangers_.merge(FoldedEmails(plan->Missing));
+    attachAgain(plan->Detached, *targets);
     batchSetEnable(plan->Enable, true);
     batchSetEnable(plan->Disable, false);
   }
   if (settings->LdapAutoDelete) {
     if (!autoDeleteSafeForFetch(users->size())) return {};
+    if (!*isFamiliar)
+      return Fail(
+          "LDAP auto-delete skipped: hardly any client is among the {} users; is the user attribute right?",
+          users->size());
     for (std::size_t i = 0; i < targets->Ids.size(); ++i)
-      deleteClientsNotInLDAP(targets->Ids[i], targets->Tags[i], *users);
+      deleteClientsNotInLDAP(targets->Ids[i], targets->Tags[i], listed);
   }
   lastFlagCount_ = users->size();
+  if (*isFamiliar) lastListed_ = listed;
   return {};
 }
 
@@ -110,20 +122,25 @@ Result<LdapSyncJob::Targets> LdapSyncJob::findTargets(const std::vector<std::str
 }
 
 Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
-  std::vector<std::string> emails;
-  for (const auto& [email, isAllowed] : users) emails.push_back(email);
-  const auto clients = TRY(store::ClientRecordsByEmail(sources_.Database, emails));
+  Emails names;
+  for (const auto& [name, isAllowed] : users) names.push_back(name);
+  const auto clients = TRY(store::ClientNames::Find(sources_.Database, names, {}));
   std::vector<std::int64_t> ids;
-  for (const auto& [email, client] : clients) ids.push_back(client.Id);
+  for (const std::string& name : names)
+    if (const ClientRecord* client = clients.HolderOf(name)) ids.push_back(client->Id);
   const auto attached = TRY(store::GetInboundIdsForRecords(sources_.Database, ids));
 
   Plan plan;
-  for (const auto& [email, isAllowed] : users) {
-    const auto client = clients.find(email);
-    const bool exists = client != clients.end() && attached.contains(client->second.Id);
-    if (!exists && isAllowed) plan.Missing.push_back(email);
-    if (exists && client->second.Enable != isAllowed)
-      (isAllowed ? plan.Enable : plan.Disable).push_back(email);
+  for (const auto& [name, isAllowed] : users) {
+    const ClientRecord* const client = clients.HolderOf(name);
+    const bool isAttached = client && attached.contains(client->Id);
+    if (!isAllowed && !isAttached) continue;
+    if (!client) {
+      plan.Missing.push_back(name);
+      continue;
+    }
+    if (!isAttached) plan.Detached.push_back(client->Email);
+    if (client->Enable != isAllowed) (isAllowed ? plan.Enable : plan.Disable).push_back(client->Email);
   }
   const auto over = TRY(store::DepletedEmails(sources_.Database, plan.Enable, clock_()));
   const std::unordered_set<std::string> depleted(over.begin(), over.end());
@@ -131,13 +148,28 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
   return plan;
 }
 
+// With a mistyped attribute, the answer lists people whom the panel doesn't know. The last such answer
+// vouches for this one where all the clients may really have left.
+Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& targets) const {
+  Names clients;
+  for (const std::int64_t id : targets.Ids)
+    clients.merge(FoldedEmails(TRY(store::AttachedEmails(sources_.Database, id))));
+  for (const std::string& stranger : strangers_) clients.erase(stranger);
+  const auto share = [&](const Names& known) {
+    const auto isListed = [&](const std::string& name) { return listed.contains(name); };
+    return known.empty()
+               ? 0
+               : static_cast<std::size_t>(std::ranges::count_if(known, isListed)) * 100 / known.size();
+  };
+  return clients.empty() || share(clients) >= leastListed || share(lastListed_) >= leastRetention;
+}
+
 // All at once: creating them one by one would rewrite the inbounds for each of them.
-void LdapSyncJob::createClients(const std::vector<std::string>& emails, const AllSetting& settings,
-                                const Targets& targets) {
-  if (emails.empty()) return;
+void LdapSyncJob::createClients(const Emails& names, const AllSetting& settings, const Targets& targets) {
+  if (names.empty()) return;
   std::vector<ClientCreatePayload> payloads;
-  for (const std::string& email : emails)
-    payloads.push_back({.Client = buildClient(email, settings, clock_()), .InboundIds = targets.Ids});
+  for (const std::string& name : names)
+    payloads.push_back({.Client = buildClient(name, settings, clock_()), .InboundIds = targets.Ids});
   const std::string tags = Join(targets.Tags, ",");
   const auto result = sources_.BulkClients.BulkCreate(std::move(payloads));
   if (!result) return logger::Warning("Failed to add clients for tags {}: {}", tags, result.error().Text);
@@ -146,7 +178,19 @@ void LdapSyncJob::createClients(const std::vector<std::string>& emails, const Al
   if (result->Created) logger::Info("LDAP auto-create: {} clients for {}", result->Created, tags);
 }
 
-void LdapSyncJob::batchSetEnable(const std::vector<std::string>& emails, bool enable) {
+// Such a client was detached while LDAP didn't list it.
+void LdapSyncJob::attachAgain(const Emails& emails, const Targets& targets) {
+  if (emails.empty()) return;
+  const std::string tags = Join(targets.Tags, ",");
+  const auto result = sources_.BulkClients.BulkAttach(emails, targets.Ids);
+  if (!result) return logger::Warning("Failed to attach clients to tags {}: {}", tags, result.error().Text);
+  for (const std::string& error : result->Errors)
+    logger::Warning("Failed to attach a client to tags {}: {}", tags, error);
+  if (!result->Attached.empty())
+    logger::Info("LDAP: {} clients without an inbound attached to {}", emails.size(), tags);
+}
+
+void LdapSyncJob::batchSetEnable(const Emails& emails, bool enable) {
   if (emails.empty()) return;
   const auto result = sources_.BulkClients.BulkSetEnable(emails, enable);
   if (!result) return logger::Warning("Batch set enable={} failed: {}", enable, result.error().Text);
@@ -167,10 +211,11 @@ bool LdapSyncJob::autoDeleteSafeForFetch(std::size_t fetched) const {
   return false;
 }
 
-void LdapSyncJob::deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag, const Users& users) {
+void LdapSyncJob::deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag,
+                                         const Names& listed) {
   auto emails = store::AttachedEmails(sources_.Database, inboundId);
   if (!emails) return logger::Warning("Failed to get clients for inbound {}: {}", tag, emails.error().Text);
-  std::erase_if(*emails, [&](const std::string& email) { return users.contains(email); });
+  std::erase_if(*emails, [&](const std::string& email) { return listed.contains(FoldedEmail(email)); });
   if (emails->empty()) return;
   const auto result = sources_.BulkClients.BulkDetach(*emails, {inboundId});
   if (!result)

@@ -1,10 +1,17 @@
-// The job that lets an LDAP server decide which clients are enabled. A user's name there is a client's email.
+// The job that lets an LDAP server decide which clients are enabled. A user's name there is a client's email,
+// in any letter case.
 //
 // If the settings ask for it, the job also creates clients for allowed users on the managed inbounds, and
-// detaches from those inbounds the clients that LDAP no longer lists. It never enables a client that has
-// expired or used up its quota. It detaches nobody while LDAP lists no users, or fewer than half as many as
-// before. If that is no fault but lasts, the panel's next start accepts it.
+// detaches from those inbounds the clients that LDAP no longer lists. Allowed users whose client is on no
+// inbound at all are attached to the managed ones. It never enables a client that has expired or used up its
+// quota.
+//
+// A mistake in the settings or in the directory must not lock people out, so the job detaches nobody while
+// LDAP lists no users, fewer than half as many as before, or hardly any of the clients. If that is no fault
+// but lasts, the panel's next start accepts the smaller number.
 #pragma once
+
+#include <unordered_set>
 
 #include "changes/clients/bulk.h"
 #include "store/panel/settings.h"
@@ -33,24 +40,30 @@ class LdapSyncJob {
     std::vector<std::string> Tags;
   };
 
+  using Emails = std::vector<std::string>;
+  using Names = std::unordered_set<std::string>;  // case-folded
   struct Plan {
-    std::vector<std::string> Missing;
-    std::vector<std::string> Enable;
-    std::vector<std::string> Disable;
+    Emails Missing;  // the names of users who have no client
+    Emails Detached;  // on no inbound
+    Emails Enable;
+    Emails Disable;
   };
 
   Result<void> sync(const Context& context);
   Result<Targets> findTargets(const std::vector<std::string>& tags);
   Result<Plan> planFor(const Users& users);
-  void createClients(const std::vector<std::string>& emails, const AllSetting& settings,
-                     const Targets& targets);
-  void batchSetEnable(const std::vector<std::string>& emails, bool enable);
+  void createClients(const Emails& names, const AllSetting& settings, const Targets& targets);
+  void attachAgain(const Emails& emails, const Targets& targets);
+  void batchSetEnable(const Emails& emails, bool enable);
+  Result<bool> listsTheClients(const Names& listed, const Targets& targets) const;
   bool autoDeleteSafeForFetch(std::size_t fetched) const;
-  void deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag, const Users& users);
+  void deleteClientsNotInLDAP(std::int64_t inboundId, const std::string& tag, const Names& listed);
 
   const Sources sources_;
   const Clock clock_;
   std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
+  Names lastListed_;  // by the last answer that listed the clients
+  Names strangers_;  // clients made for an answer that didn't, so they can't vouch for the next
 };
 
 }  // namespace changes

@@ -58,4 +58,16 @@ Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsi
   return Fail("could not pick a unique inbound tag for port: {}\n", inbound.Port);
 }
 
+Result<void> RenameManagedTag(Write& write, const std::string& from, const std::string& to) {
+  if (from == to) return {};
+  for (const std::string& stored :
+       TRY(write.Query<std::string>("SELECT value FROM settings WHERE key = 'ldapInboundTags'"))) {
+    std::vector<std::string> tags = CommaList(stored);
+    if (std::ranges::find(tags, from) == tags.end()) continue;
+    std::ranges::replace(tags, from, to);
+    TRY(write.Execute("UPDATE settings SET value = ? WHERE key = 'ldapInboundTags'", Join(tags, ",")));
+  }
+  return {};
+}
+
 }  // namespace store

@@ -29,4 +29,7 @@ Result<ReservedTags> GetReservedTags(const Settings& settings);
 Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsigned transports,
                                       const ReservedTags& reserved);
 
+// Keeps an inbound managed by LDAP when its tag changes: the setting "ldapInboundTags" names it.
+Result<void> RenameManagedTag(Write& write, const std::string& from, const std::string& to);
+
 }  // namespace store

@@ -250,6 +250,7 @@ TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
 
 TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   const Inbound first = added(vless(443, "[" + entryOf("ann") + "]"));
+  ASSERT_TRUE(Settings().SetString("ldapInboundTags", "in-443, in-443-tcp"));
   Calls();
   Inbound edit = vless(8443, "[" + entryOf("bob") + "]");
   edit.Id = first.Id;
@@ -259,6 +260,7 @@ TEST_P(InboundsTest, KeepClientsAndStateOverAnEdit) {
   const auto changed = Inbounds().UpdateInbound(edit, Sender::Panel);
   ASSERT_TRUE(changed) << changed.error().Text;
   EXPECT_EQ(changed->Tag, "in-8443-tcp") << "a tag of the panel's follows the port";
+  EXPECT_EQ(Settings().GetString("ldapInboundTags").value(), "in-443,in-8443-tcp") << "LDAP still manages it";
   EXPECT_THAT(EmailsOn(first.Id), ElementsAre("ann"));
   EXPECT_TRUE(StoredInbound(first.Id).Enable);
   EXPECT_FALSE(StoredInbound(first.Id).NodeID);

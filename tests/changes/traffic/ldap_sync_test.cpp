@@ -5,18 +5,22 @@
 #include "changes/changes_fixture.h"
 #include "store/directory/rows.h"
 #include "support/ldap_server.h"
+#include "support/warnings.h"
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 class LdapSyncTest : public test::ChangesTest {
  protected:
   void SetUp() override {
     ChangesTest::SetUp();
     if (IsSkipped()) return;
-    job.emplace(changes::LdapSyncJob::Sources{Database(), Settings(), Changes().BulkClients}, Storage().Now);
+    RestartPanel();
     Set({{"ldapEnable", "true"},
          {"ldapHost", "127.0.0.1"},
          {"ldapBindDN", "cn=reader,dc=test"},
@@ -26,6 +30,11 @@ class LdapSyncTest : public test::ChangesTest {
          {"ldapInboundTags", "vless-1"}});
   }
 
+  // What the job remembers is gone.
+  void RestartPanel() {
+    job.emplace(changes::LdapSyncJob::Sources{Database(), Settings(), Changes().BulkClients}, Storage().Now);
+  }
+
   void Set(const store::Settings::Texts& values) { ASSERT_TRUE(Settings().SetAll(values)); }
 
   // Runs the job against a server that has these users, each with this value of its flag.
@@ -33,8 +42,9 @@ class LdapSyncTest : public test::ChangesTest {
     std::string entries;
     for (const auto& [name, flag] : users)
       entries += fmt::format(
-          "dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nmail: {0}\ndescription: {1}\n\n", name,
-          flag);
+          "dn: cn={0},dc=test\nobjectClass: inetOrgPerson\nsn: x\nuid: id-{0}\nmail: {0}\ndescription: "
+          "{1}\n\n",
+          name, flag);
     const test::LdapServer slapd(entries);
     Set({{"ldapPort", std::to_string(slapd.Port)}});
     job->Run({});
@@ -82,6 +92,15 @@ TEST_P(LdapSyncTest, ClientsFollowTheirFlagsButStayOffWhenTheyHaveExpired) {
   EXPECT_THAT(EnabledOn(inbound), ElementsAre("bob", "unlisted"));
 }
 
+TEST_P(LdapSyncTest, AMistypedFlagAttributeSwitchesNobodyOff) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  Set({{"ldapFlagField", "descripton"}, {"ldapAutoDelete", "true"}});
+  Sync({{"ann", "yes"}});
+  EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "bob"));
+  EXPECT_THAT(test::NewWarnings(),
+              Contains(HasSubstr("LDAP fetch failed: no user has the attribute \"descripton\"")));
+}
+
 TEST_P(LdapSyncTest, AllowedUsersBecomeClientsOfAllManagedInbounds) {
   const auto vless = AddInbound({.Protocol = "vless"}, {Named("Taken")});
   const auto trojan = AddInbound({.Protocol = "trojan"});
@@ -120,6 +139,49 @@ TEST_P(LdapSyncTest, OnlyAPlausibleAnswerDetachesClients) {
   EXPECT_THAT(EmailsOn(managed), ElementsAre("a", "b"));
   EXPECT_THAT(EnabledOn(other), ElementsAre("stranger"));
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "c"));
+}
+
+TEST_P(LdapSyncTest, AMistypedUserAttributeDetachesNobody) {
+  const auto managed = AddInbound({.Protocol = "vless"}, {Named("a"), Named("b"), Named("c")});
+  const std::map<std::string, std::string> all{{"a", "1"}, {"b", "1"}, {"c", "1"}};
+  Set({{"ldapAutoDelete", "true"}, {"ldapUserAttr", "uid"}});
+  Sync(all);
+  RestartPanel();
+  Sync(all);
+  EXPECT_THAT(EnabledOn(managed), ElementsAre("a", "b", "c"));
+
+  // Those whom it creates don't vouch for the next answer.
+  Set({{"ldapAutoCreate", "true"}});
+  for (int run = 0; run < 3; ++run) Sync(all);
+  EXPECT_THAT(EnabledOn(managed), UnorderedElementsAre("a", "b", "c", "id-a", "id-b", "id-c"));
+  Set({{"ldapUserAttr", "mail"}});
+  Sync(all);
+  EXPECT_THAT(EnabledOn(managed), ElementsAre("a", "b", "c"));
+
+  // All have left, and the directory is otherwise as it was.
+  Sync({{"a", "1"}, {"b", "1"}, {"c", "1"}, {"boss", "0"}, {"chair", "0"}, {"clerk", "0"}});
+  Sync({{"boss", "0"}, {"chair", "0"}, {"clerk", "0"}});
+  EXPECT_THAT(EmailsOn(managed), IsEmpty());
+}
+
+TEST_P(LdapSyncTest, WhoeverReturnsToTheDirectoryIsAttachedAgain) {
+  Client vision = Named("Ann");
+  vision.Flow = "xtls-rprx-vision";
+  const auto managed =
+      AddInbound({.Protocol = "vless", .StreamSettings = {R"({"network":"tcp","security":"reality"})"}},
+                 {vision, Named("bob"), Named("off"), Named("cy")});
+  const Client before = StoredClient(managed, "Ann");
+  Set({{"ldapAutoDelete", "true"}});
+  Sync({{"ann", "1"}, {"bob", "1"}, {"off", "0"}, {"cy", "1"}});
+  RestartPanel();
+  Sync({{"cy", "1"}});
+  EXPECT_THAT(EmailsOn(managed), ElementsAre("cy"));
+
+  Set({{"ldapAutoDelete", "false"}});  // as a frightened operator does
+  Sync({{"ann", "1"}, {"bob", "1"}, {"off", "0"}, {"cy", "1"}});
+  EXPECT_THAT(EnabledOn(managed), UnorderedElementsAre("Ann", "bob", "cy"));
+  const Client after = StoredClient(managed, "Ann");
+  EXPECT_EQ(std::tuple(after.ID, after.SubID, after.Flow), std::tuple(before.ID, before.SubID, before.Flow));
 }
 
 TEST_ON_BOTH_ENGINES(LdapSyncTest);
