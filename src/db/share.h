@@ -10,7 +10,7 @@ namespace db {
 
 class Share final : public Handle {
  public:
-  // At most `connections` statements run at a time; further ones wait.
+  // At most `connections` statements run at a time. Further ones wait, and fail after 10 s.
   Share(Database& database, int connections) : database_(database), free_(connections) {}
 
   bool IsPostgres() const override { return database_.IsPostgres(); }

@@ -1,0 +1,40 @@
+#include "db/postgres_pulse.h"
+
+#include <libpq-fe.h>
+
+#include "base/logger.h"
+
+namespace db {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto betweenQuestions = 3s;  // while the server answers
+
+}  // namespace
+
+void PostgresPulse::Ask() {
+  if (std::chrono::steady_clock::now() - answered_.load() < betweenQuestions || isAsking_.exchange(true))
+    return;
+  const auto ask = [this](const Context& context) { askUntilAnswered(context); };
+  if (!tasks_.Start("pulse of PostgreSQL", ask)) isAsking_ = false;
+}
+
+void PostgresPulse::askUntilAnswered(const Context& context) {
+  while (!answers()) {
+    if (!isAway_.exchange(true)) logger::Warning("PostgreSQL does not answer");
+    if (!context.Sleep(1s)) return;
+  }
+  if (isAway_.exchange(false)) logger::Info("PostgreSQL answers again");
+  answered_ = std::chrono::steady_clock::now();
+  isAsking_ = false;
+}
+
+// A refusal is an answer, too. So are parameters that libpq can't use: then nothing is known of the server.
+bool PostgresPulse::answers() const {
+  const char* const keys[] = {"dbname", "connect_timeout", nullptr};
+  const char* const values[] = {dsn_.c_str(), "3", nullptr};
+  return PQpingParams(keys, values, 1) != PQPING_NO_RESPONSE;
+}
+
+}  // namespace db

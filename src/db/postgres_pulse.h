@@ -1,0 +1,46 @@
+// Tells whether a PostgreSQL server still answers. A server that hangs, or whose line was cut without a word,
+// keeps its connections open and is silent on them. Thread-safe; all connections to a server share one.
+//
+//   if (silentFor > 1s) pulse.Ask();
+//   if (pulse.IsAway()) return FailAs(Unreachable, ...);
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <string>
+
+#include "base/tasks.h"
+
+namespace db {
+
+class PostgresPulse {
+ public:
+  explicit PostgresPulse(std::string dsn) : dsn_(std::move(dsn)) {}
+
+  // Asks the server on a connection of its own, unless it has answered within the last seconds. Doesn't wait
+  // for the answer.
+  void Ask();
+
+  // Whether the server left the last question unanswered for 3 s. It is then asked every second, until it
+  // answers.
+  bool IsAway() const { return isAway_; }
+
+  // See Database::EndWaits.
+  void EndWaits() { waitsEnd_ = true; }
+  bool WaitsEnd() const { return waitsEnd_; }
+
+ private:
+  using Time = std::chrono::steady_clock::time_point;
+
+  void askUntilAnswered(const Context& context);
+  bool answers() const;
+
+  const std::string dsn_;
+  std::atomic<bool> isAway_ = false;
+  std::atomic<bool> waitsEnd_ = false;
+  std::atomic<bool> isAsking_ = false;
+  std::atomic<Time> answered_{};
+  Tasks tasks_;  // the last member, as its thread uses the others
+};
+
+}  // namespace db
