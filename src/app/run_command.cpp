@@ -49,6 +49,19 @@ Result<db::Claim> claimDatabase(const Environment& environment) {
   return db::Claim::Take(environment);
 }
 
+// Takes the claim again after the database server has restarted, and tells if another panel was faster.
+void keepClaim(db::Claim& claim, const Context& context) {
+  bool isAlone = true;
+  while (context.Sleep(10s)) {
+    const auto kept = claim.Keep();
+    if (!kept && !kept.error().Is(db::Taken)) continue;  // the server is away
+    if (!kept && isAlone)
+      logger::Error("{}; stop one of them, or each overwrites what the other stores", kept.error().Text);
+    if (kept && !isAlone) logger::Info("this panel is the only one on its database again");
+    isAlone = kept.has_value();
+  }
+}
+
 // Idle connections of strangers soon use up the usual 1024.
 void allowAllDescriptors() {
   rlimit limit = {};
@@ -106,7 +119,9 @@ Result<Signals::Signal> runPanel(Environment& environment, Signals& signals) {
   logger::OpenFile(environment.GetLogFolder());
   allowAllDescriptors();
   const auto profile = startProfile(environment);
-  const db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
+  db::Claim claim = TRY(claimDatabase(environment));  // first, as opening may change the schema
+  Tasks upkeep;
+  upkeep.Start("claim of the database", [&](const Context& context) { keepClaim(claim, context); });
   auto storage = TRY(openStorage(environment));
   const auto panel =
       TRY(Panel::Open(std::move(storage), {.Restart = [] { Signals::Send(Signals::Restart); },

@@ -11,12 +11,14 @@
 namespace db {
 namespace {
 
+constexpr const char* lastStatement = "SET LOCAL idle_in_transaction_session_timeout = 0";
+
 // The folder, as an import replaces the database file.
 Result<Descriptor> lockFolder(const std::string& path) {
   Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   // Any other failure means that the file system has no locks, which must not keep the panel from starting.
   if (::flock(folder.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
-    return Fail("another panel is running in {}", path);
+    return FailAs(Taken, "another panel is running in {}", path);
   return folder;
 }
 
@@ -30,10 +32,12 @@ Result<std::unique_ptr<Handle>> lockSchema(const std::string& dsn) {
   TRY(connection->Execute("SET LOCAL tcp_keepalives_interval = 5"));
   const auto locked = connection->Execute(
       "SELECT pg_advisory_xact_lock(hashtext('running panel'), hashtext(current_schema()))");
-  if (!locked) return Wrap(locked.error(), "another panel is running on this PostgreSQL database");
+  if (!locked && locked.error().Is(Unreachable)) return tl::unexpected(locked.error());
+  if (!locked)
+    return FailAs(Taken, "another panel is running on this PostgreSQL database: {}", locked.error().Text);
   // This comes last, as the snapshot of a SELECT would stay until the next statement, and VACUUM could remove
   // no dead rows meanwhile.
-  TRY(connection->Execute("SET LOCAL idle_in_transaction_session_timeout = 0"));
+  TRY(connection->Execute(lastStatement));
   return connection;
 }
 
@@ -41,9 +45,20 @@ Result<std::unique_ptr<Handle>> lockSchema(const std::string& dsn) {
 
 Result<Claim> Claim::Take(const Environment& environment) {
   Claim claim;
-  if (environment.IsPostgres()) claim.transaction_ = TRY(lockSchema(environment.GetDBDSN()));
-  else claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
+  if (!environment.IsPostgres()) {
+    claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
+    return claim;
+  }
+  claim.dsn_ = environment.GetDBDSN();
+  claim.transaction_ = TRY(lockSchema(claim.dsn_));
   return claim;
+}
+
+Result<void> Claim::Keep() {
+  if (dsn_.empty() || (transaction_ && transaction_->Execute(lastStatement))) return {};
+  transaction_.reset();
+  transaction_ = TRY(lockSchema(dsn_));
+  return {};
 }
 
 }  // namespace db

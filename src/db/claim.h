@@ -12,18 +12,26 @@ class Environment;
 
 namespace db {
 
+// Another panel has the claim.
+inline constexpr ErrorKind Taken;
+
 class Claim {
  public:
   // Claims the existing database that the environment variables select; on SQLite its whole folder. Fails if
   // another panel has it. On PostgreSQL it waits up to 3 s for that panel to end, because the server may not
   // have noticed yet that it was killed.
   //
-  // The claim ends with this object and with the process. It is also lost, without notice, when the
-  // PostgreSQL server restarts: it is there to refuse a second panel at its start, not to guard each write.
+  // The claim ends with this object and with the process.
   static Result<Claim> Take(const Environment& environment);
+
+  // Takes the claim again if it was lost, as when the PostgreSQL server has restarted. Call it now and then.
+  // Fails with Taken if another panel has it by now. Until then both write: the claim is there to refuse a
+  // second panel at its start, not to guard each write.
+  Result<void> Keep();
 
  private:
   Descriptor folder_;
+  std::string dsn_;
   std::unique_ptr<Handle> transaction_;
 };
 

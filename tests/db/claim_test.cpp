@@ -7,16 +7,53 @@
 
 namespace {
 
-TEST(ClaimTest, DoesNotKeepPostgresFromRemovingDeadRows) {
-  const char* dsn = std::getenv("TEST_POSTGRES_DSN");
-  if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
-  const Environment environment(
-      {{"TOLVI_DB_TYPE", "postgres"}, {"TOLVI_DB_DSN", std::string(dsn) + " application_name=claim"}});
-  const db::Claim claim = db::Claim::Take(environment).value();
-  db::Database database{db::Postgres(dsn)};
-  const auto snapshots = database.Query<bool>(
+class ClaimTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    const char* dsn = std::getenv("TEST_POSTGRES_DSN");
+    if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
+    Database.emplace(db::Postgres(dsn));
+    Variables.Set("TOLVI_DB_TYPE", "postgres");
+    Variables.Set("TOLVI_DB_DSN", std::string(dsn) + " application_name=claim");
+  }
+
+  // As a restart of the server does.
+  void CutConnections() {
+    ASSERT_TRUE(Database->Execute(
+        "SELECT pg_terminate_backend(pid, 20000) FROM pg_stat_activity WHERE application_name = 'claim'"));
+  }
+
+  bool IsTaken() {
+    const auto claim = db::Claim::Take(Variables);
+    return !claim && claim.error().Is(db::Taken);
+  }
+
+  std::optional<db::Database> Database;
+  Environment Variables;
+};
+
+TEST_F(ClaimTest, DoesNotKeepPostgresFromRemovingDeadRows) {
+  const db::Claim claim = db::Claim::Take(Variables).value();
+  const auto snapshots = Database->Query<bool>(
       "SELECT backend_xmin IS NOT NULL FROM pg_stat_activity WHERE application_name = 'claim'");
   EXPECT_EQ(snapshots.value(), std::vector{false});
+}
+
+TEST_F(ClaimTest, IsTakenAgainAfterTheServerHasRestarted) {
+  db::Claim claim = db::Claim::Take(Variables).value();
+  EXPECT_TRUE(claim.Keep());
+  CutConnections();
+  EXPECT_TRUE(claim.Keep());
+  EXPECT_TRUE(IsTaken());
+
+  CutConnections();
+  {
+    const db::Claim faster = db::Claim::Take(Variables).value();
+    const auto kept = claim.Keep();
+    ASSERT_FALSE(kept);
+    EXPECT_TRUE(kept.error().Is(db::Taken)) << kept.error().Text;
+  }
+  EXPECT_TRUE(claim.Keep());
 }
 
 }  // namespace
