@@ -34,10 +34,11 @@ bool syncFolderOf(const std::string& path) {
 }  // namespace
 
 Result<std::string> ReadFile(const std::string& path) {
-  const Descriptor file = openFile(path, O_RDONLY);
+  const Descriptor file = openFile(path, O_RDONLY | O_NONBLOCK);  // a FIFO would wait for its writer
   if (!file) return failure("open", path);
   struct stat status {};
   ::fstat(file.Get(), &status);
+  if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) return Fail("read {}: not a regular file", path);
   std::string bytes;
   bytes.resize(std::max(static_cast<std::size_t>(status.st_size) + 1, std::size_t{4096}));  // /proc says 0
   for (std::size_t size = 0;;) {

@@ -58,7 +58,8 @@ Result<std::unique_ptr<LogFile>> LogFile::Open(const std::string& folder, const 
 std::string LogFile::path() const { return fs::path(folder_) / (name_ + ".log"); }
 
 Result<void> LogFile::open() {
-  file_ = Descriptor(::open(path().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640));
+  // A FIFO may stand there, whose reader must not hold up the process.
+  file_ = Descriptor(::open(path().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK, 0640));
   if (!file_) return Fail("open {}: {}", path(), std::strerror(errno));
   struct stat status {};
   ::fstat(file_.Get(), &status);

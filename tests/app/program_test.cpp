@@ -85,6 +85,7 @@ TEST_P(ProgramTest, AnswersCommands) {
   ASSERT_TRUE(MakeFolder(folder));
   ASSERT_TRUE(WriteFile(folder + "/certificate", pair.CertificatePem));
   ASSERT_TRUE(WriteFile(folder + "/key", pair.KeyPem));
+  ASSERT_TRUE(WriteFile(folder + "/empty", ""));
 
   const struct {
     std::vector<std::string> Words;
@@ -136,7 +137,10 @@ TEST_P(ProgramTest, AnswersCommands) {
       {{"migrate-db"}, 2, "exactly one of"},
       {{"migrate-db", "-restore", "x"}, 2, "they need it"},
       {{"migrate-db", "-restore", folder, "-dst", folder + "/new.db"}, 1, "Is a directory"},
-      {{"migrate-db", "-restore", "/dev/null", "-dst", folder + "/new.db"}, 1, "the dump holds no table"},
+      {{"migrate-db", "-restore", "/dev/null", "-dst", folder + "/new.db"}, 1, "not a regular file"},
+      {{"migrate-db", "-restore", folder + "/empty", "-dst", folder + "/new.db"},
+       1,
+       "the dump holds no table"},
       {{"migrate-db", "-dump", folder + "/dump", "-src", folder + "/key"}, 1, "file is not a database"},
       {{"pgclient", "x"}, 2, "major version"},
   };

@@ -30,6 +30,13 @@ TEST(FilesTest, AreReadAndReplacedWhole) {
   EXPECT_TRUE(ReadFile("/proc/self/status")->starts_with("Name:"));
 }
 
+TEST(FilesTest, WhatMayNeverEndIsNotRead) {
+  const test::TemporaryFolder folder;
+  ASSERT_EQ(::mkfifo((folder / "fifo").c_str(), 0600), 0);
+  for (const std::string& path : {folder / "fifo", std::string("/dev/zero")})
+    EXPECT_EQ(ReadFile(path).error().Text, "read " + path + ": not a regular file");
+}
+
 TEST(FilesTest, MakesFoldersWithTheirParents) {
   const test::TemporaryFolder folder;
   for (const char* name : {"a/b", "a/b/", "a", "."}) EXPECT_TRUE(MakeFolder(folder / name)) << name;

@@ -1,6 +1,7 @@
 #include "subscription/site.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "base/encoding.h"
 #include "base/files.h"
@@ -288,6 +289,8 @@ TEST_P(SiteTest, NothingBreaksOutOfAPageAndABrokenThemeFallsBack) {
 
   const test::TemporaryFolder folder;
   Set("subThemeDir", folder.Path());
+  EXPECT_THAT(page(), HasSubstr("__SUB_PAGE_DATA__"));
+  ASSERT_EQ(::mkfifo((folder / "index.html").c_str(), 0600), 0);  // nobody will ever write into it
   EXPECT_THAT(page(), HasSubstr("__SUB_PAGE_DATA__"));
   ASSERT_TRUE(WriteFile(folder / "index.html", "index"));
   EXPECT_EQ(page(), "index");

@@ -46,7 +46,9 @@ std::map<std::string, std::vector<std::string>> BanLog::PublishBans(
   Descriptor file;
   for (const auto& [email, selection] : selections) {
     if (const auto fresh = selectAdvancedSinceLastBan(email, selection.Candidates); !fresh.empty()) {
-      if (!file) file = Descriptor(::open(path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+      if (!file)
+        file =
+            Descriptor(::open(path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0644));
       if (!file) {
         logger::Error("failed to open IP limit log file: {}: {}", path_, lastError());
         return {};

@@ -40,6 +40,8 @@ Result<void> move(const std::string& upload, const std::string& staged) {
 }  // namespace
 
 Result<ImportKind> SniffUploadKind(const std::string& upload) {
+  if (std::error_code error; !std::filesystem::is_regular_file(upload, error))
+    return Fail("Error reading uploaded file: {} is not a regular file", upload);
   std::ifstream file(upload, std::ios::binary);
   char head[sniffedBytes];
   if (!file.read(head, sizeof head) && !file.eof())
