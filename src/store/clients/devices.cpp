@@ -65,30 +65,14 @@ Result<bool> refresh(db::Handle& transaction, const ClientHwid& device) {
              device.SubID, device.HwidHash)) > 0;
 }
 
-// Returns the gate's answer as it is once an admitted device has its slot. Sets `isKnown` if it has one
-// already. Writes nothing.
-Result<HwidGateResult> judge(db::Handle& handle, const ClientHwid& device, std::int64_t limit,
-                             bool& isKnown) {
-  const auto [registered, matches] =
-      TRY((handle.Query<std::int64_t, std::int64_t>(
-              "SELECT COUNT(*), COUNT(CASE WHEN hwid_hash = ? THEN 1 END) FROM client_hwids WHERE sub_id = ?",
-              device.HwidHash, device.SubID)))
-          .at(0);
-  isKnown = matches > 0;
-  const bool isRefused = !isKnown && registered >= limit;
-  const std::int64_t afterwards = isKnown || isRefused ? registered : registered + 1;
-  return HwidGateResult{.Allowed = !isRefused,
-                        .Active = true,
-                        .MaxDevicesReached = isRefused,
-                        .LimitReached = afterwards >= limit,
-                        .Limit = limit,
-                        .Registered = afterwards};
-}
-
 // The limit, or the client itself, may have changed since the device was seen.
-Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device) {
-  if (TRY(refresh(transaction, device)) || TRY(effectiveLimit(transaction, device.SubID)) != 0) return {};
-  if (TRY(countDevices(transaction, device.SubID)) < mostDevicesWithoutLimit)
+Result<void> storeSighting(db::Handle& transaction, const ClientHwid& device, bool takesSlot) {
+  if (TRY(refresh(transaction, device))) return {};
+  // Another process must not give away the same slot.
+  if (takesSlot) TRY(db::AdvisoryLock(transaction, "devices", device.SubID));
+  const std::optional<std::int64_t> limit = TRY(effectiveLimit(transaction, device.SubID));
+  if (!limit || (*limit > 0 && !takesSlot)) return {};
+  if (TRY(countDevices(transaction, device.SubID)) < (*limit ? *limit : mostDevicesWithoutLimit))
     TRY(db::Insert(transaction, device, "ON CONFLICT DO NOTHING"));
   return {};
 }
@@ -139,57 +123,75 @@ Result<HwidGateResult> Devices::EnforceHwidForSubID(const std::string& subId, co
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
   const bool namesDevice = Trim(request.Hwid).size() >= shortestHwid;
   if (limit.value_or(0) == 0) {
-    if (limit && namesDevice) remember(deviceOf(subId, request, clock_()));
+    const std::lock_guard lock(mutex_);
+    if (limit && namesDevice) remember({deviceOf(subId, request, clock_())});
     return HwidGateResult{.Allowed = true};
   }
   if (!namesDevice) return HwidGateResult{.Active = true, .NotSupported = true, .Limit = *limit};
-
-  const ClientHwid device = deviceOf(subId, request, clock_());
-  bool isKnown = false;
-  const HwidGateResult result = TRY(judge(reads_, device, *limit, isKnown));
-  if (isKnown) remember(device);
-  if (isKnown || !result.Allowed) return result;
-  return admitNew(device);
+  return admit(deviceOf(subId, request, clock_()), *limit);
 }
 
-Result<HwidGateResult> Devices::admitNew(const ClientHwid& device) {
-  HwidGateResult result{.Allowed = true};
-  const std::lock_guard lock(admitting_);
-  TRY(database_.Transaction([&](db::Handle& transaction) -> Result<void> {
-    // Another process must not give away the same slot.
-    TRY(db::AdvisoryLock(transaction, "devices", device.SubID));
-    const std::int64_t limit = TRY(effectiveLimit(transaction, device.SubID)).value_or(0);
-    if (limit == 0) return {};
-    bool isKnown = false;
-    result = TRY(judge(transaction, device, limit, isKnown));
-    if (result.Allowed && !isKnown) TRY(db::Insert(transaction, device));
-    return {};
-  }));
-  return result;
+Result<HwidGateResult> Devices::admit(const ClientHwid& device, std::int64_t limit) {
+  for (;;) {
+    const std::uint64_t rounds = rounds_;
+    const auto stored =
+        TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", device.SubID));
+    const std::lock_guard lock(mutex_);
+    if (rounds != rounds_) continue;  // devices may have moved from memory to the database meanwhile
+    std::set<std::string> registered(stored.begin(), stored.end());
+    const bool isStored = registered.contains(device.HwidHash);
+    addUnstored(device.SubID, registered);
+    const bool isKnown = registered.contains(device.HwidHash);
+    const bool isAllowed = isKnown || std::ssize(registered) < limit;
+    if (isAllowed && !remember({device, !isStored}) && !isKnown) return Fail("too many new devices at once");
+    if (isAllowed) registered.insert(device.HwidHash);
+    return HwidGateResult{.Allowed = isAllowed,
+                          .Active = true,
+                          .MaxDevicesReached = !isAllowed,
+                          .LimitReached = std::ssize(registered) >= limit,
+                          .Limit = limit,
+                          .Registered = std::ssize(registered)};
+  }
 }
 
-void Devices::remember(ClientHwid device) {
-  const std::lock_guard lock(mutex_);
+void Devices::addUnstored(const std::string& subId, std::set<std::string>& hashes) const {
+  for (const Sightings* sightings : {&sightings_, &storing_})
+    for (auto at = sightings->lower_bound({subId, ""}); at != sightings->end() && at->first.first == subId;
+         ++at)
+      if (at->second.TakesSlot) hashes.insert(at->first.second);
+}
+
+bool Devices::remember(Sighting sighting) {
+  ClientHwid& device = sighting.Device;
   const auto first = sightings_.lower_bound({device.SubID, ""});
   const auto end = sightings_.lower_bound({device.SubID + '\0', ""});  // the next possible id
-  if (sightings_.size() >= mostSightings || std::distance(first, end) >= mostSightingsOfSubId) return;
-  ClientHwid& known = sightings_[{device.SubID, device.HwidHash}];
-  if (known.FirstSeen) device.FirstSeen = known.FirstSeen;
-  known = std::move(device);
+  if (sightings_.size() >= mostSightings) return false;
+  if (!sighting.TakesSlot && std::distance(first, end) >= mostSightingsOfSubId) return false;
+  Sighting& known = sightings_[{device.SubID, device.HwidHash}];
+  if (known.Device.FirstSeen) device.FirstSeen = known.Device.FirstSeen;
+  known = std::move(sighting);
+  return true;
 }
 
 void Devices::StoreSightings() {
-  decltype(sightings_) sightings;
   {
     const std::lock_guard lock(mutex_);
-    sightings.swap(sightings_);
+    if (sightings_.empty()) return;
+    storing_.swap(sightings_);
   }
-  if (sightings.empty()) return;
   const auto stored = database_.Transaction([&](db::Handle& transaction) -> Result<void> {
-    for (const auto& [key, device] : sightings) TRY(storeSighting(transaction, device));
+    for (const auto& [key, sighting] : storing_)
+      TRY(storeSighting(transaction, sighting.Device, sighting.TakesSlot));
     return {};
   });
-  if (!stored) logger::Warning("track HWID for unlimited subscription failed: {}", stored.error().Text);
+  if (!stored && !hasFailed_)
+    logger::Warning("storing the devices that fetch subscriptions failed: {}; trying again",
+                    stored.error().Text);
+  hasFailed_ = !stored;
+  const std::lock_guard lock(mutex_);
+  if (!stored) sightings_.merge(storing_);
+  storing_.clear();
+  ++rounds_;
 }
 
 Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std::string& subId) {

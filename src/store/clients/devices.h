@@ -7,6 +7,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "base/fields.h"
 #include "db/share.h"
@@ -63,12 +64,12 @@ class Devices {
   Devices(db::Database& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
 
   // Call for every fetch of a subscription. Admits or refuses the device; a refusal is a result, not an
-  // error. Only a new device that takes a free slot is written at once, and may wait for the database. All
-  // other admitted devices are remembered for StoreSightings; without a limit, a subscription id's first
-  // thousand.
+  // error. Admitted devices are remembered for StoreSightings, so that no fetch waits for a write; without a
+  // limit, a subscription id's first thousand.
   Result<HwidGateResult> EnforceHwidForSubID(const std::string& subId, const HwidRequest& request);
 
-  // Stores the devices that were seen since the last call, in one transaction. Logs a failure.
+  // Stores the devices that were seen since the last call, in one transaction. Logs a failure, after which
+  // the next call tries again. For one thread at a time.
   void StoreSightings();
 
   // Returns nullopt if no enabled client has the subscription id.
@@ -85,18 +86,29 @@ class Devices {
   Result<void> DeleteClientHwid(const std::string& email, std::int64_t id);
 
  private:
-  Result<HwidGateResult> admitNew(const ClientHwid& device);
-  void remember(ClientHwid device);
+  struct Sighting {
+    ClientHwid Device;
+    bool TakesSlot = false;  // admitted under a limit, and not stored yet
+  };
+  using Sightings = std::map<std::pair<std::string, std::string>, Sighting>;  // by subscription id and hash
+
+  Result<HwidGateResult> admit(const ClientHwid& device, std::int64_t limit);
+
+  // These require the mutex.
+  void addUnstored(const std::string& subId, std::set<std::string>& hashes) const;  // those that take slots
+  bool remember(Sighting sighting);  // returns false if there is no room
 
   db::Database& database_;
   const Clock clock_;
 
-  // Strangers cause these reads and writes, so they get only a few of the connections.
+  // Strangers cause these reads, so they get only a few of the connections.
   db::Share reads_{database_, 2};
-  std::mutex admitting_;
 
   std::mutex mutex_;
-  std::map<std::pair<std::string, std::string>, ClientHwid> sightings_;  // by subscription id and hash
+  Sightings sightings_;
+  Sightings storing_;  // by the running StoreSightings
+  std::atomic<std::uint64_t> rounds_ = 0;  // of StoreSightings
+  bool hasFailed_ = false;  // the latest one
 };
 
 struct DeviceLimit {

@@ -126,6 +126,7 @@ TEST_P(DevicesTest, AreShownAndRemoved) {
 TEST_P(DevicesTest, ATextThatIsNoUtf8KeepsNoDeviceOut) {
   Limit("a", 1);
   ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1", .DeviceModel = "Caf\xe9 3"}));
+  Devices->StoreSightings();
   EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, "Caf\uFFFD 3");
 }
 
@@ -137,18 +138,41 @@ TEST_P(DevicesTest, LongTextsAreCut) {
   EXPECT_EQ(Devices->ListClientHwids("a")->at(0).DeviceModel, name.substr(0, 1024));
 }
 
-TEST_P(DevicesTest, OnlyANewDeviceThatTakesASlotWaitsForAWrite) {
-  Limit("a", 1);
+// Another process may hold the database for seconds.
+TEST_P(DevicesTest, NoFetchWaitsForAWrite) {
+  Limit("a", 3);
   Enter("phone1");
   ++Now;
+  const auto enter = [&](const char* device) {
+    const auto result = Devices->EnforceHwidForSubID("s", {.Hwid = device}).value();
+    return fmt::format("{} {}", result.Allowed, result.Registered);
+  };
+  std::jthread storing;
   ASSERT_TRUE(Database().Transaction([&](db::Handle& other) -> Result<void> {
     TRY(other.Execute("UPDATE client_hwids SET device_os = 'locked'"));
-    EXPECT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1"}).value().Allowed);
-    EXPECT_FALSE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone2"}).value().Allowed);
+    EXPECT_EQ(enter("phone1"), "true 1");
+    EXPECT_EQ(enter("phone2"), "true 2");
+    storing = std::jthread([&] { Devices->StoreSightings(); });
+    EXPECT_EQ(enter("phone3"), "true 3");
+    EXPECT_EQ(enter("phone2"), "true 3");
+    EXPECT_EQ(enter("phone4"), "false 3");
     return {};
   }));
+  storing.join();
+  EXPECT_EQ(enter("phone4"), "false 3");
   Devices->StoreSightings();
+  EXPECT_EQ(Devices->ListClientHwids("a")->size(), 3U);
   EXPECT_EQ(Devices->ListClientHwids("a")->at(0).LastSeen, Now);
+}
+
+TEST_P(DevicesTest, ADeviceKeepsItsSlotWhenItCouldNotBeStored) {
+  Limit("a", 1);
+  ASSERT_TRUE(Devices->EnforceHwidForSubID("s", {.Hwid = "phone1"})->Allowed);
+  FailAt(0);
+  Devices->StoreSightings();
+  EXPECT_TRUE(FailNoMore());
+  EXPECT_EQ(Enter("phone2"), "refused 1/1 full");
+  EXPECT_EQ(Devices->ListClientHwids("a")->size(), 1U);
 }
 
 TEST_P(DevicesTest, ADeviceSeenBeforeALimitWasSetTakesNoSlotAfterwards) {
