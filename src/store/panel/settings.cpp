@@ -55,6 +55,16 @@ std::string subscriptionBase(const AllSetting& settings, const std::string& requ
   return settings.SubPort == (tls ? 443 : 80) ? base : fmt::format("{}:{}", base, settings.SubPort);
 }
 
+constexpr ErrorKind NotStored;
+
+// A panel whose disk is full starts with a value that holds until it ends. One that can't read its value must
+// not take another.
+Result<std::string> orUnstored(Result<std::string> drawn, const char* key, const std::string& fresh) {
+  if (drawn || !drawn.error().Is(NotStored)) return drawn;
+  logger::Warning("save {} failed: {}", key, drawn.error().Text);
+  return fresh;
+}
+
 }  // namespace
 
 Settings::Settings(db::Database& database, Writer& writer, const Codec& codec, const Environment& environment)
@@ -192,30 +202,29 @@ Result<std::string> Settings::open(const std::string& key, const std::string& st
 // Generated once --------------------------------------------------------------------------------------------
 
 // Returns the stored value, or stores and returns `fresh`. A blank or undecryptable row counts as missing.
+// Fails with NotStored if there is none and `fresh` can't be stored.
 Result<std::string> Settings::drawOnce(const std::string& key, const std::string& fresh) {
   const auto find = [&](db::Handle& handle) -> Result<std::string> {
     return Trim(open(key, TRY(readRow(handle, key)).value_or("")).value_or(""));
   };
   if (std::string stored = TRY(find(database_)); !stored.empty()) return stored;
-  return writer_.Run([&](Write& write) -> Result<std::string> {
+  const auto drawn = writer_.Run([&](Write& write) -> Result<std::string> {
     if (std::string stored = TRY(find(write)); !stored.empty()) return stored;
     TRY(SetAll(write, {{key, fresh}}));
     return fresh;
   });
+  if (!drawn) return FailAs(NotStored, "{}", drawn.error().Text);
+  return drawn;
 }
 
 Result<std::string> Settings::GetPanelGuid() {
-  TRY(readRow(database_, "panelGuid"));
-  const auto guid = drawOnce("panelGuid", defaults_.at("panelGuid"));
-  if (!guid) logger::Warning("save panelGuid failed: {}", guid.error().Text);
-  return guid.value_or(defaults_.at("panelGuid"));
+  const std::string& fresh = defaults_.at("panelGuid");
+  return orUnstored(drawOnce("panelGuid", fresh), "panelGuid", fresh);
 }
 
 Result<std::string> Settings::GetSecret() {
-  TRY(readRow(database_, "secret"));
-  const auto secret = drawOnce("secret", defaults_.at("secret"));
-  if (!secret) logger::Warning("save secret failed: {}", secret.error().Text);
-  return secret.value_or(defaults_.at("secret"));
+  const std::string& fresh = defaults_.at("secret");
+  return orUnstored(drawOnce("secret", fresh), "secret", fresh);
 }
 
 std::string Settings::ExternalSubscriptionHwid() {

@@ -119,6 +119,17 @@ TEST_P(SettingsTest, DrawsItsIdentityOnce) {
   EXPECT_EQ(later.GetSecret().value(), secret);
   EXPECT_EQ(later.ExternalSubscriptionHwid(), device);
 
+  for (int step = 0, failed = true; failed; ++step) {
+    FailAt(step);
+    const auto readGuid = later.GetPanelGuid();
+    EXPECT_TRUE(!readGuid || *readGuid == guid) << "step " << step;
+    failed = FailNoMore();
+    FailAt(step);
+    const auto readSecret = later.GetSecret();
+    EXPECT_TRUE(!readSecret || *readSecret == secret) << "step " << step;
+    FailNoMore();
+  }
+
   // Blank rows count as none, and so does a secret whose key is gone.
   ASSERT_TRUE(later.SetAll({{"panelGuid", ""}, {"externalSubHwid", " "}}));
   store::Settings cloned = Open(plain);
