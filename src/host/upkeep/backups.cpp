@@ -34,6 +34,13 @@ BackupFile fileIn(PrivateFolder folder, const char* fileName, std::string name) 
   return {.Folder = std::move(folder), .Path = std::move(path), .Name = std::move(name)};
 }
 
+// Beside the database: the system's temporary folder may be too small, and nobody would empty it if the panel
+// is killed.
+Result<PrivateFolder> newFolder(const Environment& environment) {
+  TRY(MakeFolder(environment.GetDBFolderPath()));  // may be missing on PostgreSQL
+  return PrivateFolder::CreateIn(environment.GetDBFolderPath(), folderPrefix);
+}
+
 }  // namespace
 
 Backups::Backups(Sources sources, Clock clock)
@@ -48,7 +55,7 @@ Result<Places::Place> Backups::BeginDownload() const {
 
 Result<BackupFile> Backups::GetDb(const Context& context, std::string_view requestHost) const {
   if (!sources_.Database.IsPostgres()) return backupSQLite(BackupFilename(requestHost));
-  PrivateFolder folder = TRY(PrivateFolder::Create("tolvi-backup-"));
+  PrivateFolder folder = TRY(newFolder(sources_.Environment));
   BackupFile file = fileIn(std::move(folder), "backup.dump", BackupFilename(requestHost));
   TRY(db::DumpPostgres(context, sources_.Environment.GetDBDSN(), file.Path));
   return file;
@@ -56,7 +63,7 @@ Result<BackupFile> Backups::GetDb(const Context& context, std::string_view reque
 
 Result<BackupFile> Backups::GetMigration() const {
   if (sources_.Database.IsPostgres()) {
-    PrivateFolder folder = TRY(PrivateFolder::Create("tolvi-migration-"));
+    PrivateFolder folder = TRY(newFolder(sources_.Environment));
     BackupFile file = fileIn(std::move(folder), "tolvi.db", "tolvi.db");
     TRY(store::ExportPostgresToSQLite(sources_.Environment.GetDBDSN(), file.Path));
     return file;
@@ -67,9 +74,8 @@ Result<BackupFile> Backups::GetMigration() const {
   return file;
 }
 
-// Beside the database, because the system's temporary folder may be too small for it.
 Result<BackupFile> Backups::backupSQLite(std::string name) const {
-  PrivateFolder folder = TRY(PrivateFolder::CreateIn(sources_.Environment.GetDBFolderPath(), folderPrefix));
+  PrivateFolder folder = TRY(newFolder(sources_.Environment));
   BackupFile file = fileIn(std::move(folder), "backup.db", std::move(name));
   TRY(db::BackupSQLite(sources_.Database, file.Path));
   return file;

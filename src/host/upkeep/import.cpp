@@ -76,9 +76,10 @@ struct Import::Kept {
 };
 
 Result<Upload> Import::NewUpload() const {
-  auto folder = sources_.Database.IsPostgres()
-                    ? PrivateFolder::Create("tolvi-pg-restore-")
-                    : PrivateFolder::CreateIn(sources_.Environment.GetDBFolderPath(), uploadPrefix);
+  // Not in the system's temporary folder, where nobody would remove it if the panel is killed.
+  const std::string parent = sources_.Environment.GetDBFolderPath();
+  TRY(MakeFolder(parent));  // may be missing on PostgreSQL
+  auto folder = PrivateFolder::CreateIn(parent, uploadPrefix);
   if (!folder) return Wrap(folder.error(), "Error creating temporary folder");
   std::string path = folder->Path() + "/upload";
   // Preparing the upload takes as much again. Where the free space is unknown, it is the largest number.
@@ -115,8 +116,8 @@ Result<void> Import::FinishInterrupted() const {
 }
 
 void Import::RemoveLeftovers() const {
-  if (sources_.Database.IsPostgres()) return;
   PrivateFolder::RemoveAllIn(sources_.Environment.GetDBFolderPath(), uploadPrefix);
+  if (sources_.Database.IsPostgres()) return;
   removeOrWarn(sources_.Database.Path() + stagedSuffix, "temp");
   // It stays, as the operator may still want it: its successor's core may not have started.
   const std::string fallback = sources_.Database.Path() + fallbackSuffix;
