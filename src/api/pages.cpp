@@ -55,16 +55,29 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
   return response;
 }
 
+// In words for people, and as JSON for programs. Browsers ask again until the wanted page comes.
+Response sayDatabaseIsAway(const Services& panel, const Request& request) {
+  Response away = DatabaseIsAway();
+  keepUncached(away);
+  away.Headers.push_back({"Refresh", "5"});
+  if (!LowerAscii(request.GetHeader("Accept")).contains("text/html")) return away;
+  const std::string_view language = panel.Languages.Of(request);
+  away.ContentType = "text/html; charset=utf-8";
+  away.Body = fmt::format(
+      R"(<!doctype html><html lang="{}" dir="auto"><meta name="viewport" content="width=device-width">)"
+      R"(<title>{}</title><body style="max-width:30em;margin:20vh auto;padding:1em;font-family:sans-serif">)"
+      R"(<h1>{}</h1><p>{}</p>)",
+      language, panel.Languages.Html(language, "databaseAway"),
+      panel.Languages.Html(language, "databaseAway"), panel.Languages.Html(language, "databaseAwayHint"));
+  return away;
+}
+
 // Calls `answer` for a logged-in user. Others are redirected to the login page, or get 401 for an AJAX
 // request.
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
   if (GetVisitor(panel, request)) return answer();
-  if (!CanAuthenticate(panel, request)) {
-    Response away = DatabaseIsAway();
-    away.Headers.push_back({"Refresh", "5"});  // browsers ask again until the page comes
-    return away;
-  }
+  if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;
@@ -86,7 +99,9 @@ Response sendPanel(const Services& panel, const PageSources& sources, Request& r
 }
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
+  if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request, "login.html");
   if (GetVisitor(panel, request)) return web::Redirect(request.BasePath + "panel/");
+  if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
   return sendShell(panel, sources, request, "login.html");
 }
 

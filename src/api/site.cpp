@@ -10,7 +10,7 @@
 namespace api {
 
 Site::Site(const Services& panel, LoginSources login, PageSources pages, SiteOptions options)
-    : login_(std::move(login)), pages_(std::move(pages)), options_(std::move(options)) {
+    : panel_(panel), login_(std::move(login)), pages_(std::move(pages)), options_(std::move(options)) {
   MountPages(router_, panel, pages_);
   MountLogin(router_, panel, login_);
   Mount(router_, panel);
@@ -32,7 +32,13 @@ web::ServerOptions Site::ServerOptions() const {
     return web::PathBelow(basePath, request.Path()).value_or("");
   };
   return {
-      .AnsweredAtOnce = [below](const web::Request& request) { return IsPlainFile(below(request)); },
+      .AnsweredAtOnce =
+          [this](const web::Request& request) {
+            const auto path = web::PathBelow(options_.BasePath, request.Path());
+            if (!path) return false;
+            const bool isLoginPage = path->empty() && request.Method == "GET";
+            return IsPlainFile(*path) || (isLoginPage && !panel_.Sessions.HasLogin(request));
+          },
       // Only the API's POST routes take long bodies, and they authenticate the caller before they read one.
       .HasShortBody =
           [below](const web::Request& request) {

@@ -24,11 +24,13 @@ class Site {
 
   web::Response Answer(web::Request& request) const { return answer_(request); }
 
-  // Returns the server options that select the requests that need no worker thread (static files), and those
-  // whose body must be short (POSTs outside the API, which need no authentication).
+  // Returns the server options that select the requests that need no worker thread (static files, and the
+  // login page for strangers), and those whose body must be short (POSTs outside the API, which need no
+  // authentication).
   web::ServerOptions ServerOptions() const;
 
  private:
+  const Services& panel_;
   const LoginSources login_;
   const PageSources pages_;
   const SiteOptions options_;

@@ -67,11 +67,11 @@ void offerAs(web::Response& response, std::string_view parameter) {
 }
 
 web::Response failed(const Error& error) {
-  if (!error.Is(db::Closed)) {
+  if (!error.Is(db::Unreachable) && !error.Is(db::Closed)) {
     logger::Warning("sub: request failed: {}", error.Text);
     return web::Bare(500);
   }
-  // An import is replacing the database.
+  // The server is away, or an import is replacing the database.
   web::Response later = web::Bare(503);
   later.Headers.push_back({"Retry-After", "5"});
   return later;

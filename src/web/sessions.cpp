@@ -26,6 +26,10 @@ const Session& Sessions::Read(Request& request) const {
   return *request.Login;
 }
 
+bool Sessions::HasLogin(const Request& request) const {
+  return (request.Login ? *request.Login : parse(request.Cookie(cookieName))).UserId != 0;
+}
+
 void Sessions::Write(Request& request, Session session) const {
   request.Login = std::move(session);
   request.LoginChanged = true;

@@ -21,6 +21,9 @@ class Sessions {
   // Returns an empty session if the cookie is missing, tampered with or expired.
   const Session& Read(Request& request) const;
 
+  // Whether the cookie says that a user is logged in. The user may have been logged out since.
+  bool HasLogin(const Request& request) const;
+
   void Write(Request& request, Session session) const;
   void Clear(Request& request) const { Write(request, {}); }
 

@@ -158,9 +158,13 @@ TEST_P(SiteTest, AnIPv6NetworkIsOneGuesser) {
 TEST_P(SiteTest, AnOutageOfTheDatabaseLocksNobodyOut) {
   Login("ann", "right");
   ASSERT_TRUE(Database().Execute("ALTER TABLE users RENAME TO away"));
-  const test::Answer away = Ask("GET /panel/");
-  EXPECT_EQ(away.Status, 503);
-  EXPECT_EQ(away.Header("Refresh"), "5");
+  for (const char* page : {"GET /panel/", "GET /", "GET /panel/inbounds/5"}) {
+    const test::Answer away = Ask(page, "Accept: text/html,*/*;q=0.8\r\nAccept-Language: de\r\n");
+    EXPECT_EQ(away.Status, 503) << page;
+    EXPECT_EQ(away.Header("Refresh"), "5") << page;
+    EXPECT_TRUE(away.Body.contains("<h1>Die Datenbank antwortet nicht</h1>")) << away.Body;
+  }
+  EXPECT_TRUE(Ask("GET /panel/csrf-token").Body.starts_with("{"));
   cookie.clear();
   EXPECT_EQ(Ask("GET /panel/").Status, 307) << "a stranger needs no database";
   for (int i = 0; i < 6; ++i) EXPECT_FALSE(Login("ann", "right").contains("successfully"));

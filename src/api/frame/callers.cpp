@@ -60,7 +60,9 @@ bool CanAuthenticate(const Services& panel, web::Request& request) {
       panel.Sessions.Read(request).UserId == 0 && !request.GetHeader("Authorization").starts_with(bearer);
   if (isStranger) return true;
   const auto user = panel.Access.Users.GetFirstUser();
-  return user || user.error().Is(db::NotFound);
+  const bool isAway = !user && !user.error().Is(db::NotFound);
+  return !isAway &&
+         !Authenticate(panel, request);  // the earlier attempt may have met a connection that broke
 }
 
 web::Response DatabaseIsAway() {
