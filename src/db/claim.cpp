@@ -24,8 +24,7 @@ Result<Descriptor> lockFolder(const std::string& path) {
 
 // The lock belongs to a transaction that stays open, because a connection pooler may keep the session itself
 // for other clients. With the keepalives, the server soon notices that a machine has lost power.
-Result<std::unique_ptr<Handle>> lockSchema(const std::string& dsn) {
-  auto connection = TRY(Postgres(dsn).Open());
+Result<std::unique_ptr<Handle>> lockSchema(std::unique_ptr<Handle> connection) {
   TRY(connection->Execute("BEGIN"));
   TRY(connection->Execute("SET LOCAL lock_timeout = '3s'"));
   TRY(connection->Execute("SET LOCAL tcp_keepalives_idle = 5"));
@@ -49,15 +48,15 @@ Result<Claim> Claim::Take(const Environment& environment) {
     claim.folder_ = TRY(lockFolder(environment.GetDBFolderPath()));
     return claim;
   }
-  claim.dsn_ = environment.GetDBDSN();
-  claim.transaction_ = TRY(lockSchema(claim.dsn_));
+  claim.connect_ = Postgres(environment.GetDBDSN()).Open;
+  claim.transaction_ = TRY(lockSchema(TRY(claim.connect_())));
   return claim;
 }
 
 Result<void> Claim::Keep() {
-  if (dsn_.empty() || (transaction_ && transaction_->Execute(lastStatement))) return {};
+  if (!connect_ || (transaction_ && transaction_->Execute(lastStatement))) return {};
   transaction_.reset();
-  transaction_ = TRY(lockSchema(dsn_));
+  transaction_ = TRY(lockSchema(TRY(connect_())));
   return {};
 }
 

@@ -3,6 +3,7 @@
 // Other programs may use the database meanwhile, such as the maintenance commands, which take no claim.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/descriptor.h"
@@ -31,7 +32,7 @@ class Claim {
 
  private:
   Descriptor folder_;
-  std::string dsn_;
+  std::function<Result<std::unique_ptr<Handle>>()> connect_;  // empty on SQLite
   std::unique_ptr<Handle> transaction_;
 };
 
