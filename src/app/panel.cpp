@@ -209,6 +209,7 @@ void Panel::stop(Reason reason) {
       {"external subscriptions", Reason::End, [this] { Wings.Subscriptions.External.Stop(); }},
       {"subscription server", Reason::Restart, [this] { subscriptions_.Stop(); }},
   };
+  if (reason == Reason::End) storage_->Database.EndWaits();
   for (const auto& step : steps) {
     if (step.Least > reason) continue;
     logger::Debug("stopping {}", step.Name);

@@ -68,7 +68,10 @@ Result<void> Writer::waitForTurn() {
   if (!moved_.wait_for(lock, patience_, [&] { return arrived_ - served_ <= longestQueue; }))
     return Fail("traffic writer queue full");
   const std::uint64_t ticket = arrived_++;
-  moved_.wait(lock, [&] { return served_ == ticket; });
+  if (!moved_.wait_for(lock, longestWait_, [&] { return served_ == ticket; })) {
+    left_.insert(ticket);
+    return Fail("other changes keep the database busy, try again");
+  }
   writing_ = std::this_thread::get_id();
   return {};
 }
@@ -76,7 +79,8 @@ Result<void> Writer::waitForTurn() {
 void Writer::endTurn() {
   std::lock_guard lock(mutex_);
   writing_ = std::thread::id();
-  ++served_;
+  do ++served_;
+  while (left_.erase(served_));
   moved_.notify_all();
 }
 

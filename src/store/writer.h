@@ -6,9 +6,10 @@
 //     return {};
 //   });
 //
-// Thread-safe. Run works on the caller's thread and returns when the write has ended. If 256 writes are
-// waiting and no place in the queue becomes free within 5 s, Run fails without running its body. An exception
-// in a write is returned as an error.
+// Thread-safe. Run works on the caller's thread and returns when the write has ended. It fails without
+// running its body if its turn doesn't come within 30 s, as while another program locks the database, or if
+// 256 writes are waiting and no place in the queue becomes free within 5 s. An exception in a write is
+// returned as an error.
 //
 // Take your own locks before calling Run. Inside a write, take no lock that ranks before LockRank::Write,
 // submit no other write, start no process, and wait for no network other than the core's API on loopback.
@@ -17,6 +18,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "base/time.h"
@@ -58,8 +60,9 @@ class Write final : public db::Handle {
 
 class Writer {
  public:
-  Writer(db::Database& database, Clock clock, std::chrono::milliseconds patience = std::chrono::seconds(5))
-      : database_(database), clock_(std::move(clock)), patience_(patience) {}
+  Writer(db::Database& database, Clock clock, std::chrono::milliseconds patience = std::chrono::seconds(5),
+         std::chrono::milliseconds longestWait = std::chrono::seconds(30))
+      : database_(database), clock_(std::move(clock)), patience_(patience), longestWait_(longestWait) {}
 
   // Runs `body` in a transaction and returns its result. A failure leaves every table unchanged.
   template <class Body>
@@ -87,12 +90,14 @@ class Writer {
 
   db::Database& database_;
   const Clock clock_;
-  const std::chrono::milliseconds patience_;
+  const std::chrono::milliseconds patience_;  // for a place in the queue
+  const std::chrono::milliseconds longestWait_;  // for the turn
 
   std::mutex mutex_;
   std::condition_variable moved_;
   std::uint64_t arrived_ = 0;
   std::uint64_t served_ = 0;
+  std::set<std::uint64_t> left_;  // tickets whose callers have given up
   std::atomic<std::thread::id> writing_;
 };
 

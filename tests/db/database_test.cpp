@@ -135,6 +135,20 @@ TEST_P(DatabaseTest, ClosesTheConnectionsThatNobodyUsesButOne) {
   EXPECT_EQ(opened, 3);
 }
 
+TEST_P(DatabaseTest, ALockHoldsUpNoPanelThatStops) {
+  const db::Source source = withSamples({1});
+  db::Database other(source), database(source);
+  EXPECT_EQ(valuesIn(database), std::vector{1});
+  database.EndWaits();
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_TRUE(other.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("UPDATE samples SET value = 2"));
+    EXPECT_FALSE(database.Execute("UPDATE samples SET value = 3"));
+    return {};
+  }));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(8)) << "as long as any other wait";
+}
+
 TEST_P(DatabaseTest, CloseWaitsForWhatRunsAndEverythingFailsAfterwards) {
   db::Database database(withSamples());
   std::latch inside(1);

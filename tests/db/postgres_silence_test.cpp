@@ -59,6 +59,7 @@ TEST_F(PostgresSilenceTest, AStatementMayTakeLongAsLongAsTheServerAnswersOthers)
 TEST_F(PostgresSilenceTest, ALockOfAnotherProgramEndsTheWaitAndIsNamed) {
   db::Database other(db::Postgres(Dsn + " application_name=forgotten"));
   ASSERT_TRUE(other.Execute("CREATE TABLE locked(value BIGINT)"));
+  Database->EndWaits();  // or it would take 10 s
   EXPECT_TRUE(other.Transaction([&](db::Handle& transaction) -> Result<void> {
     TRY(transaction.Execute("LOCK TABLE locked"));
     const auto waited = Database->Execute("INSERT INTO locked VALUES(1)");
