@@ -13,7 +13,8 @@ Result<Config> Builder::build(const store::CoreData& data) const {
 
   ResolveXrayLogPaths(draft.Log, sources_.LogFolder);
   EnsureAPIServices(draft.API);
-  EnsureStatsPolicy(draft.Policy);
+  EnsureStats(draft.Rest.Stats);
+  EnsureStatsPolicy(draft.Policy, draft.Inbounds);
   StripDisabledRules(draft.Routing);
 
   HealOutboundStreams(draft.Outbounds);

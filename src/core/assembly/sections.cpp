@@ -1,9 +1,11 @@
 #include "core/assembly/sections.h"
 
 #include <filesystem>
+#include <set>
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/assembly/draft.h"
 
 namespace core {
 namespace {
@@ -19,6 +21,33 @@ json::value* unifyKey(json::object& object, std::string_view key) {
     object.erase(variant);
   }
   return object.if_contains(key);
+}
+
+// Returns the member as an object, which replaces null and what is missing. Returns null if it has another
+// type.
+json::object* unifiedObject(json::object& object, std::string_view key) {
+  unifyKey(object, key);
+  return SectionObject(object[key]);
+}
+
+void switchOn(json::object* policy, std::initializer_list<std::string_view> switches) {
+  if (!policy) return;
+  for (const std::string_view key : switches) {
+    unifyKey(*policy, key);
+    (*policy)[key] = true;
+  }
+}
+
+// Collects the policy levels in an inbound's settings, which its users or the inbound itself may have.
+void collectLevels(const json::value& settings, std::set<std::string>& levels) {
+  if (const json::array* elements = settings.if_array())
+    for (const json::value& element : *elements) collectLevels(element, levels);
+  const json::object* object = settings.if_object();
+  if (!object) return;
+  for (const auto& [key, value] : *object)
+    if (!value.is_number()) collectLevels(value, levels);
+    else if (EqualIgnoringCase(key, "level") || EqualIgnoringCase(key, "userLevel"))
+      levels.insert(CompactJson(value));
 }
 
 // Returns the last component of a Unix or Windows path, or "" if it is not a file name.
@@ -62,14 +91,23 @@ void EnsureAPIServices(json::value& api) {
   (*section)["services"] = std::move(services);
 }
 
-void EnsureStatsPolicy(json::value& policy) {
-  json::object* section = policy.if_object();
+void EnsureStats(RawJson& stats) {
+  if (stats.Text.empty() || stats.Text == "null") stats.Text = "{}";
+}
+
+void EnsureStatsPolicy(json::value& policy, const std::vector<InboundConfig>& inbounds) {
+  json::object* section = SectionObject(policy);
   if (!section) return;
-  json::value& levels = (*section)["levels"];
-  if (!levels.is_object()) levels = json::object();
-  levels.get_object().emplace("0", json::object());
-  for (auto& level : levels.get_object())
-    if (json::object* switches = level.value().if_object()) (*switches)["statsUserOnline"] = true;
+  std::set<std::string> used{"0"};
+  for (const InboundConfig& inbound : inbounds)
+    if (const Result<json::value> settings = ParseJson(inbound.Settings.Text)) collectLevels(*settings, used);
+  switchOn(unifiedObject(*section, "system"),
+           {"statsInboundUplink", "statsInboundDownlink", "statsOutboundUplink", "statsOutboundDownlink"});
+  json::object* levels = unifiedObject(*section, "levels");
+  if (!levels) return;
+  for (const std::string& level : used) levels->emplace(level, nullptr);
+  for (auto& level : *levels)
+    switchOn(SectionObject(level.value()), {"statsUserUplink", "statsUserDownlink", "statsUserOnline"});
 }
 
 void StripDisabledRules(json::value& routing) {

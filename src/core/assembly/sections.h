@@ -2,7 +2,7 @@
 // unchanged.
 #pragma once
 
-#include "base/json.h"
+#include "core/config/document.h"
 
 namespace core {
 
@@ -12,8 +12,11 @@ void ResolveXrayLogPaths(json::value& log, const std::string& folder);
 // Enables the gRPC services that the panel calls.
 void EnsureAPIServices(json::value& api);
 
-// Enables online statistics for every policy level, and creates level 0 if it is missing.
-void EnsureStatsPolicy(json::value& policy);
+// Enables the core's counters, without which no client would ever reach a quota: the section "stats", and the
+// switches of the policy for the system and for every level. Creates the levels that are missing: 0, which
+// the panel's clients have, and those of the template's own inbounds.
+void EnsureStats(RawJson& stats);
+void EnsureStatsPolicy(json::value& policy, const std::vector<InboundConfig>& inbounds);
 
 // Removes disabled rules, except the API rule, and strips the panel's own fields "enabled" and "comment" from
 // the rest.

@@ -45,14 +45,30 @@ TEST(SectionsTest, TheApiOffersWhatThePanelCalls) {
          {"null", "null"}});
 }
 
-TEST(SectionsTest, EveryLevelCountsWhoIsOnline) {
-  check(core::EnsureStatsPolicy,
-        {{R"({"levels": {"0": {"statsUserOnline": false}, "1": {}, "2": 5}})",
-          R"({"levels": {"0": {"statsUserOnline": true}, "1": {"statsUserOnline": true}, "2": 5}})"},
-         {R"({"levels": {"1": {}}})",
-          R"({"levels": {"0": {"statsUserOnline": true}, "1": {"statsUserOnline": true}}})"},
-         {"{}", R"({"levels": {"0": {"statsUserOnline": true}}})"},
-         {"null", "null"}});
+TEST(SectionsTest, WhateverTheTemplateSaysTheCoreCounts) {
+  const std::string user = R"("statsUserUplink": true, "statsUserDownlink": true, "statsUserOnline": true)";
+  const std::string system = R"("system": {"statsInboundUplink": true, "statsInboundDownlink": true,
+                                           "statsOutboundUplink": true, "statsOutboundDownlink": true})";
+  const auto policy = [&](const std::string& levels) {
+    return fmt::format(R"({{"levels": {{{}}}, {}}})", levels, system);
+  };
+  const std::vector<core::InboundConfig> inbounds = {
+      {.Settings = {R"({"userLevel": 3, "clients": [{"email": "a", "Level": 7}, {"email": "b"}]})"}},
+      {.Settings = {"broken"}}};
+  const std::string ofInbounds = fmt::format(R"("0": {{{0}}}, "3": {{{0}}}, "7": {{{0}}})", user);
+  const std::pair<std::string, std::string> cases[] = {
+      {"null", policy(ofInbounds)},
+      {"{}", policy(ofInbounds)},
+      {R"({"levels": {"0": null, "3": 5, "9": {"StatsUserUplink": false}}})",
+       policy(fmt::format(R"("0": {{{0}}}, "3": 5, "7": {{{0}}}, "9": {{{0}}})", user))},
+      {R"({"Levels": {"0": {"handshake": 4}}, "system": {"statsInboundUplink": false}})",
+       policy(fmt::format(R"("0": {{"handshake": 4, {0}}}, "3": {{{0}}}, "7": {{{0}}})", user))},
+      {"[]", "[]"}};
+  for (const auto& [before, after] : cases) {
+    json::value section = Json(before);
+    core::EnsureStatsPolicy(section, inbounds);
+    EXPECT_EQ(Written(section), Written(after)) << before;
+  }
 }
 
 TEST(SectionsTest, DisabledRulesGoButNotTheApiRule) {
