@@ -111,6 +111,10 @@ Scheduler::Job reapSyncOrphans(wiring::Storage& storage) {
   };
 }
 
+Scheduler::Job restoreReserve(wiring::Storage& storage) {
+  return [&storage](const Context&) { storage.Reserve.Restore(); };
+}
+
 Scheduler::Job clearLogs(const Environment& environment) {
   return [&environment](const Context&) { host::ClearLogs(environment); };
 }
@@ -241,6 +245,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "remote routing",
        .Schedule = "@every 5m",
        .Run = refreshRouting(wings),
+       .FirstRun = Job::AtOnceToo},
+      {.Name = "disk reserve",
+       .Schedule = "@every 1m",
+       .Run = restoreReserve(wings.Storage),
        .FirstRun = Job::AtOnceToo},
       {.Name = "clear logs", .Schedule = "@daily", .Run = clearLogs(wings.Storage.Environment)},
       {.Name = "prune core logs", .Schedule = "@every 10m", .Run = pruneCoreLogs(wings.Storage.Environment)},

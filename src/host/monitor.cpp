@@ -109,6 +109,7 @@ void Monitor::addPanel(Status& status) {
   const auto configured = store::ServesProtocol(sources_.Database, "amneziawg");
   if (!configured) logger::Warning("count amneziawg inbounds failed: {}", configured.error().Text);
   status.AmneziaWG = {.Configured = configured.value_or(false), .Running = hooks_.AmneziaWGRuns()};
+  status.DiskFull = hooks_.IsDiskFull();
   status.PanelVersion = GetPanelVersion();
   status.PanelGuid = sources_.Settings.GetPanelGuid().value_or("");
 }

@@ -38,6 +38,8 @@ class Monitor {
 
     // Returns the inbounds that the panel's own servers can't serve.
     std::function<core::RefusedInbounds()> GetUnserved = [] { return core::RefusedInbounds(); };
+
+    std::function<bool()> IsDiskFull = [] { return false; };
   };
   Monitor(Sources sources, Hooks hooks, Clock clock);
 

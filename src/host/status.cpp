@@ -66,6 +66,7 @@ std::span<const Field> Status::Fields() {
       Nested<&Status::Mem>("mem"),
       Nested<&Status::Swap>("swap"),
       Nested<&Status::Disk>("disk"),
+      Key<&Status::DiskFull>("diskFull").OmitEmpty(),
       Nested<&Status::DiskIO>("diskIO"),
       Nested<&Status::DiskTraffic>("diskTraffic"),
       Nested<&Status::Xray>("xray"),

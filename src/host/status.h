@@ -54,6 +54,7 @@ struct Status {
   Usage Mem;
   Usage Swap;
   Usage Disk;
+  bool DiskFull = false;  // the disk of the database, so that the panel uses what it had kept aside
   DiskCounters DiskIO;
   DiskCounters DiskTraffic;
   XrayStatus Xray;

@@ -45,7 +45,8 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                .Echoes = host::EchoServices::Of(storage.Environment)},
               {.Publish = hooks.Publish,
                .AmneziaWGRuns = [&servers] { return servers.AmneziaWG.HasRunning(); },
-               .GetUnserved = [&servers] { return unservedBy(servers); }},
+               .GetUnserved = [&servers] { return unservedBy(servers); },
+               .IsDiskFull = [&storage] { return storage.Reserve.LacksRoom(); }},
               storage.Now) {}
 
 }  // namespace wiring

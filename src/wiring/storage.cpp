@@ -8,6 +8,7 @@ Storage::Storage(const ::Environment& environment, ::Codec codec, db::Source sou
     : Environment(environment),
       Now(std::move(clock)),
       Codec(std::move(codec)),
+      Reserve(environment.GetDBFolderPath() + "/disk-reserve"),
       Database(std::move(source)),
       Writer(Database, Now),
       Settings(Database, Writer, Codec, environment) {}
@@ -18,6 +19,7 @@ Result<std::unique_ptr<Storage>> Storage::Open(const ::Environment& environment,
   const auto source = store::FindDatabase(environment);
   if (!source) return Wrap(source.error(), "Error initializing database");
   auto storage = std::make_unique<Storage>(environment, *std::move(codec), *source, clock);
+  storage->Reserve.MakeRoom();
   if (const auto ready = store::InitDB(storage->Database); !ready)
     return Wrap(ready.error(), "Error initializing database");
   return storage;

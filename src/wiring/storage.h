@@ -2,6 +2,7 @@
 // settings, with the environment and the clock that all other wings use.
 #pragma once
 
+#include "base/disk_reserve.h"
 #include "base/environment.h"
 #include "base/sealing.h"
 #include "store/panel/settings.h"
@@ -23,6 +24,7 @@ struct Storage {
   const ::Environment& Environment;
   const Clock Now;
   const ::Codec Codec;
+  DiskReserve Reserve;  // beside the database
   db::Database Database;
   store::Writer Writer;
   store::Settings Settings;

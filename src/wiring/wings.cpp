@@ -33,7 +33,11 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
-            .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
+            .SettleTraffic =
+                [this] {
+                  Storage.Reserve.MakeRoom();  // the core's configuration is written next
+                  Traffic.Charge.SettleTraffic();
+                },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
       Outbounds(Storage, Core, Outside, {[this](auto& work) {
@@ -51,6 +55,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .NotifyPages = hooks.NotifyPages,
                .BookTraffic = [this] { Traffic.Charge.BookUntilNow(); },
                .ClientRenamed = [this](auto& from, auto& to) { Traffic.Charge.FollowRename(from, to); },
+               .MakeRoom = [this] { Storage.Reserve.MakeRoom(); },
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },
                .DeliverNodeResets = [this](auto& ids) { Runtime.NodeResets.DeliverNodeResetsNow(ids); }}),
