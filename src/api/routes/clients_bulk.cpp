@@ -111,9 +111,10 @@ Answer exportAll(const Services& panel, web::Request&) {
 
 struct ImportForm {
   std::string Data;
+  bool Preview = false;  // only count who is new, and name who exists
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ImportForm::Data>("data")};
+    static constexpr Field fields[] = {Key<&ImportForm::Data>("data"), Key<&ImportForm::Preview>("preview")};
     return fields;
   }
 };
@@ -121,6 +122,7 @@ struct ImportForm {
 Answer import(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ImportForm>(request));
   const auto payloads = TRY(ListFromJson<ClientCreatePayload>(form.Data));
+  if (form.Preview) return TRY(panel.Changes.ClientTransfer.PreviewImport(payloads));
   return TRY(panel.Changes.ClientTransfer.ImportClients(payloads));
 }
 
@@ -239,7 +241,7 @@ constexpr Route routes[] = {
      .Pattern = "/clients/import",
      .Handler = import,
      .Failed = wentWrong,
-     .Summary = "Create clients from an export, which is sent as text",
+     .Summary = "Create clients from an export, which is sent as text; those that exist stay as they are",
      .Body = Shape<ImportForm>(),
      .Reply = Shape<changes::BulkCreateResult>()},
     {.Method = "POST",

@@ -29,6 +29,20 @@ Result<void> inParts(store::Writer& writer, const Payloads& payloads,
   return {};
 }
 
+// Removes and returns the clients whose email is taken, whatever else the export says about them: it may be
+// old.
+Result<std::vector<SkippedClient>> dropExisting(db::Handle& handle, Payloads& payloads) {
+  for (ClientCreatePayload& payload : payloads) payload.Client.Email = Trim(payload.Client.Email);
+  const auto names = TRY(store::ClientNames::Find(handle, EmailsOf(payloads), {}));
+  std::vector<SkippedClient> existing;
+  std::erase_if(payloads, [&](const ClientCreatePayload& payload) {
+    const bool exists = names.HolderOf(payload.Client.Email);
+    if (exists) existing.push_back(Refused(payload.Client, EmailInUse(payload.Client).value()));
+    return exists;
+  });
+  return existing;
+}
+
 Result<void> insert(store::Write& write, store::ClientNames& names, const ClientCreatePayload& payload) {
   const Client& client = payload.Client;
   if (names.HolderOf(client.Email)) return EmailInUse(client);
@@ -85,16 +99,25 @@ ClientTransfer::ClientTransfer(db::Database& database, store::Writer& writer, Bu
 
 Result<Payloads> ClientTransfer::ExportAll() { return store::ExportClients(database_); }
 
+Result<BulkCreateResult> ClientTransfer::PreviewImport(Payloads payloads) {
+  BulkCreateResult result{.Skipped = TRY(dropExisting(database_, payloads))};
+  result.Created = std::ssize(payloads);
+  return result;
+}
+
 Result<BulkCreateResult> ClientTransfer::ImportClients(const Payloads& payloads) {
   return ChangingClients(hooks_, [&]() -> Result<BulkCreateResult> {
     const auto turn = locks_.LockClients(EmailsOf(payloads));
+    Payloads newcomers = payloads;
+    std::vector<SkippedClient> existing = TRY(dropExisting(database_, newcomers));
     Payloads attached;
     Payloads unattached;
-    for (const ClientCreatePayload& payload : payloads)
-      (payload.InboundIds.empty() ? unattached : attached).push_back(payload);
+    for (ClientCreatePayload& payload : newcomers)
+      (payload.InboundIds.empty() ? unattached : attached).push_back(std::move(payload));
 
     std::vector<std::size_t> places;
     BulkCreateResult result = TRY(bulk_.BulkCreate(turn, attached, places));
+    std::ranges::move(existing, std::back_inserter(result.Skipped));
     Payloads created;
     for (const std::size_t place : places) {
       created.push_back(std::move(attached[place]));

@@ -13,9 +13,13 @@ class ClientTransfer {
 
   Result<std::vector<ClientCreatePayload>> ExportAll();
 
-  // An existing client keeps its counters: it is attached to the listed inbounds or reported as skipped.
-  // Takes several writes, so it may fail with PartlyDone.
+  // Existing clients stay as they are, and are reported as skipped. Takes several writes, so it may fail with
+  // PartlyDone.
   Result<BulkCreateResult> ImportClients(const std::vector<ClientCreatePayload>& payloads);
+
+  // Returns what ImportClients would find: how many clients are new, and those that exist. Changes nothing,
+  // and doesn't validate the new ones.
+  Result<BulkCreateResult> PreviewImport(std::vector<ClientCreatePayload> payloads);
 
   // Deletes the clients that have no inbound, with their traffic. Returns how many there were.
   Result<std::int64_t> DeleteOrphans();

@@ -45,7 +45,7 @@ TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
   const std::string text = ToJson(before).Text;
   EXPECT_THAT(before[0].InboundIds, testing::ElementsAre(web, mail, keys));
 
-  EXPECT_EQ(imported(before), "1; loose: email already in use: loose");  // ann joins what she has
+  EXPECT_EQ(imported(before), "0; ann: email already in use: ann; loose: email already in use: loose");
   for (const bool keepsTraffic : {false, true}) {
     ASSERT_TRUE(bulk().BulkDelete({"ann", "loose"}, keepsTraffic));
     EXPECT_EQ(imported(ListFromJson<ClientCreatePayload>(text).value()), "2");
@@ -58,6 +58,29 @@ TEST_P(TransferTest, WhatLeavesAPanelComesBackWhole) {
     EXPECT_EQ(StoredClient(keys, "ann").Password, key);
     EXPECT_EQ(store::ListGroups(Database())->at(0).TrafficUsed, 18);
   }
+}
+
+TEST_P(TransferTest, AnOldExportChangesNobodyWhoIsThere) {
+  const auto before = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  const auto after = AddInbound({.Protocol = "trojan"});
+  auto old = exported();
+  old.push_back({.Client = Named("bob"), .InboundIds = {before}});
+  old.push_back({.Client = {.Email = " ANN "}, .InboundIds = {after}});
+  ASSERT_TRUE(Changes().Directory.AttachByEmail("ann", {after}));
+  ASSERT_TRUE(Changes().Directory.DetachByEmailMany("ann", {before}));
+  ASSERT_TRUE(Changes().Directory.ResetClientTrafficLimitByEmail("ann", 1));
+  ASSERT_TRUE(bulk().BulkSetEnable({"ann"}, false));
+  const std::string ann = ToJson(exported()).Text;
+  const std::string outcome = "1; ann: email already in use: ann; ANN: email already in use: ANN";
+
+  const auto preview = transfer().PreviewImport(old).value();
+  EXPECT_EQ(preview.Created, 1);
+  EXPECT_EQ(preview.Skipped.size(), 2u);
+  EXPECT_EQ(ToJson(exported()).Text, ann);
+
+  EXPECT_EQ(imported(old), outcome);
+  EXPECT_EQ(ToJson(std::vector{exported().at(0)}).Text, ann);
+  EXPECT_THAT(EmailsOn(before), testing::ElementsAre("bob"));
 }
 
 TEST_P(TransferTest, ClientsWithoutInboundAreCheckedLikeOthers) {

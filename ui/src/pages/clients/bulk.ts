@@ -1,10 +1,12 @@
 // What is done to many clients at once: each action says first what it will do, and then what it did.
 import { api, ApiError } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
+import { count } from '../../lib/format.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { confirmedFor, heading, listOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
 import type { ClientRow } from '../../lib/types'
+import { confirmed } from '../../parts/confirm.svelte'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { newClient, type ClientValues, type Subscriber } from './client'
 import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
@@ -28,7 +30,8 @@ export interface Outcome {
 
 /** The usual reasons for leaving a client out, which the panel gives in English. */
 const reasons: Record<string, TextKey> = { 'unlimited expiry': 'bulk.noExpiry', 'unlimited traffic': 'bulk.noQuota' }
-const translated = (reason: string) => (reasons[reason] ? t(reasons[reason]) : reason)
+const translated = (reason: string) =>
+  reason.startsWith('email already in use') ? t('bulk.exists') : reasons[reason] ? t(reasons[reason]) : reason
 
 /** Tells what became of many clients, and returns those who were left out. `warning` is asked after the change. */
 async function report(action: TextKey, request: Promise<Outcome>, warning?: () => Promise<string>) {
@@ -76,15 +79,25 @@ function partsOf(list: string) {
   return parts.map((part) => `[${part}]`)
 }
 
+interface Imported {
+  created: number
+  skipped: { email: string; reason: string }[] | null
+}
+
+/** Adds to `all` what became of each part, or would become of it. */
+async function sendParts(list: string, all: { created: number; skipped: object[] }, preview = false) {
+  for (const data of partsOf(list)) {
+    const { created, skipped } = await api.post<Imported>('clients/import', { data, preview })
+    all.created += created
+    all.skipped.push(...(skipped ?? []))
+  }
+}
+
 /** What was done before a failure is told at once. */
 async function importParts(list: string) {
   const all = { created: 0, skipped: [] as { email: string; reason: string }[] }
   try {
-    for (const data of partsOf(list)) {
-      const { created, skipped } = await api.post<typeof all>('clients/import', { data })
-      all.created += created
-      all.skipped.push(...(skipped ?? []))
-    }
+    await sendParts(list, all)
   } catch (error) {
     if (all.created) await report('import', Promise.resolve(all))
     throw error
@@ -92,6 +105,21 @@ async function importParts(list: string) {
   return all
 }
 export const importClients = (list: string) => report('import', importParts(list))
+
+/** Says who is new, and who is here and stays as he is. */
+export async function agreedToImport(list: string) {
+  const all = { created: 0, skipped: [] as { email: string }[] }
+  await sendParts(list, all, true)
+  const names = all.skipped.map(({ email }) => email)
+  const stay = names.length ? t('client.importStay', { count: count(names.length), names: listOf(names) }) : ''
+  if (!all.created) throw new ApiError(stay || t('bulk.unchanged'))
+  return confirmed({
+    title: t('import'),
+    text: [t('client.importNew', { count: count(all.created) }), stay].join(' '),
+    action: t('client.importCount', { count: all.created }),
+    harmless: true,
+  })
+}
 
 export const deletion: Deed = {
   title: 'delete',
