@@ -33,12 +33,14 @@ Result<void> finishRecord(store::Write& write, const ClientCreatePayload& payloa
 }  // namespace
 
 Directory::Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds,
-                     ClientLocks& locks, store::ClientTombstones& tombstones, Hooks hooks, Clock clock)
+                     ClientLocks& locks, store::ClientTombstones& tombstones, core::Template& coreTemplate,
+                     Hooks hooks, Clock clock)
     : database_(database),
       writer_(writer),
       inbounds_(inbounds),
       locks_(locks),
       tombstones_(tombstones),
+      template_(coreTemplate),
       hooks_(std::move(hooks)),
       clock_(std::move(clock)) {}
 

@@ -13,6 +13,7 @@
 #include "changes/clients/inbound_clients.h"
 #include "changes/clients/inbound_ids.h"
 #include "changes/sender.h"
+#include "core/template/template.h"
 #include "model/clients/payload.h"
 #include "store/clients/external_links.h"
 
@@ -21,7 +22,7 @@ namespace changes {
 class Directory {
  public:
   Directory(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
-            store::ClientTombstones& tombstones, Hooks hooks, Clock clock);
+            store::ClientTombstones& tombstones, core::Template& coreTemplate, Hooks hooks, Clock clock);
 
   // If a client with this email and subscription id exists, attaches it to the given inbounds instead. A
   // master's new client replaces others of its name that are on no inbound.
@@ -76,6 +77,7 @@ class Directory {
   Result<ClientRecord> getRecord(const std::string& email);
   Result<void> join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits);
   Result<void> leave(const InboundIds& inboundIds, const std::string& email);
+  void renameInRules(const std::string& from, const std::string& to);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
 
   using FieldChange = std::function<void(Client&)>;
@@ -89,6 +91,7 @@ class Directory {
   InboundClients& inbounds_;
   ClientLocks& locks_;
   store::ClientTombstones& tombstones_;
+  core::Template& template_;  // its routing rules follow a renamed client
   const Hooks hooks_;
   const Clock clock_;
 };

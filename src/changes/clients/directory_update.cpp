@@ -1,6 +1,7 @@
 // Updates a client in one write: first its entries, then its directory row.
 #include <mutex>
 
+#include "base/logger.h"
 #include "base/random.h"
 #include "changes/clients/admission.h"
 #include "changes/clients/directory.h"
@@ -163,6 +164,12 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
 
 }  // namespace
 
+void Directory::renameInRules(const std::string& from, const std::string& to) {
+  const auto renamed = template_.PropagateClientRename(from, to);
+  if (!renamed) logger::Warning("client {}: sync routing on rename failed: {}", to, renamed.error().Text);
+  else if (*renamed) hooks_.NeedRestart();
+}
+
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email, update.Client.Email});
@@ -190,6 +197,7 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
     };
     const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
     TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
+    if (plan.IsRenamed()) renameInRules(plan.Stored.Email, plan.Form.Email);
     return Partly(NoneRefused(outcome.Lacking));
   });
 }

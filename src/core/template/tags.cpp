@@ -98,4 +98,24 @@ bool RemoveInboundTag(json::value& config, std::string_view tag) {
   return changed;
 }
 
+bool RenameUser(json::value& config, std::string_view from, std::string_view to) {
+  json::array* rules = rulesOf(config);
+  if (!rules) return false;
+  bool changed = false;
+  for (json::value& rule : *rules) {
+    // The core takes a text for a list with commas.
+    if (const std::string_view list = FindText(rule, "user"); !list.empty()) {
+      std::vector<std::string> users = Split(list, ',');
+      if (std::ranges::find(users, from) == users.end()) continue;
+      rule.get_object()["user"] = json::value_from(users);
+    }
+    for (json::value& user : Elements(rule, "user"))
+      if (user.is_string() && user.get_string() == from) {
+        user = to;
+        changed = true;
+      }
+  }
+  return changed;
+}
+
 }  // namespace core

@@ -1,5 +1,5 @@
-// Updates the template's references to inbound tags, which are in routing rules and loopback outbounds. Each
-// function returns whether it changed the template.
+// Updates the template's references to inbound tags, which are in routing rules and loopback outbounds, and
+// to clients, which are in routing rules. Each function returns whether it changed the template.
 #pragma once
 
 #include "base/json.h"
@@ -11,5 +11,8 @@ bool RenameInboundTag(json::value& config, std::string_view from, std::string_vi
 // A rule that is left without an inbound tag is deleted if it has no other condition. If it has one, the rule
 // stays and then applies to every inbound.
 bool RemoveInboundTag(json::value& config, std::string_view tag);
+
+// Renames a client in the rules that name him by his email.
+bool RenameUser(json::value& config, std::string_view from, std::string_view to);
 
 }  // namespace core

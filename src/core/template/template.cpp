@@ -61,6 +61,10 @@ Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
   return edit([&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
+Result<bool> Template::PropagateClientRename(const std::string& from, const std::string& to) {
+  return edit([&](json::value& config) { return RenameUser(config, from, to); });
+}
+
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {
   TRY(edit([&](json::value& config) { return ApplyWarp(config, data, registration); },
            &Template::prepareAndTry));

@@ -32,6 +32,10 @@ class Template {
   // in which case the core must be updated.
   Result<bool> RemoveInboundTagReferences(const std::string& tag);
 
+  // Updates the rules for a renamed client. Returns whether the template changed, in which case the core must
+  // be updated.
+  Result<bool> PropagateClientRename(const std::string& from, const std::string& to);
+
   using WarpData = std::map<std::string, std::string>;
 
   // Writes new WARP credentials and the registration response into the outbound "warp", if there is one.

@@ -38,6 +38,16 @@ TEST(TemplateTagsTest, RenamedInboundsKeepTheirRules) {
   EXPECT_FALSE(core::RenameInboundTag(config, "a", "b"));
 }
 
+TEST(TemplateTagsTest, RenamedClientsKeepTheirRules) {
+  json::value config =
+      Json(rules(R"({"user": ["a", "c", 5]}, {"user": "c,a"}, {"user": "aa"}, {"domain": ["a"]}, 5)"));
+  EXPECT_TRUE(core::RenameUser(config, "a", "b"));
+  EXPECT_EQ(Written(config),
+            Written(rules(
+                R"({"user": ["b", "c", 5]}, {"user": ["c", "b"]}, {"user": "aa"}, {"domain": ["a"]}, 5)")));
+  EXPECT_FALSE(core::RenameUser(config, "a", "b"));
+}
+
 TEST(TemplateTagsTest, LoopbackOutboundsFollow) {
   json::value config = Json(R"({"outbounds": [{"protocol": "Loopback", "settings": {"inboundTag": "a"}},
                                               {"protocol": "x", "settings": {"inboundTag": "a"}}]})");
