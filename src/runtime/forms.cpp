@@ -1,5 +1,6 @@
 #include "runtime/forms.h"
 
+#include "core/assembly/inbound_config.h"
 #include "model/stream/rules.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/traffic/rows.h"
@@ -40,18 +41,6 @@ Result<void> keepAdmitted(db::Handle& handle, Admitted admitted, json::array& cl
   return {};
 }
 
-// Clears flows that the inbound doesn't support, as the full configuration does: such a client couldn't
-// connect.
-void fitFlows(const Inbound& inbound, json::value& settings) {
-  const json::value stream = ParseJson(inbound.StreamSettings.Text).value_or(nullptr);
-  const bool carriesFlow =
-      !inbound.DisableFlow && InboundCanEnableTlsFlow(inbound.Protocol, stream, settings);
-  for (json::value& client : Elements(settings, "clients")) {
-    const std::string flow(FindText(client, "flow"));
-    if (!flow.empty()) client.get_object()["flow"] = carriesFlow ? CoreFlow(flow) : "";
-  }
-}
-
 }  // namespace
 
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound) {
@@ -67,31 +56,22 @@ Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& i
   bool isChanged = TRY(mergeFallbacks(handle, inbound, settings.get_object()));
   if (json::array* entries = FindArray(settings, "clients")) {
     TRY(keepAdmitted(handle, clients, *entries));
-    fitFlows(inbound, settings);
     isChanged = true;
   }
   if (isChanged) form.Settings.Text = WrittenJson(settings);
   return form;
 }
 
-json::object AccountOf(const Inbound& inbound, const SettingsDocument& settings, const Client& client) {
-  const std::string_view cipher =
-      inbound.Protocol == "shadowsocks" ? FindText(settings.Root(), "method") : "";
-  const std::int64_t keepAlive = KeepAliveSeconds(client);
-  json::object account{{"email", client.Email},
-                       {"id", client.ID},
-                       {"auth", client.Auth},
-                       {"security", client.Security},
-                       {"flow", client.Flow},
-                       {"password", client.Password},
-                       {"cipher", cipher},
-                       {"publicKey", client.PublicKey},
-                       {"allowedIPs", json::value_from(client.AllowedIPs)},
-                       {"preSharedKey", client.PreSharedKey},
-                       {"keepAlive", keepAlive > 0 ? std::to_string(keepAlive) : ""},
-                       {"reverse", nullptr}};
-  if (client.ReverseTag) account["reverse"] = {{"tag", *client.ReverseTag}};
-  return account;
+Accounts::Accounts(const Inbound& inbound, const SettingsDocument& settings)
+    : inbound_(inbound), stream_(ParseJson(inbound.StreamSettings.Text).value_or(nullptr)) {
+  for (const auto& [key, value] : settings.Root().get_object())
+    if (key != "clients") settings_[key] = value;
+}
+
+std::optional<json::object> Accounts::Of(const Client& client) const {
+  json::object settings = settings_;
+  settings["clients"] = json::array{ParseJson(ToJson(client).Text).value()};
+  return core::ToCoreUser(inbound_, stream_, std::move(settings));
 }
 
 }  // namespace runtime

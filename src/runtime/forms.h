@@ -16,12 +16,25 @@ enum class Admitted {
   Enabled,  // clients whose entries are enabled, even if their traffic rows aren't
 };
 
-// Returns the inbound for this panel's core: with its fallbacks and those of its clients that are admitted,
-// and without flows that it doesn't support.
+// Returns the inbound for this panel's core: with its fallbacks and those of its clients that are admitted.
 Result<Inbound> BuildInboundForLocalRuntime(db::Handle& handle, const Inbound& inbound,
                                             Admitted clients = Admitted::Active);
 
-// Returns a client of the inbound as Runtime::AddUser takes it.
-json::object AccountOf(const Inbound& inbound, const SettingsDocument& settings, const Client& client);
+// Makes the accounts of single clients, as Runtime::AddUser takes them. They are taken from the form of the
+// whole inbound, so that a client gets the same one whichever way he comes to the core. The arguments must
+// outlive it.
+class Accounts {
+ public:
+  Accounts(const Inbound& inbound, const SettingsDocument& settings);
+
+  // Returns nullopt, after a warning, for a client whom the core can't take: the inbound as a whole leaves
+  // him out too.
+  std::optional<json::object> Of(const Client& client) const;
+
+ private:
+  const Inbound& inbound_;
+  const json::value stream_;
+  json::object settings_;  // without the clients
+};
 
 }  // namespace runtime

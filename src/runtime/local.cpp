@@ -1,10 +1,7 @@
 #include "runtime/local.h"
 
-#include "base/logger.h"
-#include "base/text.h"
 #include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
-#include "model/protocols/readable.h"
 #include "runtime/forms.h"
 
 namespace runtime {
@@ -63,13 +60,7 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
 
 Result<void> Local::AddUser(const Context&, const Inbound& inbound, const json::object& user) {
   letCoreFollow(serving(inbound));
-  if (serverOf(serving(inbound))) return {};
-  // The configuration leaves such a client out too, so a restart would gain nothing.
-  const Result<void> readable = CheckReadable(inbound.Protocol, user);
-  if (readable) return core_.AddUser(inbound.Protocol, inbound.Tag, user);
-  logger::Warning("Inbound {}: client {} left out, {}", Quoted(inbound.Tag), Quoted(EmailOf(user)),
-                  readable.error().Text);
-  return {};
+  return serverOf(serving(inbound)) ? Result<void>() : core_.AddUser(inbound.Protocol, inbound.Tag, user);
 }
 
 Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std::string& email) {
@@ -81,7 +72,8 @@ Result<void> Local::RemoveUser(const Context&, const Inbound& inbound, const std
 Result<void> Local::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
   if (!client.Enable) return {};
   const SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
-  return AddUser(context, inbound, AccountOf(inbound, settings, client));
+  const auto account = Accounts(inbound, settings).Of(client);
+  return account ? AddUser(context, inbound, *account) : Result<void>();
 }
 
 Result<void> Local::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,

@@ -41,6 +41,7 @@ class ChangesTest : public WiringTest {
   int Restarts() { return restarts_.exchange(0); }
 
   wiring::Servers& Servers() { return *servers_; }
+  wiring::Core& Core() { return *core_; }
   wiring::Changes& Changes() { return *changes_; }
   changes::InboundClients& Clients() { return changes_->InboundClients; }
   store::ClientTables& Tables() { return changes_->Tables; }

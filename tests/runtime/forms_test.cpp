@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "core/assembly/inbound_config.h"
+#include "core/live/diff.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
@@ -35,16 +37,61 @@ TEST_P(InboundFormsTest, LeaveOutWhoMayNotConnectAndBringFallbacks) {
   EXPECT_EQ(runtime::BuildInboundForNodePush(Database(), inbound)->Settings.Text, settings);
 }
 
-TEST_P(InboundFormsTest, HaveTheFlowsThatTheCoreTakes) {
-  const auto flowOver = [&](const std::string& network) {
-    const Inbound inbound{.Protocol = "vless",
-                          .Settings = {R"({"clients":[{"email":"ann","flow":"xtls-rprx-vision-udp443"}]})"},
-                          .StreamSettings = {R"({"security":"tls","network":")" + network + R"("})"}};
-    const Inbound form = runtime::BuildInboundForLocalRuntime(Database(), inbound).value();
-    return test::Json(form.Settings.Text).at("clients").at(0).at("flow");
+// What an inbound says of a client is what a call for him alone says.
+TEST_P(InboundFormsTest, AClientHasOneAccountWhicheverWayHeComes) {
+  const std::string key = "aGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGhoaGg=";
+  const Client ann{.ID = "d342d11e-d424-4583-b36e-524ab1f0afa4",
+                   .Security = "auto",
+                   .Password = "MDEyMzQ1Njc4OWFiY2RlZg==",
+                   .Flow = "xtls-rprx-vision-udp443",
+                   .ReverseTag = "portal",
+                   .Auth = "auth",
+                   .PrivateKey = key,
+                   .PublicKey = key,
+                   .AllowedIPs = {"10.0.0.2/32"},
+                   .PreSharedKey = key,
+                   .KeepAlive = KeepAliveValue{"25"},
+                   .Email = "ann",
+                   .TotalGB = 5,
+                   .Enable = true};
+  const char* tls = R"({"network": "tcp", "security": "tls"})";
+  const char* ws = R"({"network": "ws", "security": "tls"})";
+  const struct {
+    const char* Protocol;
+    const char* Settings;
+    const char* Stream;
+    bool DisableFlow = false;
+  } cases[] = {
+      {"vless", R"({"decryption": "none"})", tls},
+      {"vless", R"({"decryption": "none"})", tls, true},
+      {"vless", R"({"decryption": "none"})", ws},
+      {"vmess", "{}", ws},
+      {"trojan", "{}", tls},
+      {"shadowsocks", R"({"method": "none"})", ""},
+      {"shadowsocks", R"({"method": "aes-256-gcm"})", ""},
+      {"shadowsocks", R"({"method": "2022-blake3-aes-128-gcm"})", ""},
+      {"hysteria", "{}", tls},
+      {"wireguard", "{}", ""},
   };
-  EXPECT_EQ(flowOver("tcp"), "xtls-rprx-vision");
-  EXPECT_EQ(flowOver("ws"), "");
+  for (const auto& [protocol, text, stream, disableFlow] : cases) {
+    Inbound inbound{.Protocol = protocol, .StreamSettings = {stream}, .DisableFlow = disableFlow};
+    auto settings = SettingsDocument::Parse(text).value();
+    const auto alone = runtime::Accounts(inbound, settings).Of(ann);
+    ASSERT_TRUE(alone) << protocol;
+
+    settings.AppendClient(ParseJsonObject(ToJson(ann).Text).value());
+    inbound.Settings.Text = settings.Text();
+    const auto form = runtime::BuildInboundForLocalRuntime(Database(), inbound).value();
+    const core::InboundConfig whole = core::GenXrayInboundConfig(form);
+    const json::value built = test::Json(whole.Settings.Text);
+    json::object listed = built.at(core::UsersKey(whole)).at(0).get_object();
+    if (*alone == listed) continue;
+    listed["cipher"] = FindText(built, "method");
+    EXPECT_EQ(test::Written(*alone), test::Written(listed)) << protocol << stream;
+  }
+  const auto settings = SettingsDocument::Parse(R"({"method": "2022-blake3-aes-256-gcm"})").value();
+  EXPECT_FALSE(runtime::Accounts({.Protocol = "shadowsocks"}, settings).Of(ann))
+      << "the core can't take the key";
 }
 
 TEST_ON_BOTH_ENGINES(InboundFormsTest);

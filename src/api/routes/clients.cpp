@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "model/clients/renewal_preview.h"
 #include "store/clients/external_links.h"
+#include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/nodes/marks.h"
 #include "store/traffic/counters.h"
@@ -290,6 +291,10 @@ Answer getLastOnline(const Services& panel, web::Request&) {
   return json::value_from(TRY(store::GetClientsLastOnline(panel.Storage.Database)));
 }
 
+Answer getNamesakes(const Services& panel, web::Request&) {
+  return json::value_from(TRY(store::EmailsOfNamesakes(panel.Storage.Database)));
+}
+
 constexpr const char* clientExample =
     R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
     R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
@@ -309,6 +314,12 @@ constexpr Route routes[] = {
      .Reply = Shape<store::ClientPageResponse>(),
      .Query = "page pageSize search filter protocol inbound sort order expiryFrom expiryTo usageFrom usageTo "
               "autoRenew hasTgId hasComment group"},
+    {.Method = "GET",
+     .Pattern = "/clients/namesakes",
+     .Handler = getNamesakes,
+     .Failed = cantRead,
+     .Summary = "List the emails of clients who have the same id, password or key as another on one inbound",
+     .Reply = {.Example = R"(["ann","bob"])"}},
     {.Method = "GET",
      .Pattern = "/clients/get/:email",
      .Handler = get,

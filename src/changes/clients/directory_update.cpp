@@ -67,7 +67,7 @@ Result<Plan> planUpdate(db::Database& database, const ClientRecord& stored, cons
   TRY(targets.CheckSharedFields(existing, plan.Form, before));
   TRY(completeNames(database, stored, plan.Form));
   TRY(targets.PrepareAll(plan.Named, plan.Form, before));
-  for (const std::int64_t id : plan.Others) TRY(targets.CheckId(id, plan.Form, before));
+  for (const std::int64_t id : plan.Others) TRY(targets.CheckIdentity(id, plan.Form, before));
   if (plan.Named.empty()) TRY(CheckReadable("", plan.Form, before));
   return plan;
 }

@@ -88,14 +88,20 @@ void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
   node.AdvancePushedInbound(old, inbound);
 }
 
+// Removing one of several clients with the same identity locks out all of them, and only the configuration
+// knows who is let in next.
+bool concernsNamesakes(const ClientsEdit& change, const ClientSwap& swap) {
+  return change.Namesakes.contains(swap.Before) ||
+         (swap.After && change.Namesakes.contains(swap.After->Email));
+}
+
 // A client that the core doesn't have is no failure.
-Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const SettingsDocument& settings,
-                        const ClientSwap& swap) {
+Result<void> swapInCore(runtime::Runtime& core, const Inbound& inbound, const ClientSwap& swap,
+                        const std::optional<json::object>& account) {
   const Result<void> removed =
       swap.WasEnabled ? core.RemoveUser(Context(), inbound, swap.Before) : Result<void>();
   if (!removed && !core::IsMissingUserErr(removed.error())) return removed;
-  if (!swap.After || !swap.After->Enable) return {};
-  return core.AddUser(Context(), inbound, runtime::AccountOf(inbound, settings, *swap.After));
+  return account ? core.AddUser(Context(), inbound, *account) : Result<void>();
 }
 
 // Applies all swaps at once, as a new inbound.
@@ -205,7 +211,13 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
   if (IsCheaperToReplace(inbound.Protocol, change.Settings.Root(), change.Clients.size())) {
     note(replaceInCore(database_, *core, inbound));
   } else {
-    for (const ClientSwap& swap : change.Clients) note(swapInCore(*core, inbound, change.Settings, swap));
+    const runtime::Accounts accounts(inbound, change.Settings);
+    for (const ClientSwap& swap : change.Clients) {
+      const bool isLeftToRebuild = concernsNamesakes(change, swap);
+      if (isLeftToRebuild) hooks_.NeedRestart();
+      const bool joins = swap.After && swap.After->Enable && !isLeftToRebuild;
+      note(swapInCore(*core, inbound, swap, joins ? accounts.Of(*swap.After) : std::nullopt));
+    }
   }
   logSwaps(inbound, change.Clients, refusals);
   if (!refusals.empty()) hooks_.NeedRestart();

@@ -25,6 +25,7 @@
 #include "changes/clients/inbound_ids.h"
 #include "changes/hooks.h"
 #include "changes/inbound_locks.h"
+#include "model/protocols/readable.h"
 #include "runtime/runtime.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/ports.h"
@@ -51,6 +52,9 @@ struct ClientsEdit {
   SettingsDocument& Settings;
 
   std::vector<ClientSwap> Clients = {};
+
+  // Clients who had their identity in common with another before the edit.
+  std::unordered_set<std::string> Namesakes = EmailsOfNamesakes(Inbound.Protocol, Settings);
 
   // Optional. Runs first in the write: updates other rows that change with the clients, and repeats checks
   // that a concurrent change of another inbound may have invalidated.

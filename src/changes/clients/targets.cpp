@@ -45,7 +45,7 @@ Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std:
 
   const std::string domain = protocol == "mtproto" ? FakeTlsDomain(TRY(load(inboundId))->Settings) : "";
   const Client before = stored.value_or(Client());
-  TRY(CheckId(inboundId, client, before));
+  TRY(CheckIdentity(inboundId, client, before));
   FillCredentials(protocol, domain, client);
   TRY(CheckCredentials(protocol, client));
   if (protocol == "amneziawg") {
@@ -73,14 +73,20 @@ Result<void> Targets::CheckGiven(const InboundIds& inboundIds, const Client& cli
   return checked;
 }
 
-Result<void> Targets::CheckId(std::int64_t inboundId, const Client& client, const Client& stored) {
+Result<void> Targets::CheckIdentity(std::int64_t inboundId, const Client& client, const Client& stored) {
   const std::string& protocol = places_.at(inboundId).Protocol;
-  if (!IdentifiesById(protocol) || client.ID.empty() || client.ID == stored.ID) return {};
-  TRY(CheckReadable(protocol, Client{.ID = client.ID}));
-  auto holders = idHolders_.find(inboundId);
-  if (holders == idHolders_.end())
-    holders = idHolders_.emplace(inboundId, TRY(store::IdHoldersOf(*database_, inboundId, protocol))).first;
-  return holders->second.Claim(client.ID, stored.Email.empty() ? client.Email : stored.Email);
+  const std::string_view identity = IdentityOf(protocol, client);
+  if (identity.empty() || identity == IdentityOf(protocol, stored)) return {};
+  TRY(CheckReadable(protocol, Client{.ID = client.ID}, stored));
+  // One that is no key for the inbound's method is replaced.
+  if (protocol == "shadowsocks" &&
+      !ValidShadowsocksClientKey(FindText(TRY(load(inboundId))->Settings, "method"), identity))
+    return {};
+  auto holders = holders_.find(inboundId);
+  if (holders == holders_.end())
+    holders =
+        holders_.emplace(inboundId, TRY(store::IdentityHoldersOf(*database_, inboundId, protocol))).first;
+  return holders->second.Claim(identity, stored.Email.empty() ? client.Email : stored.Email);
 }
 
 Result<void> Targets::PrepareAll(const InboundIds& inboundIds, Client& client,

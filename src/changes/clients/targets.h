@@ -37,9 +37,10 @@ class Targets {
   // one of its own beside an inbound that takes any password. Skips unknown inbounds.
   Result<void> CheckGiven(const InboundIds& inboundIds, const Client& client, const Client& stored = {});
 
-  // Fails if the client's id is new, and the inbound's core can't read it or another client has it there,
-  // including one that was checked before. Prepare includes this. The inbound must exist.
-  Result<void> CheckId(std::int64_t inboundId, const Client& client, const Client& stored);
+  // Fails if what the inbound tells its clients apart by is new in this one, and its core can't read it or
+  // another client has it there, including one that was checked before. Prepare includes this. The inbound
+  // must exist.
+  Result<void> CheckIdentity(std::int64_t inboundId, const Client& client, const Client& stored);
 
   const store::InboundPlaces& Places() const { return places_; }
 
@@ -64,7 +65,7 @@ class Targets {
   db::Database* database_;
   store::InboundPlaces places_;
   std::unordered_map<std::int64_t, Loaded> loaded_;
-  std::unordered_map<std::int64_t, IdHolders> idHolders_;
+  std::unordered_map<std::int64_t, IdentityHolders> holders_;
 };
 
 }  // namespace changes

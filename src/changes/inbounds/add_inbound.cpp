@@ -58,7 +58,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   TRY(NormalizeInboundShareAddressStrict(inbound));
   TRY(checkTrafficRows(inbound.ClientStats));
   std::vector<Client> clients = TRY(PrepareNewClients(draft, clock_()));
-  if (sender == Sender::Panel) TRY(CheckNewAddresses(draft, clients));
+  if (sender == Sender::Panel) TRY(CheckNewClients(draft, clients));
   draft.Finish();
 
   const Surroundings surroundings = TRY(readSurroundings(draft, nullptr));

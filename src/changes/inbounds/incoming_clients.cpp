@@ -31,12 +31,11 @@ bool isCheckedAgain(const std::string& protocol) {
   return protocol == "tuic" || protocol == "masque" || protocol == "hysteria";
 }
 
-// The core is never given a flow that the inbound doesn't carry.
-Result<void> checkReadable(const Draft& draft, std::vector<Client> clients,
-                           const std::vector<Client>& earlier) {
+// Returns the clients without flows that the inbound doesn't carry, as the core gets them.
+std::vector<Client> withCoreFlows(const Draft& draft, std::vector<Client> clients) {
   if (!CarriesFlow(draft.Inbound, draft.Settings.Root()))
     for (Client& client : clients) client.Flow.clear();
-  return CheckListedClients(draft.Inbound.Protocol, clients, earlier);
+  return clients;
 }
 
 // `clients` are those of the settings, in their order.
@@ -97,6 +96,18 @@ Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Dra
                               TRY(store::OtherTunnelAllowedIPs(handle, draft.Inbound.Id, peers)), clients);
 }
 
+// Clients of one protocol may share what tells them apart on another. Those who did so before go on.
+Result<void> checkIdentities(const Earlier& earlier, const std::string& protocol,
+                             const std::vector<Client>& clients) {
+  const auto namesakes = EmailsOfNamesakes(earlier.Protocol, earlier.Settings);
+  IdentityHolders holders(protocol);
+  for (const Client& client : clients)
+    if (auto claimed = holders.Claim(IdentityOf(protocol, client), client.Email);
+        !claimed && !namesakes.contains(client.Email))
+      return Wrap(std::move(claimed).error(), "client {}", Quoted(client.Email));
+  return {};
+}
+
 void takeSharedValues(Client& client, const Client& stored) {
   const auto take = [&](auto... members) { ((client.*members = stored.*members), ...); };
   using C = Client;
@@ -122,12 +133,12 @@ Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now) {
     if (!client.CreatedAt) client.CreatedAt = now;
     client.UpdatedAt = now;
   }
-  TRY(checkReadable(draft, clients, {}));
   TRY(writeBack(draft, clients));
   return clients;
 }
 
-Result<void> CheckNewAddresses(const Draft& draft, const std::vector<Client>& clients) {
+Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clients) {
+  TRY(CheckListedClients(draft.Inbound.Protocol, withCoreFlows(draft, clients)));
   if (draft.Inbound.Protocol != "amneziawg") return {};
   ClaimedAddresses claimed;
   for (const Client& client : clients) {
@@ -165,6 +176,7 @@ Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draf
   TRY(giveCredentials(handle, earlier, draft, clients));
   FitToInbound(draft.Inbound, draft.Settings.Root(), clients);
   if (IsTunnelProtocol(protocol)) TRY(giveAddresses(handle, earlier, draft, clients));
+  TRY(checkIdentities(earlier, protocol, clients));
   return writeBack(draft, clients);
 }
 
@@ -187,8 +199,8 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft) {
 }
 
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft) {
-  return checkReadable(draft, TRY(draft.Settings.Clients()),
-                       earlier.Settings.Clients().value_or(std::vector<Client>()));
+  return CheckChangedClients(draft.Inbound.Protocol, withCoreFlows(draft, TRY(draft.Settings.Clients())),
+                             earlier.Settings.Clients().value_or(std::vector<Client>()));
 }
 
 Result<void> CheckAmneziaWGClients(store::Write& write, const Draft& draft, const store::BuiltInPorts& ports,

@@ -10,9 +10,10 @@ namespace changes {
 // Validates the clients of a new inbound, normalizes their entries in the draft, and returns them.
 Result<std::vector<Client>> PrepareNewClients(Draft& draft, UnixMs now);
 
-// Fails unless every enabled client of an AmneziaWG inbound has an address, and none has another's. Clients
-// that a master sends are not held to it: the others would be refused with them.
-Result<void> CheckNewAddresses(const Draft& draft, const std::vector<Client>& clients);
+// Fails if the core can't read a client of a new inbound or tell two apart, and unless every enabled client
+// of an AmneziaWG inbound has an address, and none has another's. Clients that a master sends are not held to
+// it: he has stored them already, and the others would be refused with them.
+Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clients);
 
 // For a new inbound that is imported with traffic rows. A client that the panel has already keeps its stored
 // row, so it also keeps its limits and notes: the export's may be old. `clients` are from PrepareNewClients.
@@ -31,7 +32,8 @@ Result<void> KeepEarlierClients(db::Handle& handle, const Earlier& earlier, Draf
 // Validates the clients of an updated inbound, and normalizes their addresses in the draft.
 Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft);
 
-// Validates the ids, flows and keys that a master's update changes (model/protocols/readable.h).
+// Validates the ids, flows and keys that a master's update changes, but not whether two clients have the
+// same.
 Result<void> CheckSentClients(const Earlier& earlier, const Draft& draft);
 
 // Validates the clients of an AmneziaWG inbound, including conflicts of their forwarded ports. Call it after

@@ -6,6 +6,7 @@
 #include "changes/clients/inbound_clients.h"
 #include "changes/traffic/batch.h"
 #include "changes/traffic/charge.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "runtime/forms.h"
@@ -30,6 +31,12 @@ bool isLeftToRebuild(const TrafficBatch::Edited& edited) {
                             edited.Enabled.size() + edited.Disabled.size());
 }
 
+// Which of several clients with one identity is let in, only the configuration knows.
+Result<void> checkNotShared(const std::unordered_set<std::string>& namesakes, const std::string& email) {
+  if (namesakes.contains(email)) return Fail("{} has its identity in common with another client", email);
+  return {};
+}
+
 // Returns the calls that failed. A core that has stopped answering fails the remaining ones at once.
 std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch) {
   std::vector<Error> failures;
@@ -42,9 +49,16 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
   for (const auto& [id, edited] : batch.Inbounds) {
     const Inbound& inbound = edited.Inbound;
     if (!isInCore(inbound) || isLeftToRebuild(edited)) continue;
+    if (!edited.Settings || !edited.SwitchesClients()) continue;
+    const auto namesakes = EmailsOfNamesakes(inbound.Protocol, *edited.Settings);
+    const runtime::Accounts accounts(inbound, *edited.Settings);
     for (const Client& client : edited.Enabled)
-      note(core.AddUser(Context(), inbound, runtime::AccountOf(inbound, *edited.Settings, client)));
-    for (const std::string& email : edited.Disabled) noteRemoval(core.RemoveUser(Context(), inbound, email));
+      if (const auto free = checkNotShared(namesakes, client.Email); !free) note(free);
+      else if (const auto account = accounts.Of(client)) note(core.AddUser(Context(), inbound, *account));
+    for (const std::string& email : edited.Disabled) {
+      noteRemoval(core.RemoveUser(Context(), inbound, email));
+      note(checkNotShared(namesakes, email));
+    }
   }
   for (const Inbound& inbound : batch.DisabledInbounds)
     if (isInCore(inbound)) noteRemoval(core.DelInbound(Context(), inbound));

@@ -5,6 +5,7 @@
 #include "base/logger.h"
 #include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
+#include "model/protocols/readable.h"
 #include "runtime/forms.h"
 #include "store/inbounds/rows.h"
 #include "store/traffic/ip_limits.h"
@@ -54,22 +55,24 @@ Result<void> Disconnector::disconnect(std::int64_t inboundId, const Banned& clie
 
 Result<std::vector<Disconnector::Absent>> Disconnector::remove(runtime::Runtime& core, const Inbound& inbound,
                                                                const Banned& clients) {
-  // A client must come back as the core had it, which may be without its stored flow.
   Inbound running = TRY(runtime::BuildInboundForLocalRuntime(sources_.Database, inbound));
   const SettingsDocument settings = TRY(SettingsDocument::Parse(std::move(running.Settings.Text)));
+  const runtime::Accounts accounts(inbound, settings);
+  const auto namesakes = EmailsOfNamesakes(inbound.Protocol, settings);  // removing one locks out the others
   std::vector<Absent> absent;
   for (const auto& [email, addresses] : clients) {
     const json::object* entry = settings.FindClient(email);
-    if (!entry) continue;
+    if (!entry || namesakes.contains(email)) continue;
     const auto client = FromJson<Client>(*entry);
-    if (!client) continue;
+    auto account = client ? accounts.Of(*client) : std::nullopt;
+    if (!account) continue;
     if (client->ReverseTag)
       logger::Warning(
           "[LIMIT_IP] Not disconnecting {}: its reverse proxy config does not survive a temporary removal",
           email);
     else if (const auto removed = core.RemoveUser(Context(), inbound, email); !removed)
       logger::Warning("[LIMIT_IP] Failed to remove user {}: {}", email, removed.error().Text);
-    else absent.push_back({email, addresses, runtime::AccountOf(inbound, settings, *client)});
+    else absent.push_back({email, addresses, *std::move(account)});
   }
   return absent;
 }

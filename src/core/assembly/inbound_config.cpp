@@ -1,8 +1,11 @@
 #include "core/assembly/inbound_config.h"
 
+#include <map>
+
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "base/wireguard_keys.h"
 #include "core/config/placeholder.h"
 #include "model/clients/keep_alive.h"
 #include "model/protocols/readable.h"
@@ -29,15 +32,40 @@ void forEachClient(json::object& settings, Change change) {
     if (json::object* object = client.if_object()) change(*object);
 }
 
-void useCoreFlow(json::object& client) {
-  const std::string_view flow = FindText(client, "flow");
-  if (CoreFlow(flow) != flow) client["flow"] = std::string(CoreFlow(flow));
+using Members = std::vector<std::string_view>;
+
+// Returns what the core reads of a client's entry beside the email, beginning with the credential. Empty for
+// protocols without clients.
+const Members& membersOf(std::string_view protocol) {
+  static const std::map<std::string_view, Members> members{
+      {"vless", {"id", "flow", "reverse"}},
+      {"vmess", {"id"}},
+      {"trojan", {"password"}},
+      {"masque", {"password"}},
+      {"shadowsocks", {"password", "method"}},
+      {"hysteria", {"auth"}},
+      {"wireguard", {"publicKey", "preSharedKey", "allowedIPs", "keepAlive"}},
+  };
+  static const Members none;
+  const auto found = members.find(protocol);
+  return found == members.end() ? none : found->second;
+}
+
+void keepMembers(json::object& client, const Members& members) {
+  for (auto member = client.begin(); member != client.end();) {
+    const std::string_view key = member->key();
+    const bool isKept = key == "email" || std::ranges::find(members, key) != members.end();
+    member = isKept ? std::next(member) : client.erase(member);
+  }
 }
 
 // The core refuses the whole inbound for a reverse proxy without a tag.
-void dropUntaggedReverse(json::object& client) {
+void fitVlessClient(json::object& client, bool carriesFlow) {
+  const std::string_view flow = FindText(client, "flow");
+  if (flow.empty() || !carriesFlow) client.erase("flow");  // with the flow, it couldn't connect
+  else if (CoreFlow(flow) != flow) client["flow"] = std::string(CoreFlow(flow));
   const json::object* reverse = FindObject(client, "reverse");
-  if (reverse && FindText(*reverse, "tag").empty()) client.erase("reverse");
+  if (!reverse || FindText(*reverse, "tag").empty()) client.erase("reverse");
 }
 
 std::int64_t keepAliveSeconds(const json::object& client) {
@@ -59,10 +87,7 @@ json::object wireguardPeer(const json::object& client) {
 void clientsToPeers(json::object& settings) {
   if (!settings.contains("clients")) return;
   json::array peers;
-  forEachClient(settings, [&](const json::object& client) {
-    const json::value* enable = client.if_contains("enable");
-    if (!enable || *enable != false) peers.push_back(wireguardPeer(client));
-  });
+  forEachClient(settings, [&](const json::object& client) { peers.push_back(wireguardPeer(client)); });
   settings["peers"] = std::move(peers);
   settings.erase("clients");
 }
@@ -77,37 +102,94 @@ void dropClientSideXhttp(json::object& stream) {
       if (object) object->erase(key);
 }
 
-// Such clients were stored by earlier versions. Logs one line, as there may be thousands.
-void dropUnreadableClients(const Inbound& inbound, json::object& settings) {
-  json::array* clients = FindArray(settings, "clients");
-  if (!clients || (!IdentifiesById(inbound.Protocol) && inbound.Protocol != "wireguard")) return;
-  IdHolders holders(inbound.Protocol);
-  std::string first;
-  const auto isUnreadable = [&](const json::value& client) {
-    Result<void> checked =
-        client.is_object() ? CheckReadable(inbound.Protocol, client.get_object()) : Result<void>();
-    if (checked) checked = holders.Claim(FindText(client, "id"), EmailOf(client));
-    if (!checked && first.empty())
-      first = fmt::format("client {} left out, {}", Quoted(EmailOf(client)), checked.error().Text);
-    return !checked;
-  };
-  const auto kept = std::remove_if(clients->begin(), clients->end(), isUnreadable);
-  const auto dropped = clients->end() - kept;
-  clients->erase(kept, clients->end());
-  if (dropped)
-    logger::Warning("Inbound {}: {}{}", Quoted(inbound.Tag), first,
-                    dropped > 1 ? fmt::format(" (and {} more)", dropped - 1) : "");
+// An empty password would let anybody in, and an empty id or an invalid Shadowsocks 2022 key would keep the
+// core from starting.
+Result<void> checkClient(const std::string& protocol, std::string_view method, const json::object& client) {
+  const std::string_view name = membersOf(protocol).front();
+  const std::string_view credential = FindText(client, name);
+  const bool isKey = protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
+  if (isKey ? !ValidShadowsocks2022Key(method, credential) : credential.empty())
+    return Fail("it has no valid {}", name);
+  return CheckReadable(protocol, client);
 }
 
-void rewriteSettings(const Inbound& inbound, json::object& settings) {
-  const std::string& protocol = inbound.Protocol;
-  dropUnreadableClients(inbound, settings);
-  if (protocol == "vless") {
-    settings.erase("encryption");
-    forEachClient(settings, useCoreFlow);
-    forEachClient(settings, dropUntaggedReverse);
+// Logs one line about the clients that are left out, as there may be thousands.
+class LeftOut {
+ public:
+  explicit LeftOut(const Inbound& inbound) : inbound_(inbound) {}
+  ~LeftOut() {
+    if (!count_) return;
+    logger::Warning("Inbound {}: {}{}", Quoted(inbound_.Tag), first_,
+                    count_ > 1 ? fmt::format(" (and {} more)", count_ - 1) : "");
   }
-  if (protocol == "vmess") forEachClient(settings, [](json::object& client) { client.erase("security"); });
+  void Add(const json::object& client, const Error& reason) {
+    if (++count_ == 1) first_ = fmt::format("client {} left out, {}", Quoted(EmailOf(client)), reason.Text);
+  }
+
+ private:
+  const Inbound& inbound_;
+  std::string first_;
+  int count_ = 0;
+};
+
+// The device of a peer that is left out goes on under the one that has the same key.
+void shareAddresses(const json::value& peer, json::array& peers) {
+  const auto keyOf = [](const json::value& one) { return KeyToHex(FindText(one, "publicKey")).value_or(""); };
+  for (json::value& other : peers)
+    if (json::array* addresses = FindArray(other, "allowedIPs"); addresses && keyOf(other) == keyOf(peer))
+      for (const json::value& address : Elements(peer, "allowedIPs")) addresses->push_back(address);
+}
+
+// Earlier versions stored several clients with one identity. The first by name is let in for all of them,
+// whatever their order, so that another form of the same inbound doesn't have another one.
+void dropNamesakes(const std::string& protocol, json::array& clients, LeftOut& leftOut) {
+  IdentityHolders all(protocol);
+  for (const json::value& client : clients) std::ignore = all.Claim(client);
+  if (all.Namesakes().empty()) return;
+  std::ranges::stable_sort(clients, {}, [](const json::value& client) { return EmailOf(client); });
+  IdentityHolders holders(protocol);
+  json::array kept;
+  for (json::value& client : clients) {
+    const Result<void> claimed = holders.Claim(client);
+    if (claimed) {
+      kept.push_back(std::move(client));
+      continue;
+    }
+    leftOut.Add(client.get_object(), claimed.error());
+    if (protocol == "wireguard") shareAddresses(client, kept);
+  }
+  clients = std::move(kept);
+}
+
+// Removes the clients that are switched off, and those whom the core can't read or tell apart.
+void dropUnservedClients(const Inbound& inbound, json::object& settings) {
+  const std::string& protocol = inbound.Protocol;
+  json::array* clients = FindArray(settings, "clients");
+  if (!clients || membersOf(protocol).empty()) return;
+  const std::string method(FindText(settings, "method"));
+  LeftOut leftOut(inbound);
+  const auto isUnserved = [&](const json::value& value) {
+    const json::object* client = value.if_object();
+    if (!client) return false;
+    if (const json::value* enable = client->if_contains("enable"); enable && *enable == false) return true;
+    const Result<void> checked = checkClient(protocol, method, *client);
+    if (!checked) leftOut.Add(*client, checked.error());
+    return !checked;
+  };
+  clients->erase(std::remove_if(clients->begin(), clients->end(), isUnserved), clients->end());
+  dropNamesakes(protocol, *clients, leftOut);
+}
+
+void rewriteSettings(const Inbound& inbound, const json::value& stream, json::object& settings) {
+  const std::string& protocol = inbound.Protocol;
+  dropUnservedClients(inbound, settings);
+  if (const Members& members = membersOf(protocol); !members.empty())
+    forEachClient(settings, [&](json::object& client) { keepMembers(client, members); });
+  if (protocol == "vless") {
+    const bool carriesFlow = !inbound.DisableFlow && InboundCanEnableTlsFlow(protocol, stream, settings);
+    forEachClient(settings, [&](json::object& client) { fitVlessClient(client, carriesFlow); });
+    settings.erase("encryption");
+  }
   if (protocol == "masque")
     forEachClient(settings, [](json::object& client) { renameMember(client, "password", "pass"); });
   if (protocol == "wireguard") clientsToPeers(settings);
@@ -202,7 +284,7 @@ Result<json::value> ReadDocument(const RawJson& document) {
 }
 
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream) {
-  if (json::object* object = settings.if_object()) rewriteSettings(inbound, *object);
+  if (json::object* object = settings.if_object()) rewriteSettings(inbound, stream, *object);
   addPlaceholder(inbound.Protocol, settings);
   leaveUdpToTransport(settings, stream);
   if (json::object* object = stream.if_object()) rewriteStream(*object, inbound.Tag);
@@ -214,6 +296,16 @@ InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::val
           .StreamSettings = {hasStream ? SortedJson(stream) : ""},
           .Tag = inbound.Tag,
           .Sniffing = {CheckJson(inbound.Sniffing.Text) ? inbound.Sniffing.Text : ""}};
+}
+
+std::optional<json::object> ToCoreUser(const Inbound& inbound, const json::value& stream,
+                                       json::object settings) {
+  rewriteSettings(inbound, stream, settings);
+  const auto users = Elements(settings, inbound.Protocol == "wireguard" ? "peers" : "clients");
+  if (users.empty() || !users.front().is_object()) return std::nullopt;
+  json::object user = users.front().get_object();
+  if (inbound.Protocol == "shadowsocks") user["cipher"] = FindText(settings, "method");
+  return user;
 }
 
 InboundConfig GenXrayInboundConfig(const Inbound& inbound) {

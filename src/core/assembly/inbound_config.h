@@ -11,10 +11,16 @@ namespace core {
 InboundConfig GenXrayInboundConfig(const Inbound& inbound);
 
 // Like GenXrayInboundConfig, but uses `settings` and `stream` instead of the stored ones. Removes the fields
-// that only the panel and share links need, and renames those that the core knows by another name. Leaves
-// out, with a warning, the clients that the core can't read or tell apart (model/protocols/readable.h).
-// An inbound that would be open for lack of users gets the placeholder.
+// that only the panel and share links need, flows that the inbound doesn't carry, and clients that are
+// switched off, and renames what the core knows by another name. Leaves out, with a warning, the clients that
+// the core can't read or tell apart (model/protocols/readable.h). An inbound that would be open for lack of
+// users gets the placeholder.
 InboundConfig ToCoreForm(const Inbound& inbound, json::value settings, json::value stream);
+
+// Returns a client as CoreApi::AddUser takes it, with the same account as in ToCoreForm. `settings` are those
+// of the inbound, with this client's entry alone. Returns nullopt if he is left out.
+std::optional<json::object> ToCoreUser(const Inbound& inbound, const json::value& stream,
+                                       json::object settings);
 
 // Removes the panel's own fields and the masks that would stop or crash the core, and upgrades legacy forms.
 // `tag` is for the warnings.

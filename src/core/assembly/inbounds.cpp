@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "core/assembly/inbound_config.h"
 #include "model/emails.h"
-#include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 #include "model/stream/rules.h"
 
@@ -72,8 +71,8 @@ const CredentialMember* credentialOf(std::string_view protocol) {
   }
 }
 
-void addVlessMembers(json::object& entry, const CoreClient& client, bool mayUseFlow) {
-  if (mayUseFlow && !client.Flow.empty()) entry["flow"] = client.Flow;
+void addVlessMembers(json::object& entry, const CoreClient& client) {
+  if (!client.Flow.empty()) entry["flow"] = client.Flow;
   if (client.Reverse.empty()) return;
   Result<json::value> reverse = ParseJson(client.Reverse);
   if (reverse && reverse->is_object()) entry["reverse"] = *std::move(reverse);
@@ -110,22 +109,12 @@ class TunnelIdentities {
   std::unordered_map<std::string, const json::object*> byEmail_;
 };
 
-// An empty password would let anybody in, and an empty id or an invalid Shadowsocks 2022 key would keep the
-// core from starting.
-bool isUsable(const Parsed& inbound, std::string_view credential) {
-  const std::string_view method = FindText(inbound.Settings, "method");
-  const bool isKey = inbound.Stored.Protocol == "shadowsocks" && Shadowsocks2022KeyBytes(method);
-  return isKey ? ValidShadowsocks2022Key(method, credential) : !credential.empty();
-}
-
 json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& clients,
                          Departures& departures) {
   const std::string& protocol = inbound.Stored.Protocol;
   const bool isTunnel = protocol == "wireguard";
   const TunnelIdentities identities(isTunnel ? FindArray(inbound.Settings, "clients") : nullptr);
   const CredentialMember* credential = credentialOf(protocol);
-  const bool mayUseFlow =
-      !inbound.Stored.DisableFlow && InboundCanEnableTlsFlow(protocol, inbound.Stream, inbound.Settings);
 
   json::array entries;
   for (const CoreClient& client : clients) {
@@ -133,15 +122,12 @@ json::array buildClients(const Parsed& inbound, const std::vector<CoreClient>& c
     if (client.UsedUp || !client.Enable) continue;
     json::object entry{{"email", client.Email}};
     if (credential) entry[credential->Key] = client.*credential->Value;
-    if (protocol == "vless") addVlessMembers(entry, client, mayUseFlow);
+    if (protocol == "vless") addVlessMembers(entry, client);
     if (isTunnel) {
       addTunnelMembers(entry, client);
       identities.Apply(entry, client.Email);
     }
-    if (credential && !isUsable(inbound, FindText(entry, credential->Key)))
-      logger::Warning("Inbound {}: client {} left out, it has no valid {}", Quoted(inbound.Stored.Tag),
-                      Quoted(client.Email), credential->Key);
-    else entries.push_back(std::move(entry));
+    entries.push_back(std::move(entry));
   }
   return entries;
 }

@@ -27,12 +27,25 @@ std::optional<std::string> uuidDigits(std::string_view id) {
   return digits;
 }
 
+const Identity* identityOf(std::string_view protocol) {
+  const ProtocolInfo* info = FindProtocol(protocol);
+  return info ? info->ToldApartBy : nullptr;
+}
+
 // VLESS ignores the third group of a UUID, which apps may set to choose a route.
 std::string canonicalId(std::string_view protocol, std::string_view id) {
+  if (protocol == "tuic") return ParseUuid(id).value_or(std::string(id));
   std::optional<std::string> digits = uuidDigits(id);
   if (!digits) return std::string(id);
   if (protocol == "vless") digits->replace(12, 4, "0000");
   return *std::move(digits);
+}
+
+std::string canonicalForm(std::string_view protocol, const Identity& toldApartBy, std::string_view identity) {
+  if (toldApartBy.Key == "id") return canonicalId(protocol, identity);
+  if (toldApartBy.Key == "publicKey") return KeyToHex(identity).value_or(std::string(identity));
+  if (toldApartBy.Key == "secret") return LowerAscii(identity);
+  return std::string(identity);
 }
 
 struct Values {
@@ -60,29 +73,36 @@ Result<void> checkKey(std::string_view name, std::string_view key) {
 Result<void> check(std::string_view protocol, const Values& values) {
   const bool isUnattached = protocol.empty();
   // TUIC takes more spellings of a UUID than the core does.
-  if (IdentifiesById(protocol) || (isUnattached && !ParseUuid(values.Id))) TRY(checkId(values.Id));
+  if (protocol == "vless" || protocol == "vmess" || (isUnattached && !ParseUuid(values.Id)))
+    TRY(checkId(values.Id));
   if (isUnattached || protocol == "vless") TRY(checkFlow(values.Flow));
   if (!isUnattached && protocol != "wireguard") return {};
   TRY(checkKey("publicKey", values.PublicKey));
   return checkKey("preSharedKey", values.PreSharedKey);
 }
 
-tl::unexpected<Error> idInUse(std::string_view holder) {
-  return Fail("client id already in use by {}", Quoted(holder));
+tl::unexpected<Error> identityInUse(const Identity& toldApartBy, std::string_view holder) {
+  return Fail("client {} already in use by {}", toldApartBy.Key, Quoted(holder));
 }
 
 // Passes once over the entries, which may be many more than the clients.
-Result<void> checkIdsFree(std::string_view protocol, const SettingsDocument& settings,
-                          std::span<const Client> clients) {
-  if (!IdentifiesById(protocol)) return {};
+Result<void> checkIdentitiesFree(std::string_view protocol, const SettingsDocument& settings,
+                                 std::span<const Client> clients) {
+  const Identity* toldApartBy = identityOf(protocol);
+  if (!toldApartBy) return {};
   std::unordered_map<std::string, std::string_view> wanted;
   for (const Client& client : clients) {
-    const auto [first, isFirst] = wanted.try_emplace(canonicalId(protocol, client.ID), client.Email);
-    if (!isFirst) return idInUse(first->second);
+    const std::string& identity = client.*toldApartBy->Value;
+    if (identity.empty()) continue;
+    const auto [first, isFirst] =
+        wanted.try_emplace(canonicalForm(protocol, *toldApartBy, identity), client.Email);
+    if (!isFirst) return identityInUse(*toldApartBy, first->second);
   }
   for (const json::value& entry : settings.Entries()) {
-    const auto rival = wanted.find(canonicalId(protocol, FindText(entry, "id")));
-    if (rival != wanted.end() && rival->second != EmailOf(entry)) return idInUse(EmailOf(entry));
+    const std::string_view identity = FindText(entry, toldApartBy->Key);
+    const auto rival = wanted.find(canonicalForm(protocol, *toldApartBy, identity));
+    if (rival != wanted.end() && rival->second != EmailOf(entry))
+      return identityInUse(*toldApartBy, EmailOf(entry));
   }
   return {};
 }
@@ -102,44 +122,68 @@ Result<void> CheckReadable(std::string_view protocol, const json::object& entry)
                           FindText(entry, "preSharedKey")});
 }
 
-bool IdentifiesById(std::string_view protocol) { return protocol == "vless" || protocol == "vmess"; }
+IdentityHolders::IdentityHolders(std::string_view protocol)
+    : protocol_(protocol), toldApartBy_(identityOf(protocol)) {}
 
-Result<void> IdHolders::Claim(std::string_view id, std::string_view email) {
-  if (id.empty() || !IdentifiesById(protocol_)) return {};
-  const std::string& holder = emails_.try_emplace(canonicalId(protocol_, id), email).first->second;
-  if (holder != email) return idInUse(holder);
-  return {};
+Result<void> IdentityHolders::Claim(std::string_view identity, std::string_view email) {
+  if (identity.empty() || !toldApartBy_) return {};
+  const std::string& holder =
+      emails_.try_emplace(canonicalForm(protocol_, *toldApartBy_, identity), email).first->second;
+  if (holder == email) return {};
+  namesakes_.insert({holder, std::string(email)});
+  return identityInUse(*toldApartBy_, holder);
+}
+
+Result<void> IdentityHolders::Claim(const json::value& entry) {
+  return toldApartBy_ ? Claim(FindText(entry, toldApartBy_->Key), EmailOf(entry)) : Result<void>();
+}
+
+std::string_view IdentityOf(std::string_view protocol, const Client& client) {
+  const Identity* toldApartBy = identityOf(protocol);
+  return toldApartBy ? std::string_view(client.*toldApartBy->Value) : "";
+}
+
+std::unordered_set<std::string> EmailsOfNamesakes(std::string_view protocol,
+                                                  const SettingsDocument& settings) {
+  IdentityHolders holders(protocol);
+  for (const json::value& entry : settings.Entries()) std::ignore = holders.Claim(entry);
+  return holders.Namesakes();
 }
 
 Result<void> CheckJoiningClients(std::string_view protocol, const SettingsDocument& settings,
                                  std::span<const Client> clients) {
   for (const Client& client : clients) TRY(CheckReadable(protocol, client));
-  return checkIdsFree(protocol, settings, clients);
+  return checkIdentitiesFree(protocol, settings, clients);
 }
 
 Result<void> CheckReplacingClient(std::string_view protocol, const SettingsDocument& settings,
                                   const Client& client, const Client& before) {
   TRY(CheckReadable(protocol, client, before));
-  if (client.ID == before.ID) return {};
-  const Client claimant{.ID = client.ID, .Email = before.Email};
-  return checkIdsFree(protocol, settings, {&claimant, 1});
+  if (IdentityOf(protocol, client) == IdentityOf(protocol, before)) return {};
+  Client claimant = client;
+  claimant.Email = before.Email;
+  return checkIdentitiesFree(protocol, settings, {&claimant, 1});
 }
 
-Result<void> CheckListedClients(std::string_view protocol, std::span<const Client> clients,
-                                std::span<const Client> earlier) {
+Result<void> CheckListedClients(std::string_view protocol, std::span<const Client> clients) {
+  IdentityHolders holders(protocol);
+  for (const Client& client : clients) {
+    Result<void> checked = CheckReadable(protocol, client);
+    if (checked) checked = holders.Claim(IdentityOf(protocol, client), client.Email);
+    if (!checked) return Wrap(std::move(checked).error(), "client {}", Quoted(client.Email));
+  }
+  return {};
+}
+
+Result<void> CheckChangedClients(std::string_view protocol, std::span<const Client> clients,
+                                 std::span<const Client> earlier) {
   std::unordered_map<std::string_view, const Client*> byEmail;
   for (const Client& client : earlier) byEmail.emplace(client.Email, &client);
-  const auto before = [&byEmail, nobody = Client()](const Client& client) -> const Client& {
-    const auto found = byEmail.find(client.Email);
-    return found == byEmail.end() ? nobody : *found->second;
-  };
-
-  IdHolders holders(protocol);
-  for (const Client& client : clients)
-    if (client.ID == before(client).ID) std::ignore = holders.Claim(client.ID, client.Email);
+  const Client nobody;
   for (const Client& client : clients) {
-    Result<void> checked = CheckReadable(protocol, client, before(client));
-    if (checked && client.ID != before(client).ID) checked = holders.Claim(client.ID, client.Email);
+    const auto before = byEmail.find(client.Email);
+    Result<void> checked =
+        CheckReadable(protocol, client, before == byEmail.end() ? nobody : *before->second);
     if (!checked) return Wrap(std::move(checked).error(), "client {}", Quoted(client.Email));
   }
   return {};

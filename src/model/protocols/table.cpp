@@ -2,40 +2,56 @@
 
 #include <algorithm>
 
+namespace {
+
+constexpr Identity id{"id", &Client::ID};
+constexpr Identity password{"password", &Client::Password};
+constexpr Identity auth{"auth", &Client::Auth};
+constexpr Identity publicKey{"publicKey", &Client::PublicKey};
+constexpr Identity secret{"secret", &Client::Secret};
+
+}  // namespace
+
 std::span<const ProtocolInfo> Protocols() {
   static constexpr ProtocolInfo protocols[] = {
       {.Name = "vmess",
        .ClientCredential = Credential::Id,
+       .ToldApartBy = &id,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "vless",
        .ClientCredential = Credential::Id,
+       .ToldApartBy = &id,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "trojan",
        .ClientCredential = Credential::Password,
+       .ToldApartBy = &password,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "shadowsocks",
        .ClientCredential = Credential::Password,
+       .ToldApartBy = &password,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "wireguard",
        .ClientCredential = Credential::Key,
+       .ToldApartBy = &publicKey,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
        .NodeCanHost = true},
       {.Name = "hysteria",
        .ClientCredential = Credential::Auth,
+       .ToldApartBy = &auth,
        .HasClients = true,
        .HasStream = true,
        .UsersChangeLive = true,
@@ -46,18 +62,21 @@ std::span<const ProtocolInfo> Protocols() {
       {.Name = "tun"},
       {.Name = "mtproto",
        .ClientCredential = Credential::Secret,
+       .ToldApartBy = &secret,
        .ServedBy = Server::Mtproto,
        .HasClients = true,
        .NodeCanHost = true,
        .NodeVersion = "v3.5.0"},
       {.Name = "amneziawg",
        .ClientCredential = Credential::Key,
+       .ToldApartBy = &publicKey,
        .ServedBy = Server::AmneziaWG,
        .HasClients = true,
        .NodeCanHost = true,
        .NodeVersion = "v3.7.0"},
       {.Name = "tuic",
        .ClientCredential = Credential::IdAndPassword,
+       .ToldApartBy = &id,
        .ServedBy = Server::Tuic,
        .HasClients = true,
        .NodeCanHost = true,

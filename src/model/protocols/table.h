@@ -2,8 +2,7 @@
 // configuration all read this table.
 #pragma once
 
-#include <span>
-#include <string_view>
+#include "model/clients/client.h"
 
 // What a client authenticates with.
 enum class Credential { None, Id, Password, Auth, Key, Secret, IdAndPassword };
@@ -11,9 +10,16 @@ enum class Credential { None, Id, Password, Auth, Key, Secret, IdAndPassword };
 // Which server runs the inbound: the core or one of the panel's own.
 enum class Server { Core, Mtproto, AmneziaWG, Tuic };
 
+// A credential by which a server tells its clients apart. No two clients of an inbound may have the same.
+struct Identity {
+  std::string_view Key;  // in a client's entry
+  std::string Client::*Value;
+};
+
 struct ProtocolInfo {
   std::string_view Name;  // "vless"
   Credential ClientCredential = Credential::None;
+  const Identity* ToldApartBy = nullptr;  // null if the email does it, or there are no clients
   Server ServedBy = Server::Core;
   bool HasClients = false;
   bool HasStream = false;  // stream settings: transport and security

@@ -1,5 +1,7 @@
 #include "store/directory/attachments.h"
 
+#include <set>
+
 #include "base/text.h"
 #include "base/unicode.h"
 #include "db/expressions.h"
@@ -13,6 +15,13 @@ namespace {
 
 std::string labelOf(std::int64_t id, const std::string& remark, const std::string& tag) {
   return fmt::format("inbound '{}' (#{})", remark.empty() ? tag : remark, id);
+}
+
+std::string_view identityColumn(std::string_view key) {
+  if (key == "id") return "uuid";
+  if (key == "publicKey") return "wg_public_key";
+  if (key == "password") return "CASE WHEN password_override <> '' THEN password_override ELSE password END";
+  return key;
 }
 
 }  // namespace
@@ -50,13 +59,26 @@ Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inbo
   return clients;
 }
 
-Result<IdHolders> IdHoldersOf(db::Handle& handle, std::int64_t inboundId, std::string_view protocol) {
-  IdHolders holders(protocol);
-  TRY(handle.Run(
-      "SELECT uuid, email FROM clients JOIN client_inbounds ON client_id = clients.id WHERE inbound_id = ?",
-      std::array{db::Value(inboundId)},
-      [&](const db::Row& row) { std::ignore = holders.Claim(row.Text(0), row.Text(1)); }));
+Result<IdentityHolders> IdentityHoldersOf(db::Handle& handle, std::int64_t inboundId,
+                                          std::string_view protocol) {
+  IdentityHolders holders(protocol);
+  const ProtocolInfo* info = FindProtocol(protocol);
+  if (!info || !info->ToldApartBy) return holders;
+  TRY(handle.Run(fmt::format("SELECT {}, email FROM clients JOIN client_inbounds ON client_id = clients.id "
+                             "WHERE inbound_id = ?",
+                             identityColumn(info->ToldApartBy->Key)),
+                 std::array{db::Value(inboundId)},
+                 [&](const db::Row& row) { std::ignore = holders.Claim(row.Text(0), row.Text(1)); }));
   return holders;
+}
+
+Result<std::vector<std::string>> EmailsOfNamesakes(db::Handle& handle) {
+  std::set<std::string> emails;
+  for (const auto& [id, protocol] :
+       TRY((handle.Query<std::int64_t, std::string>("SELECT id, protocol FROM inbounds"))))
+    for (const std::string& email : TRY(IdentityHoldersOf(handle, id, protocol)).Namesakes())
+      emails.insert(email);
+  return std::vector(emails.begin(), emails.end());
 }
 
 Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& handle,

@@ -19,8 +19,13 @@ Client AttachedClient(const ClientRecord& record, const ClientInbound& attachmen
 // Returns the inbound's clients from the directory, ordered by id, as AttachedClient does.
 Result<std::vector<Client>> ListForInbound(db::Handle& handle, std::int64_t inboundId);
 
-// Returns who has which id among the inbound's clients.
-Result<IdHolders> IdHoldersOf(db::Handle& handle, std::int64_t inboundId, std::string_view protocol);
+// Returns who has which identity among the inbound's clients. Knows a tunnel client only by the key of the
+// first tunnel.
+Result<IdentityHolders> IdentityHoldersOf(db::Handle& handle, std::int64_t inboundId,
+                                          std::string_view protocol);
+
+// Returns the emails of the clients who have their identity in common with another on any inbound, sorted.
+Result<std::vector<std::string>> EmailsOfNamesakes(db::Handle& handle);
 
 // Returns those of the emails that are attached to an inbound other than `inboundId`, case-folded
 // (model/emails.h).

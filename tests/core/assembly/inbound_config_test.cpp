@@ -16,8 +16,9 @@ TEST(InboundConfigTest, TakesOutWhatTheCoreDoesNotKnow) {
     const char* CoreSettings;
   } cases[] = {
       {"vless", R"({"encryption": "x", "decryption": "none"})", R"({"decryption": "none"})"},
-      {"vless", R"({"clients": [{"flow": "xtls-rprx-vision-udp443"}, {}]})",
-       R"({"clients": [{"flow": "xtls-rprx-vision"}, {}]})"},
+      {"vless",
+       R"({"clients": [{"id": "a", "flow": "xtls-rprx-vision", "level": 1, "limitIp": 2}, {"email": "b"}]})",
+       R"({"clients": [{"id": "a"}]})"},
       {"vmess", R"({"clients": [{"id": "a", "security": "auto"}, 5]})", R"({"clients": [{"id": "a"}, 5]})"},
       {"masque", R"({"clients": [{"email": "a", "password": "p"}]})",
        R"({"clients": [{"email": "a", "pass": "p"}]})"},
@@ -27,24 +28,49 @@ TEST(InboundConfigTest, TakesOutWhatTheCoreDoesNotKnow) {
            {"email": "a", "publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s=", "allowedIPs": ["10.0.0.2/32"],
             "preSharedKey": "c3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3M=",
             "keepAlive": "25", "privateKey": "never", "enable": true},
-           {"email": "b", "publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s=", "keepAlive": 0},
+           {"email": "b", "publicKey": "bGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGw=", "keepAlive": 0},
            {"email": "off", "publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s=", "enable": false}]})",
        R"({"mtu": 1420, "peers": [
            {"email": "a", "level": 0, "publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s=", "allowedIPs": ["10.0.0.2/32"],
             "preSharedKey": "c3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3Nzc3M=",
             "keepAlive": 25},
-           {"email": "b", "level": 0, "publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s="}]})"},
+           {"email": "b", "level": 0, "publicKey": "bGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGxsbGw="}]})"},
       {"wireguard", R"({"peers": [1]})", R"({"peers": [1]})"},
-      {"shadowsocks", R"({"method": "none", "clients": [{"email": "a"}]})",
-       R"({"method": "chacha20-ietf-poly1305", "clients": [{"email": "a", "method": "chacha20-ietf-poly1305"}]})"},
-      {"shadowsocks", R"({"method": "2022-blake3-aes-128-gcm", "clients": [{"method": "x"}]})",
-       R"({"method": "2022-blake3-aes-128-gcm", "clients": [{}]})"},
+      {"shadowsocks", R"({"method": "none", "clients": [{"password": "a"}]})",
+       R"({"method": "chacha20-ietf-poly1305",
+           "clients": [{"password": "a", "method": "chacha20-ietf-poly1305"}]})"},
+      {"shadowsocks",
+       R"({"method": "2022-blake3-aes-128-gcm", "clients": [{"password": "MDEyMzQ1Njc4OWFiY2RlZg==", "method": "x"}]})",
+       R"({"method": "2022-blake3-aes-128-gcm", "clients": [{"password": "MDEyMzQ1Njc4OWFiY2RlZg=="}]})"},
       {"trojan", "", "{}"},
   };
   for (const auto& [protocol, settings, coreSettings] : cases) {
     const Inbound inbound{.Protocol = protocol, .Settings = {settings}};
     EXPECT_EQ(Written(core::GenXrayInboundConfig(inbound).Settings.Text), Written(coreSettings)) << settings;
   }
+}
+
+TEST(InboundConfigTest, TheSameOfSeveralNamesakesIsServedInAnyOrder) {
+  const auto served = [](const char* clients) {
+    const Inbound inbound{.Protocol = "trojan", .Settings = {fmt::format(R"({{"clients": [{}]}})", clients)}};
+    return Written(Json(core::GenXrayInboundConfig(inbound).Settings.Text).at("clients"));
+  };
+  const char* ann = R"({"email": "ann", "password": "p"})";
+  const char* bob = R"({"email": "bob", "password": "p"})";
+  const char* away = R"({"email": "aaron", "password": "p", "enable": false})";
+  EXPECT_EQ(served(fmt::format("{}, {}, {}", away, bob, ann).c_str()), Written(fmt::format("[{}]", ann)));
+  EXPECT_EQ(served(fmt::format("{}, {}", ann, bob).c_str()), Written(fmt::format("[{}]", ann)));
+  EXPECT_EQ(served(fmt::format("{}, {}", away, bob).c_str()), Written(fmt::format("[{}]", bob)));
+}
+
+TEST(InboundConfigTest, TunnelsWithOneKeyGoOnAsOnePeer) {
+  const std::string key = R"("publicKey": "a2tra2tra2tra2tra2tra2tra2tra2tra2tra2tra2s=")";
+  const std::string settings = R"({"clients": [{"email": "b", "allowedIPs": ["10.0.0.3/32"], )" + key +
+                               R"(}, {"email": "a", "allowedIPs": ["10.0.0.2/32"], )" + key + "}]}";
+  EXPECT_EQ(
+      Written(core::GenXrayInboundConfig({.Protocol = "wireguard", .Settings = {settings}}).Settings.Text),
+      Written(R"({"peers": [{"email": "a", "level": 0, "allowedIPs": ["10.0.0.2/32", "10.0.0.3/32"], )" +
+              key + "}]}"));
 }
 
 TEST(InboundConfigTest, KeepsWhatOnlyClientsReadToItself) {

@@ -51,7 +51,8 @@ TEST(InboundsTest, OnlyClientsThatMayConnectAreListed) {
   EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"clients": [{"email": "stored"}], "x": 1})"}},
                        clients),
             Written(R"({"clients": [], "x": 1})"));
-  EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"x": 1})"}}, clients), Written(R"({"x": 1})"));
+  EXPECT_EQ(settingsOf({.Protocol = "trojan", .Settings = {R"({"x": 1})"}}, {clients[0], clients[1]}),
+            Written(R"({"x": 1})"));
 }
 
 TEST(InboundsTest, OneWrongKeyDoesNotStopTheCore) {
