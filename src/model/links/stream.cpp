@@ -5,6 +5,15 @@
 
 namespace {
 
+// The settings of a transport are named after only one of its names.
+std::string_view currentName(std::string_view network) {
+  constexpr std::pair<std::string_view, std::string_view> names[] = {
+      {"splithttp", "xhttp"}, {"raw", "tcp"}, {"websocket", "ws"}, {"mkcp", "kcp"}};
+  for (const auto& [older, current] : names)
+    if (network == older) return current;
+  return network;
+}
+
 std::int64_t numberWithin(std::string_view text, std::int64_t least, std::int64_t most,
                           std::int64_t fallback) {
   const auto number = ParseSignedInteger(text);
@@ -65,8 +74,15 @@ void applyTransport(json::object& stream, std::string_view network, const LinkQu
   else stream["tcpSettings"] = tcpSettings(network, query);
 }
 
+// Apps take the transport's host where a link has no name for TLS.
+std::string serverNameOf(const LinkQuery& query) {
+  const std::string_view name = query.GetAny({"sni", "peer"});
+  const json::array hosts = name.empty() ? CommaArray(query.Get("host")) : json::array{name};
+  return hosts.empty() ? "" : std::string(hosts.front().get_string());
+}
+
 json::object tlsSettings(const LinkQuery& query) {
-  return {{"serverName", query.Get("sni")},           {"fingerprint", query.Get("fp")},
+  return {{"serverName", serverNameOf(query)},        {"fingerprint", query.Get("fp")},
           {"alpn", CommaArray(query.Get("alpn"))},    {"echConfigList", query.Get("ech")},
           {"verifyPeerCertByName", query.Get("vcn")}, {"pinnedPeerCertSha256", query.Get("pcs")},
           {"cipherSuites", query.Get("cs")}};
@@ -81,7 +97,7 @@ json::object realitySettings(const LinkQuery& query) {
 }  // namespace
 
 json::object StreamOfQuery(const LinkQuery& query, std::string_view defaultSecurity) {
-  const std::string_view network = query.Get("type", "tcp");
+  const std::string_view network = currentName(query.Get("type", "tcp"));
   const std::string_view security = query.Get("security", defaultSecurity);
   json::object stream{{"network", network}, {"security", security}};
   applyTransport(stream, network, query);

@@ -109,9 +109,7 @@ Result<LinkUrl> LinkUrl::Parse(std::string_view link) {
   std::string_view authority = link.substr(schemeEnd + 3);
   TRY(decodeStrictly(CutOff(authority, '/')));
   if (const std::size_t at = authority.rfind('@'); at != authority.npos) {
-    std::string_view user = authority.substr(0, at);
-    TRY(decodeStrictly(CutOff(user, ':')));
-    url.User = TRY(decodeStrictly(user));
+    url.User = TRY(decodeStrictly(authority.substr(0, at)));
     authority.remove_prefix(at + 1);
   }
   TRY(readHostAndPort(authority, url));

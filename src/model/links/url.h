@@ -41,7 +41,7 @@ class LinkQuery {
 };
 
 struct LinkUrl {
-  std::string User;  // decoded, without what follows a ":"
+  std::string User;  // decoded, with a ":" that separates a name from a password
   std::string Host;  // an IPv6 address has no brackets
   std::string Port;  // digits, or ""
   LinkQuery Query;

@@ -24,7 +24,7 @@ json::object hysteriaStream(const LinkUrl& url) {
                       {"security", "tls"},
                       {"hysteriaSettings", {{"version", 2}, {"auth", url.User}, {"udpIdleTimeout", 60}}},
                       {"tlsSettings",
-                       {{"serverName", query.Get("sni")},
+                       {{"serverName", query.GetAny({"sni", "peer"})},
                         {"alpn", CommaArray(query.Get("alpn"), {"h3"})},
                         {"fingerprint", query.Get("fp")},
                         {"echConfigList", query.Get("ech")},
@@ -55,18 +55,27 @@ json::object wireguardPeer(const LinkUrl& url) {
 }
 
 json::object wireguardSettings(const LinkUrl& url) {
-  // Without "noKernelTun", a core that runs as root creates a network device and turns off the host's reverse
-  // path filter, even when it only tests a configuration.
   json::object settings{{"secretKey", url.User},
                         {"address", CommaArray(url.Query.GetAny({"address", "ip"}), allAddresses())},
-                        {"peers", json::array({wireguardPeer(url)})},
-                        {"noKernelTun", true}};
+                        {"peers", json::array({wireguardPeer(url)})}};
   if (const auto mtu = ParseSignedInteger(url.Query.Get("mtu"))) settings["mtu"] = *mtu;
   json::array reserved;
   for (const std::string& item : CommaList(url.Query.Get("reserved")))
     if (const auto byte = ParseSignedInteger(item)) reserved.push_back(*byte);
   if (!reserved.empty()) settings["reserved"] = std::move(reserved);
   return settings;
+}
+
+// Hysteria's links may list ports, as "host:443,20000-30000". Leaves only the first, and returns the list.
+std::string takePorts(std::string& link) {
+  const std::size_t authority = link.find("://") + 3;
+  const std::size_t end = std::min(link.find_first_of("/?#", authority), link.size());
+  const std::size_t start = link.find_last_not_of("0123456789,-", end - 1) + 1;
+  std::string ports = link.substr(start, end - start);
+  const std::size_t more = ports.find_first_of(",-");
+  if (link[start - 1] != ':' || more == ports.npos) return "";
+  link.erase(start + more, ports.size() - more);
+  return ports;
 }
 
 }  // namespace
@@ -91,8 +100,11 @@ Result<ParseResult> ParseTrojan(std::string_view link) {
   return ParseResult{std::move(outbound), identityOf("trojan:trojan://", url)};
 }
 
-Result<ParseResult> ParseHysteria2(std::string_view link) {
-  const LinkUrl url = TRY(LinkUrl::Parse(link));
+Result<ParseResult> ParseHysteria2(std::string_view text) {
+  std::string link(text);
+  const std::string ports = takePorts(link);
+  LinkUrl url = TRY(LinkUrl::Parse(link));
+  if (!ports.empty() && url.Query.Get("mport").empty()) url.Query.Set("mport", ports);
   json::object outbound =
       outboundOf("hysteria", url, {{"address", url.Host}, {"port", url.PortOr(defaultPort)}, {"version", 2}});
   outbound["streamSettings"] = hysteriaStream(url);
