@@ -7,6 +7,7 @@
 #include "core/config/bind_conflicts.h"
 #include "core/config/canonical.h"
 #include "core/config/placeholder.h"
+#include "core/config/tunnels.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/table.h"
 
@@ -295,17 +296,8 @@ struct Outbound {
   std::string Tag;
   std::string_view Text;
   std::string Canonical;
-  std::vector<std::string> Tunnels;  // of a WireGuard outbound: its private key with each server's public key
+  std::vector<std::string> Tunnels;  // see TunnelsOf
 };
-
-std::vector<std::string> tunnelsOf(const json::object& outbound) {
-  std::vector<std::string> tunnels;
-  if (FindText(outbound, "protocol") != "wireguard") return tunnels;
-  const json::value& settings = At(outbound, "settings");
-  for (const json::value& peer : Elements(settings, "peers"))
-    tunnels.push_back(fmt::format("{} {}", FindText(settings, "secretKey"), FindText(peer, "publicKey")));
-  return tunnels;
-}
 
 std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
   std::vector<Outbound> outbounds;
@@ -318,7 +310,7 @@ std::optional<std::vector<Outbound>> parseOutbounds(const RawJson& section) {
     const auto canonical = CanonicalJson(element);
     std::string tag(outbound ? FindText(*outbound, "tag") : "");
     if (tag.empty() || !canonical || !tags.insert(tag).second) return std::nullopt;
-    outbounds.push_back({std::move(tag), element, *canonical, tunnelsOf(*outbound)});
+    outbounds.push_back({std::move(tag), element, *canonical, TunnelsOf(*outbound)});
   }
   return outbounds;
 }
@@ -329,32 +321,38 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
   const auto after = parseOutbounds(next.OutboundConfigs);
   if (!before || !after || before->empty() != after->empty()) return false;
   if (before->empty()) return true;
-  if (before->front().Tag != after->front().Tag) return false;
   // The first outbound is the default route. While the core has none, it takes the next one that is added:
   // the new first outbound here, unless a reverse client connects and brings an outbound of its own.
-  if (before->front().Canonical != after->front().Canonical &&
-      std::ranges::any_of(running.InboundConfigs, hasReverseClient))
-    return false;
+  const Outbound& first = after->front();
+  const std::string& oldFirst = before->front().Tag;
+  const bool changesRoute = before->front().Canonical != first.Canonical;
+  if (changesRoute && std::ranges::any_of(running.InboundConfigs, hasReverseClient)) return false;
 
   std::unordered_map<std::string_view, const Outbound*> unseen;
   for (const Outbound& outbound : *after) unseen.emplace(outbound.Tag, &outbound);
-  const auto add = [&](const Outbound& outbound) {
-    diff.AddedOutbounds.push_back({outbound.Tag, {std::string(outbound.Text)}});
-  };
+  std::vector<const Outbound*> added;
   for (const Outbound& old : *before) {
     const auto now = unseen.extract(old.Tag);
-    if (now && now.mapped()->Canonical == old.Canonical) continue;
-    // The core leaves the old tunnel open. Of two with the same keys, the server answers only the one that it
-    // heard last.
+    const bool stays = !changesRoute || (old.Tag != oldFirst && old.Tag != first.Tag);
+    if (stays && now && now.mapped()->Canonical == old.Canonical) continue;
+    // The core leaves the old tunnel open.
     if (std::ranges::any_of(*after, [&](const Outbound& next) {
           return std::ranges::find_first_of(old.Tunnels, next.Tunnels) != old.Tunnels.end();
         }))
       return false;
     diff.RemovedOutboundTags.push_back(old.Tag);
-    if (now) add(*now.mapped());
+    if (now) added.push_back(now.mapped());
   }
   for (const Outbound& outbound : *after)
-    if (unseen.contains(outbound.Tag)) add(outbound);
+    if (unseen.contains(outbound.Tag)) added.push_back(&outbound);
+
+  // Without a default route for as short as possible.
+  if (changesRoute) {
+    std::ranges::rotate(diff.RemovedOutboundTags, std::next(diff.RemovedOutboundTags.begin()));
+    std::ranges::stable_partition(added, [&](const Outbound* outbound) { return outbound == &first; });
+  }
+  for (const Outbound* outbound : added)
+    diff.AddedOutbounds.push_back({outbound->Tag, {std::string(outbound->Text)}});
   return true;
 }
 

@@ -135,8 +135,6 @@ TEST(HotDiff, PlansChangesOfSections) {
       {"no routing", &Config::RouterConfig, R"({})", "", "restart"},
       {"the default outbound", &Config::OutboundConfigs, R"([{"tag":"a"}])", R"([{"tag":"a","x":1}])",
        "+out {\"tag\":\"a\",\"x\":1}, -out a"},
-      {"another default outbound", &Config::OutboundConfigs, R"([{"tag":"a"},{"tag":"b"}])",
-       R"([{"tag":"b"},{"tag":"a"}])", "restart"},
       {"the second one", &Config::OutboundConfigs, R"([{"tag":"a"},{"tag":"b"}])",
        R"([{"tag":"a"},{"tag":"b", "x":1},{"tag":"c"}])",
        "+out {\"tag\":\"b\", \"x\":1}, +out {\"tag\":\"c\"}, -out b"},
@@ -153,6 +151,25 @@ TEST(HotDiff, PlansChangesOfSections) {
     (next.*expected.Section).Text = expected.New;
     EXPECT_EQ(planOf(running, next), expected.Plan) << expected.What;
   }
+}
+
+// The core takes the first outbound that is added while it has no default route.
+TEST(HotDiff, AnotherDefaultOutboundIsTheFirstToBeAdded) {
+  Config running = test::EmptyConfig();
+  Config next = running;
+  running.OutboundConfigs.Text = R"([{"tag":"a"},{"tag":"b"},{"tag":"c"},{"tag":"d"}])";
+  next.OutboundConfigs.Text = R"([{"tag":"c"},{"tag":"new"},{"tag":"a"},{"tag":"b"}])";
+  const auto plan = core::ComputeHotDiff(running, next);
+  ASSERT_TRUE(plan);
+  EXPECT_THAT(plan->RemovedOutboundTags, ElementsAre("c", "d", "a"));
+  std::vector<std::string> added;
+  for (const core::Handler& outbound : plan->AddedOutbounds) added.push_back(outbound.Tag);
+  EXPECT_THAT(added, ElementsAre("c", "a", "new"));
+
+  running.InboundConfigs = {test::Vless("in", {})};
+  running.InboundConfigs[0].Settings.Text = R"({"clients":[{"email":"a","reverse":{"tag":"r"}}]})";
+  next.InboundConfigs = running.InboundConfigs;
+  EXPECT_EQ(planOf(running, next), "restart");  // its outbound might become the default one
 }
 
 TEST(HotDiff, OpensNoWireguardTunnelBesideTheOldOne) {
