@@ -25,8 +25,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
             .Crashed =
                 [hooks](const Error& error) { hooks.Publish({.Type = "xray.crash", .Data = error.Text}); }}),
       Template(storage.Settings, *Loader,
-               {.CoreVersion = [this] { return Xray.GetXrayVersion(); },
-                .ValidateAmneziaWGOutbound = servers::amneziawg::ValidateAmneziaWGOutbound,
+               {.ValidateAmneziaWGOutbound = servers::amneziawg::ValidateAmneziaWGOutbound,
                 .Try = [this](const std::string& text) { return Trials.TryTemplate(text); }}),
       Geodata(core::GeodataFolder(storage.Environment)) {}
 

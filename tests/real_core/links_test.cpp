@@ -1,6 +1,7 @@
 // An app that knows nothing but a share link gets through the inbound that the link was written for.
 #include "base/encoding.h"
 #include "base/files.h"
+#include "core/assembly/outbound_config.h"
 #include "model/links/reader.h"
 #include "real_core/real_core_fixture.h"
 #include "subscription/links/list.h"
@@ -28,7 +29,8 @@ class LinksTest : public test::RealCoreTest {
       Reconcile();
       auto content = Panel().Panel->Wings.Subscriptions.Collector.OfClient("127.0.0.1", email).value();
       const std::string link = subscription::SingleLinks(content).at(0);
-      EXPECT_TRUE(test::ClientApp(ParseLink(link).value().Outbound).Download()) << link;
+      const json::object outbound = core::OutboundForCore(ParseLink(link).value().Outbound);
+      EXPECT_TRUE(test::ClientApp(outbound).Download()) << link;
     }
   }
 

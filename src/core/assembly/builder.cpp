@@ -4,6 +4,7 @@
 #include "core/assembly/egress.h"
 #include "core/assembly/inbounds.h"
 #include "core/assembly/sections.h"
+#include "store/inbounds/tags.h"
 
 namespace core {
 
@@ -17,10 +18,10 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   EnsureStatsPolicy(draft.Policy, draft.Inbounds);
   StripDisabledRules(draft.Routing);
 
-  HealOutboundStreams(draft.Outbounds);
-  DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
   TRY(TransformAmneziaWGOutbounds(draft.Outbounds, servers));
   MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
+  ConvertOutbounds(draft.Outbounds);
+  DropXDriveOutboundsRefusedByCore(draft.Outbounds, sources_.CoreLoader);
 
   std::ranges::move(BuildInbounds(data), std::back_inserter(draft.Inbounds));
   DropInboundsRefusedByXDrive(draft.Inbounds);
@@ -63,6 +64,17 @@ Result<Config> Builder::Preview(const std::string& configTemplate) const {
   data.Template = configTemplate;
   data.Clients.clear();
   return build(data);
+}
+
+Result<std::set<std::string, std::less<>>> Builder::TargetsIn(const Config& config) const {
+  const auto reverse = TRY(store::GetClientReverseTags(sources_.Database));
+  std::set<std::string, std::less<>> targets(reverse.begin(), reverse.end());
+  const auto add = [&](const json::value& named) { targets.emplace(FindText(named, "tag")); };
+  for (const RawJson* section : {&config.API, &config.Metrics})
+    add(ParseJson(section->Text).value_or(nullptr));
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
+  if (const json::array* list = outbounds.if_array()) std::ranges::for_each(*list, add);
+  return targets;
 }
 
 }  // namespace core

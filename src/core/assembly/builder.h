@@ -3,6 +3,8 @@
 // Repairs are made only in the result, never in the database. The same data always gives the same bytes.
 #pragma once
 
+#include <set>
+
 #include "core/assembly/outbounds.h"
 #include "core/assembly/relays.h"
 #include "store/views/core_data.h"
@@ -42,6 +44,10 @@ class Builder {
 
   // Like GetConfigWith, but leaves out all clients and writes nothing.
   Result<Config> Preview(const std::string& configTemplate) const;
+
+  // Returns the tags to which the rules of a configuration may lead, also those of outbounds that the core
+  // makes by itself.
+  Result<std::set<std::string, std::less<>>> TargetsIn(const Config& config) const;
 
  private:
   Result<Config> build(const store::CoreData& data) const;

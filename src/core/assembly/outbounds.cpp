@@ -5,8 +5,7 @@
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "model/stream/finalmask.h"
-#include "model/stream/rules.h"
+#include "core/assembly/outbound_config.h"
 
 namespace core {
 namespace {
@@ -30,19 +29,9 @@ std::string portsOf(const Draft& draft) {
 
 }  // namespace
 
-void HealOutboundStreams(json::value& outbounds) {
-  json::array* list = outbounds.if_array();
-  if (!list) return;
-  for (json::value& outbound : *list) {
-    json::object* stream = FindObject(outbound, "streamSettings");
-    if (!stream) continue;
-    LiftXhttpSessionIDKeys(*stream);
-    json::value* finalmask = stream->if_contains("finalmask");
-    if (!finalmask) continue;
-    UpgradeLegacyXdns(*finalmask);
-    UpgradeLegacyUDPHop(*finalmask);
-    NormalizeUDPHop(*finalmask);
-  }
+void ConvertOutbounds(json::value& outbounds) {
+  if (json::array* list = outbounds.if_array())
+    for (json::value& outbound : *list) outbound = OutboundForCore(std::move(outbound));
 }
 
 void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader) {
@@ -62,11 +51,6 @@ void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader) {
                       std::prev(verdict)->error().Text);
   }
   *list = std::move(kept);
-}
-
-void KeepOutOfKernel(json::value& outbound) {
-  if (outbound.is_object() && EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
-    EnsureObject(outbound.get_object(), "settings")["noKernelTun"] = true;
 }
 
 int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own) {

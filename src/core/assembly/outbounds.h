@@ -7,16 +7,12 @@
 
 namespace core {
 
-// Upgrades legacy transport and mask settings to their current form.
-void HealOutboundStreams(json::value& outbounds);
+// Applies OutboundForCore to each outbound.
+void ConvertOutbounds(json::value& outbounds);
 
 // Validates the XDRIVE outbounds with the loader and removes those that it refuses, because one refused
 // outbound would keep the whole core from starting. May start a process.
 void DropXDriveOutboundsRefusedByCore(json::value& outbounds, Loader& loader);
-
-// Makes a WireGuard outbound work without a tunnel in the system's kernel, which would change the machine's
-// network.
-void KeepOutOfKernel(json::value& outbound);
 
 // The outbounds that the enabled outbound subscriptions add to those of the template.
 struct SubscriptionOutbounds {

@@ -1,10 +1,11 @@
 #include "core/template/check.h"
 
 #include "base/text.h"
-#include "base/version.h"
+#include "core/assembly/outbound_config.h"
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "core/config/document.h"
+#include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
 
@@ -69,6 +70,15 @@ Result<void> checkAmneziaWG(const json::value& outbound, const TemplateHooks& ho
   return hooks.ValidateAmneziaWGOutbound(std::string(FindText(outbound, "tag")), outbound);
 }
 
+// Stored or received from elsewhere, the option is dropped without a word. Who writes it must know that it
+// does nothing.
+Result<void> checkOwnStream(const json::value& stream) {
+  const json::value* insecure = SearchKey(&stream, "allowInsecure");
+  if (insecure && *insecure == true)
+    return Fail("xray-core no longer knows \"allowInsecure\"; use \"pinnedPeerCertSha256\"");
+  return checkStream(stream);
+}
+
 Result<void> checkOutbounds(const RawJson& section, Loader& loader, const TemplateHooks& hooks) {
   if (section.Text.empty()) return {};
   const json::value outbounds = valueOf(section);
@@ -78,7 +88,7 @@ Result<void> checkOutbounds(const RawJson& section, Loader& loader, const Templa
   // All in one run of the loader, with a verdict for each.
   std::vector<RawJson> questions;
   for (const json::value& outbound : outbounds.get_array())
-    if (!IsAmneziaWGOutbound(outbound)) questions.push_back({CompactJson(outbound)});
+    if (!IsAmneziaWGOutbound(outbound)) questions.push_back({CompactJson(OutboundForCore(outbound))});
   const std::vector<Result<void>> verdicts = loader.ValidateOutbounds(questions);
 
   auto verdict = verdicts.begin();
@@ -90,11 +100,10 @@ Result<void> checkOutbounds(const RawJson& section, Loader& loader, const Templa
     }
     const std::string_view tag = FindText(outbound, "tag");
     const json::value* stream = FindMember(outbound, "streamSettings");
-    if (const Result<void> checked = stream ? checkStream(*stream) : Result<void>(); !checked)
+    if (const Result<void> checked = stream ? checkOwnStream(*stream) : Result<void>(); !checked)
       return Fail("xray template outbound \"{}\": {} (outbounds[{}].streamSettings)\n", tag,
                   Trim(checked.error().Text), i);
-    const Result<void>& accepted = *verdict++;
-    if (!accepted && !ShouldSkipLegacyUnencryptedOutboundRejection(hooks.CoreVersion(), accepted.error()))
+    if (const Result<void>& accepted = *verdict++; !accepted)
       return Fail("xray core rejects outbound \"{}\": {} (outbounds[{}])\n", tag, accepted.error().Text, i);
   }
   return {};
@@ -108,13 +117,6 @@ Result<void> CheckXrayConfig(const std::string& text, Loader& loader, const Temp
   TRY(checkTemplateLuaScripts(*config));
   TRY(checkInbounds(config->InboundConfigs));
   return checkOutbounds(config->OutboundConfigs, loader, hooks);
-}
-
-bool ShouldSkipLegacyUnencryptedOutboundRejection(const std::string& coreVersion, const Error& error) {
-  return error.Text.contains(
-             "without TLS or other encryption is prohibited unless the server address is a private IP or "
-             "domain") &&
-         version::Compare(coreVersion, "26.7.11") == -1;
 }
 
 }  // namespace core

@@ -7,9 +7,6 @@
 namespace core {
 
 struct TemplateHooks {
-  // Returns the version of the core, or "Unknown".
-  std::function<std::string()> CoreVersion;
-
   // Validates an AmneziaWG outbound, which the panel serves and the loader can't check.
   std::function<Result<void>(const std::string& tag, const json::value& outbound)> ValidateAmneziaWGOutbound =
       [](const std::string&, const json::value&) { return Result<void>(); };
@@ -23,9 +20,5 @@ struct TemplateHooks {
 // Checks the syntax, the scripts and the stream settings, and has the loader validate the outbounds. Returns
 // the first error. May start a process.
 Result<void> CheckXrayConfig(const std::string& text, Loader& loader, const TemplateHooks& hooks);
-
-// Whether the error rejects an unencrypted outbound although the core is older than 26.7.11, and so still
-// accepts it.
-bool ShouldSkipLegacyUnencryptedOutboundRejection(const std::string& coreVersion, const Error& error);
 
 }  // namespace core

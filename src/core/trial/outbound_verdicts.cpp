@@ -3,11 +3,14 @@
 #include <thread>
 
 #include "base/hash.h"
+#include "base/json_members.h"
 #include "base/logger.h"
 #include "base/parallel.h"
 #include "base/redact.h"
 #include "base/text.h"
+#include "core/assembly/outbound_config.h"
 #include "core/program/document_run.h"
+#include "model/stream/client_values.h"
 
 namespace core {
 namespace {
@@ -16,15 +19,27 @@ namespace {
 constexpr std::size_t fewest = 32;
 constexpr std::size_t most = 256;
 
+// For one call. Each refusal takes further runs, and a list may hold thousands.
+constexpr std::size_t mostRuns = 100;
+
 // For one run. An outbound on which the core hangs must not use up the time of the others.
 constexpr std::chrono::seconds patience(5);
 
 int runsAtOnce() { return std::clamp<int>(std::thread::hardware_concurrency(), 1, 4); }
 
-std::string withoutTag(const json::value& outbound) {
-  json::value copy = outbound;
-  if (json::object* object = copy.if_object()) object->erase("tag");
-  return CompactJson(copy);
+// Returns what the core gets, without the tag.
+std::string questionAbout(const json::value& outbound) {
+  json::value asked = OutboundForCore(outbound);
+  if (json::object* object = asked.if_object()) object->erase("tag");
+  return CompactJson(asked);
+}
+
+// What the core refuses is mostly a method or a transport. Those that share it are best asked about together.
+std::string kindOf(const json::value& outbound) {
+  std::string kind;
+  for (const char* key : {"protocol", "method", "network", "security", "encryption", "flow"})
+    kind.append(TextOf(SearchKey(&outbound, key))) += ' ';
+  return kind;
 }
 
 constexpr std::string_view beforeTag = "outbound config with tag ";
@@ -69,6 +84,7 @@ tl::unexpected<Error> unjudged(const Error& reason) {
 struct OutboundVerdicts::Question {
   std::string Key;
   std::string Outbound;  // without its tag
+  std::string Kind;
   Result<void>* Verdict;
 };
 
@@ -83,48 +99,60 @@ std::vector<Result<void>> OutboundVerdicts::Judge(const Context& context,
   const std::string core = CoreStamp(environment_);
   std::vector<Question> questions;
   for (std::size_t i = 0; i < outbounds.size(); ++i) {
-    std::string text = withoutTag(outbounds[i]);
+    std::string text = questionAbout(outbounds[i]);
     std::string key = Sha256(text);
     if (auto known = memory_.Recall(core, key)) verdicts[i] = *std::move(known);
-    else questions.push_back({std::move(key), std::move(text), &verdicts[i]});
+    else questions.push_back({std::move(key), std::move(text), kindOf(outbounds[i]), &verdicts[i]});
   }
-  // Each refusal takes another run, so that a list with many would take long if it weren't shared out.
+  std::ranges::stable_sort(questions, {}, &Question::Kind);
   const std::size_t size = std::clamp(questions.size() / runsAtOnce() + 1, fewest, most);
-  std::vector<std::span<Question>> batches;
-  for (std::span<Question> rest = questions; !rest.empty(); rest = rest.subspan(batches.back().size()))
-    batches.push_back(rest.first(std::min(rest.size(), size)));
-  const auto asked =
-      Parallel(batches.size(), runsAtOnce(), [&](std::size_t i) { ask(context, core, batches[i]); });
-  for (std::size_t i = 0; i < batches.size(); ++i)
-    if (!asked[i])
-      for (const Question& question : batches[i]) *question.Verdict = unjudged(asked[i].error());
+  Batches batches;
+  for (std::span<Question> rest = questions; !rest.empty(); rest = rest.subspan(batches.back().size())) {
+    const std::span<Question> batch = rest.first(std::min(rest.size(), size));
+    const auto alike = std::ranges::count(batch, batch.front().Kind, &Question::Kind);
+    batches.push_back(std::cmp_less(alike, fewest) ? batch : batch.first(static_cast<std::size_t>(alike)));
+  }
+
+  // All batches take turns, so that what is fine is found before a list of refusals has used up the runs.
+  for (std::size_t left = mostRuns; left > 0 && !batches.empty();) {
+    const std::size_t runs = std::min(left, batches.size());
+    std::vector<Batches> undecided(runs);
+    const auto asked =
+        Parallel(runs, runsAtOnce(), [&](std::size_t i) { undecided[i] = ask(context, core, batches[i]); });
+    for (std::size_t i = 0; i < runs; ++i)
+      if (!asked[i])
+        for (const Question& question : batches[i]) *question.Verdict = unjudged(asked[i].error());
+    left -= runs;
+    batches.erase(batches.begin(), batches.begin() + static_cast<std::ptrdiff_t>(runs));
+    for (const Batches& parts : undecided) batches.insert(batches.end(), parts.begin(), parts.end());
+  }
+  for (const std::span<Question> batch : batches)
+    for (const Question& question : batch)
+      *question.Verdict = FailAs(Untried, "not tried, as xray refuses too many like it");
   return verdicts;
 }
 
-void OutboundVerdicts::ask(const Context& context, const std::string& core, std::span<Question> questions) {
-  while (!questions.empty()) {
-    const Result<void> verdict = judge(context, questions);
-    // A smaller batch may be quick enough.
-    const bool isTooLarge =
-        !verdict && verdict.error().Is(Expired) && questions.size() > 1 && !context.Ended();
-    if (!verdict && verdict.error().Is(Unjudged) && !isTooLarge) {
-      for (const Question& question : questions) *question.Verdict = verdict;
-      return;
-    }
-    if (verdict || questions.size() == 1) {
-      for (const Question& question : questions) answer(core, question, verdict);
-      return;
-    }
-    const auto culprit = culpritIn(verdict.error().Text);
-    if (!culprit || *culprit >= questions.size()) {
-      ask(context, core, questions.first(questions.size() / 2));
-      questions = questions.subspan(questions.size() / 2);
-      continue;
-    }
-    answer(core, questions[*culprit], verdict);
-    std::swap(questions[*culprit], questions.back());
-    questions = questions.first(questions.size() - 1);
+// Returns the parts of the batch about which to ask again.
+OutboundVerdicts::Batches OutboundVerdicts::ask(const Context& context, const std::string& core,
+                                                std::span<Question> batch) {
+  const Result<void> verdict = judge(context, batch);
+  // A smaller batch may be quick enough.
+  const bool isTooLarge = !verdict && verdict.error().Is(Expired) && batch.size() > 1 && !context.Ended();
+  if (!verdict && verdict.error().Is(Unjudged) && !isTooLarge) {
+    for (const Question& question : batch) *question.Verdict = verdict;
+    return {};
   }
+  if (verdict || batch.size() == 1) {
+    for (const Question& question : batch) answer(core, question, verdict);
+    return {};
+  }
+  if (const auto culprit = culpritIn(verdict.error().Text); culprit && *culprit < batch.size()) {
+    answer(core, batch[*culprit], verdict);
+    std::swap(batch[*culprit], batch.back());
+    batch = batch.first(batch.size() - 1);
+  }
+  if (batch.size() == 1) return {batch};
+  return {batch.first(batch.size() / 2), batch.subspan(batch.size() / 2)};
 }
 
 Result<void> OutboundVerdicts::judge(const Context& context, std::span<const Question> questions) {

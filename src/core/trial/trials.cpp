@@ -141,7 +141,28 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
   return rejected(lastStepOf(refused->front().Reason));
 }
 
+// Fails for a target that the stored template's own rules and outbounds don't miss already.
+Result<void> Trials::checkTargets(const std::string& text) const {
+  const std::vector<MissingTarget> missing = missingTargets(text);
+  if (missing.empty()) return {};
+  const std::vector<MissingTarget> before = missingTargets(TRY(settings_.GetXrayConfigTemplate()));
+  for (const MissingTarget& target : missing)
+    if (std::ranges::find(before, target.Entry, &MissingTarget::Entry) == before.end())
+      return Fail("{}", target.Fault);
+  return {};
+}
+
+// Returns none for a template from which no configuration can be built.
+std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const {
+  const Result<Config> config = builder_.Preview(text);
+  const auto targets = config ? builder_.TargetsIn(*config) : tl::unexpected(config.error());
+  if (!targets) return {};
+  return FindMissingTargets(ParseJson(text).value_or(nullptr), *targets);
+}
+
 Result<void> Trials::TryTemplate(const std::string& text) const {
+  if (const Result<void> checked = checkTargets(text); !checked)
+    return Wrap(checked.error(), "xray config refused");
   if (!IsInstalled(environment_)) return {};
   const std::string stored = TRY(settings_.GetXrayConfigTemplate());
   Result<void> verdict = judgeTemplate(text);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/assembly/builder.h"
+#include "core/trial/targets.h"
 
 namespace core {
 
@@ -26,7 +27,8 @@ class Trials {
   Result<void> TryInbound(const Candidate& inbound, const Candidate* before) const;
 
   // Fails if the configuration can't be built from the template, if the core refuses it, if a listener of the
-  // template wouldn't get its port, or if the panel couldn't reach the core's API any more.
+  // template wouldn't get its port, or if the panel couldn't reach the core's API any more. Also fails, even
+  // without a core, if a rule or an outbound leads to an outbound that isn't there.
   Result<void> TryTemplate(const std::string& text) const;
 
  private:
@@ -34,6 +36,8 @@ class Trials {
   Result<void> judgeInbound(const Config& variables, InboundConfig sample,
                             const std::string& ownSocket) const;
   Result<void> judgeTemplate(const std::string& text) const;
+  Result<void> checkTargets(const std::string& text) const;
+  std::vector<MissingTarget> missingTargets(const std::string& text) const;
 
   const Environment& environment_;
   const store::Settings& settings_;

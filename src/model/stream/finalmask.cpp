@@ -234,11 +234,6 @@ bool NormalizeUDPHop(json::value& finalmask) {
   return true;
 }
 
-void KeepOneUDPHop(json::value& finalmask) {
-  if (HasUDPHopMask(finalmask)) UpgradeLegacyUDPHop(finalmask);
-  NormalizeUDPHop(finalmask);
-}
-
 void DowngradeUDPHop(json::value& finalmask) {
   if (!HasUDPHopMask(finalmask)) return;
   NormalizeUDPHop(finalmask);

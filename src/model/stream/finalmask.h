@@ -23,10 +23,6 @@ bool UpgradeLegacyUDPHop(json::value& finalmask);
 // Keeps only the last "udphop" mask and moves it to the end of the list. Returns whether anything changed.
 bool NormalizeUDPHop(json::value& finalmask);
 
-// Leaves port hopping in one form: the last "udphop" mask, or else the legacy parameter. A core may know only
-// one of the two, so neither is rewritten as the other.
-void KeepOneUDPHop(json::value& finalmask);
-
 // Rewrites the last "udphop" mask as the legacy parameter, the only form that published cores know. Removes
 // the others.
 void DowngradeUDPHop(json::value& finalmask);

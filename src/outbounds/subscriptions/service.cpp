@@ -195,7 +195,6 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
       outbounds.resize(mostActive - count);
     }
     count += outbounds.size();
-    for (json::value& outbound : outbounds) core::KeepOutOfKernel(outbound);
     const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
     auto& list = row.Prepend ? active.First : active.Last;
     for (std::size_t i = 0; i < outbounds.size(); ++i) {
@@ -269,7 +268,7 @@ Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,
                                                          std::vector<ParseResult> links,
                                                          std::int64_t id) const {
   std::vector<json::value> outbounds;
-  for (ParseResult& link : links) core::KeepOutOfKernel(outbounds.emplace_back(std::move(link.Outbound)));
+  for (ParseResult& link : links) outbounds.emplace_back(std::move(link.Outbound));
   const Context judging = context.WithTimeout(judgingTime);
   Fetched fetched;
   std::vector<ParseResult>& kept = fetched.Links;

@@ -2,7 +2,7 @@
 
 #include "base/duration.h"
 #include "base/parallel.h"
-#include "core/assembly/outbounds.h"
+#include "core/assembly/outbound_config.h"
 #include "core/program/executable.h"
 #include "core/program/process.h"
 #include "core/program/trial_folder.h"
@@ -40,8 +40,7 @@ json::array outboundsOf(const TrialSources& sources, std::span<const Trial> tria
         outbounds.push_back(*std::move(bridge));
       continue;
     }
-    core::KeepOutOfKernel(outbound);
-    outbounds.push_back(std::move(outbound));
+    outbounds.push_back(core::OutboundForCore(std::move(outbound)));
   }
   return outbounds;
 }

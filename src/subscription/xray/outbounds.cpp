@@ -2,12 +2,11 @@
 
 #include "base/host_port.h"
 #include "base/json_members.h"
+#include "core/assembly/outbound_config.h"
 #include "model/links/reader.h"
 #include "model/protocols/client_values.h"
-#include "model/stream/finalmask.h"
 #include "subscription/collect/account.h"
 #include "subscription/collect/overrides.h"
-#include "subscription/xray/acceptable.h"
 #include "subscription/xray/stream.h"
 
 namespace subscription {
@@ -63,11 +62,8 @@ void genHy(Draft& draft) {
       hysteria["udpIdleTimeout"] = timeout;
     if (const json::object* masquerade = FindObject(*server, "masquerade"))
       hysteria["masquerade"] = *masquerade;
-    if (const json::object* added = FindObject(*server, "finalmask")) {
-      json::value& masks = draft.Stream["finalmask"];
-      masks = MergeFinalMask(masks, *added);
-      KeepOneUDPHop(masks);
-    }
+    if (const json::object* added = FindObject(*server, "finalmask"))
+      draft.Stream["finalmask"] = MergeFinalMask(At(draft.Stream, "finalmask"), *added);
   }
   draft.Stream["hysteriaSettings"] = std::move(hysteria);
   draft.Stream["network"] = "hysteria";
@@ -97,7 +93,7 @@ std::optional<json::object> genWireguard(const Entry& entry, const std::string& 
   json::object outbound{{"protocol", "wireguard"}, {"tag", "proxy"}, {"settings", std::move(settings)}};
   if (const json::object* masks = FindObject(entry.Inbound->Stream, "finalmask"); masks && !masks->empty())
     outbound["streamSettings"] = json::object{{"finalmask", *masks}};
-  return outbound;
+  return core::OutboundForCore(std::move(outbound));
 }
 
 // XHTTP with "xmux" multiplexes by itself. An XHTTP inbound accepts only UDP from any other multiplexer.
@@ -108,6 +104,12 @@ json::object muxOf(const Endpoint& endpoint, const json::object& stream, const j
     if (auto own = ParseJsonObject(endpoint.MuxParams)) mux = *std::move(own);
   if (FindText(stream, "network") == "xhttp") multiplexOnlyUdp(mux);
   return mux;
+}
+
+// A client's core refuses a whole configuration for one outbound.
+std::optional<json::object> acceptable(json::object outbound) {
+  if (!core::HasKnownTransport(outbound)) return std::nullopt;
+  return core::OutboundForCore(std::move(outbound));
 }
 
 }  // namespace
@@ -135,16 +137,14 @@ std::optional<json::object> ProxyOutbound(const Entry& entry, const Endpoint& en
                         {"settings", std::move(draft.Settings)},
                         {"streamSettings", std::move(draft.Stream)}};
   SetIfGiven(outbound, "mux", std::move(draft.Mux));
-  return AcceptableOutbound(std::move(outbound));
+  return acceptable(std::move(outbound));
 }
 
 std::optional<json::object> ParsedExternalOutbound(std::string_view link) {
   auto parsed = ParseLink(link);
   if (!parsed) return std::nullopt;
   parsed->Outbound["tag"] = "proxy";
-  if (json::object* stream = FindObject(parsed->Outbound, "streamSettings"))
-    if (json::value* masks = stream->if_contains("finalmask")) DowngradeUDPHop(*masks);
-  return AcceptableOutbound(std::move(parsed->Outbound));
+  return acceptable(std::move(parsed->Outbound));
 }
 
 }  // namespace subscription

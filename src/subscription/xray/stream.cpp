@@ -111,10 +111,8 @@ json::object EndpointStream(json::object stream, const Endpoint& endpoint) {
     if (!FindText(*tls, "cipherSuites").empty() && FindText(*tls, "fingerprint").empty())
       (*tls)["fingerprint"] = "unsafe";
   }
-  if (json::value* masks = FindMember(stream, "finalmask")) {
+  if (json::value* masks = FindMember(stream, "finalmask"))
     *masks = WithLegacyFragmentRanges(std::move(*masks));
-    KeepOneUDPHop(*masks);
-  }
   return stream;
 }
 

@@ -10,19 +10,6 @@ namespace {
 using test::Json;
 using test::Written;
 
-TEST(OutboundsTest, OlderStreamsBecomeCurrent) {
-  json::value outbounds = Json(R"([
-      {"streamSettings": {"xhttpSettings": {"sessionKey": "k"}, "finalmask": {
-          "udp": [{"type": "xdns", "settings": {"domains": ["a.b"]}}], "quicParams": {"udpHop": {"ports": "1-2"}}}}},
-      {"tag": "plain"}, 5])");
-  core::HealOutboundStreams(outbounds);
-  EXPECT_EQ(Written(outbounds), Written(R"([
-      {"streamSettings": {"xhttpSettings": {"sessionIDKey": "k"}, "finalmask": {"udp": [
-          {"type": "xdns", "settings": {"domains": [{"names": ["a.b"], "types": [16], "edns0": 1232}]}},
-          {"type": "udphop", "settings": {"mode": "intervalRemote", "remotePorts": "1-2"}}]}}},
-      {"tag": "plain"}, 5])"));
-}
-
 TEST(OutboundsTest, OnlyXDriveIsCheckedAndLeftOut) {
   test::Loader loader;
   json::value outbounds = Json(R"([{"tag": "a", "refused": "x"},

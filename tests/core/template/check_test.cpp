@@ -8,13 +8,9 @@
 
 namespace {
 
-constexpr const char* legacy =
-    "dial: without TLS or other encryption is prohibited unless the server address is a private IP or domain";
-
-std::string faultOf(const std::string& text, const char* coreVersion = "Unknown") {
+std::string faultOf(const std::string& text) {
   test::Loader loader;
   const core::TemplateHooks hooks{
-      .CoreVersion = [=] { return coreVersion; },
       .ValidateAmneziaWGOutbound = [](const std::string& tag, const json::value&) -> Result<void> {
         return Fail("asked about {}", tag);
       }};
@@ -42,6 +38,10 @@ TEST(TemplateCheckTest, FaultsNameTheirPlace) {
       {R"({"outbounds": [{"tag": "a", "streamSettings": {"finalmask": {"udp": [{"type": "salamander"}]}}}]})",
        "xray template outbound \"a\": salamander finalmask password must be at least 4 bytes; "
        "xray-core refuses a shorter one (outbounds[0].streamSettings)\n"},
+      {R"({"outbounds": [{"tag": "a", "streamSettings": {"tlsSettings": {"allowInsecure": true}}}]})",
+       "xray template outbound \"a\": xray-core no longer knows \"allowInsecure\"; use "
+       "\"pinnedPeerCertSha256\" "
+       "(outbounds[0].streamSettings)\n"},
       {R"({"outbounds": [{"tag": "a"}, {"tag": "b", "refused": "unknown cipher"}]})",
        "xray core rejects outbound \"b\": unknown cipher (outbounds[1])\n"},
       {R"({"outbounds": [{"tag": "w", "protocol": "AmneziaWG", "refused": "never asked"}]})",
@@ -53,13 +53,6 @@ TEST(TemplateCheckTest, FaultsNameTheirPlace) {
 TEST(TemplateCheckTest, TakesWhatTheCoreTakes) {
   EXPECT_EQ(faultOf(DefaultXrayTemplate), "");
   EXPECT_EQ(faultOf(R"({"routing": {"script": ""}, "outbounds": []})"), "");
-}
-
-TEST(TemplateCheckTest, OlderCoresMaySendUnencrypted) {
-  const std::string text = fmt::format(R"({{"outbounds": [{{"refused": "{}"}}]}})", legacy);
-  for (const char* version : {"26.7.10", "v25.12.1"}) EXPECT_EQ(faultOf(text, version), "") << version;
-  for (const char* version : {"26.7.11", "27.0.0", "26.7", "Unknown"})
-    EXPECT_NE(faultOf(text, version), "") << version;
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ class TemplateTest : public test::StoreTest {
     StoreTest::SetUp();
     if (IsSkipped()) return;
     settings_.emplace(Database(), Writer(), codec_, Environment());
-    template_.emplace(*settings_, loader_, core::TemplateHooks{.CoreVersion = [] { return "Unknown"; }});
+    template_.emplace(*settings_, loader_, core::TemplateHooks());
   }
 
   std::string stored() { return settings_->GetString(key).value(); }

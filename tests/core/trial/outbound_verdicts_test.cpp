@@ -49,6 +49,18 @@ TEST_F(OutboundVerdictsTest, FindsEachRefusedOutboundAndRemembersAll) {
   EXPECT_EQ(verdicts.Runs(), runs);
 }
 
+TEST_F(OutboundVerdictsTest, ManyRefusalsHideNoOutboundOfAnotherKind) {
+  std::vector<json::value> outbounds;
+  for (int i = 0; i < 2000; ++i) outbounds.push_back(i % 20 == 7 ? Vless(i) : BadKey(i));
+  const auto judged = verdicts.Judge({}, outbounds);
+  for (int i = 0; i < 2000; ++i) EXPECT_EQ(judged[i].has_value(), i % 20 == 7) << i;
+  EXPECT_TRUE(judged[1999].error().Is(core::Untried));
+  const int runs = verdicts.Runs();
+  EXPECT_LE(runs, 100);
+  EXPECT_FALSE(verdicts.Judge({}, outbounds)[0]);
+  EXPECT_GT(verdicts.Runs(), runs);
+}
+
 TEST_F(OutboundVerdictsTest, ASlowCoreCostsNoMoreThanTheGivenTime) {
   standin.Give("test", {.Hang = true, .Always = true});
   const std::vector<json::value> outbounds = {Vless(1), Vless(2)};

@@ -124,7 +124,6 @@ TEST_P(SubscriptionsTest, AListBecomesOutboundsOfTheCore) {
   const core::SubscriptionOutbounds active = Service->GetActive().value();
   EXPECT_THAT(tagsOf(active.First), ElementsAre("o-three"));
   EXPECT_THAT(tagsOf(active.Last), ElementsAre("sub1-one", "sub1-two", "sub1-tunnel"));
-  EXPECT_EQ(active.Last[2].at("settings").at("noKernelTun"), true);
 
   const auto list = Service->List().value();
   EXPECT_EQ(list[0].OutboundCount, 3);

@@ -23,11 +23,10 @@ class WarpTest : public test::VpnTest {
     VpnTest::SetUp();
     if (IsSkipped()) return;
     template_.emplace(Settings(), loader_,
-                      core::TemplateHooks{.CoreVersion = [] { return "Unknown"; },
-                                          .Try = [this](const std::string&) -> Result<void> {
-                                            if (CoreRefuses) return Fail("peer without endpoint");
-                                            return {};
-                                          }});
+                      core::TemplateHooks{.Try = [this](const std::string&) -> Result<void> {
+                        if (CoreRefuses) return Fail("peer without endpoint");
+                        return {};
+                      }});
     warp_.emplace(WarpService::Sources{.Settings = Settings(),
                                        .Template = *template_,
                                        .Http = Http,

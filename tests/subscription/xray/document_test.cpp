@@ -152,7 +152,7 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
            R"(", "allowedIPs": ["10.0.0.2/32"], "keepAlive": 25},
            "endpoint": {"dest": "2001:db8::1"}})",
        "/settings",
-       R"({"secretKey": ")" + key +
+       R"({"noKernelTun": true, "domainStrategy": "ForceIPv4v6", "secretKey": ")" + key +
            R"(", "address": ["10.0.0.2/32"], "mtu": 1400, "peers": [{"publicKey": ")" + key +
            R"(", "endpoint": "[2001:db8::1]:443", "allowedIPs": ["0.0.0.0/0", "::/0"], "keepAlive": 25}]})"},
   };
@@ -165,8 +165,8 @@ TEST_P(JsonDocumentTest, WritesTheClientsSideOfEachProtocol) {
     EXPECT_TRUE(configurations({.Entries = {entryOf(CompactJson({{"protocol", protocol}}))}}).empty());
 }
 
-// The published core knows neither "masque" nor "udphop", so the core isn't asked.
-TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWinsAndComesLast) {
+// The published core doesn't know "masque", so the core isn't asked.
+TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWins) {
   Content content{.Exists = true,
                   .Entries = {entryOf(R"({"protocol": "masque", "client": {"email": "ann"}, "stream": {
     "masqueSettings": {"path": "/p"},
@@ -179,7 +179,7 @@ TEST_P(JsonDocumentTest, AnInboundsOwnPortHoppingWinsAndComesLast) {
       Written(R"({"protocol": "masque", "tag": "proxy", "settings": {"address": "example.org", "port": 443},
               "streamSettings": {"network": "masque", "security": "tls",
                 "masqueSettings": {"user": "ann", "pass": "pw", "path": "/p"},
-                "finalmask": {"udp": [{"type": "noise"}, {"type": "udphop", "settings": {"remotePorts": "1-2"}}]}}})"));
+                "finalmask": {"udp": [{"type": "noise"}], "quicParams": {"udpHop": {"ports": "1-2"}}}}})"));
 }
 
 TEST_P(JsonDocumentTest, ExternalLinksFollowAndTheInfoEntryLeadsOrReplaces) {

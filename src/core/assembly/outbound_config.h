@@ -1,0 +1,22 @@
+// What the core refuses, misreads or does to its machine on behalf of an outbound, known in one place.
+#pragma once
+
+#include "base/json.h"
+
+namespace core {
+
+// Returns the outbound in the form in which a core gets it, wherever it comes from: the template, a share
+// link, a provider. Respells or removes what a core refuses, as one refused outbound would keep the whole
+// core from starting, and lets it make no network device on its machine. An outbound in this form stays as it
+// is.
+//
+// What is stored keeps the form in which it was written.
+json::object OutboundForCore(json::object outbound);
+
+// Leaves what is no object as it is.
+json::value OutboundForCore(json::value outbound);
+
+// Whether the core still has the outbound's transport, and can combine it with REALITY if that is asked for.
+bool HasKnownTransport(const json::object& outbound);
+
+}  // namespace core
