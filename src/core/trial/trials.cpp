@@ -141,7 +141,7 @@ Result<void> Trials::judgeInbound(const Config& variables, InboundConfig sample,
   return rejected(lastStepOf(refused->front().Reason));
 }
 
-// Fails for a target that the stored template's own rules and outbounds don't miss already.
+// Fails for a missing target that the stored template doesn't miss already.
 Result<void> Trials::checkTargets(const std::string& text) const {
   const std::vector<MissingTarget> missing = missingTargets(text);
   if (missing.empty()) return {};
@@ -161,13 +161,14 @@ std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const
 }
 
 Result<void> Trials::TryTemplate(const std::string& text) const {
-  if (const Result<void> checked = checkTargets(text); !checked)
-    return Wrap(checked.error(), "xray config refused");
-  if (!IsInstalled(environment_)) return {};
-  const std::string stored = TRY(settings_.GetXrayConfigTemplate());
-  Result<void> verdict = judgeTemplate(text);
-  if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
-  if (verdict && checkApiAccess(stored)) verdict = checkApiAccess(text);
+  Result<void> verdict;
+  if (IsInstalled(environment_)) {
+    const std::string stored = TRY(settings_.GetXrayConfigTemplate());
+    verdict = judgeTemplate(text);
+    if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
+    if (verdict && checkApiAccess(stored)) verdict = checkApiAccess(text);
+  }
+  if (verdict) verdict = checkTargets(text);
   return verdict ? verdict : Wrap(verdict.error(), "xray config refused");
 }
 
