@@ -4,7 +4,28 @@
 
 namespace wiring {
 
-Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, const outbounds::LongWork& doLongWork)
+namespace {
+
+outbounds::RunningOutbounds runningOutbounds(Servers& servers, Core& core) {
+  const auto list = [&core] {
+    const auto process = core.Xray.IsXrayRunning() ? core.Xray.CurrentProcess() : nullptr;
+    const auto outbounds = process ? ParseJson(process->GetConfig()->OutboundConfigs.Text) : json::value();
+    return outbounds && outbounds->is_array() ? outbounds->get_array() : json::array();
+  };
+  const auto hasTunnel = [&servers](const json::value& outbound) {
+    const std::string tag(FindText(outbound, "tag"));
+    const auto instance = servers::amneziawg::InstanceFromOutbound(tag, outbound);
+    return instance && servers.AmneziaWGOutbounds.Has(*instance);
+  };
+  return {.List = list,
+          .WithProxy = [&core](auto& tag, auto& work) { core.Xray.WithOutboundBridge(0, tag, work); },
+          .HasTunnel = hasTunnel};
+}
+
+}  // namespace
+
+Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside,
+                     const outbounds::LongWork& doLongWork)
     : Verdicts(storage.Environment),
       Subscriptions({.Database = storage.Database,
                      .Writer = storage.Writer,
@@ -13,11 +34,10 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, const outbo
                      .Http = outside.Http,
                      .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
                      .Now = storage.Now},
-                    {.NeedRestart = [&core] { core.Xray.MayLack("an outbound"); },
-                     .NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); },
-                     .DoLongWork = doLongWork}),
+                    {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }, .DoLongWork = doLongWork}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
-            AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl)),
+            AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl),
+            runningOutbounds(servers, core)),
       Warp({.Settings = storage.Settings,
             .Template = core.Template,
             .Http = outside.Http,
@@ -26,7 +46,7 @@ Outbounds::Outbounds(Storage& storage, Core& core, Outside& outside, const outbo
             .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com"),
             .DoLongWork = doLongWork}),
       WarpRotation(
-          storage.Settings, Warp, [&core] { core.Xray.MayLack("an outbound"); }, storage.Now),
+          storage.Settings, Warp, [&core] { core.Xray.MayLack("the address at WARP"); }, storage.Now),
       Nord(storage.Settings, outside.Http,
            AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com"), doLongWork),
       Pia({.Settings = storage.Settings,

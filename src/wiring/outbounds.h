@@ -11,7 +11,8 @@
 namespace wiring {
 
 struct Outbounds {
-  Outbounds(Storage& storage, Core& core, Outside& outside, const outbounds::LongWork& doLongWork);
+  Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside,
+            const outbounds::LongWork& doLongWork);
 
   core::OutboundVerdicts Verdicts;
   outbounds::Subscriptions Subscriptions;

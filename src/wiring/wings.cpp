@@ -40,7 +40,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                 },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
-      Outbounds(Storage, Core, Outside, {[this](auto& work) {
+      Outbounds(Storage, Servers, Core, Outside, {[this](auto& work) {
                   const host::Gate::Leave leave(Upkeep.Gate);
                   work();
                 }}),

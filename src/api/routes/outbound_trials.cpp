@@ -5,6 +5,7 @@
 #include "net/url.h"
 #include "outbounds/reality/scan.h"
 #include "wiring/outbounds.h"
+#include "wiring/servers.h"
 #include "wiring/storage.h"
 #include "wiring/upkeep.h"
 
@@ -20,12 +21,14 @@ struct OutboundTestForm {
   RawJson Outbound;
   RawJson AllOutbounds;
   std::string Mode;
+  RawJson MayInterrupt;  // a form sends a text
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&OutboundTestForm::Outbound>("outbound"),
         Key<&OutboundTestForm::AllOutbounds>("allOutbounds"),
         Key<&OutboundTestForm::Mode>("mode"),
+        Key<&OutboundTestForm::MayInterrupt>("mayInterrupt"),
     };
     return fields;
   }
@@ -35,39 +38,44 @@ struct OutboundsTestForm {
   RawJson Outbounds;
   RawJson AllOutbounds;
   std::string Mode;
+  RawJson MayInterrupt;  // a form sends a text
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
         Key<&OutboundsTestForm::Outbounds>("outbounds"),
         Key<&OutboundsTestForm::AllOutbounds>("allOutbounds"),
         Key<&OutboundsTestForm::Mode>("mode"),
+        Key<&OutboundsTestForm::MayInterrupt>("mayInterrupt"),
     };
     return fields;
   }
 };
 
-Result<std::string> testUrl(const Services& panel, const Context& caller) {
-  const std::string url = [&] {
+Result<outbounds::TestRequest> requestOf(const Services& panel, const Context& caller, const auto& form) {
+  const std::string stored = [&] {
     const host::Gate::Pass pass(panel.Upkeep.Gate);
+    panel.Servers.AmneziaWGSync.ApplyOutbounds(caller);  // for one that has just been saved
     return panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
   }();
-  return net::SanitizePublicHTTPURL(caller, url, false);
+  const std::string url = TRY(net::SanitizePublicHTTPURL(caller, stored, false));
+  return outbounds::TestRequest{.Mode = form.Mode,
+                                .Url = url,
+                                .AllOutbounds = form.AllOutbounds.Text,
+                                .MayInterrupt = form.MayInterrupt.Text == "true"};
 }
 
 Answer testOutbound(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OutboundTestForm>(request));
   if (form.Outbound.Text.empty()) return Fail("outbound parameter is required\n");
-  const std::string url = TRY(testUrl(panel, request.Caller));
-  return panel.Outbounds.Tests.TestOutbound(request.Caller, form.Outbound.Text,
-                                            {form.Mode, url, form.AllOutbounds.Text});
+  const auto asked = TRY(requestOf(panel, request.Caller, form));
+  return panel.Outbounds.Tests.TestOutbound(request.Caller, form.Outbound.Text, asked);
 }
 
 Answer testOutbounds(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OutboundsTestForm>(request));
   if (form.Outbounds.Text.empty()) return Fail("outbounds parameter is required\n");
-  const std::string url = TRY(testUrl(panel, request.Caller));
-  return TRY(panel.Outbounds.Tests.TestOutbounds(request.Caller, form.Outbounds.Text,
-                                                 {form.Mode, url, form.AllOutbounds.Text}));
+  const auto asked = TRY(requestOf(panel, request.Caller, form));
+  return TRY(panel.Outbounds.Tests.TestOutbounds(request.Caller, form.Outbounds.Text, asked));
 }
 
 // REALITY targets -----------------------------------------------------------------------------------------
@@ -124,7 +132,8 @@ constexpr Route routes[] = {
      .Handler = testOutbound,
      .Failed = wentWrong,
      .Summary = "Test an outbound: with mode tcp by connecting to its servers, else by fetching a page "
-                "through a core of its own; mode real measures the first request",
+                "through a core of its own; mode real measures the first request. A tunnel in use is tested "
+                "through the running core. One that a test would stop for others needs mayInterrupt",
      .Body = Shape<OutboundTestForm>(),
      .Reply = Shape<outbounds::TestOutboundResult>(),
      .IsLong = true},

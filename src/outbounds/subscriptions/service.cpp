@@ -119,20 +119,22 @@ Result<OutboundSubscription> Subscriptions::Create(const Context& context,
 Result<void> Subscriptions::Update(const Context& context, const OutboundSubscription& wanted) {
   TRY(store::GetOutboundSubscription(sources_.Database, wanted.Id));
   const OutboundSubscription subscription = TRY(checked(context, wanted));
-  return sources_.Writer.Run(
-      [&](store::Write& write) { return store::UpdateOutboundSubscription(write, subscription); });
+  TRY(sources_.Writer.Run(
+      [&](store::Write& write) { return store::UpdateOutboundSubscription(write, subscription); }));
+  hooks_.NeedReconcile();  // it may be switched on or off
+  return {};
 }
 
 Result<void> Subscriptions::Delete(std::int64_t id) {
   TRY(sources_.Writer.Run([&](store::Write& write) { return store::DeleteOutboundSubscription(write, id); }));
-  hooks_.NeedRestart();
+  hooks_.NeedReconcile();
   return {};
 }
 
 Result<void> Subscriptions::Move(std::int64_t id, store::Toward end) {
   TRY(sources_.Writer.Run(
       [&](store::Write& write) { return store::MoveOutboundSubscription(write, id, end); }));
-  hooks_.NeedRestart();
+  hooks_.NeedReconcile();
   return {};
 }
 
@@ -198,9 +200,10 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
     const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
     auto& list = row.Prepend ? active.First : active.Last;
     for (std::size_t i = 0; i < outbounds.size(); ++i) {
-      // They were judged when they were fetched, and rules may need them.
-      if (isUnjudged(verdicts[i])) areJudged = false;
-      else if (!verdicts[i]) continue;
+      const bool isUntried = !verdicts[i] && verdicts[i].error().Is(core::Untried);
+      if (isUntried || isUnjudged(verdicts[i])) areJudged = false;
+      // The others were judged when they were fetched, and rules may need them.
+      if (!verdicts[i] && (isUntried || !isUnjudged(verdicts[i]))) continue;
       list.push_back(std::move(outbounds[i]));
     }
   }

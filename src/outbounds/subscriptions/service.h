@@ -28,8 +28,6 @@ class Subscriptions {
     Clock Now;
   };
   struct Hooks {
-    // The operator has changed the core's configuration.
-    std::function<void()> NeedRestart = [] {};
     // There may be other outbounds than before. Needs no restart if there are none.
     std::function<void()> NeedReconcile = [] {};
     LongWork DoLongWork;

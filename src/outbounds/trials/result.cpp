@@ -29,6 +29,7 @@ std::span<const Field> TestOutboundResult::Fields() {
       Key<&R::Success>("success"),
       Key<&R::Delay>("delay"),
       Key<&R::Error>("error").OmitEmpty(),
+      Key<&R::Needs>("needs").OmitEmpty(),
       Key<&R::Mode>("mode").OmitEmpty(),
       Key<&R::HTTPStatus>("httpStatus").OmitEmpty(),
       Key<&R::ConnectMs>("connectMs").OmitEmpty(),

@@ -15,6 +15,15 @@ constexpr const char* defaultUrl = "https://www.gstatic.com/generate_204";
 
 std::string modeOf(const std::string& mode) { return mode == "tcp" || mode == "real" ? mode : "http"; }
 
+constexpr const char* mustBeStored = "Save it first: an AmneziaWG outbound is tested as it is stored";
+constexpr const char* wouldInterrupt =
+    "Not tested: that would stop an outbound in use for about 15 s, as the server knows both by one key";
+
+void refuse(const Trial& trial, const char* needs, const char* reason) {
+  trial.Result->Needs = needs;
+  trial.Result->Error = reason;
+}
+
 // Why a core can't test the outbound, or "".
 std::string obstacle(const json::object& outbound, const std::string& tag, std::set<std::string>& tags) {
   const std::string protocol = LowerAscii(FindText(outbound, "protocol"));
@@ -94,12 +103,43 @@ Result<void> OutboundTests::runTrials(const Context& context, std::span<const Tr
   };
   const Finally finally{busy_};
 
-  const auto together = RunTrials(context, sources_, trials, options);
-  if (together || trials.size() == 1 || !together.error().Is(TrialCoreEnded)) return together;
+  json::array all = options.Others;
   for (const Trial& trial : trials)
-    if (const auto alone = RunTrials(context, sources_, std::span(&trial, 1), options); !alone)
-      trial.Result->Error = alone.error().Text;
+    if (!FindTag(all, trial.Result->Tag)) all.push_back(trial.Outbound);
+  std::vector<Trial> inOwnCore, inRunningCore;
+  for (const Trial& trial : trials) {
+    const TrialWay way = WayToTest(*FindTag(all, trial.Result->Tag), all, running_);
+    if (way == TrialWay::RunningCore) inRunningCore.push_back(trial);
+    else if (way == TrialWay::NotStored) refuse(trial, "save", mustBeStored);
+    else if (way == TrialWay::Interrupting && !request.MayInterrupt) refuse(trial, "consent", wouldInterrupt);
+    else inOwnCore.push_back(trial);
+  }
+  runInOwnCore(context, inOwnCore, options);
+  runInRunningCore(context, inRunningCore, options);
   return {};
+}
+
+void OutboundTests::runInOwnCore(const Context& context, std::span<const Trial> trials,
+                                 const TrialOptions& options) {
+  if (trials.empty()) return;
+  const auto together = RunTrials(context, sources_, trials, options);
+  if (together) return;
+  const bool isOneToBlame = trials.size() > 1 && together.error().Is(TrialCoreEnded);
+  for (const Trial& trial : trials) {
+    const auto alone = isOneToBlame ? RunTrials(context, sources_, std::span(&trial, 1), options) : together;
+    if (!alone) trial.Result->Error = alone.error().Text;
+  }
+}
+
+void OutboundTests::runInRunningCore(const Context& context, std::span<const Trial> trials,
+                                     const TrialOptions& options) {
+  RunParallel(trials.size(), ProbesAtOnce, [&](std::size_t i) {
+    TestOutboundResult& result = *trials[i].Result;
+    running_.WithProxy(result.Tag, [&](const std::string& proxy) {
+      if (proxy.empty()) result.Error = "The core can't be asked now";
+      else Probe(context, proxy, options, result);
+    });
+  });
 }
 
 }  // namespace outbounds

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "outbounds/trials/egress.h"
+#include "outbounds/trials/in_use.h"
 #include "outbounds/trials/trial_core.h"
 
 namespace outbounds {
@@ -12,12 +13,14 @@ struct TestRequest {
   std::string Mode;  // "tcp", "real", or anything else for "http"
   std::string Url;  // of the page that is fetched; see TrialOptions
   std::string AllOutbounds;  // a JSON array of outbounds that those under test may refer to, or ""
+  bool MayInterrupt = false;  // tests also what cuts others meanwhile; see TrialWay
 };
 
 class OutboundTests {
  public:
-  explicit OutboundTests(TrialSources sources, std::string traceUrl = DefaultTraceUrl)
-      : sources_(std::move(sources)), traceUrl_(std::move(traceUrl)) {}
+  explicit OutboundTests(TrialSources sources, std::string traceUrl = DefaultTraceUrl,
+                         RunningOutbounds running = {})
+      : sources_(std::move(sources)), traceUrl_(std::move(traceUrl)), running_(std::move(running)) {}
 
   // Tests one outbound, given as JSON. Whatever fails is told by the result.
   TestOutboundResult TestOutbound(const Context& context, const std::string& outbound,
@@ -33,9 +36,12 @@ class OutboundTests {
   std::vector<TestOutboundResult> test(const Context& context, const std::vector<json::value>& outbounds,
                                        const TestRequest& request);
   Result<void> runTrials(const Context& context, std::span<const Trial> trials, const TestRequest& request);
+  void runInOwnCore(const Context& context, std::span<const Trial> trials, const TrialOptions& options);
+  void runInRunningCore(const Context& context, std::span<const Trial> trials, const TrialOptions& options);
 
   const TrialSources sources_;
   const std::string traceUrl_;
+  const RunningOutbounds running_;
   std::atomic_flag busy_;
 };
 

@@ -10,6 +10,7 @@
 #include "net/http_client.h"
 #include "net/listen_trial.h"
 #include "outbounds/trials/egress.h"
+#include "outbounds/trials/in_use.h"
 
 namespace outbounds {
 namespace {
@@ -20,18 +21,12 @@ using std::chrono::milliseconds;
 constexpr std::chrono::seconds startTime(10);
 constexpr std::chrono::seconds probeTime(10);
 constexpr milliseconds crashTime(200);
-constexpr int probesAtOnce = 16;
-
-bool hasTag(const json::array& outbounds, std::string_view tag) {
-  return std::ranges::any_of(outbounds,
-                             [&](const auto& outbound) { return FindText(outbound, "tag") == tag; });
-}
 
 json::array outboundsOf(const TrialSources& sources, std::span<const Trial> trials,
                         const TrialOptions& options) {
   json::array wanted = options.Others;
   for (const Trial& trial : trials)
-    if (!hasTag(wanted, trial.Result->Tag)) wanted.push_back(trial.Outbound);
+    if (!FindTag(wanted, trial.Result->Tag)) wanted.push_back(trial.Outbound);
   json::array outbounds;
   for (json::value& outbound : wanted) {
     if (core::IsAmneziaWGOutbound(outbound)) {
@@ -88,9 +83,10 @@ std::int64_t wholeMs(std::chrono::microseconds time) {
   return std::max<std::int64_t>(std::chrono::duration_cast<milliseconds>(time).count(), 1);
 }
 
-void probe(const Context& context, std::int64_t port, const TrialOptions& options,
+}  // namespace
+
+void Probe(const Context& context, const std::string& proxy, const TrialOptions& options,
            TestOutboundResult& result) {
-  const std::string proxy = fmt::format("socks5://127.0.0.1:{}", port);
   const net::HttpClient http;  // for connections that nobody else has opened
   const net::Request request{.Url = options.Url,
                              .Proxy = proxy,
@@ -112,8 +108,6 @@ void probe(const Context& context, std::int64_t port, const TrialOptions& option
   if (const auto warm = http.Send(context, request)) result.Delay = wholeMs(warm->FirstByte);
   result.Egress = ProbeEgressTrace(context, proxy, options.TraceUrl);
 }
-
-}  // namespace
 
 Result<void> RunTrials(const Context& context, const TrialSources& sources, std::span<const Trial> trials,
                        const TrialOptions& options) {
@@ -137,8 +131,10 @@ Result<void> RunTrials(const Context& context, const TrialSources& sources, std:
   }
   TRY(awaitInbounds(context, process, ports));
 
-  RunParallel(trials.size(), probesAtOnce,
-              [&](std::size_t i) { probe(context, ports[i].Number(), options, *trials[i].Result); });
+  RunParallel(trials.size(), ProbesAtOnce, [&](std::size_t i) {
+    const std::string proxy = fmt::format("socks5://127.0.0.1:{}", ports[i].Number());
+    Probe(context, proxy, options, *trials[i].Result);
+  });
   const auto works = [](const Trial& trial) { return trial.Result->Success; };
   // A crash breaks the connections a moment before the process is gone.
   if (std::ranges::all_of(trials, works) || !process.WaitForEnd(crashTime)) return {};

@@ -34,6 +34,12 @@ struct TrialOptions {
   bool Real = false;
 };
 
+inline constexpr int ProbesAtOnce = 16;
+
+// Fetches the page through a SOCKS proxy, and fills in the result.
+void Probe(const Context& context, const std::string& proxy, const TrialOptions& options,
+           TestOutboundResult& result);
+
 // The core has refused its configuration or crashed, which may be the fault of a single outbound.
 inline constexpr ErrorKind TrialCoreEnded;
 

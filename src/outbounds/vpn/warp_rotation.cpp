@@ -34,13 +34,13 @@ void WarpRotation::Run(const Context& context) {
   }
   if (const auto set = countFromNow(); !set)
     logger::Warning("WARP IP changed but the next-update time was not saved: {}", set.error().Text);
-  restartCore_();
-  logger::Info("Successfully updated WARP IP and scheduled Xray restart");
+  updateCore_();
+  logger::Info("Successfully updated WARP IP");
 }
 
 Result<std::string> WarpRotation::ChangeNow(const Context& context) {
   std::string changed = TRY(warp_.ChangeWarpIP(context));
-  restartCore_();
+  updateCore_();
   TRY(countFromNow());
   return changed;
 }

@@ -7,9 +7,9 @@ namespace outbounds {
 
 class WarpRotation {
  public:
-  // `restartCore` is called after a change, for which the core must restart.
-  WarpRotation(store::Settings& settings, WarpService& warp, std::function<void()> restartCore, Clock now)
-      : settings_(settings), warp_(warp), restartCore_(std::move(restartCore)), now_(std::move(now)) {}
+  // `updateCore` is called after a change, so that the core gets the new outbound.
+  WarpRotation(store::Settings& settings, WarpService& warp, std::function<void()> updateCore, Clock now)
+      : settings_(settings), warp_(warp), updateCore_(std::move(updateCore)), now_(std::move(now)) {}
 
   // Changes the address if that is due; call it every hour. After a failure the next call tries again.
   void Run(const Context& context);
@@ -25,7 +25,7 @@ class WarpRotation {
 
   store::Settings& settings_;
   WarpService& warp_;
-  const std::function<void()> restartCore_;
+  const std::function<void()> updateCore_;
   const Clock now_;
 };
 

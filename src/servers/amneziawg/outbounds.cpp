@@ -71,6 +71,17 @@ void Outbounds::StopAll() {
   stopAll();
 }
 
+bool Outbounds::Has(const OutboundInstance& outbound) {
+  const std::lock_guard lock(mutex_);
+  return isKnown(outbound);
+}
+
+bool Outbounds::isKnown(const OutboundInstance& outbound) const {
+  const auto known = running_.find(outbound.Tag);
+  return known != running_.end() && known->second.Structure == structureOf(outbound) &&
+         known->second.Text == DeviceTextOf(outbound).value_or("");
+}
+
 void Outbounds::stopAll() {
   if (!loop_) return;
   loop_->Call([this] {
@@ -88,10 +99,7 @@ Outbounds::Endpoints Outbounds::resolve(const Context& context, std::span<const 
   {
     const std::lock_guard lock(mutex_);
     for (const OutboundInstance& outbound : outbounds) {
-      const auto known = running_.find(outbound.Tag);
-      if (known != running_.end() && known->second.Structure == structureOf(outbound) &&
-          known->second.Text == DeviceTextOf(outbound).value_or(""))
-        continue;
+      if (isKnown(outbound)) continue;
       for (const OutboundPeer& peer : outbound.Peers) wanted.insert(peer.Endpoint);
     }
   }

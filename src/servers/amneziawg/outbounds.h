@@ -32,6 +32,9 @@ class Outbounds {
 
   void StopAll();
 
+  // Whether there is a tunnel with these very settings.
+  bool Has(const OutboundInstance& outbound);
+
   // Returns the port of loopback that the core's SOCKS outbounds must name. It may change when the first
   // outbound comes: the core needs a restart if its configuration has another one.
   std::int64_t EgressPort() const { return port_; }
@@ -46,6 +49,7 @@ class Outbounds {
   using Endpoints = std::map<std::string, Result<net::Endpoint>, std::less<>>;  // by their text
 
   Endpoints resolve(const Context& context, std::span<const OutboundInstance> outbounds);
+  bool isKnown(const OutboundInstance& outbound) const;  // under mutex_
   void listen();
   Result<void> ensure(const OutboundInstance& outbound, const Endpoints& endpoints);
   Result<void> start(const OutboundInstance& outbound, net::wireguard::Config config);

@@ -130,6 +130,18 @@ TEST_P(SubscriptionsTest, AListBecomesOutboundsOfTheCore) {
   EXPECT_EQ(list[0].LastFetchedOutbounds + list[0].LinkIdentities, "");
 }
 
+TEST_P(SubscriptionsTest, SwitchingOneOffReachesTheCore) {
+  const std::int64_t subscription = Add().Id;
+  Body = vless("one", "One");
+  Refresh(subscription);
+  OutboundSubscription row = Row(subscription);
+  row.Enabled = false;
+  const int before = Changes;
+  ASSERT_TRUE(Service->Update({}, row));
+  EXPECT_GT(Changes, before);
+  EXPECT_THAT(Service->GetActive()->Last, IsEmpty());
+}
+
 TEST_P(SubscriptionsTest, AFailedFetchChangesOnlyTheLastError) {
   const std::int64_t subscription = Add().Id;
   Body = vless("one", "One");

@@ -10,6 +10,8 @@ export interface Outcome {
   /** Milliseconds. */
   delay: number
   error?: string
+  /** Why it wasn't tested: it isn't saved, or the test would cut others who use its key. */
+  needs?: 'save' | 'consent'
   /** How the internet sees what leaves through the outbound. */
   egress?: { ipv4?: string; ipv6?: string; country?: string; warp?: string }
 }
@@ -43,6 +45,8 @@ class Trials {
   #queue = $state.raw<Item[]>([])
   #outcomes = new SvelteMap<string, { tested: Item; outcome: Outcome }>()
   #waiting = $derived(new Set(this.#queue.map(({ tag }) => tag)))
+  /** Their tests may cut others. */
+  #agreed = new Set<string>()
 
   /** How many have no outcome yet. */
   left = $derived(this.#queue.length)
@@ -58,22 +62,29 @@ class Trials {
     this.#queue = [...this.#queue, ...$state.snapshot(more)]
     if (!this.job.running && !(await this.job.run(() => this.#work()))) this.stop()
   }
+  runAnyway(outbound: Item) {
+    this.#agreed.add(outbound.tag)
+    return this.run([outbound])
+  }
   stop = () => (this.#queue = [])
 
   async #work() {
     while (this.#queue.length) {
-      const tested = this.#queue.slice(0, atOnce)
+      const mayInterrupt = this.#agreed.has(this.#queue[0]!.tag)
+      const tested = this.#queue.filter(({ tag }) => this.#agreed.has(tag) === mayInterrupt).slice(0, atOnce)
       const all = $state.snapshot([...itemsOf(draft.config, 'outbounds'), ...draft.subscribed]) as Item[]
       const outcomes = await api.postForm<Outcome[]>('xray/testOutbounds', {
         outbounds: JSON.stringify(tested),
         allOutbounds: JSON.stringify(neededBy(tested, all)),
         mode: this.mode,
+        mayInterrupt: `${mayInterrupt}`,
       })
       if (outcomes.some(({ error }) => error === busy)) {
         await new Promise((resolve) => setTimeout(resolve, pause))
         continue
       }
       tested.forEach((one, index) => this.#outcomes.set(one.tag, { tested: one, outcome: outcomes[index]! }))
+      tested.forEach(({ tag }) => this.#agreed.delete(tag))
       this.#queue = this.#queue.filter((one) => !tested.includes(one))
     }
   }

@@ -55,6 +55,12 @@ function checksOf(config: Config, otherTargets: string[]): Check[] {
     },
     { list: 'rules', text: 'problem.joined', fails: joinsEntries },
     {
+      list: 'outbounds',
+      text: 'problem.noProxy',
+      fails: ({ proxySettings, streamSettings }) =>
+        [proxySettings?.tag, streamSettings?.sockopt?.dialerProxy].some((tag) => tag && !outbounds.includes(tag)),
+    },
+    {
       list: 'rules',
       text: 'problem.noTarget',
       fails: (rule) => isOn(rule) && Boolean(rule.outboundTag) && !outbounds.includes(rule.outboundTag),
@@ -84,8 +90,9 @@ export function allTexts(value: unknown, path: Path = []): { text: string; path:
 }
 
 function byIndex(reason: string): Path | undefined {
-  const [, list, index, member] = /\b(inbounds|outbounds)\[(\d+)\](?:\.(\w+))?/.exec(reason) ?? []
-  if (list) return [list, Number(index), ...(member ? [member] : [])]
+  const [, place, index, member] =
+    /\b(inbounds|outbounds|routing\.rules|routing\.balancers)\[(\d+)\](?:\.(\w+))?/.exec(reason) ?? []
+  if (place) return [...place.split('.'), Number(index), ...(member ? [member] : [])]
 }
 
 function byCheck(config: Config, reason: string): Path | undefined {
