@@ -173,15 +173,6 @@ bool LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
   return false;
 }
 
-Result<void> LiveCore::Disconnect(const InboundConfig& inbound, const std::vector<std::string>& emails) {
-  const auto run = sources_.Latest.Running();
-  if (!run) return notRunning();
-  std::vector<Leaver> clients;
-  for (const std::string& email : emails) clients.push_back({email, DoorOf(inbound)});
-  const std::string reason = run->Endings.End(clients);
-  return reason.empty() ? Result<void>() : Fail("{}", reason);
-}
-
 void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find) {
   Roster::Handover names = find(*run.Served);
   if (names.Emails.empty() && names.Tags.empty()) return;

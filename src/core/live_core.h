@@ -37,9 +37,6 @@ class LiveCore {
   // is owed a restart, which waits a few minutes for others.
   void EndLeavers(std::chrono::milliseconds settled);
 
-  // Ends what these clients have open on the inbound, which they may go on using.
-  Result<void> Disconnect(const InboundConfig& inbound, const std::vector<std::string>& emails);
-
   // Call it before names come into use that others may have had. Ends the connections of those, since they
   // would be taken for the new ones'.
   void HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find);

@@ -132,11 +132,6 @@ class XrayService {
     return live_.RemoveUser(tag, email);
   }
 
-  // Ends what these clients have open on the inbound, which they may go on using.
-  Result<void> Disconnect(const InboundConfig& inbound, const std::vector<std::string>& emails) {
-    return live_.Disconnect(inbound, emails);
-  }
-
   // Reads the core's counters and returns the traffic since the previous call. The traffic to charge is in
   // Counters().Unbooked().
   Result<CoreTraffic> GetXrayTraffic();

@@ -27,7 +27,7 @@ const Session& Sessions::Read(Request& request) const {
 }
 
 bool Sessions::HasLogin(const Request& request) const {
-  return (request.Login ? *request.Login : parse(request.Cookie(cookieName))).UserId != 0;
+  return (request.Login ? *request.Login : parse(request.Cookie(cookieName(request)))).UserId != 0;
 }
 
 void Sessions::Write(Request& request, Session session) const {

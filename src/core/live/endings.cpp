@@ -44,21 +44,19 @@ std::string Endings::Check(CoreApi& api) {
   if (due.empty()) return "";
   const auto online = api.GetUsersStats();
   if (!online) return "";
-  std::unordered_set<std::string_view> emails;
-  for (const OnlineUser& user : *online) emails.insert(user.Email);
-
-  std::vector<Leaver> everybody;
+  std::vector<Leaver> missed;
   for (const Ended& ended : due) {
     const Leaver& leaver = ended.Leaver;
-    if (!emails.contains(leaver.Email) || served_->Serves(leaver.Email)) continue;
+    const auto user = std::ranges::find(*online, leaver.Email, &OnlineUser::Email);
+    if (user == online->end() || served_->Serves(leaver.Email)) continue;
     if (ended.IsSecondTry) return fmt::format("{} is still connected", named(leaver));
-    logger::Warning("{} is still connected, so all connections of inbound {} are ended", named(leaver),
-                    Quoted(leaver.Door.Tag));
-    everybody.push_back({"", leaver.Door});
+    // Nobody knows his connections, so all from his addresses must end.
+    Leaver& found = missed.emplace_back(Leaver{.Door = leaver.Door});
+    for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
     const std::lock_guard lock(mutex_);
     ended_.push_back({leaver, std::chrono::steady_clock::now() + untilGone, true});
   }
-  return everybody.empty() ? "" : End(everybody);
+  return End(missed);
 }
 
 }  // namespace core

@@ -18,8 +18,8 @@ class Endings {
   // Returns why a restart must end some of them, or "".
   std::string End(const std::vector<Leaver>& leavers);
 
-  // Asks the core whether it still serves somebody who was cut off a while ago. If so, ends everything on his
-  // inbounds, and if that doesn't help either, returns why a restart must. Asks at most every few seconds.
+  // Asks the core whether it still serves somebody who was cut off a while ago. If so, ends everything from
+  // his addresses, and if that doesn't help either, returns why a restart must.
   std::string Check(CoreApi& api);
 
  private:

@@ -2,17 +2,10 @@
 
 #include "core/config/placeholder.h"
 #include "core/live/diff.h"
+#include "model/protocols/table.h"
 
 namespace core {
 namespace {
-
-// Returns the member by which the protocol recognises a client.
-std::string_view credentialKey(std::string_view protocol) {
-  if (protocol == "vless" || protocol == "vmess") return "id";
-  if (protocol == "hysteria") return "auth";
-  if (protocol == "wireguard") return "publicKey";
-  return "password";
-}
 
 bool hasAccounts(const InboundConfig& inbound) {
   return inbound.Protocol == "socks" || inbound.Protocol == "http" || inbound.Protocol == "mixed";
@@ -29,7 +22,9 @@ Roster::Roster(const Config& config, TrafficCounters& counters) : counters_(coun
 }
 
 Roster::Credential Roster::credentialOf(std::string_view protocol, const json::object& user) {
-  const std::string_view credential = FindText(user, credentialKey(protocol));
+  const ProtocolInfo* info = FindProtocol(protocol);
+  const Identity* identity = info ? info->ToldApartBy : nullptr;
+  const std::string_view credential = identity ? FindText(user, identity->Key) : "";
   return credential.empty() ? 0 : std::hash<std::string_view>()(credential);
 }
 
