@@ -18,8 +18,9 @@ enum class Stale {
 };
 
 struct Hooks {
-  // Sets the restart flag, so that the core catches up. May run under an inbound's lock, so it can't block.
-  std::function<void()> NeedRestart = [] {};
+  // The core may lack this, and soon catches up. `what` is for the log. May run under an inbound's lock, so
+  // it can't block.
+  std::function<void(const std::string& what)> CoreMayLack = [](auto&) {};
 
   // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.

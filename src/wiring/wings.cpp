@@ -49,7 +49,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Subscriptions(Storage, Outside),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
-              {.NeedRestart = [this] { Core.Xray.MayLack("a change that was stored"); },
+              {.CoreMayLack = [this](auto& what) { Core.Xray.MayLack(what); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,

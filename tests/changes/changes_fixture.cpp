@@ -23,7 +23,7 @@ void ChangesTest::TearDown() {
 }
 
 changes::Hooks ChangesTest::Hooks() {
-  return {.NeedRestart = [this] { ++restarts_; }};
+  return {.CoreMayLack = [this](auto&) { ++restarts_; }};
 }
 
 Client ChangesTest::Named(const std::string& email) {

@@ -37,7 +37,7 @@ class ChangesTest : public WiringTest {
 
   std::vector<std::string> Calls() { return Router.Calls(); }
 
-  // Returns how often the restart flag was set since the last call.
+  // Returns how often the core was to catch up since the last call.
   int Restarts() { return restarts_.exchange(0); }
 
   wiring::Servers& Servers() { return *servers_; }

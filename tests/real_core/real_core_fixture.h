@@ -52,7 +52,7 @@ class RealCoreTest : public PanelTest {
   // Returns the inbound as it is stored now.
   json::object Stored(const json::object& inbound);
 
-  // Brings the core in sync with what is stored, as the job behind the restart flag does.
+  // Brings the core in sync with what is stored, as the job that pays what is owed to it does.
   void Reconcile();
 
   // Ends the panel with its core, and starts it again on the same data.

@@ -6,7 +6,7 @@
 // each. If the operation itself fails, as on a database error, the writes already committed stay. Operations
 // that have a client in common take turns.
 //
-// The operations notify the pages and set the restart flag themselves. Thread-safe.
+// The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
 
 #include "changes/client_locks.h"

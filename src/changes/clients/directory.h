@@ -6,7 +6,7 @@
 // up to 4 in parallel; those that succeed keep the change if others fail, and the error is then PartlyDone.
 // An error has a line for each failed inbound. Clients are identified by their emails.
 //
-// The operations notify the pages and set the restart flag themselves. Thread-safe.
+// The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
 
 #include "changes/client_locks.h"

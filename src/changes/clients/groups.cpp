@@ -36,17 +36,11 @@ Result<void> Groups::CreateGroup(const std::string& name) {
 }
 
 Result<std::int64_t> Groups::RenameGroup(const std::string& old, const std::string& name) {
-  const auto clients =
-      changeMembers(old, [&](store::Write& write) { return store::RenameGroup(write, old, name); });
-  if (clients) hooks_.NeedRestart();
-  return clients;
+  return changeMembers(old, [&](store::Write& write) { return store::RenameGroup(write, old, name); });
 }
 
 Result<std::int64_t> Groups::DeleteGroup(const std::string& name) {
-  const auto clients =
-      changeMembers(name, [&](store::Write& write) { return store::DeleteGroup(write, name); });
-  if (clients) hooks_.NeedRestart();
-  return clients;
+  return changeMembers(name, [&](store::Write& write) { return store::DeleteGroup(write, name); });
 }
 
 Result<void> Groups::ResetGroupTraffic(const std::string& name) {
@@ -61,9 +55,7 @@ Result<std::int64_t> Groups::AddToGroup(const std::vector<std::string>& emails, 
 
 Result<std::int64_t> Groups::RemoveFromGroup(const std::vector<std::string>& emails) {
   const auto turn = locks_.LockClients(emails);
-  const auto clients = change([&](store::Write& write) { return store::RemoveFromGroup(write, emails); });
-  if (clients) hooks_.NeedRestart();
-  return clients;
+  return change([&](store::Write& write) { return store::RemoveFromGroup(write, emails); });
 }
 
 }  // namespace changes

@@ -1,7 +1,7 @@
 // Changes of groups of clients. Each is one write, so a failure changes nothing.
 //
-// Names are trimmed, and an empty one is refused. The operations notify the pages and set the restart flag
-// themselves. Thread-safe.
+// Names are trimmed, and an empty one is refused. The operations notify the pages themselves.
+// Thread-safe.
 #pragma once
 
 #include "changes/client_locks.h"

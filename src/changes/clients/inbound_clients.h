@@ -13,7 +13,7 @@
 //
 // If the edit leaves the settings unchanged, nothing is written. A failure before the commit leaves every
 // table as it was. After the commit no error is returned: a node that was not reached stays dirty and is
-// synchronized later, and what the core can't take live sets the restart flag. Notifying the pages is left to
+// synchronized later, and what the core can't take live is owed to it. Notifying the pages is left to
 // the caller.
 //
 // Thread-safe. Must not be called with an inbound's lock held or inside a write. The caller holds the locks
@@ -143,7 +143,7 @@ class InboundClients {
   Result<void> DelInboundClients(std::int64_t inboundId, const Emails& emails, Removal removal);
 
   // Adds a client whose entry is enabled back to this panel's servers, which had dropped it for its limits.
-  // Does nothing for a node's inbound. A failure sets the restart flag.
+  // Does nothing for a node's inbound. After a failure the core catches up later.
   void Readmit(std::int64_t inboundId, const std::string& email);
 
  private:

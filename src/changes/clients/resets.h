@@ -2,7 +2,7 @@
 // nodes, and clients that were disabled for their quota are enabled again in the same write. If an inbound
 // refuses that, it is only logged.
 //
-// The operations notify the pages and set the restart flag themselves. Thread-safe.
+// The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
 
 #include "changes/clients/bulk.h"

@@ -75,9 +75,11 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
   if (const auto started = inbound.Enable && !inbound.NodeID ? start(inbound.Id) : Result<void>(); !started) {
     logger::Debug("Unable to add inbound on local: {}", started.error().Text);
     // The MTProto and TUIC servers are reconciled periodically and need no restart of the core.
-    if (inbound.Protocol != "mtproto" && inbound.Protocol != "tuic") hooks_.NeedRestart();
+    if (inbound.Protocol != "mtproto" && inbound.Protocol != "tuic")
+      hooks_.CoreMayLack("inbound " + inbound.Tag);
   }
-  if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root())) hooks_.NeedRestart();
+  if (MtprotoRoutesThroughXray(inbound.Protocol, draft.Settings.Root()))
+    hooks_.CoreMayLack("inbound " + inbound.Tag);
   hooks_.NotifyPages(Stale::Inbounds);
   return std::move(inbound);
 }

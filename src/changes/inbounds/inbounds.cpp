@@ -102,7 +102,8 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
     return {};
   }
   const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
-  if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings)) hooks_.NeedRestart();
+  if (!isTaken || MtprotoRoutesThroughXray(inbound.Protocol, settings))
+    hooks_.CoreMayLack("inbound " + inbound.Tag);
   return {};
 }
 
@@ -155,7 +156,7 @@ void Inbounds::applyFallbacks(std::int64_t id) {
   }();
   if (applied) return;
   logger::Debug("Unable to update the fallbacks of inbound {}: {}", id, applied.error().Text);
-  hooks_.NeedRestart();
+  hooks_.CoreMayLack(fmt::format("the fallbacks of inbound {}", id));
 }
 
 // Call it without the lock of another inbound.

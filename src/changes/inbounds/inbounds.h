@@ -8,7 +8,7 @@
 //
 // A failure leaves every table as it was, and its text is meant for the operator. After the commit no error
 // is returned: a node that was not reached stays dirty and is synchronized later, and what the core can't
-// take live sets the restart flag. The operations notify the pages themselves, except for the traffic resets
+// take live is owed to it. The operations notify the pages themselves, except for the traffic resets
 // and SetFallbacks.
 //
 // Thread-safe. Must not be called with an inbound's lock held or inside a write.

@@ -4,7 +4,7 @@
 //   second write:  renew clients -> disable depleted clients -> disable depleted inbounds
 //   afterwards:    the core (before the next write), the protocol servers, the nodes, the pages
 //
-// The charge sets the restart flag and notifies the pages itself. It never restarts the core and takes no
+// The charge has the core catch up and notifies the pages itself. It never restarts the core and takes no
 // inbound's or client's lock, so it may run while the core's configuration is built. A change that read an
 // inbound before the charge wrote it is merged with that write; see InboundClients and InboundLocks.
 //

@@ -82,7 +82,8 @@ Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edi
 // Runs before the next write begins, so that the core sees the changes in the order of their commits.
 void Charge::tellCore(const TrafficBatch& batch) {
   const auto overtake = [&](const Inbound& inbound) {
-    if (isInCore(inbound)) sources_.Locks.Overtake(inbound.Id, hooks_.NeedRestart);
+    const auto catchUp = [this, tag = inbound.Tag] { hooks_.CoreMayLack("the clients of inbound " + tag); };
+    if (isInCore(inbound)) sources_.Locks.Overtake(inbound.Id, catchUp);
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
@@ -96,7 +97,7 @@ void Charge::tellCore(const TrafficBatch& batch) {
   if (failures.empty()) return;
   logger::Debug("traffic post-commit runtime apply failed: {} ({} in all)", failures[0].Text,
                 failures.size());
-  hooks_.NeedRestart();
+  hooks_.CoreMayLack("clients whose limits were enforced");
 }
 
 void Charge::tellReaders(const TrafficBatch& batch) const {
@@ -127,7 +128,7 @@ void Charge::tellNodes(const TrafficBatch& batch) {
   for (const Result<void>& pushed : OnInbounds(ids, push)) {
     if (pushed) continue;
     logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
-    hooks_.NeedRestart();
+    hooks_.CoreMayLack("clients whose limits were enforced");
   }
 }
 

@@ -26,7 +26,7 @@ class Disconnector {
   using Banned = std::map<std::string, std::vector<std::string>>;  // addresses by email
 
   // Removes the clients from the inbound and adds them back 100 ms later, except those that were disabled
-  // meanwhile. Does nothing for a node's inbound. Logs its failures, and sets the restart flag if a client
+  // meanwhile. Does nothing for a node's inbound. Logs its failures, and has the core catch up if a client
   // can't be added back within a second. Takes the inbound's lock.
   void DisconnectClientsTemporarily(std::int64_t inboundId, const Banned& clients);
 

@@ -261,7 +261,7 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   log(nodeId, std::move(warnings));
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.InboundId);
   if (plan.IsVisible) hooks_.InvalidateSubData();
-  if (plan.SwitchesHere) hooks_.NeedRestart();
+  if (plan.SwitchesHere) hooks_.CoreMayLack("clients who were switched at a node");
   noteDifferences(nodeId, std::move(plan.Differences));
   if (!plan.Node.ConfigDirty) noteAliases(node, plan, report);
   notePushes(node, plan);

@@ -157,9 +157,7 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(get("groups/nobody/emails"), gave("[]"));
   EXPECT_EQ(get("groups"), gave(R"([{"name":"a/b","clientCount":1,"trafficUsed":0,"up":0,"down":0}])"));
   EXPECT_EQ(post("groups/resetTraffic", R"({"name":"a/b"})"), gave(R"({"name":"a/b"})"));
-  Panel().Core.Xray.Debts().Take(core::Debt::Comparison);
   EXPECT_EQ(post("groups/bulkRemove", R"({"emails":[]})"), gave(R"({"affected":0})"));
-  EXPECT_NE(Panel().Core.Xray.Debts().Take(core::Debt::Comparison), "");
   EXPECT_EQ(post("groups/delete", R"({"name":"a/b"})"), gave(R"({"affected":1})"));
 }
 

@@ -199,7 +199,7 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
 }
 
 // With each database step failing in turn a change either fails, with nothing stored and no server called,
-// or succeeds and reaches the servers by a call, the restart flag or a dirty mark.
+// or succeeds and reaches the servers by a call, a debt to the core or a dirty mark.
 TEST_P(InboundsTest, ChangeNothingWhenAStepFails) {
   const std::int64_t node = AddNode();
   ASSERT_TRUE(Database().Execute("UPDATE nodes SET inbound_sync_mode = 'selected'"));
