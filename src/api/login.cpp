@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "base/encoding.h"
+#include "base/errand.h"
 #include "base/places.h"
 #include "base/stranger_log.h"
 #include "base/text.h"
@@ -13,7 +14,6 @@
 #include "wiring/access.h"
 #include "wiring/host.h"
 #include "wiring/storage.h"
-#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -64,8 +64,8 @@ class Attempt {
     const LoginLimiter::Permit permit = sources_.Limiter.Allow(network_, form_.Username);
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
-    const auto user =
-        panel_.Access.Users.CheckUser(request_.Caller, form_.Username, form_.Password, form_.TwoFactorCode);
+    const auto user = panel_.Access.Users.CheckUser(request_.UntilStop, form_.Username, form_.Password,
+                                                    form_.TwoFactorCode);
     if (!user) {
       if (user.error().Is(store::InvalidTwoFactorCode)) return fail("invalid 2FA code", permit.BlockedUntil);
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
@@ -137,15 +137,15 @@ web::Response getTwoFactorEnable(const Services& panel, web::Request& request) {
   return ToResponse(panel, Route(), request, json::value(*enabled));
 }
 
-web::Response sponsors(host::Sponsors& source) {
-  const auto list = source.GetSponsors();
+web::Response sponsors(host::Sponsors& source, const web::Request& request) {
+  const auto list = source.GetSponsors(request.UntilStop);
   if (list) return Envelope(true, "", ToJson(*list));
   logger::Debug("sponsors fetch failed: {}", list.error().Text);
   return Envelope(false, "");
 }
 
 web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
-  auto logo = source.GetSponsorLogo(request.Parameters.at("name"));
+  auto logo = source.GetSponsorLogo(request.UntilStop, request.Parameters.at("name"));
   if (logo)
     return {.ContentType = std::move(logo->ContentType),
             .Body = std::move(logo->Image),
@@ -159,7 +159,7 @@ web::Response sponsorLogo(host::Sponsors& source, const web::Request& request) {
 void MountLogin(web::Router& router, const Services& panel, const LoginSources& sources) {
   const auto post = [&](const char* pattern, auto handler) {
     router.Add("POST", pattern, [&panel, handler](web::Request& request) {
-      const host::Gate::Pass pass(panel.Upkeep.Gate);
+      const Errand errand(panel.Storage.Database.UntilReplaced());
       return IsForged(panel, request) ? web::Bare(403) : handler(request);
     });
   };
@@ -172,7 +172,8 @@ void MountLogin(web::Router& router, const Services& panel, const LoginSources& 
     return web::Response{.Body = CompactJson(json::object{{"success", true},
                                                           {"obj", panel.Sessions.EnsureCsrfToken(request)}})};
   });
-  router.Add("GET", "/sponsors", [&](web::Request&) { return sponsors(panel.Host.Sponsors); });
+  router.Add("GET", "/sponsors",
+             [&](web::Request& request) { return sponsors(panel.Host.Sponsors, request); });
   router.Add("GET", "/sponsors/logo/:name",
              [&](web::Request& request) { return sponsorLogo(panel.Host.Sponsors, request); });
 }

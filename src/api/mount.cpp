@@ -4,10 +4,10 @@
 #include "api/frame/body_text.h"
 #include "api/frame/callers.h"
 #include "api/routes/tables.h"
+#include "base/errand.h"
 #include "store/nodes/marks.h"
 #include "web/steps.h"
 #include "wiring/storage.h"
-#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -47,8 +47,8 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   return response;
 }
 
-web::Response serve(const Services& panel, const Route& route, web::Request& request,
-                    std::optional<Scope> caller) {
+web::Response serve(const Services& panel, const Route& route, web::Request& request) {
+  const std::optional<Scope> caller = Authenticate(panel, request);
   if (!caller) return refuseStranger(panel, request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
   return web::UnpackBody(request, [&](web::Request& unpacked) {
@@ -58,29 +58,20 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   });
 }
 
-// Receives the rest of a body without holding up an import, however slow the line is.
-void receiveBody(const Services& panel, web::Request& request) {
-  const host::Gate::Leave away(panel.Upkeep.Gate);
-  std::ignore = request.ReadBody();  // the handler gets the error
+// Returns nullopt if the database was replaced meanwhile, and only reading it again gives a sound answer. A
+// change is refused instead: its caller had the old database in mind.
+std::optional<web::Response> serveOnce(const Services& panel, const Route& route, web::Request& request) {
+  const Errand errand(panel.Storage.Database.UntilReplaced());
+  web::Response response = serve(panel, route, request);
+  if (request.Method == "GET" && errand.IsVoid()) return std::nullopt;
+  return response;
 }
 
-web::Response serveBehindGate(const Services& panel, const Route& route, web::Request& request) {
-  const host::Gate::Pass pass(panel.Upkeep.Gate);
-  if (request.Incoming && !route.File) {
-    const auto caller = Authenticate(panel, request);
-    if (caller && MayCall(*caller, route, request.Method)) receiveBody(panel, request);
-  }
-  // Authenticates again, as an import may have replaced the users meanwhile.
-  return serve(panel, route, request, Authenticate(panel, request));
-}
-
-// Holds no pass during the work: an import would wait for its own, and for those of work that takes minutes.
-web::Response serveWithoutPass(const Services& panel, const Route& route, web::Request& request) {
-  const auto caller = [&] {
-    const host::Gate::Pass pass(panel.Upkeep.Gate);
-    return Authenticate(panel, request);
-  }();
-  return serve(panel, route, request, caller);
+web::Response serveAsErrand(const Services& panel, const Route& route, web::Request& request) {
+  constexpr int attempts = 3;
+  for (int attempt = 0; attempt < attempts; ++attempt)
+    if (auto response = serveOnce(panel, route, request)) return *std::move(response);
+  return DatabaseIsAway();
 }
 
 }  // namespace
@@ -89,8 +80,7 @@ void Mount(web::Router& router, const Services& panel) {
   for (const auto& table : AllTables())
     for (const Route& route : table)
       router.Add(route.Method, fmt::format("/panel/api{}", route.Pattern),
-                 [&panel, &route, answer = route.IsLong ? serveWithoutPass : serveBehindGate](
-                     web::Request& request) { return answer(panel, route, request); });
+                 [&panel, &route](web::Request& request) { return serveAsErrand(panel, route, request); });
 }
 
 }  // namespace api

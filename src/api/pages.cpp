@@ -76,7 +76,7 @@ Response sayDatabaseIsAway(const Services& panel, const Request& request) {
 // request.
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
-  if (GetVisitor(panel, request)) return answer();
+  if (GetLoginUser(panel, request)) return answer();
   if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
@@ -100,7 +100,7 @@ Response sendPanel(const Services& panel, const PageSources& sources, Request& r
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
   if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request, "login.html");
-  if (GetVisitor(panel, request)) return web::Redirect(request.BasePath + "panel/");
+  if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
   if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
   return sendShell(panel, sources, request, "login.html");
 }

@@ -4,6 +4,7 @@
 
 #include "api/live_traffic.h"
 #include "app/panel.h"
+#include "base/errand.h"
 #include "base/logger.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
@@ -196,11 +197,11 @@ Scheduler::Job storeHistory(wiring::Wings& wings) {
   return [&wings](const Context&) { wings.Host.Monitor.PersistSystemMetrics(); };
 }
 
-std::vector<PeriodicJob> behindGate(host::Gate& gate, std::vector<PeriodicJob> jobs) {
+std::vector<PeriodicJob> asErrands(db::Database& database, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
-    job.Run = [&gate, run = std::move(job.Run)](const Context& context) {
-      const host::Gate::Pass pass(gate);
-      run(context);
+    job.Run = [&database, run = std::move(job.Run)](const Context& context) {
+      const Errand errand(database.UntilReplaced());
+      if (!errand.IsVoid()) run(context);
     };
   }
   return jobs;
@@ -276,7 +277,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "status", .Schedule = "@every 2s", .Run = pushStatus(wings, hub)},
       {.Name = "history of the machine's figures", .Schedule = "@every 1m", .Run = storeHistory(wings)},
   };
-  return behindGate(wings.Upkeep.Gate, std::move(jobs));
+  return asErrands(wings.Storage.Database, std::move(jobs));
 }
 
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,

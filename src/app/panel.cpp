@@ -85,7 +85,6 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
 Panel::~Panel() { Stop(); }
 
 Result<void> Panel::Start() {
-  const host::Gate::Pass pass(Wings.Upkeep.Gate);  // an import may outlast the server that took it
   TRY(Wings.Upkeep.Import.FinishInterrupted());
   // The panel listens first, so that it wins if both servers want the same port. If that fails, it tries once
   // more: the subscription server may have held the port until it started with its new settings.

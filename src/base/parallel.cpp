@@ -4,11 +4,13 @@
 #include <system_error>
 #include <thread>
 
+#include "base/errand.h"
 #include "base/ranked_mutex.h"
 
 void RunParallel(std::size_t count, int limit, const std::function<void(std::size_t)>& step) {
   std::atomic<std::size_t> next = 0;
-  const auto work = [&, callers = HeldRanks::OfThisThread()] {
+  const auto work = [&, callers = HeldRanks::OfThisThread(), basis = Errand::Basis()] {
+    const Errand errand(basis);
     HeldRanks::OfThisThread() = callers;  // the caller keeps its locks while it waits for the helpers
     for (std::size_t i; (i = next++) < count;) step(i);
   };

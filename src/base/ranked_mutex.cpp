@@ -14,7 +14,6 @@ std::string_view nameOf(LockRank rank) {
     case LockRank::BotScreen: return "BotScreen";
     case LockRank::Upkeep: return "Upkeep";
     case LockRank::StatusSample: return "StatusSample";
-    case LockRank::RemoteDocument: return "RemoteDocument";
     case LockRank::NodeSync: return "NodeSync";
     case LockRank::Client: return "Client";
     case LockRank::Inbound: return "Inbound";

@@ -22,7 +22,6 @@ enum class LockRank {
   BotScreen,  // notify::telegram::Screens changes the bot's message in one chat
   Upkeep,  // a core release, a geofile or a backup is installed
   StatusSample,  // host::Monitor samples the machine
-  RemoteDocument,  // host::RemoteDocuments downloads one document
   NodeSync,  // nodes::NodeSync merges what one node reports
   Client,  // changes::ClientLocks: one operation on some clients, over all their inbounds
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied

@@ -6,6 +6,7 @@
 #include <system_error>
 #include <thread>
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/panic.h"
 
@@ -50,8 +51,10 @@ bool Tasks::Start(std::string name, Task task) {
   const auto self = state_->running.emplace(state_->running.end());
   bool runs = true;
   try {
-    *self = std::thread(
-        [state = state_.get(), name, task = std::move(task), self] { state->run(name, task, self); });
+    *self = std::thread([state = state_.get(), name, task = std::move(task), self, basis = Errand::Basis()] {
+      const Errand errand(basis);
+      state->run(name, task, self);
+    });
   } catch (const std::system_error& error) {
     runs = false;
     state_->running.erase(self);

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
@@ -46,8 +47,13 @@ LiveNote noteOf(const InboundConfig& added) {
 
 }  // namespace
 
-Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted, const Call& call,
+Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted, const Call& callCore,
                               const Follow& follow) {
+  // After an import, the core is restarted without what was stored before.
+  const auto call = [&](CoreApi& api) -> Result<void> {
+    TRY(Errand::Check());
+    return callCore(api);
+  };
   const bool wasPlanned = IsBeingPlanned;
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();

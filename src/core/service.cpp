@@ -1,5 +1,6 @@
 #include "core/service.h"
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
@@ -94,6 +95,7 @@ void XrayService::CheckAnswer() {
 
 Result<void> XrayService::RestartXray(Force force) {
   const std::lock_guard turn(planning_);
+  TRY(Errand::Check());  // before a failure to read the configuration is taken for the core's
   logger::Debug("restart Xray, force: {}", force == Force::Yes);
   if (force == Force::Yes) {
     manuallyStopped_ = false;

@@ -20,6 +20,9 @@ class Share final : public Handle {
   // See Database::Snapshot. It counts as one statement, and is cheaper than several.
   Result<void> Snapshot(const std::function<Result<void>(Handle&)>& work);
 
+  // See Database::UntilReplaced.
+  Context UntilReplaced() { return database_.UntilReplaced(); }
+
  private:
   class Turn;
 

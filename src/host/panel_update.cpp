@@ -47,13 +47,13 @@ std::span<const Field> UpdateStatus::Fields() {
   return fields;
 }
 
-Result<UpdateInfo> PanelUpdate::GetUpdateInfo() {
+Result<UpdateInfo> PanelUpdate::GetUpdateInfo(const Context& context) {
   if (options_.Releases.empty()) return Fail("no source of releases");
   UpdateInfo info{.Channel = channelName(TRY(settings_.GetBool("devChannelEnable"))),
                   .CurrentVersion = options_.Version};
   if (info.CurrentVersion.starts_with(developmentBuild))
     info.CurrentCommit = info.CurrentVersion.substr(developmentBuild.size());
-  const json::value releases = TRY(ParseJson(TRY(documents_.Fetch(options_.Releases))));
+  const json::value releases = TRY(ParseJson(TRY(documents_.Fetch(context, options_.Releases))));
   const json::value* latest = FindMember(releases, info.Channel);
   if (!latest) return Fail("the source of releases knows no channel {}", info.Channel);
   info.LatestVersion = FindText(*latest, "version");

@@ -51,7 +51,7 @@ class PanelUpdate {
         hooks_(std::move(hooks)) {}
 
   // Compares this version with the latest one of the configured channel. Fails if there is no release source.
-  Result<UpdateInfo> GetUpdateInfo();
+  Result<UpdateInfo> GetUpdateInfo(const Context& context);
 
   // Returns the outcome of the last run. The state is "pending" during a run and if there has been none.
   UpdateStatus GetUpdateStatus() const;

@@ -11,26 +11,44 @@ constexpr std::chrono::milliseconds patience = 10s;
 constexpr std::size_t largest = 1 << 20;
 constexpr std::chrono::milliseconds keptFor = 1h;
 constexpr std::chrono::milliseconds failureKeptFor = 10min;
+constexpr int mostWaiting = 4;
 
 }  // namespace
 
-Result<std::string> RemoteDocuments::Fetch(const std::string& url) {
-  Document& document = [&]() -> Document& {
+// A task fetches the document, so that it arrives even if whoever asked first has gone.
+Result<std::string> RemoteDocuments::Fetch(const Context& context, const std::string& url) {
+  const auto ended = context.OnCancel([this] {
     const std::lock_guard lock(mutex_);
-    return documents_[url];
-  }();
-  const std::lock_guard lock(document.mutex);
-  if (IsDue(clock_(), document.until, keptFor)) {
-    document.body = fetchNow(url);
-    document.until = clock_() + (document.body ? keptFor : failureKeptFor).count();
-  }
-  return document.body;
+    fetched_.notify_all();
+  });
+  std::unique_lock lock(mutex_);
+  Document& document = documents_[url];
+  if (!document.IsBeingFetched && !IsDue(clock_(), document.Until, keptFor)) return document.Body;
+  if (!document.IsBeingFetched)
+    document.IsBeingFetched =
+        tasks_.Start("remote document", [=, this, &document](auto& life) { fetch(life, url, document); });
+  if (!document.IsBeingFetched || document.Waiting == mostWaiting) return Fail("{} is not there yet", url);
+  ++document.Waiting;
+  fetched_.wait(lock, [&] { return !document.IsBeingFetched || context.Ended(); });
+  --document.Waiting;
+  TRY(context.Check());
+  return document.Body;
 }
 
-Result<std::string> RemoteDocuments::fetchNow(const std::string& url) const {
+void RemoteDocuments::fetch(const Context& life, const std::string& url, Document& document) {
+  Result<std::string> body = Fail("{} can't be fetched", url);
+  RunGuarded("remote document", [&] { body = fetchNow(life, url); });
+  const std::lock_guard lock(mutex_);
+  document.Until = clock_() + (body ? keptFor : failureKeptFor).count();
+  document.Body = std::move(body);
+  document.IsBeingFetched = false;
+  fetched_.notify_all();
+}
+
+Result<std::string> RemoteDocuments::fetchNow(const Context& context, const std::string& url) const {
   net::Request request{.Url = url, .AllowPrivate = true, .Time = patience, .BodyLimit = largest};
   if (proxy_) request.Proxy = proxy_();
-  net::Response response = TRY(client_.Send(Context(), request));
+  net::Response response = TRY(client_.Send(context, request));
   if (response.Status != 200) return Fail("HTTP {}", response.Status);
   return std::move(response.Body);
 }

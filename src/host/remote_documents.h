@@ -2,10 +2,11 @@
 // addresses are allowed. Thread-safe.
 #pragma once
 
+#include <condition_variable>
 #include <map>
 #include <mutex>
 
-#include "base/ranked_mutex.h"
+#include "base/tasks.h"
 #include "base/time.h"
 #include "net/http_client.h"
 
@@ -18,23 +19,29 @@ class RemoteDocuments {
       : client_(client), proxy_(std::move(proxy)), clock_(std::move(clock)) {}
 
   // Returns the body. A success is cached for an hour, a failure for ten minutes. Concurrent calls for the
-  // same URL share one request.
-  Result<std::string> Fetch(const std::string& url);
+  // same URL share one request, whose answer a few of them await, for ten seconds at most. Further ones fail
+  // at once, as anybody may cause them.
+  Result<std::string> Fetch(const Context& context, const std::string& url);
 
  private:
   struct Document {
-    RankedMutex<LockRank::RemoteDocument> mutex;
-    Result<std::string> body;
-    UnixMs until = 0;
+    Result<std::string> Body;
+    UnixMs Until = 0;
+    bool IsBeingFetched = false;
+    int Waiting = 0;
   };
-  Result<std::string> fetchNow(const std::string& url) const;
+  void fetch(const Context& life, const std::string& url, Document& document);
+  Result<std::string> fetchNow(const Context& context, const std::string& url) const;
 
   const net::HttpClient& client_;
   const std::function<std::string()> proxy_;
   const Clock clock_;
 
   std::mutex mutex_;
+  std::condition_variable fetched_;
   std::map<std::string, Document> documents_;
+
+  Tasks tasks_;  // last, as they use all the rest
 };
 
 }  // namespace host

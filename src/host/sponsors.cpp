@@ -37,9 +37,9 @@ std::span<const Field> SponsorList::Fields() {
   return fields;
 }
 
-Result<SponsorList> Sponsors::GetSponsors() {
+Result<SponsorList> Sponsors::GetSponsors(const Context& context) {
   if (source_.empty()) return Fail("no source of sponsors");
-  auto list = TRY(FromJson<SponsorList>(TRY(documents_.Fetch(source_))));
+  auto list = TRY(FromJson<SponsorList>(TRY(documents_.Fetch(context, source_))));
   const UnixMs now = clock_();
   std::erase_if(list.Sponsors, [&](const Sponsor& sponsor) {
     return sponsor.StartsAt > now || (sponsor.EndsAt != 0 && sponsor.EndsAt <= now);
@@ -49,13 +49,13 @@ Result<SponsorList> Sponsors::GetSponsors() {
   return list;
 }
 
-Result<Logo> Sponsors::GetSponsorLogo(const std::string& name) {
+Result<Logo> Sponsors::GetSponsorLogo(const Context& context, const std::string& name) {
   const char* type = contentTypeOf(name);
   const std::string path = std::string(logoFolder) + name;
-  const SponsorList list = TRY(GetSponsors());
+  const SponsorList list = TRY(GetSponsors(context));
   const bool known = std::ranges::find(list.Sponsors, path, &Sponsor::Logo) != list.Sponsors.end();
   if (!type || !isFileName(name) || !known) return Fail("unknown sponsor logo");
-  return Logo{TRY(documents_.Fetch(net::OriginOf(source_) + path)), type};
+  return Logo{TRY(documents_.Fetch(context, net::OriginOf(source_) + path)), type};
 }
 
 }  // namespace host

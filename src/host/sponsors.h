@@ -38,11 +38,11 @@ class Sponsors {
   Sponsors(std::string source, RemoteDocuments& documents, Clock clock)
       : source_(std::move(source)), documents_(documents), clock_(std::move(clock)) {}
 
-  // Returns the sponsors that are active now.
-  Result<SponsorList> GetSponsors();
+  // Returns the sponsors that are active now. May wait for the source; see RemoteDocuments.
+  Result<SponsorList> GetSponsors(const Context& context);
 
   // `name` is the file name in the logo path of an active sponsor. Other names are refused.
-  Result<Logo> GetSponsorLogo(const std::string& name);
+  Result<Logo> GetSponsorLogo(const Context& context, const std::string& name);
 
  private:
   const std::string source_;

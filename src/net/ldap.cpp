@@ -1,5 +1,7 @@
 #include "net/ldap.h"
 
+#include <semaphore>
+
 #include <fcntl.h>
 #include <openldap.h>
 #include <openssl/x509.h>
@@ -14,7 +16,9 @@ namespace {
 
 constexpr std::chrono::seconds longestConnect(10);
 constexpr std::chrono::seconds longestCall(60);
+constexpr std::chrono::seconds longestLogin(10);  // a person waits at a page
 constexpr int pageSize = 500;  // entries
+constexpr int mostLogins = 16;  // at a time, as anybody may cause them
 
 std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
 
@@ -191,7 +195,12 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
 Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
                         const std::string& password) {
   if (name.empty() || password.empty()) return false;  // an empty password would be an anonymous bind
-  const auto directory = TRY(Directory::Connect(context, server));
+  using Places = std::counting_semaphore<>;
+  static Places places(mostLogins);
+  if (!places.try_acquire()) return Fail("too many logins wait for the LDAP server");
+  const auto leave = [](Places* left) { left->release(); };
+  const std::unique_ptr<Places, decltype(leave)> place(&places);
+  const auto directory = TRY(Directory::Connect(context.WithTimeout(longestLogin), server));
   const std::string filter = fmt::format("(&{}({}={}))", orElse(server.UserFilter, "(objectClass=person)"),
                                          orElse(server.UserAttr, "mail"), escaped(name));
   const auto found = TRY(directory->Search(server, filter, {LDAP_NO_ATTRS}));

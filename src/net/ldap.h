@@ -34,7 +34,7 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
                                                     const LdapFlags& flags);
 
 // Returns true if exactly one LDAP entry has that name and a bind as that entry with the password succeeds.
-// An empty password is always wrong.
+// An empty password is always wrong. Takes ten seconds at most, and fails at once while many others wait.
 Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
                         const std::string& password);
 

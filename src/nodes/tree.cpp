@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "base/errand.h"
 #include "nodes/counts.h"
 #include "store/nodes/rows.h"
 
@@ -51,7 +52,7 @@ void Tree::RefreshDescendants(const Context& context, runtime::Remote& node) {
   auto summaries = node.GetDescendants(context);
   if (!summaries || ToJson(*summaries).Text.size() > longestReport) return;
   const std::lock_guard lock(mutex_);
-  reports_[node.Node().Id] = *std::move(summaries);
+  if (!Errand::IsVoid()) reports_[node.Node().Id] = *std::move(summaries);
 }
 
 void Tree::ClearDescendants(std::int64_t nodeId) {

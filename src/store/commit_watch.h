@@ -23,6 +23,9 @@ class CommitWatch {
   // Like Write::OnCommit, but a later Resolve makes up for a lost answer. Make it the last step of the write.
   Result<void> OnCommit(Write& write, std::function<void()> step);
 
+  // Drops the callback of a write whose outcome is unknown.
+  void Forget() { transactionId_.reset(); }
+
  private:
   std::optional<std::int64_t> transactionId_;  // of the write whose outcome is unknown
   std::function<void()> step_;

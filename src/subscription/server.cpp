@@ -1,5 +1,6 @@
 #include "subscription/server.h"
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
@@ -95,6 +96,7 @@ void Server::closeListener() {
 }
 
 void Server::storeVisits() {
+  const Errand errand(sources_.Database.UntilReplaced());
   sources_.Devices.StoreSightings();
   sources_.Fetches.Store();
 }

@@ -1,6 +1,7 @@
 #include "subscription/site.h"
 
 #include "base/encoding.h"
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/panic.h"
 #include "base/text.h"
@@ -67,7 +68,7 @@ void offerAs(web::Response& response, std::string_view parameter) {
 }
 
 web::Response failed(const Error& error) {
-  if (!error.Is(db::Unreachable) && !error.Is(db::Closed)) {
+  if (!error.Is(db::Unreachable) && !error.Is(DatabaseReplaced)) {
     logger::Warning("sub: request failed: {}", error.Text);
     return web::Bare(500);
   }
@@ -121,6 +122,7 @@ web::Response Site::route(web::Request& request) {
   auto match = routes_.Find(request.Path());
   if (!match) return web::Bare(404);
 
+  const Errand errand(sources_.Database.UntilReplaced());
   Visit visit{request, std::move(match->SubId), request.GetHeader("User-Agent"),
               ResolveRequest(request, sources_.Settings)};
   visit.Headers = {

@@ -19,7 +19,7 @@ namespace subscription {
 class Site {
  public:
   struct Sources {
-    db::Handle& Database;
+    db::Share& Database;
     const store::Settings& Settings;
     const subscription::Collector& Collector;
     RemoteRoutingResolver& Routing;

@@ -60,6 +60,8 @@ struct Request {
   std::shared_ptr<BodyReader> Incoming;  // the rest of the body; null if nothing is left to read
   std::optional<Error> BodyFault;  // set once reading the body has failed
   Context Caller;  // ends when the client disconnects or the server abandons the request
+  Context UntilStop =
+      Caller.WithCancel();  // ends sooner if the server is to stop; for waits on other machines
 
   std::vector<Issue> Issues;  // validation failures that the handler found in the body
   std::string Nonce;  // for script elements, in the response's Content-Security-Policy

@@ -93,7 +93,8 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
   bool served_ = false;  // has served at least one request
   Moment deadlineWhenFull_ = Moment::max();
   std::move_only_function<void(Answer)> answered_;  // set while a worker has the request
-  Context caller_;  // of that request
+  Context caller_;  // of that request, like the next
+  Context untilStop_;
   Moment queued_;  // when it was handed to the workers
   bool hasSeat_ = false;  // its body may take as long as it needs
   bool isBodyAwaited_ = false;  // its worker is blocked until more of the body arrives
@@ -234,6 +235,8 @@ Task<> HttpConnection::readShortBody(Request& request) {
 Task<Answer> HttpConnection::runOnWorker(Request request) {
   stream_.AllowAnyTime();
   caller_ = request.Caller;
+  untilStop_ = request.UntilStop;
+  if (loop_.Stopping) untilStop_.Cancel();
   queued_ = std::chrono::steady_clock::now();
   const auto initiate = [&](auto resume) {
     answered_ = std::move(resume);
@@ -357,6 +360,7 @@ void HttpConnection::Look(Moment now) {
 
 // A request that has already arrived, or may come on a new connection, is still answered.
 void HttpConnection::ShutDown() {
+  untilStop_.Cancel();
   if (isBetweenRequests()) Cut();
   else if (idle_) stream_.Allow(lastChance);
 }

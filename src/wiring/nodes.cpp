@@ -3,7 +3,7 @@
 namespace wiring {
 
 Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
-             Hooks hooks)
+             std::function<void(Event)> publish)
     : Registry({.Database = storage.Database,
                 .Writer = storage.Writer,
                 .Settings = storage.Settings,
@@ -24,7 +24,7 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
                     .Prober = Prober,
                     .Heartbeats = Heartbeats,
                     .Tree = Tree},
-                   std::move(hooks.Publish)),
+                   std::move(publish)),
       Merger({.Database = storage.Database,
               .Writer = storage.Writer,
               .Settings = storage.Settings,
@@ -44,7 +44,6 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
                       .Online = core.Xray.Online(),
                       .Charge = traffic.Charge,
                       .Sync = Sync},
-                     {.AtGate = std::move(hooks.AtGate), .NotifyPages = changes.Hooks.NotifyPages},
-                     storage.Now) {}
+                     changes.Hooks.NotifyPages, storage.Now) {}
 
 }  // namespace wiring

@@ -11,12 +11,9 @@
 namespace wiring {
 
 struct Nodes {
-  struct Hooks {
-    std::function<void(Event)> Publish;  // must not block
-    nodes::NodeTrafficSyncJob::AtGate AtGate;
-  };
+  // `publish` must not block.
   Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
-        Hooks hooks);
+        std::function<void(Event)> publish);
 
   nodes::Registry Registry;
   const nodes::Prober Prober;

@@ -1,5 +1,6 @@
 #include "wiring/notify.h"
 
+#include "base/errand.h"
 #include "notify/telegram/reports/alerts.h"
 #include "wiring/environment.h"
 
@@ -42,8 +43,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
                      .Backups = wings.Upkeep.Backups,
                      .Discord = Discord,
                      .Now = wings.Storage.Now},
-      TelegramSources{.Gate = wings.Upkeep.Gate,
-                      .Environment = wings.Storage.Environment,
+      TelegramSources{.Environment = wings.Storage.Environment,
                       .Database = wings.Storage.Database,
                       .Settings = wings.Storage.Settings,
                       .Xray = wings.Core.Xray,
@@ -64,8 +64,8 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::telegram::
       gateway_(settings_,
                {.IsCommand = [this](const auto& message) { return commands_.IsCommand(message); },
                 .Answer =
-                    [this, &gate = wings.Upkeep.Gate](const Context& context, const auto& message) {
-                      const host::Gate::Pass pass(gate);
+                    [this, &database = wings.Storage.Database](const Context& context, const auto& message) {
+                      const Errand errand(database.UntilReplaced());
                       commands_.Answer(context, message);
                     },
                 .Proxy = proxyOf(wings.Outside)},

@@ -24,8 +24,7 @@ outbounds::RunningOutbounds runningOutbounds(Servers& servers, Core& core) {
 
 }  // namespace
 
-Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside,
-                     const outbounds::LongWork& doLongWork)
+Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside)
     : Verdicts(storage.Environment),
       Subscriptions(
           {.Database = storage.Database,
@@ -35,7 +34,7 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
            .Http = outside.Http,
            .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
            .Now = storage.Now},
-          {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }, .DoLongWork = doLongWork}),
+          {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
             AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl),
             runningOutbounds(servers, core)),
@@ -44,12 +43,11 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
             .Http = outside.Http,
             .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
             .Now = storage.Now,
-            .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com"),
-            .DoLongWork = doLongWork}),
+            .Api = AddressOr(storage.Environment, "TOLVI_WARP_API", "https://api.cloudflareclient.com")}),
       WarpRotation(
           storage.Settings, Warp, [&core] { core.Xray.MayLack("the address at WARP"); }, storage.Now),
       Nord(storage.Settings, outside.Http,
-           AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com"), doLongWork),
+           AddressOr(storage.Environment, "TOLVI_NORDVPN_API", "https://api.nordvpn.com")),
       Pia({.Settings = storage.Settings,
            .Codec = storage.Codec,
            .Http = outside.Http,
@@ -58,7 +56,6 @@ Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& ou
            .Tokens = AddressOr(storage.Environment, "TOLVI_PIA_TOKENS",
                                "https://www.privateinternetaccess.com/api/client/v2/token"),
            .Servers = AddressOr(storage.Environment, "TOLVI_PIA_SERVERS",
-                                "https://serverlist.piaservers.net/vpninfo/servers/v6"),
-           .DoLongWork = doLongWork}) {}
+                                "https://serverlist.piaservers.net/vpninfo/servers/v6")}) {}
 
 }  // namespace wiring

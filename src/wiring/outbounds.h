@@ -11,8 +11,7 @@
 namespace wiring {
 
 struct Outbounds {
-  Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside,
-            const outbounds::LongWork& doLongWork);
+  Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside);
 
   core::OutboundVerdicts Verdicts;
   outbounds::Subscriptions Subscriptions;

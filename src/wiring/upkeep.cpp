@@ -1,5 +1,6 @@
 #include "wiring/upkeep.h"
 
+#include "base/errand.h"
 #include "changes/inbounds/migrate.h"
 #include "core/program/executable.h"
 
@@ -18,18 +19,27 @@ std::shared_ptr<const void> runningProcess(const core::XrayService& xray) {
   return process && process->IsRunning() ? process : nullptr;
 }
 
+// A new core or geofile stands on nothing that was read before its download, which may outlast an import.
+std::function<Result<void>()> asErrand(Storage& storage, std::function<Result<void>()> work) {
+  return [&storage, work = std::move(work)] {
+    const Errand errand(storage.Database.UntilReplaced());
+    return work();
+  };
+}
+
 }  // namespace
 
 Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Control& control, Hooks hooks)
     : Downloads(
           outside.Http, [&outside] { return outside.Egress.PanelEgressProxyURL(); },
           host::Downloads::Options::Of(storage.Environment)),
-      InstalledCore{.Executable = core::GetBinaryPath(storage.Environment),
-                    .GeodataFolder = core::GeodataFolder(storage.Environment),
-                    .Running = [&core] { return runningProcess(core.Xray); },
-                    .Stop = [&control] { return control.Core.StopXrayService(); },
-                    .Restart = [&control] { return control.Core.RestartXrayService(); },
-                    .Reconcile = [&core] { return core.Xray.RestartXray(core::Force::No); }},
+      InstalledCore{
+          .Executable = core::GetBinaryPath(storage.Environment),
+          .GeodataFolder = core::GeodataFolder(storage.Environment),
+          .Running = [&core] { return runningProcess(core.Xray); },
+          .Stop = [&control] { return control.Core.StopXrayService(); },
+          .Restart = asErrand(storage, [&control] { return control.Core.RestartXrayService(); }),
+          .Reconcile = asErrand(storage, [&core] { return core.Xray.RestartXray(core::Force::No); })},
       CoreReleases(Downloads, InstalledCore, storage.Now),
       Geofiles(Downloads, InstalledCore),
       Backups({.Environment = storage.Environment,
@@ -40,8 +50,7 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Contr
       Import({.Environment = storage.Environment,
               .Database = storage.Database,
               .Codec = storage.Codec,
-              .Core = InstalledCore,
-              .Gate = Gate},
+              .Core = InstalledCore},
              {.Migrate = [&storage](db::Database& database) { migrate(database, storage.Now); },
               .DatabaseReplaced = std::move(hooks.DatabaseReplaced)}) {}
 

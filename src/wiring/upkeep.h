@@ -20,7 +20,6 @@ struct Upkeep {
   void RemoveLeftovers() const;
 
   const host::Downloads Downloads;
-  host::Gate Gate;
   host::InstalledCore InstalledCore;
   host::CoreReleases CoreReleases;
   host::Geofiles Geofiles;

@@ -40,10 +40,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                 },
             .Subscriptions = [this] { return Outbounds.Subscriptions.GetActive(); }}),
       Outside(Storage, Core),
-      Outbounds(Storage, Servers, Core, Outside, {[this](auto& work) {
-                  const host::Gate::Leave leave(Upkeep.Gate);
-                  work();
-                }}),
+      Outbounds(Storage, Servers, Core, Outside),
       Host(Storage, Servers, Core, Outside,
            {.Publish = hooks.Publish, .Restart = hooks.Restart, .Replace = hooks.Replace}),
       Subscriptions(Storage, Outside),
@@ -64,18 +61,16 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
       Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
-      Nodes(Storage, Core, Host, Runtime, Changes, Traffic,
-            {.Publish = hooks.Publish, .AtGate = [this](auto& work) {
-               const host::Gate::Pass pass(Upkeep.Gate);
-               work(pass.UntilWanted());
-             }}) {}
+      Nodes(Storage, Core, Host, Runtime, Changes, Traffic, hooks.Publish) {}
 
 void Wings::forgetRows() {
   Changes.Tombstones.Clear();
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Subscriptions.Inbounds.PurgeAll();
-  Traffic.Charge.ForgetRows();
+  Subscriptions.Fetches.Forget();
+  Changes.Devices.ForgetSightings();
+  Traffic.Charge.ForgetUncharged();
   stopAndForget(Servers.Tuic, Traffic.TuicTraffic);
   stopAndForget(Servers.Mtproto, Traffic.MtprotoTraffic);
   stopAndForget(Servers.AmneziaWG, Traffic.AmneziaWGTraffic);

@@ -1,3 +1,5 @@
+#include <future>
+
 #include "api/api_fixture.h"
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
@@ -75,31 +77,29 @@ TEST_P(FrameTest, HidesFromStrangers) {
   }
 }
 
-// Arrives while an import waits for all passes of the gate.
-struct SlowBody : web::BodyReader {
-  explicit SlowBody(host::Gate& gate) : Gate(gate) {}
+// Arrives after an import that has begun later than the request.
+struct LateBody : web::BodyReader {
+  explicit LateBody(db::Database& database) : Database(database) {}
 
   Result<std::string> ReadSome() override {
     if (std::exchange(IsRead, true)) return "";
-    EXPECT_TRUE(Gate.WhileShut([]() -> Result<void> { return {}; }));
-    return R"({"regex":"a"})";
+    const auto import = [this] { return Database.Replace({.Replace = [] { return Result<void>(); }}); };
+    EXPECT_TRUE(std::async(std::launch::async, import).get());
+    return R"({"name":"a"})";
   }
 
-  host::Gate& Gate;
+  db::Database& Database;
   bool IsRead = false;
 };
 
-TEST_P(FrameTest, ASlowBodyHoldsUpNoImport) {
-  for (const auto& [token, status] : {std::pair(Token("admin"), 200), {Token("monitor"), 403}, {"", 404}}) {
-    const auto body = std::make_shared<SlowBody>(Panel().Upkeep.Gate);
-    const web::Response response = Send({.Method = "POST",
-                                         .Target = "/panel/api/setting/validateRegex",
-                                         .Headers = {{"Authorization", token}},
-                                         .Incoming = body});
-    EXPECT_EQ(response.Status, status);
-    EXPECT_EQ(response.Body.contains("\"success\":true"), status == 200);
-    EXPECT_EQ(body->IsRead, status == 200);
-  }
+TEST_P(FrameTest, AChangeThatAnImportOvertakesIsRefused) {
+  const web::Response response = Send({.Method = "POST",
+                                       .Target = "/panel/api/clients/groups/create",
+                                       .Headers = {{"Authorization", Token("admin")}},
+                                       .Incoming = std::make_shared<LateBody>(Database())});
+  EXPECT_TRUE(response.Body.contains("the database was replaced")) << response.Body;
+  EXPECT_EQ(Database().Query<int>("SELECT COUNT(*) FROM client_groups")->at(0), 0);
+  EXPECT_EQ(Post("/clients/groups/create", {{"name", "a"}})["success"], true);
 }
 
 TEST_P(FrameTest, TellsFailuresInTheCallersLanguage) {

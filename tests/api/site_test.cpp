@@ -182,7 +182,7 @@ TEST_P(SiteTest, WhoeverComesDuringAnImportWaitsAndStaysLoggedIn) {
     Database().Reopen();
     return {};
   };
-  EXPECT_TRUE(Panel().Upkeep.Gate.WhileShut(import));
+  EXPECT_TRUE(Database().Replace({.Replace = import}));
   EXPECT_EQ(status.get(), 200);
 }
 

@@ -9,6 +9,7 @@
 #include "base/logger.h"
 #include "core/program/executable.h"
 #include "support/json.h"
+#include "support/silent_server.h"
 #include "support/standin_core.h"
 
 namespace {
@@ -90,6 +91,29 @@ TEST_P(ServerTest, TheJobGathersTheCoresFigures) {
   EXPECT_EQ(panel.Get("/server/xrayMetricsHistory/xrSys/2").at("obj").at(0).at("v"), 24 << 20);
   EXPECT_EQ(panel.Get("/server/xrayObservatory").at("obj").at(0).at("tag"), "far/away");
   EXPECT_EQ(panel.Get("/server/xrayObservatoryHistory/far%2Faway/2").at("obj").at(0).at("v"), 42);
+}
+
+TEST_P(ServerTest, ASilentSourceOfSponsorsHoldsUpNobody) {
+  test::SilentServer source;
+  auto variables = FreshVariables();
+  variables["TOLVI_SPONSORS"] = fmt::format("http://127.0.0.1:{}/list", source.Port());
+  const test::RunningPanel& panel = StartPanel(variables);
+  std::atomic<int> answered = 0;
+  constexpr int visits = 150;
+  constexpr int patient = 4;
+  std::vector<std::jthread> visitors;
+  for (int i = 0; i < visits; ++i)
+    visitors.emplace_back([&] {
+      test::Ask(panel.Port, "GET /sponsors");
+      ++answered;
+      answered.notify_all();
+    });
+  for (int now; (now = answered) < visits - patient;) answered.wait(now);
+  EXPECT_EQ(panel.Get("/server/status").at("success"), true);
+  EXPECT_EQ(source.Waiting(), 1) << "the answers came only when the source was given up";
+  const auto stops = std::chrono::steady_clock::now();
+  panel.Panel->Stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - stops, std::chrono::seconds(5));
 }
 
 TEST_P(ServerTest, TheMachinesHistoryOutlivesThePanel) {

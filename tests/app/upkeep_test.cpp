@@ -7,6 +7,7 @@
 #include "app/panel_fixture.h"
 #include "base/child_process.h"
 #include "base/encoding.h"
+#include "base/errand.h"
 #include "base/random.h"
 #include "core/program/executable.h"
 #include "db/postgres_tools.h"
@@ -19,6 +20,7 @@
 #include "support/full_disk.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/silent_server.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
 
@@ -334,10 +336,14 @@ TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
     editors.emplace_back([&panel, editor](const std::stop_token& stop) {
       for (int i = 0; !stop.stop_requested(); ++i) {
         const json::object client{{"email", fmt::format("new{}-{}", editor, i)}, {"enable", true}};
-        ASSERT_EQ(refusalOf(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}})),
-                  "");
+        const std::string refusal =
+            refusalOf(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}}));
+        ASSERT_THAT(refusal, AnyOf("", HasSubstr("the database was replaced")));
       }
     });
+  editors.emplace_back([&panel](const std::stop_token& stop) {
+    while (!stop.stop_requested()) ASSERT_EQ(refusalOf(panel.Get("/inbounds/list")), "");
+  });
   auto other = std::async(std::launch::async, [&] { return restore(panel, backup); });
   EXPECT_EQ(restore(panel, backup), "");
   EXPECT_EQ(other.get(), "");
@@ -347,6 +353,55 @@ TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
   const std::size_t entries = test::Json(settings).at("clients").as_array().size();
   EXPECT_EQ(census(databaseOf(panel)),
             fmt::format("1 inbounds, {0} clients, {0} attached, {0} counted", entries));
+}
+
+TEST_P(UpkeepTest, AChangeThatBeganBeforeAnImportIsRefused) {
+  const RunningPanel& panel = StartPanel(On(GetParam()));
+  const std::string backup = download(panel, "getDb").Body;
+  test::Line slow(panel.Port);
+  slow.Send("POST /panel/api/clients/groups/create HTTP/1.1\r\nHost: a\r\n" + panel.Authorization +
+            "Expect: 100-continue\r\nContent-Length: 12\r\n\r\n");
+  ASSERT_THAT(slow.ReadUntil("\r\n\r\n"), HasSubstr("100 Continue"));  // the handler waits for the body
+  EXPECT_EQ(restore(panel, backup), "");
+  slow.Send(R"({"name":"a"})");
+  EXPECT_THAT(slow.ReadAnswer().Body, HasSubstr("the database was replaced"));
+  EXPECT_THAT(databaseOf(panel).Query<std::string>("SELECT name FROM client_groups").value(), IsEmpty());
+}
+
+TEST_P(UpkeepTest, ASilentLdapServerHoldsUpNeitherRequestsNorAnImport) {
+  const RunningPanel& panel = StartPanel(On(GetParam()));
+  const std::string backup = download(panel, "getDb").Body;
+  test::SilentServer directory;
+  ASSERT_TRUE(settingsOf(panel).SetAll(
+      {{"ldapEnable", "true"}, {"ldapHost", "127.0.0.1"}, {"ldapPort", std::to_string(directory.Port())}}));
+  const auto login = [&](int guess) {
+    const test::Answer page = test::Ask(panel.Port, "GET /csrf-token");
+    const std::string cookie = page.Header("Set-Cookie");
+    const std::string headers = fmt::format(
+        "Content-Type: application/json\r\nX-CSRF-Token: {}\r\nCookie: {}\r\nX-Forwarded-For: 192.0.2.{}\r\n",
+        test::Json(page.Body).at("obj").as_string(), cookie.substr(0, cookie.find(';')), guess);
+    const json::object form{{"username", panel.Panel->NewUser->Username}, {"password", "mistyped"}};
+    return test::Ask(panel.Port, "POST /login", headers, CompactJson(form));
+  };
+  std::vector<std::future<test::Answer>> logins;
+  for (int guess = 0; guess < 100; ++guess) logins.push_back(std::async(std::launch::async, login, guess));
+  constexpr int places = 16;
+  directory.Await(places);
+  const Context life;
+  const auto job = std::async(std::launch::async, [&] {
+    const Errand errand(databaseOf(panel).UntilReplaced());
+    wingsOf(panel).Traffic.LdapSync.Run(life);
+  });
+  directory.Await(places + 1);
+
+  EXPECT_EQ(refusalOf(panel.Get("/inbounds/list")), "");
+  EXPECT_EQ(test::Ask(panel.Port, "GET /").Status, 200);
+  EXPECT_EQ(restore(panel, backup), "");
+  EXPECT_EQ(directory.Waiting(), places + 1) << "the answers came only when the logins had given up";
+  const auto stops = std::chrono::steady_clock::now();
+  panel.Panel->Stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - stops, 5s);
+  life.Cancel();
 }
 
 TEST_P(UpkeepTest, AKillAroundPgRestoreIsMadeUpForAtTheNextStart) {
@@ -399,12 +454,13 @@ pg_restore "$@" || exit
 
   // One during which the server stays away is finished once the panel starts its web server anew.
   ASSERT_TRUE(WriteFile(folder / "archive", backup));
-  ASSERT_TRUE(wingsOf(target).Upkeep.Gate.WhileShut([&]() -> Result<void> {
+  const auto restoreHalf = [&]() -> Result<void> {
     db::Database& database = databaseOf(target);
     const auto tables = TRY(db::InspectPostgresArchive(database, folder / "archive"));
     TRY(store::NoteRestore(database, tables, TRY(store::CaptureHostBoundSettings(database))));
     return db::RestorePostgres(target.Environment.GetDBDSN(), folder / "archive");
-  }));
+  };
+  ASSERT_TRUE(databaseOf(target).Replace({.Replace = restoreHalf}));
   ASSERT_TRUE(target.Panel->Restart());
   EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
 }

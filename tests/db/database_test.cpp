@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <latch>
 #include <numeric>
 #include <thread>
@@ -10,6 +11,9 @@
 #include <sys/stat.h>
 
 #include "base/environment.h"
+#include "base/errand.h"
+#include "base/parallel.h"
+#include "base/tasks.h"
 #include "db/expressions.h"
 #include "support/database_fixture.h"
 
@@ -174,6 +178,98 @@ TEST_P(DatabaseTest, CloseWaitsForWhatRunsAndEverythingFailsAfterwards) {
   EXPECT_TRUE(database.Close());
   database.Reopen();
   EXPECT_EQ(valuesIn(database), std::vector{1});
+}
+
+// Replaces the database on another thread, as an import does beside a request.
+Result<void> replace(db::Database& database, db::Database::Replacement steps) {
+  return std::async(std::launch::async, [&] { return database.Replace(steps); }).get();
+}
+
+TEST_P(DatabaseTest, WhoeverBeganBeforeAReplacementIsRefused) {
+  db::Database database(withSamples());
+  const auto insert = [&] { return database.Execute("INSERT INTO samples VALUES(1)"); };
+  const auto refuses = [&] {
+    const auto inserted = insert();
+    return !inserted && inserted.error().Is(DatabaseReplaced);
+  };
+  {
+    const Errand errand(database.UntilReplaced());
+    EXPECT_FALSE(replace(database, {.Replace = [] { return Fail("the old one stays"); }}));
+    EXPECT_TRUE(insert());
+    const auto recreate = [&]() -> Result<void> {
+      const Errand import(database.UntilReplaced());
+      TRY(database.Replace({.Replace = [&]() -> Result<void> {
+                              TRY(database.Execute("DROP TABLE samples"));
+                              TRY(database.Execute("CREATE TABLE samples(value BIGINT)"));
+                              return {};
+                            },
+                            .Forget = [&] { EXPECT_TRUE(insert()); }}));
+      EXPECT_TRUE(insert());
+      return {};
+    };
+    ASSERT_TRUE(std::async(std::launch::async, recreate).get());
+    EXPECT_TRUE(refuses());
+    EXPECT_FALSE(database.Transaction([](auto&) { return Result<void>(); }));
+    RunParallel(3, 3, [&](std::size_t) { EXPECT_TRUE(refuses()); });
+    Tasks().Start("of the same errand", [&](auto&) { EXPECT_TRUE(refuses()); });
+  }
+  EXPECT_TRUE(insert());
+  EXPECT_EQ(valuesIn(database), std::vector({1, 1, 1}));
+}
+
+TEST_P(DatabaseTest, NobodyWaitsLongForAReplacementNorItForThem) {
+  db::Database database(withSamples());
+  std::promise<void> begun;
+  std::promise<void> ends;
+  std::jthread slow([&] {
+    EXPECT_TRUE(database.Transaction([&](db::Handle& transaction) -> Result<void> {
+      begun.set_value();
+      ends.get_future().wait();
+      TRY(transaction.Execute("INSERT INTO samples VALUES(1)"));
+      return {};
+    }));
+  });
+  begun.get_future().wait();
+  const auto refused = replace(database, {.Replace = [] { return Result<void>(); }, .Patience = {}});
+  EXPECT_TRUE(refused.error().Text.contains("busy with a long change")) << refused.error().Text;
+  EXPECT_TRUE(database.Execute("SELECT 1"));
+  ends.set_value();
+  slow.join();
+
+  EXPECT_TRUE(replace(database, {.Replace = [&]() -> Result<void> {
+                        std::jthread([&] {
+                          EXPECT_TRUE(database.Execute("SELECT 1").error().Is(DatabaseReplaced));
+                          EXPECT_TRUE(database.UntilReplaced().Ended());
+                        }).join();
+                        return {};
+                      }}));
+  EXPECT_EQ(valuesIn(database), std::vector{1});
+}
+
+TEST_P(DatabaseTest, AWriteThatWaitsAtTheServerDoesNotLandInTheNewTables) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP();
+  const db::Source source = withSamples();
+  db::Database database(source);
+  db::Database other(source);
+  std::future<bool> isStored;
+  const auto recreate = [&]() -> Result<void> {
+    TRY(database.Execute("DROP TABLE samples"));
+    TRY(database.Execute("CREATE TABLE samples(value BIGINT)"));
+    return {};
+  };
+  const auto locked = other.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("LOCK TABLE samples"));
+    isStored = std::async(std::launch::async, [&] {
+      const Errand errand(database.UntilReplaced());
+      return database.Execute("INSERT INTO samples VALUES(1)").has_value();
+    });
+    while (transaction.Query<int>("SELECT COUNT(*) FROM pg_locks WHERE NOT granted")->at(0) == 0)
+      std::this_thread::yield();
+    return replace(database, {.Replace = recreate});
+  });
+  EXPECT_FALSE(locked) << "its session was in the way, too";
+  EXPECT_FALSE(isStored.get());
+  EXPECT_EQ(valuesIn(database), std::vector<int>());
 }
 
 TEST_P(DatabaseTest, SavesExpressionsForBothEngines) {

@@ -46,7 +46,7 @@ class PanelUpdateTest : public test::StoreTest {
 };
 
 TEST_P(PanelUpdateTest, ComparesReleasesByNumberAndBuildsByCommit) {
-  EXPECT_FALSE(Open({})->GetUpdateInfo());
+  EXPECT_FALSE(Open({})->GetUpdateInfo({}));
   const struct {
     const char* Version;
     bool Development;
@@ -66,7 +66,7 @@ TEST_P(PanelUpdateTest, ComparesReleasesByNumberAndBuildsByCommit) {
     const std::string path = fmt::format("/{}", ++page);
     source_.Serve(path, latest);
     ASSERT_TRUE(settings_->SetBool("devChannelEnable", development));
-    const auto info = Open({.Version = version, .Releases = source_.Url(path)})->GetUpdateInfo();
+    const auto info = Open({.Version = version, .Releases = source_.Url(path)})->GetUpdateInfo({});
     ASSERT_TRUE(info) << info.error().Text;
     EXPECT_EQ(info->Channel, development ? "dev" : "stable");
     EXPECT_EQ(info->CurrentVersion, version);

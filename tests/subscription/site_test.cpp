@@ -160,13 +160,18 @@ TEST_P(SiteTest, AFailedReadIsNeverAnEmptySubscription) {
 }
 
 TEST_P(SiteTest, WhileTheDatabaseIsReplacedAppsAreAskedToComeBack) {
-  ASSERT_TRUE(Database().Close());
-  for (const char* target : {"/sub/sub", "/json/sub", "/sub/sub?html=1", "/sub/sub/hwid-status"}) {
-    const web::Response response = get(target);
-    EXPECT_EQ(response.Status, 503) << target;
-    EXPECT_EQ(headerOf(response, "Retry-After"), "5");
-  }
-  Database().Reopen();
+  const auto fetchAll = [&] {
+    for (const char* target : {"/sub/sub", "/json/sub", "/sub/sub?html=1", "/sub/sub/hwid-status"}) {
+      const web::Response response = get(target);
+      EXPECT_EQ(response.Status, 503) << target;
+      EXPECT_EQ(headerOf(response, "Retry-After"), "5");
+    }
+  };
+  const auto replace = [&]() -> Result<void> {
+    std::async(std::launch::async, fetchAll).get();
+    return {};
+  };
+  EXPECT_TRUE(Database().Replace({.Replace = replace}));
   EXPECT_EQ(get("/sub/sub").Status, 200);
 }
 

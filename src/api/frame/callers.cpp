@@ -9,7 +9,6 @@
 #include "web/sessions.h"
 #include "wiring/access.h"
 #include "wiring/storage.h"
-#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -99,11 +98,6 @@ std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
   logger::WarnAboutStranger("session of user {} has ended", session.UserId);
   panel.Sessions.Clear(request);
   return {};
-}
-
-std::optional<User> GetVisitor(const Services& panel, web::Request& request) {
-  const host::Gate::Pass pass(panel.Upkeep.Gate);
-  return GetLoginUser(panel, request);
 }
 
 void SetLoginUser(const Services& panel, web::Request& request, const User& user) {

@@ -29,10 +29,6 @@ bool MayCall(Scope caller, const Route& route, std::string_view method);
 // session whose user was deleted or has a new login epoch.
 std::optional<User> GetLoginUser(const Services& panel, web::Request& request);
 
-// Like GetLoginUser, but waits while an import has closed the database. For requests outside the API, which
-// hold no pass of the upkeep's gate.
-std::optional<User> GetVisitor(const Services& panel, web::Request& request);
-
 // Logs the session in, with a new CSRF token. It ends once the stored login epoch differs from that of
 // `user`.
 void SetLoginUser(const Services& panel, web::Request& request, const User& user);

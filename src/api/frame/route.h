@@ -101,7 +101,6 @@ struct Route {
   bool ListsIssues = false;  // an InvalidBody error is returned with the list of its issues
   bool IsSecret = false;  // the response gets "Cache-Control: no-store"
   const char* File = nullptr;  // name of the form field with an upload, which the handler streams
-  bool IsLong = false;  // may take minutes: runs without a pass of the gate, so that an import needn't wait
 };
 
 // Parses the path parameter ":id", or the named one, as an integer. Fails with BadPathId.

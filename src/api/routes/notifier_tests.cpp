@@ -1,5 +1,4 @@
-// The tests of mail and bots. A silent server holds one up for half a minute, so these are called without a
-// pass of the gate. All they do with the database is read settings.
+// The tests of mail and bots. A silent server holds one up for half a minute.
 #include "api/frame/answer.h"
 #include "api/routes/tables.h"
 #include "base/logger.h"
@@ -12,7 +11,7 @@ Answer testSmtp(const Services& panel, web::Request& request) {
   if (!panel.Notifiers.TestMail)
     return Answer(Fail("email service not available")).Saying("pages.settings.smtpNotInitialized");
   logger::Info("SMTP test: starting...");
-  const notify::MailTest test = panel.Notifiers.TestMail(request.Caller);
+  const notify::MailTest test = panel.Notifiers.TestMail(request.UntilStop);
   if (test.Success) logger::Info("SMTP test: success");
   else logger::Warning("SMTP test failed at {}: {}", test.Stage, test.Msg);
   return web::Response{.Body = ToJson(test).Text};
@@ -34,7 +33,7 @@ std::optional<Answer> refuseTelegram(const Services& panel, bool running) {
 Answer testTgBot(const Services& panel, web::Request& request) {
   const auto& test = panel.Notifiers.TestTelegram;
   if (auto refusal = refuseTelegram(panel, test != nullptr)) return *std::move(refusal);
-  const auto tested = test(request.Caller);
+  const auto tested = test(request.UntilStop);
   if (!tested) return failedTest(panel, request, "pages.settings.tgTestFailed", tested.error());
   return Nothing();
 }
@@ -42,7 +41,7 @@ Answer testTgBot(const Services& panel, web::Request& request) {
 Answer tgBotCapabilities(const Services& panel, web::Request& request) {
   const auto& ask = panel.Notifiers.TelegramCapabilities;
   if (auto refusal = refuseTelegram(panel, ask != nullptr)) return *std::move(refusal);
-  const auto capabilities = ask(request.Caller);
+  const auto capabilities = ask(request.UntilStop);
   if (!capabilities) return failedTest(panel, request, "pages.settings.tgTestFailed", capabilities.error());
   return *capabilities;
 }
@@ -53,7 +52,7 @@ Answer testDiscord(const Services& panel, web::Request& request) {
     return Answer(Fail("discord service not available")).Saying("pages.settings.discordNotInitialized");
   if (!panel.Storage.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false))
     return Answer(Fail("discord bot disabled")).Saying("pages.settings.discordBotNotEnabled");
-  const auto tested = test(request.Caller);
+  const auto tested = test(request.UntilStop);
   if (!tested) return failedTest(panel, request, "pages.settings.discordTestFailed", tested.error());
   return Nothing();
 }
@@ -64,26 +63,22 @@ constexpr Route routes[] = {
      .Handler = testSmtp,
      .Summary = "Send a test mail",
      .Reply = Shape<notify::MailTest>(),
-     .HasEnvelope = false,
-     .IsLong = true},
+     .HasEnvelope = false},
     {.Method = "POST",
      .Pattern = "/setting/testTgBot",
      .Handler = testTgBot,
      .Succeeded = "pages.settings.tgTestSuccess",
-     .Summary = "Send a test message to the Telegram admins",
-     .IsLong = true},
+     .Summary = "Send a test message to the Telegram admins"},
     {.Method = "POST",
      .Pattern = "/setting/tgBotCapabilities",
      .Handler = tgBotCapabilities,
      .Summary = "Read what the Telegram bot may do",
-     .Reply = Shape<notify::telegram::BotCapabilities>(),
-     .IsLong = true},
+     .Reply = Shape<notify::telegram::BotCapabilities>()},
     {.Method = "POST",
      .Pattern = "/setting/testDiscord",
      .Handler = testDiscord,
      .Succeeded = "pages.settings.discordTestSuccess",
-     .Summary = "Send a test message to the Discord channel",
-     .IsLong = true},
+     .Summary = "Send a test message to the Discord channel"},
 };
 
 }  // namespace

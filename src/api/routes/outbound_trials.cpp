@@ -1,5 +1,4 @@
-// Tests of outbounds, and the scan for sites that a REALITY inbound can pose as. Either may take minutes, so
-// these are called without a pass of the gate: they touch the database only where they take one themselves.
+// Tests of outbounds, and the scan for sites that a REALITY inbound can pose as. Either may take minutes.
 #include "api/routes/tables.h"
 #include "base/text.h"
 #include "net/url.h"
@@ -7,7 +6,6 @@
 #include "wiring/outbounds.h"
 #include "wiring/servers.h"
 #include "wiring/storage.h"
-#include "wiring/upkeep.h"
 
 namespace api {
 namespace {
@@ -52,11 +50,8 @@ struct OutboundsTestForm {
 };
 
 Result<outbounds::TestRequest> requestOf(const Services& panel, const Context& caller, const auto& form) {
-  const std::string stored = [&] {
-    const host::Gate::Pass pass(panel.Upkeep.Gate);
-    panel.Servers.AmneziaWGSync.ApplyOutbounds(caller);  // for one that has just been saved
-    return panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
-  }();
+  panel.Servers.AmneziaWGSync.ApplyOutbounds(caller);  // for one that has just been saved
+  const std::string stored = panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
   const std::string url = TRY(net::SanitizePublicHTTPURL(caller, stored, false));
   return outbounds::TestRequest{.Mode = form.Mode,
                                 .Url = url,
@@ -67,15 +62,15 @@ Result<outbounds::TestRequest> requestOf(const Services& panel, const Context& c
 Answer testOutbound(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OutboundTestForm>(request));
   if (form.Outbound.Text.empty()) return Fail("outbound parameter is required\n");
-  const auto asked = TRY(requestOf(panel, request.Caller, form));
-  return panel.Outbounds.Tests.TestOutbound(request.Caller, form.Outbound.Text, asked);
+  const auto asked = TRY(requestOf(panel, request.UntilStop, form));
+  return panel.Outbounds.Tests.TestOutbound(request.UntilStop, form.Outbound.Text, asked);
 }
 
 Answer testOutbounds(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<OutboundsTestForm>(request));
   if (form.Outbounds.Text.empty()) return Fail("outbounds parameter is required\n");
-  const auto asked = TRY(requestOf(panel, request.Caller, form));
-  return TRY(panel.Outbounds.Tests.TestOutbounds(request.Caller, form.Outbounds.Text, asked));
+  const auto asked = TRY(requestOf(panel, request.UntilStop, form));
+  return TRY(panel.Outbounds.Tests.TestOutbounds(request.UntilStop, form.Outbounds.Text, asked));
 }
 
 // REALITY targets -----------------------------------------------------------------------------------------
@@ -111,19 +106,16 @@ Answer scanRealityTarget(const Services&, web::Request& request) {
   const std::int64_t version = ParseInteger(form.Xver.Text).value_or(0);
   const bool allowsPrivate = form.AllowPrivate.Text == "true";
   return TRY(outbounds::ScanRealityTarget(
-      request.Caller, {.Address = form.Target,
-                       .ServerName = form.Sni,
-                       .ProxyProtocol = static_cast<int>(std::clamp<std::int64_t>(version, 0, 2)),
-                       .Reach = allowsPrivate ? net::Reach::Private : net::Reach::Public}));
+      request.UntilStop, {.Address = form.Target,
+                          .ServerName = form.Sni,
+                          .ProxyProtocol = static_cast<int>(std::clamp<std::int64_t>(version, 0, 2)),
+                          .Reach = allowsPrivate ? net::Reach::Private : net::Reach::Public}));
 }
 
 Answer scanRealityTargets(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadBody<ScansForm>(request));
-  const std::vector<std::string> targets = [&] {
-    const host::Gate::Pass pass(panel.Upkeep.Gate);
-    return outbounds::RealityTargets(panel.Storage.Settings, form.Targets);
-  }();
-  return outbounds::ScanRealityTargets(request.Caller, targets);
+  return outbounds::ScanRealityTargets(request.UntilStop,
+                                       outbounds::RealityTargets(panel.Storage.Settings, form.Targets));
 }
 
 constexpr Route routes[] = {
@@ -135,24 +127,21 @@ constexpr Route routes[] = {
                 "through a core of its own; mode real measures the first request. A tunnel in use is tested "
                 "through the running core. One that a test would stop for others needs mayInterrupt",
      .Body = Shape<OutboundTestForm>(),
-     .Reply = Shape<outbounds::TestOutboundResult>(),
-     .IsLong = true},
+     .Reply = Shape<outbounds::TestOutboundResult>()},
     {.Method = "POST",
      .Pattern = "/xray/testOutbounds",
      .Handler = testOutbounds,
      .Failed = wentWrong,
      .Summary = "Test up to 50 outbounds in the same way",
      .Body = Shape<OutboundsTestForm>(),
-     .Reply = ListShape<outbounds::TestOutboundResult>(),
-     .IsLong = true},
+     .Reply = ListShape<outbounds::TestOutboundResult>()},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTarget",
      .Handler = scanRealityTarget,
      .Failed = cantScan,
      .Summary = "Tell whether a REALITY inbound can pose as a site",
      .Body = {.Example = R"({"target": "example.org:443", "sni": "", "xver": 0, "allowPrivate": false})"},
-     .Reply = Shape<outbounds::RealityScanResult>(),
-     .IsLong = true},
+     .Reply = Shape<outbounds::RealityScanResult>()},
     {.Method = "POST",
      .Pattern = "/server/scanRealityTargets",
      .Handler = scanRealityTargets,
@@ -160,8 +149,7 @@ constexpr Route routes[] = {
      .Summary = "The same for a list of sites, addresses and ranges with commas, or without one for the "
                 "candidates in the settings; the best come first",
      .Body = Shape<ScansForm>(),
-     .Reply = ListShape<outbounds::RealityScanResult>(),
-     .IsLong = true},
+     .Reply = ListShape<outbounds::RealityScanResult>()},
 };
 
 }  // namespace

@@ -127,8 +127,8 @@ Result<std::optional<bool>> readChannel(web::Request& request) {
   return development;
 }
 
-Answer getPanelUpdateInfo(const Services& panel, web::Request&) {
-  const auto info = panel.Host.PanelUpdate.GetUpdateInfo();
+Answer getPanelUpdateInfo(const Services& panel, web::Request& request) {
+  const auto info = panel.Host.PanelUpdate.GetUpdateInfo(request.UntilStop);
   if (info) return *info;
   logger::Debug("panel update check failed: {}", info.error().Text);
   return Envelope(false, "", RawJson());  // no message: the pages check in the background

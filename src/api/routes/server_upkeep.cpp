@@ -1,5 +1,4 @@
-// Releases of the core, geofiles, and the backup and import of the database. Unlike most handlers, these are
-// called without a pass of the gate.
+// Releases of the core, geofiles, and the backup and import of the database.
 #include "api/routes/tables.h"
 #include "web/multipart.h"
 #include "wiring/upkeep.h"
@@ -38,14 +37,12 @@ web::Response download(host::BackupFile backup, Places::Place place) {
 }
 
 Answer getDb(const Services& panel, web::Request& request) {
-  const host::Gate::Pass pass(panel.Upkeep.Gate);
   Places::Place place = TRY(panel.Upkeep.Backups.BeginDownload());
   return download(TRY(panel.Upkeep.Backups.GetDb(request.Caller, request.GetHeader("Host"))),
                   std::move(place));
 }
 
 Answer getMigration(const Services& panel, web::Request&) {
-  const host::Gate::Pass pass(panel.Upkeep.Gate);
   Places::Place place = TRY(panel.Upkeep.Backups.BeginDownload());
   return download(TRY(panel.Upkeep.Backups.GetMigration()), std::move(place));
 }
@@ -87,43 +84,37 @@ constexpr Route routes[] = {
      .Handler = getXrayVersion,
      .Failed = "getVersion",
      .Summary = "List the releases of the core that can be installed",
-     .Reply = {.Example = R"(["v26.7.28", "v26.6.27"])"},
-     .IsLong = true},
+     .Reply = {.Example = R"(["v26.7.28", "v26.6.27"])"}},
     {.Method = "POST",
      .Pattern = "/server/installXray/:version",
      .Handler = installXray,
      .Succeeded = coreInstalled,
      .Failed = coreInstalled,
-     .Summary = "Download a release of the core, verify it and start it",
-     .IsLong = true},
+     .Summary = "Download a release of the core, verify it and start it"},
     {.Method = "POST",
      .Pattern = "/server/updateGeofile",
      .Handler = updateGeofile,
      .Succeeded = geofileUpdated,
      .Failed = geofileUpdated,
-     .Summary = "Update all known geofiles, and restart the core if one has changed",
-     .IsLong = true},
+     .Summary = "Update all known geofiles, and restart the core if one has changed"},
     {.Method = "POST",
      .Pattern = "/server/updateGeofile/:fileName",
      .Handler = updateGeofile,
      .Succeeded = geofileUpdated,
      .Failed = geofileUpdated,
-     .Summary = "Update one geofile, such as geoip.dat, and restart the core if it has changed",
-     .IsLong = true},
+     .Summary = "Update one geofile, such as geoip.dat, and restart the core if it has changed"},
     {.Method = "GET",
      .Pattern = "/server/getDb",
      .Handler = getDb,
      .Failed = noBackup,
      .Summary = "Download a backup: a SQLite file, or on PostgreSQL an archive of pg_dump",
-     .IsSecret = true,
-     .IsLong = true},
+     .IsSecret = true},
     {.Method = "GET",
      .Pattern = "/server/getMigration",
      .Handler = getMigration,
      .Failed = noBackup,
      .Summary = "Download the database in a form that a panel on the other engine imports",
-     .IsSecret = true,
-     .IsLong = true},
+     .IsSecret = true},
     {.Method = "POST",
      .Pattern = "/server/importDB",
      .Handler = importDB,
@@ -131,8 +122,7 @@ constexpr Route routes[] = {
      .Summary = "Replace the database with a backup, then restart the core and the panel",
      .Reply = {.Example = R"("The database has been successfully imported.")"},
      .Query = "keepHostSettings",
-     .File = "db",
-     .IsLong = true},
+     .File = "db"},
 };
 
 }  // namespace

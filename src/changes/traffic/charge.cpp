@@ -71,6 +71,16 @@ bool Charge::BookCoreTraffic() {
   return bookOutbounds() && booked;
 }
 
+void Charge::ForgetUncharged() {
+  const auto forget = [this](store::Write&) -> Result<void> {
+    booking_.Forget();
+    owners_.Forget();
+    sources_.Xray.Counters().DropUntilRestart();
+    return {};
+  };
+  logged("forget uncharged traffic failed:", sources_.Writer.Run(forget));
+}
+
 Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   bool isCounted = false;
   TrafficBatch batch;
@@ -137,13 +147,6 @@ Result<void> Charge::addUnbooked(store::Write& write) {
 
 void Charge::BookUntilNow() {
   if (sources_.Xray.ReadCounters()) BookCoreTraffic();
-}
-
-void Charge::ForgetRows() {
-  std::ignore = sources_.Writer.Run([this](store::Write&) -> Result<void> {
-    owners_.Forget();
-    return {};
-  });
 }
 
 bool Charge::bookOutbounds() {

@@ -65,8 +65,9 @@ class Charge {
   // See Hooks::ClientRenamed.
   void FollowRename(const std::string& from, const std::string& to) { owners_.NoteRename(from, to); }
 
-  // Call it when the database has been replaced.
-  void ForgetRows();
+  // Drops what is counted and not charged yet, until the core is restarted. Call it when the clients' rows
+  // have been replaced.
+  void ForgetUncharged();
 
  private:
   Result<Outcome> run(const store::Writer::Work& count);

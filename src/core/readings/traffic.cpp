@@ -63,8 +63,9 @@ void TrafficCounters::Take(const std::vector<Counter>& counters) {
     const std::int64_t flowed = counter.Value - (counter.Value < amount.Counted ? 0 : amount.Counted);
     amount.Counted = counter.Value;
     amount.News += flowed;
-    amount.Unbooked += flowed;
     entry.IsNews = true;
+    if (drops_) continue;
+    amount.Unbooked += flowed;
     // A client's counters outlive its connections and even the client, so standing still is no use of it.
     if (flowed > 0 || isNew || entries != &clients_.Present) entry.IsOwed = true;
     if (entry.IsGivenUp && entries == &clients_.Present)
@@ -87,6 +88,7 @@ void TrafficCounters::prune() {
 void TrafficCounters::Restart() {
   const std::lock_guard turn(read_);
   std::lock_guard lock(mutex_);
+  drops_ = false;
   for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
     for (auto& [name, entry] : *entries) {
       entry.Up.Counted = entry.Down.Counted = 0;
@@ -137,6 +139,21 @@ void TrafficCounters::Return(Named named, const std::vector<std::string>& return
       entry->second.Down.Unbooked += former.mapped().Down;
       entry->second.IsOwed = true;
     }
+  }
+}
+
+void TrafficCounters::DropUntilRestart() {
+  std::lock_guard lock(mutex_);
+  drops_ = true;
+  for (Entries* entries : {&inbounds_.Present, &outbounds_, &clients_.Present})
+    for (auto& [name, entry] : *entries) {
+      entry.Up.Unbooked = entry.Down.Unbooked = 0;
+      entry.IsOwed = false;
+    }
+  for (Names* names : {&inbounds_, &clients_}) {
+    names->GivenUp.clear();
+    names->Replaced.clear();
+    names->HandedOver.clear();
   }
 }
 

@@ -66,6 +66,10 @@ class TrafficCounters {
   // reading of the earlier core.
   void Restart();
 
+  // Drops the traffic that has not been booked, and all that this core still counts: the rows of its clients
+  // have been replaced.
+  void DropUntilRestart();
+
   // Returns the traffic since the previous call, for pages and reports, with every counter that was read.
   // Independent of booking.
   CoreTraffic News();
@@ -134,6 +138,7 @@ class TrafficCounters {
   Names inbounds_;
   Names clients_;
   Entries outbounds_;
+  bool drops_ = false;
 };
 
 }  // namespace core

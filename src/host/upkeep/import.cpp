@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "db/postgres_tools.h"
@@ -91,6 +92,7 @@ Result<Upload> Import::NewUpload() const {
 Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
   const ImportKind kind = TRY(SniffUploadKind(upload.Path));
   const std::lock_guard turn(sources_.Core.Turn);
+  TRY(Errand::Check());  // another import may have replaced the caller's user
   if (sources_.Database.IsPostgres()) {
     if (kind == ImportKind::Unrecognized)
       return Fail(
@@ -110,8 +112,11 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
 Result<void> Import::FinishInterrupted() const {
   if (!sources_.Database.IsPostgres() || !TRY(store::FinishRestore(sources_.Database))) return {};
   logger::Warning("Import: completing a restore that was interrupted");
-  TRY(adopt(sources_.Database, {}));
-  hooks_.DatabaseReplaced();
+  TRY(sources_.Database.Replace(
+      {.Replace = [this] { return adopt(sources_.Database, {}); }, .Forget = hooks_.DatabaseReplaced}));
+  if (!sources_.Core.Running()) return {};
+  if (const auto started = restartCore(); !started)
+    logger::Warning("Import: the core doesn't start with the restored database: {}", started.error().Text);
   return {};
 }
 
@@ -134,7 +139,9 @@ Result<void> Import::importSQLite(const Upload& upload, ImportKind kind, const K
   if (const auto removed = db::RemoveSQLite(staged); !removed)
     return Wrap(removed.error(), "Error removing existing temporary db file");
   Result<void> swapped = stage(upload, kind, staged, kept);
-  if (swapped) swapped = sources_.Gate.WhileShut([&] { return swapFiles(staged, fallback); });
+  if (swapped)
+    swapped = sources_.Database.Replace(
+        {.Replace = [&] { return swapFiles(staged, fallback); }, .Forget = hooks_.DatabaseReplaced});
   removeOrWarn(staged, "temp");
   TRY(swapped);
 
@@ -153,10 +160,7 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
     logger::Warning("Failed to close existing DB before replacement: {}", closed.error().Text);
   Result<void> swapped = moveInPlace(staged, database.Path(), fallback);
   if (swapped) swapped = openOrFallBack(database, fallback);
-  if (swapped) {
-    hooks_.DatabaseReplaced();
-    return {};
-  }
+  if (swapped) return {};
   if (const auto reopened = store::InitDB(database); !reopened)
     logger::Warning("Failed to reopen the database after import error: {}", reopened.error().Text);
   return swapped;
@@ -199,14 +203,14 @@ Result<void> Import::migrateSQLiteIntoPostgres(const Upload& upload, ImportKind 
 // Calls `replace` while the database is closed. If it fails, it must have changed nothing.
 Result<void> Import::replacePostgres(const std::function<Result<void>()>& replace) {
   Result<void> reopened;
-  TRY(sources_.Gate.WhileShut([&] {
+  const auto replaceClosed = [&] {
     if (const auto closed = sources_.Database.Close(); !closed)
       logger::Warning("Failed to close existing DB before restore: {}", closed.error().Text);
     const Result<void> replaced = replace();
     reopened = store::InitDB(sources_.Database);
-    if (replaced) hooks_.DatabaseReplaced();
     return replaced;
-  }));
+  };
+  TRY(sources_.Database.Replace({.Replace = replaceClosed, .Forget = hooks_.DatabaseReplaced}));
   const auto started = restartCore();
   if (!reopened) return Wrap(reopened.error(), "Restore finished but reopening the database failed");
   if (!started) return FailAs(ImportStands, "Restored DB but failed to start Xray: {}", started.error().Text);
@@ -250,7 +254,7 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
   return {};
 }
 
-Result<void> Import::restartCore() {
+Result<void> Import::restartCore() const {
   InstalledCore& core = sources_.Core;
   // Without the stop, a configuration that is held back would leave the old clients served.
   if (const auto stopped = core.Running() ? core.Stop() : Result<void>(); !stopped)

@@ -5,16 +5,14 @@
 //   TRY(import.ImportDB(upload, HostSettings::Keep));
 //
 // The upload is checked and prepared first, and then takes the database's place in one step: a failure or a
-// kill leaves the old database or the new one. Requests and jobs wait at the gate during that step;
-// other users of the database get db::Closed. The core serves the old clients until the new database is in
-// place.
+// kill leaves the old database or the new one. See db::Database::Replace for those who use it meanwhile. The
+// core serves the old clients until the new database is in place.
 #pragma once
 
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/sealing.h"
 #include "db/database.h"
-#include "host/upkeep/gate.h"
 #include "host/upkeep/installed_core.h"
 #include "host/upkeep/uploads.h"
 
@@ -40,13 +38,12 @@ class Import {
     db::Database& Database;
     const ::Codec& Codec;
     InstalledCore& Core;
-    host::Gate& Gate;
   };
   struct Hooks {
     // Brings the data of a database that nobody else uses into today's form. Logs its own failures.
     std::function<void(db::Database&)> Migrate;
 
-    // The database was replaced: whatever was read from it is void. Called before the core is restarted.
+    // See db::Database::Replacement::Forget. Called before the core is restarted.
     std::function<void()> DatabaseReplaced;
   };
   Import(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
@@ -56,7 +53,7 @@ class Import {
   // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Only such an archive
   // honours HostSettings::Keep on PostgreSQL. Restarts the core if there is one; fails with ImportStands if
   // it doesn't start. After that, as after a success, the caller restarts the web server, whose settings may
-  // have changed. The caller must hold no pass of the gate.
+  // have changed.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
 
   // Completes an import if the panel was killed or lost its database just after pg_restore. Call it before
@@ -79,7 +76,7 @@ class Import {
   Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
                      const Kept& kept) const;
   Result<void> adopt(db::Database& imported, const Kept& kept) const;
-  Result<void> restartCore();
+  Result<void> restartCore() const;
 
   const Sources sources_;
   const Hooks hooks_;

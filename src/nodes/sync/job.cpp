@@ -1,6 +1,7 @@
 #include "nodes/sync/job.h"
 
 #include "base/due.h"
+#include "base/errand.h"
 #include "base/logger.h"
 #include "store/nodes/rows.h"
 
@@ -54,7 +55,7 @@ std::optional<NodeTrafficNews> NodeTrafficSyncJob::Run(const Context& context) {
   if (context.Ended()) return std::nullopt;
   enforceLimits();
   sources_.Online.RefreshLocalOnline({}, {}, clock_(), onlineWindow);
-  if (outcome.IsVisible) hooks_.NotifyPages(changes::Stale::Inbounds);
+  if (outcome.IsVisible) notifyPages_(changes::Stale::Inbounds);
   return NodeTrafficNews{.ActiveEmails = std::move(outcome.ActiveEmails), .Speeds = takeSpeeds()};
 }
 
@@ -93,15 +94,16 @@ void NodeTrafficSyncJob::work(const Context& context) {
   --workers_;
 }
 
-// An import of the database can't wait for a slow node.
+// What a slow node answers is of no use after an import, and its successor in the new database waits for the
+// turn.
 NodeSync::Outcome NodeTrafficSyncJob::synchronize(const Context& context, const Turn& turn) {
   NodeSync::Outcome outcome;
   RunGuarded(fmt::format("node-traffic-sync:{}", turn.NodeId), [&] {
-    hooks_.AtGate([&](const Context& gate) {
-      const Context either = context.WithCancel();
-      const auto watch = gate.OnCancel([&] { either.Cancel(); });
-      outcome = sources_.Sync.Run(either, turn.NodeId, turn.Due);
-    });
+    const Context basis = sources_.Database.UntilReplaced();
+    const Errand errand(basis);
+    const Context either = context.WithCancel();
+    const auto watch = basis.OnCancel([&] { either.Cancel(); });
+    outcome = sources_.Sync.Run(either, turn.NodeId, turn.Due);
   });
   return outcome;
 }
@@ -115,7 +117,7 @@ void NodeTrafficSyncJob::WaitUntilIdle() {
 void NodeTrafficSyncJob::enforceLimits() {
   const auto charged = sources_.Charge.AddTraffic({}, {});
   if (!charged) logger::Warning("node traffic sync: depletion check failed: {}", charged.error().Text);
-  else if (charged->ClientsDisabled) hooks_.NotifyPages(changes::Stale::Inbounds);
+  else if (charged->ClientsDisabled) notifyPages_(changes::Stale::Inbounds);
 }
 
 std::optional<std::vector<core::Traffic>> NodeTrafficSyncJob::takeSpeeds() {

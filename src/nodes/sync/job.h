@@ -25,16 +25,9 @@ class NodeTrafficSyncJob {
     changes::Charge& Charge;
     nodes::NodeSync& Sync;
   };
-  // Calls `work`, which uses the database, when no import is replacing that. The context that it passes on
-  // ends when an import begins to wait for the work.
-  using AtGate = std::function<void(const std::function<void(const Context&)>& work)>;
-
-  struct Hooks {
-    NodeTrafficSyncJob::AtGate AtGate;
-    std::function<void(changes::Stale)> NotifyPages;  // must not block
-  };
-  NodeTrafficSyncJob(Sources sources, Hooks hooks, Clock clock)
-      : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
+  // `notifyPages` must not block.
+  NodeTrafficSyncJob(Sources sources, std::function<void(changes::Stale)> notifyPages, Clock clock)
+      : sources_(sources), notifyPages_(std::move(notifyPages)), clock_(std::move(clock)) {}
 
   // Returns after some seconds at the latest, and nullopt if there are no nodes. Never call it twice at a
   // time.
@@ -56,7 +49,7 @@ class NodeTrafficSyncJob {
   std::optional<std::vector<core::Traffic>> takeSpeeds();
 
   const Sources sources_;
-  const Hooks hooks_;
+  const std::function<void(changes::Stale)> notifyPages_;
   const Clock clock_;
 
   // Used by Run alone.

@@ -33,7 +33,8 @@ void takeInput(const Tools& tools, const Message& message, Awaited input, Level 
 }
 
 Router::Hooks makeHooks(const Tools& tools) {
-  return {.IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
+  return {.UntilReplaced = [&tools] { return tools.Panel.Database.UntilReplaced(); },
+          .IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
           .OwnsClient = [&tools](std::int64_t user,
                                  const std::string& email) { return OwnsClient(tools, user, email); },
           .TakeMarker = [&tools](const Message& message,

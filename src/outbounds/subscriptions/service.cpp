@@ -254,17 +254,15 @@ net::Request Subscriptions::requestFor(const Context& context,
 Result<Subscriptions::Fetched> Subscriptions::fetch(const Context& context,
                                                     const OutboundSubscription& subscription) const {
   net::Request request = requestFor(context, subscription);
-  return hooks_.DoLongWork([&]() -> Result<Fetched> {
-    request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
-    const std::string url = request.Url;
-    const std::string body = TRY(download(sources_.Http, context, std::move(request)));
-    std::vector<ParseResult> links = ParseSubscriptionBody(body);
-    // Servers send error pages with the status 200, too.
-    if (links.empty()) return Fail("the answer holds no link that can be read");
-    Fetched fetched = TRY(judgeLinks(context, std::move(links), subscription.Id));
-    fetched.Url = url;
-    return fetched;
-  });
+  request.Url = TRY(net::SanitizePublicHTTPURL(context, request.Url, request.AllowPrivate));
+  const std::string url = request.Url;
+  const std::string body = TRY(download(sources_.Http, context, std::move(request)));
+  std::vector<ParseResult> links = ParseSubscriptionBody(body);
+  // Servers send error pages with the status 200, too.
+  if (links.empty()) return Fail("the answer holds no link that can be read");
+  Fetched fetched = TRY(judgeLinks(context, std::move(links), subscription.Id));
+  fetched.Url = url;
+  return fetched;
 }
 
 Result<Subscriptions::Fetched> Subscriptions::judgeLinks(const Context& context,

@@ -8,7 +8,6 @@
 #include "core/trial/outbound_verdicts.h"
 #include "model/links/result.h"
 #include "net/http_client.h"
-#include "outbounds/long_work.h"
 #include "store/outbounds/subscriptions.h"
 #include "store/panel/settings.h"
 
@@ -30,7 +29,6 @@ class Subscriptions {
   struct Hooks {
     // There may be other outbounds than before. Needs no restart if there are none.
     std::function<void()> NeedReconcile = [] {};
-    LongWork DoLongWork;
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
 

@@ -45,7 +45,7 @@ Result<std::string> NordService::get(const Context& context, const std::string& 
                        .Time = std::chrono::seconds(15),
                        .BodyLimit = 10 << 20,
                        .LongBody = net::Request::IsCut};
-  const auto answer = TRY(doLongWork_([&] { return http_.Send(context, std::move(request)); }));
+  const auto answer = TRY(http_.Send(context, std::move(request)));
   if (answer.Status != 200) return Fail("NordVPN API error: {}", net::DescribeStatus(answer.Status));
   return answer.Body;
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "net/http_client.h"
-#include "outbounds/long_work.h"
 #include "store/panel/settings.h"
 
 namespace outbounds {
@@ -11,9 +10,8 @@ namespace outbounds {
 class NordService {
  public:
   // `api` is the address of NordVPN's public API.
-  NordService(store::Settings& settings, const net::HttpClient& http, std::string api,
-              LongWork doLongWork = {})
-      : settings_(settings), http_(http), api_(std::move(api)), doLongWork_(std::move(doLongWork)) {}
+  NordService(store::Settings& settings, const net::HttpClient& http, std::string api)
+      : settings_(settings), http_(http), api_(std::move(api)) {}
 
   // Returns the countries that have WireGuard servers, as NordVPN's JSON.
   Result<std::string> GetCountries(const Context& context) const;
@@ -41,7 +39,6 @@ class NordService {
   store::Settings& settings_;
   const net::HttpClient& http_;
   const std::string api_;
-  const LongWork doLongWork_;
 };
 
 }  // namespace outbounds

@@ -198,7 +198,7 @@ Result<std::string> WarpService::send(const Context& context, const Call& call) 
     request.Headers.push_back({"Content-Type", "application/json"});
     request.Body = CompactJson(call.Body);
   }
-  auto answer = TRY(sources_.DoLongWork([&] { return sources_.Http.Send(context, std::move(request)); }));
+  auto answer = TRY(sources_.Http.Send(context, std::move(request)));
   if (answer.Status / 100 == 2) return std::move(answer.Body);
 
   const auto refusal = ParseJson(answer.Body);

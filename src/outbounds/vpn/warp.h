@@ -6,7 +6,6 @@
 
 #include "core/template/template.h"
 #include "net/http_client.h"
-#include "outbounds/long_work.h"
 
 namespace outbounds {
 
@@ -19,7 +18,6 @@ class WarpService {
     std::function<std::string()> Proxy;  // see net::Request::Proxy
     Clock Now;
     std::string Api;  // the address of WARP's API
-    LongWork DoLongWork;
   };
   explicit WarpService(Sources sources) : sources_(std::move(sources)) {}
 

@@ -2,6 +2,7 @@
 
 #include "base/compression.h"
 #include "base/encoding.h"
+#include "base/errand.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "runtime/runtime.h"
@@ -75,6 +76,7 @@ Result<RawJson> NodeApi::Post(const Context& context, const std::string& path, c
 
 Result<RawJson> NodeApi::call(const Context& context, const std::string& method, const std::string& path,
                               const NodeBody& body) {
+  TRY(Errand::Check());
   if (Node.ApiToken.empty() && Node.TlsVerifyMode != "mtls") return Fail("node has no API token configured");
   const auto answer = transport_.Send(context, Node, path, requestOf(method, body));
   if (!answer && answer.error().Is(net::TooLarge))

@@ -1,5 +1,6 @@
 #include "runtime/node/panel_router.h"
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "model/protocols/table.h"
 #include "store/directory/entries.h"
@@ -22,6 +23,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
 // The row is read under the mutex, so that no record from before an invalidation is kept after it.
 Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
   const std::lock_guard lock(mutex_);
+  TRY(Errand::Check());  // the id may be another node's now
   if (const auto known = nodes_.find(nodeId); known != nodes_.end()) return known->second;
   Node node = TRY(store::GetNode(database_, nodeId));
   if (!transport_) return Fail("node {} can't be reached from here", node.Name);

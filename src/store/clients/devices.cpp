@@ -1,5 +1,6 @@
 #include "store/clients/devices.h"
 
+#include "base/errand.h"
 #include "base/hash.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -162,6 +163,7 @@ void Devices::addUnstored(const std::string& subId, std::set<std::string>& hashe
 }
 
 bool Devices::remember(Sighting sighting) {
+  if (Errand::IsVoid()) return true;  // he will ask again, and the device is then judged anew
   ClientHwid& device = sighting.Device;
   const auto first = sightings_.lower_bound({device.SubID, ""});
   const auto end = sightings_.lower_bound({device.SubID + '\0', ""});  // the next possible id
@@ -171,6 +173,11 @@ bool Devices::remember(Sighting sighting) {
   if (known.Device.FirstSeen) device.FirstSeen = known.Device.FirstSeen;
   known = std::move(sighting);
   return true;
+}
+
+void Devices::ForgetSightings() {
+  const std::lock_guard lock(mutex_);
+  sightings_.clear();
 }
 
 void Devices::StoreSightings() {

@@ -72,6 +72,9 @@ class Devices {
   // the next call tries again. For one thread at a time.
   void StoreSightings();
 
+  // Drops them instead. For an import of the database.
+  void ForgetSightings();
+
   // Returns nullopt if no enabled client has the subscription id.
   Result<std::optional<HwidSlotStatus>> HwidSlotStatusForSubID(const std::string& subId);
 

@@ -1,5 +1,7 @@
 #include "store/directory/tombstones.h"
 
+#include "base/errand.h"
+
 namespace store {
 namespace {
 
@@ -10,6 +12,7 @@ constexpr UnixMs lifetime = 90'000;
 void ClientTombstones::Add(const std::vector<std::string>& emails) {
   const UnixMs now = clock_();
   const std::lock_guard lock(mutex_);
+  if (Errand::IsVoid()) return;  // the client was deleted from another database
   for (const std::string& email : emails)
     if (!email.empty()) stamps_[email] = now;
   std::erase_if(stamps_, [&](const auto& stamp) { return stamp.second < now - lifetime; });

@@ -1,5 +1,6 @@
 #include "subscription/serving/fetch_log.h"
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "store/traffic/fetches.h"
 
@@ -7,7 +8,12 @@ namespace subscription {
 
 void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
   const std::lock_guard lock(mutex_);
-  fetched_[subId] = clock_();
+  if (!Errand::IsVoid()) fetched_[subId] = clock_();
+}
+
+void FetchLog::Forget() {
+  const std::lock_guard lock(mutex_);
+  fetched_.clear();
 }
 
 void FetchLog::Store() {

@@ -15,6 +15,9 @@ class FetchLog {
 
   void RecordSubscriptionFetch(const std::string& subId);
 
+  // Drops the times that are not stored yet. For an import of the database.
+  void Forget();
+
   // Stores the times that were recorded since the last call, in one write. Logs a failure.
   void Store();
 

@@ -89,7 +89,7 @@ class ImportDuringCallsTest : public ProvidersApiTest {
   }
 
   void Import() {
-    Imports += Panel().Upkeep.Gate.WhileShut([] { return Result<void>(); }).has_value();
+    Imports += Database().Replace({.Replace = [] { return Result<void>(); }}).has_value();
   }
 
   std::atomic<int> Imports = 0;

@@ -96,7 +96,7 @@ TEST_P(NodeJobTest, AnImportWaitsForNoSlowNode) {
   });
   const auto run = std::async(std::launch::async, [&] { wings.Nodes.TrafficSyncJob.Run(Context()); });
   isAsked.get_future().wait();
-  EXPECT_TRUE(wings.Upkeep.Gate.WhileShut([] { return Result<void>(); }));
+  EXPECT_TRUE(Database().Replace({.Replace = [] { return Result<void>(); }}));
   EXPECT_EQ(calls, 2) << "the rest is for the next run";
   answers.set_value();
 }

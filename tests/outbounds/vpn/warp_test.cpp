@@ -30,13 +30,13 @@ class WarpTest : public test::VpnTest {
     warp_.emplace(WarpService::Sources{.Settings = Settings(),
                                        .Template = *template_,
                                        .Http = Http,
-                                       .Proxy = [] { return ""; },
+                                       .Proxy =
+                                           [this] {
+                                             if (Meanwhile) std::exchange(Meanwhile, nullptr)();
+                                             return "";
+                                           },
                                        .Now = TestClock(),
-                                       .Api = Provider.Url(),
-                                       .DoLongWork = {[this](auto& work) {
-                                         work();
-                                         if (Meanwhile) std::exchange(Meanwhile, nullptr)();
-                                       }}});
+                                       .Api = Provider.Url()});
   }
 
   WarpService& warp() { return *warp_; }

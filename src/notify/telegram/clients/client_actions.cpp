@@ -109,10 +109,7 @@ constexpr ConfirmedChange changes[] = {
 };
 
 void change(const Tools& tools, const Press& press, const ConfirmedChange& change) {
-  const auto changed = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return change.Make(tools.Panel, press.Email);
-  }();
+  const auto changed = change.Make(tools.Panel, press.Email);
   if (!changed) logger::Warning("Telegram bot: {}: {}", change.Code, Trim(changed.error().Text));
   answer(tools, press, changed.value_or(failed));
   change.Screen(tools, press.By.Chat, press.Email);
@@ -198,7 +195,6 @@ void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) 
 
 Result<void> applyLimit(const PanelServices& panel, const LimitKind& limit, const Entry& entry) {
   if (entry.Numbers.empty()) return Fail("{} has no value", Quoted(entry.Email));
-  const host::Gate::Pass pass(panel.Gate);
   return limit.Set(panel, entry.Email, *ParseInteger(entry.Numbers[0]));
 }
 

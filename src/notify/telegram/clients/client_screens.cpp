@@ -19,7 +19,6 @@ constexpr std::string_view botAddress = "https://t.me/";
 
 // Returns nullopt if there is no such client.
 std::optional<ClientTraffic> findTraffic(const PanelServices& panel, const std::string& email) {
-  const host::Gate::Pass pass(panel.Gate);
   return store::GetClientTrafficByEmail(panel.Database, email, panel.Now()).value_or(std::nullopt);
 }
 
@@ -27,7 +26,6 @@ std::optional<ClientTraffic> findTraffic(const PanelServices& panel, const std::
 Html card(const Tools& tools, const std::string& email, const CardLines& lines) {
   const auto client = findTraffic(tools.Panel, email);
   if (!client) return {};
-  const host::Gate::Pass pass(tools.Panel.Gate);
   return ClientCard(tools.Texts, LoadCardFacts(tools.Panel, {*client}), *client, lines);
 }
 
@@ -52,29 +50,21 @@ std::string formatAddresses(const std::string& stored) {
 }
 
 Html addressLog(const Tools& tools, const std::string& email) {
-  const auto stored = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::GetInboundClientIps(tools.Panel.Database, email, tools.Panel.Now());
-  }();
+  const auto stored = store::GetInboundClientIps(tools.Panel.Database, email, tools.Panel.Now());
   if (!stored || stored->empty()) return tools.Texts("tgbot.noIpRecord");
   return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(*stored)}});
 }
 
 Result<std::string> makeInvite(const Tools& tools, const std::string& email) {
-  const auto client = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::GetRecordByEmail(tools.Panel.Database, email);
-  }();
-  if (!client) return tl::unexpected(client.error());
-  if (client->SubID.empty()) return Fail("the client has no subscription id");
-  const std::string invite = EncodeInvite(client->SubID);
+  const ClientRecord client = TRY(store::GetRecordByEmail(tools.Panel.Database, email));
+  if (client.SubID.empty()) return Fail("the client has no subscription id");
+  const std::string invite = EncodeInvite(client.SubID);
   if (invite.empty()) return Fail("its subId is too long for a Telegram invite link");
   const BotIdentity bot = TRY(tools.Api.GetMe(tools.Life));
   return fmt::format("{}{}?start={}", botAddress, bot.UserName, invite);
 }
 
 Result<void> bindUser(const PanelServices& panel, std::int64_t trafficId, std::int64_t user) {
-  const host::Gate::Pass pass(panel.Gate);
   return panel.Directory.SetClientTelegramUserID(trafficId, user);
 }
 
@@ -118,10 +108,7 @@ void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& ema
 }
 
 void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email) {
-  const auto client = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::GetRecordByEmail(tools.Panel.Database, email);
-  }();
+  const auto client = store::GetRecordByEmail(tools.Panel.Database, email);
   if (!client) return tellMissing(tools, chat);
   const Texts& texts = tools.Texts;
   const std::string user = client->TgID ? std::to_string(client->TgID) : texts.Plain("tgbot.noValue");

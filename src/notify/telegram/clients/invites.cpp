@@ -62,7 +62,6 @@ Result<void> bindAll(const PanelServices& panel, const std::vector<std::string>&
 
 Html claim(const Tools& tools, const std::string& invite, std::int64_t user) {
   const std::lock_guard turn(tools.Memory.Invites.Claiming);
-  const host::Gate::Pass pass(tools.Panel.Gate);
   const Html refusal = tools.Texts("tgbot.messages.inviteInvalid");
   const std::string subId = Trim(Base64Decode(Trim(invite), Base64::UrlUnpadded).value_or(""));
   if (subId.empty()) return refusal;

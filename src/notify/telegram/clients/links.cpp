@@ -43,7 +43,6 @@ std::string addressOf(const AllSetting& settings, const std::string& given, cons
 }
 
 Result<Addresses> findAddresses(const PanelServices& panel, const std::string& email) {
-  const host::Gate::Pass pass(panel.Gate);
   const ClientRecord client = TRY(store::GetRecordByEmail(panel.Database, email));
   const AllSetting settings = TRY(panel.Settings.GetAllSetting());
   const std::string id = UrlEncode(client.SubID);
@@ -58,7 +57,6 @@ Result<Addresses> findAddresses(const PanelServices& panel, const std::string& e
 std::vector<std::string> findLinks(const PanelServices& panel, const Addresses& addresses) {
   const auto url = net::HttpUrl::Parse(addresses.Subscription);
   if (!url) return {};
-  const host::Gate::Pass pass(panel.Gate);
   return panel.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 

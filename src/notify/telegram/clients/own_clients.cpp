@@ -25,7 +25,6 @@ struct OwnClients {
 };
 
 Result<OwnClients> load(const PanelServices& panel, std::int64_t user) {
-  const host::Gate::Pass pass(panel.Gate);
   OwnClients own{.Traffics = TRY(store::GetClientTrafficTgBot(panel.Database, user))};
   own.Facts = LoadCardFacts(panel, own.Traffics);
   return own;

@@ -1,5 +1,6 @@
 #include "notify/telegram/frame/router.h"
 
+#include "base/errand.h"
 #include "base/logger.h"
 #include "base/tasks.h"
 #include "base/text.h"
@@ -87,6 +88,7 @@ void Router::end(const CallbackQuery& press) {
 
 void Router::handle(const Update& update) {
   if (life_.Ended()) return sources_.Inbox.Leave(update);
+  const Errand errand(hooks_.UntilReplaced());
   RunGuarded("Telegram bot handler", [&] { std::visit([this](const auto& each) { handle(each); }, update); });
   if (const auto* const press = std::get_if<CallbackQuery>(&update)) end(*press);
 }

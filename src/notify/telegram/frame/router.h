@@ -36,6 +36,9 @@ class Router {
     telegram::Inbox& Inbox;
   };
   struct Hooks {
+    // Returns the basis of the errand that handles an update.
+    std::function<Context()> UntilReplaced;
+
     // Whether a client of the panel has this Telegram id.
     std::function<bool(std::int64_t user)> IsClient;
 

@@ -8,7 +8,6 @@
 #include "core/service.h"
 #include "host/monitor.h"
 #include "host/upkeep/backups.h"
-#include "host/upkeep/gate.h"
 #include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
 #include "notify/telegram/chat/inbox.h"
@@ -22,16 +21,8 @@
 
 namespace notify::telegram {
 
-// The panel's services that the bot uses. Hold a pass of the gate while you read or change the panel's data,
-// but none while you talk to Telegram, which may take long:
-//
-//   const auto facts = [&] {
-//     const host::Gate::Pass pass(tools.Panel.Gate);
-//     return store::GetInboundOverviews(tools.Panel.Database);
-//   }();
-//   tools.Screens.Show(chat, ...);
+// The panel's services that the bot uses.
 struct PanelServices {
-  host::Gate& Gate;
   const ::Environment& Environment;
   db::Database& Database;
   const store::Settings& Settings;

@@ -10,13 +10,11 @@ bool IsAdmin(const Tools& tools, std::int64_t user) {
 }
 
 bool IsClient(const Tools& tools, std::int64_t user) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   const auto records = store::GetRecordsByTgID(tools.Panel.Database, user);
   return records && !records->empty();
 }
 
 bool OwnsClient(const Tools& tools, std::int64_t user, const std::string& email) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   const auto traffics = store::GetClientTrafficTgBot(tools.Panel.Database, user);
   return traffics && std::ranges::find(*traffics, email, &ClientTraffic::Email) != traffics->end();
 }

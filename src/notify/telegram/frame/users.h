@@ -1,4 +1,4 @@
-// Who a Telegram user is to this panel. The functions that read the database take a pass of the gate.
+// Who a Telegram user is to this panel.
 #pragma once
 
 #include "notify/telegram/frame/tools.h"

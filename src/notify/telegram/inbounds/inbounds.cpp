@@ -19,7 +19,6 @@ using store::InboundOverview;
 constexpr std::int64_t mostCards = 50;  // Telegram takes about a message in a second
 
 Result<std::vector<InboundOverview>> load(const PanelServices& panel) {
-  const host::Gate::Pass pass(panel.Gate);
   auto inbounds = store::GetInboundOverviews(panel.Database);
   if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
   return inbounds;
@@ -44,7 +43,6 @@ void show(const Tools& tools, std::int64_t chat, const Html& text) {
 // ---- the clients of one inbound
 
 Result<std::vector<ClientTraffic>> loadClients(const PanelServices& panel, std::int64_t inbound) {
-  const host::Gate::Pass pass(panel.Gate);
   const std::vector<std::string> emails = TRY(store::AttachedEmails(panel.Database, inbound));
   auto clients = TRY(store::GetActiveClientTraffics(panel.Database, emails, panel.Now()));
   std::ranges::sort(clients, {}, &ClientTraffic::Id);
@@ -52,10 +50,7 @@ Result<std::vector<ClientTraffic>> loadClients(const PanelServices& panel, std::
 }
 
 Html cards(const Tools& tools, const std::vector<ClientTraffic>& clients) {
-  const CardFacts facts = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return LoadCardFacts(tools.Panel, clients);
-  }();
+  const CardFacts facts = LoadCardFacts(tools.Panel, clients);
   Html text;
   for (const ClientTraffic& client : clients)
     text += ClientCard(tools.Texts, facts, client, {.Refreshed = true});
@@ -121,7 +116,6 @@ void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text
 void ShowInbounds(const Tools& tools, std::int64_t chat) { show(tools, chat, describeAll(tools)); }
 
 std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   return store::FindInboundOverview(tools.Panel.Database, id).value_or(std::nullopt);
 }
 

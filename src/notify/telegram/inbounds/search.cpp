@@ -127,7 +127,6 @@ Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t
 }
 
 Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   switch (search.For) {
     case Search::Clients: return findClients(tools, search, offset);
     case Search::InboundsForNewClient: return findInbounds(tools, search.Text, "add", offset);
@@ -153,10 +152,7 @@ void showInboundClients(const Tools& tools, std::int64_t chat, std::int64_t id) 
 }
 
 void showAllClients(const Tools& tools, std::int64_t chat) {
-  const auto count = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::CountAttachedClients(tools.Panel.Database);
-  }();
+  const auto count = store::CountAttachedClients(tools.Panel.Database);
   if (!count) logger::Warning("Cannot count clients for the browser: {}", count.error().Text);
   tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
                             .Text = tools.Texts("tgbot.messages.clientsCount",

@@ -141,10 +141,7 @@ bool takesClients(const store::InboundOverview& inbound) {
 }
 
 Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
-  auto inbounds = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return store::GetInboundOverviews(tools.Panel.Database);
-  }();
+  auto inbounds = store::GetInboundOverviews(tools.Panel.Database);
   if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
   if (!inbounds || inbounds->empty()) return "tgbot.answers.getInboundsFailed";
 
@@ -209,7 +206,6 @@ Result<void> add(const Tools& tools, const ClientDraft& draft) {
   std::vector<std::int64_t> inbounds = draft.InboundIds;
   if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
   if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
-  const host::Gate::Pass pass(tools.Panel.Gate);
   return tools.Panel.Directory.Create({.Client = {.Email = draft.Email,
                                                   .LimitIP = draft.LimitIp,
                                                   .TotalGB = draft.TotalBytes,
@@ -222,7 +218,6 @@ Result<void> add(const Tools& tools, const ClientDraft& draft) {
 }
 
 bool exists(const PanelServices& panel, const ClientDraft& draft) {
-  const host::Gate::Pass pass(panel.Gate);
   return store::GetRecordByEmail(panel.Database, draft.Email).has_value();
 }
 

@@ -20,7 +20,6 @@ std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
 }
 
 std::string namesOf(const Tools& tools, const std::vector<std::int64_t>& ids) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   const auto remarks = store::GetInboundRemarks(tools.Panel.Database);
   return DescribeInbounds(remarks ? *remarks : std::unordered_map<std::int64_t, std::string>(), ids);
 }

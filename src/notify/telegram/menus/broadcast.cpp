@@ -14,7 +14,6 @@ constexpr std::int64_t beingAsked = -1;
 
 // Everybody but the admins.
 std::vector<std::int64_t> recipients(const Tools& tools) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   auto users = store::GetTelegramUsers(tools.Panel.Database);
   if (!users) {
     logger::Warning("broadcast: unable to load the clients: {}", users.error().Text);

@@ -20,7 +20,6 @@ struct Totals {
 };
 
 Totals count(const PanelServices& panel) {
-  const host::Gate::Pass pass(panel.Gate);
   const auto inbounds = store::GetInboundOverviews(panel.Database);
   if (!inbounds) {
     logger::Warning("Unable to load inbounds for the menu: {}", inbounds.error().Text);

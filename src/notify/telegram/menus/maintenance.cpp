@@ -32,7 +32,6 @@ Html tellReset(const Texts& texts, const std::string& email, const Result<void>&
 
 // Returns the report. The end of the process waits for the resets, as half of them would be worse.
 Html resetAll(const PanelServices& panel, const Texts& texts) {
-  const host::Gate::Pass pass(panel.Gate);
   const auto emails = store::GetAllEmails(panel.Database);
   if (!emails) {
     logger::Warning("Unable to load the clients for the traffic reset: {}", emails.error().Text);
@@ -66,10 +65,7 @@ void resetAllTraffic(const Tools& tools, const Press& press) {
 
 Html RestartCore(const Tools& tools) {
   if (!tools.Panel.Xray.IsXrayRunning()) return tools.Texts("tgbot.commands.xrayNotRunning");
-  const auto restarted = [&] {
-    const host::Gate::Pass pass(tools.Panel.Gate);
-    return tools.Panel.Xray.RestartXray(core::Force::Yes);
-  }();
+  const auto restarted = tools.Panel.Xray.RestartXray(core::Force::Yes);
   if (restarted) return tools.Texts("tgbot.commands.restartSuccess");
   logger::Warning("Xray restart failed: {}", restarted.error().Text);
   return tools.Texts("tgbot.commands.restartFailed", {{"Error", restarted.error().Text}});

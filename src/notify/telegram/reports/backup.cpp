@@ -16,7 +16,6 @@ constexpr std::chrono::milliseconds beforeConfig(500);
 constexpr std::chrono::seconds betweenChats(1);
 
 Result<host::BackupFile> makeBackup(const Tools& tools) {
-  const host::Gate::Pass pass(tools.Panel.Gate);
   auto backup = tools.Panel.Backups.GetDb(tools.Life, "");
   if (!backup) logger::Error("Error in getting db backup: {}", backup.error().Text);
   return backup;

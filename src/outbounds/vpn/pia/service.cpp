@@ -112,8 +112,7 @@ PiaService::PiaService(Sources sources)
 Result<PiaAccountView> PiaService::Login(const Context& context, const std::string& username,
                                          const std::string& password) {
   Account account{.Username = Trim(username)};
-  account.Token = TRY(sources_.DoLongWork(
-      [&] { return FetchPiaToken(sources_.Http, context, sources_.Tokens, account.Username, password); }));
+  account.Token = TRY(FetchPiaToken(sources_.Http, context, sources_.Tokens, account.Username, password));
   account.ExpiresAt = sources_.Now() / 1000 + tokenLife;
   TRY(sources_.Settings.SetString(settingKey, TRY(seal(account))));
   return PiaAccountView{account.Username, hintOf(account.Username)};
@@ -128,7 +127,7 @@ Result<std::optional<PiaAccountView>> PiaService::GetPiaData() {
 Result<void> PiaService::DelPiaData() { return sources_.Settings.SetString(settingKey, ""); }
 
 Result<std::vector<PiaCountryView>> PiaService::GetCountries(const Context& context) {
-  const PiaCatalog::Regions regions = TRY(listRegions(context));
+  const PiaCatalog::Regions regions = TRY(catalog_.ListRegions(context));
   std::set<std::string> codes;
   for (const PiaRegion& region : *regions) codes.insert(region.Country);
   std::vector<PiaCountryView> countries;
@@ -139,7 +138,7 @@ Result<std::vector<PiaCountryView>> PiaService::GetCountries(const Context& cont
 Result<PiaServersView> PiaService::GetServers(const Context& context, const std::string& country) {
   const std::string code = CountryCode(country);
   if (!isCountry(code)) return FailAs(PiaInvalidInput, "Select a country.");
-  const PiaCatalog::Regions regions = TRY(listRegions(context));
+  const PiaCatalog::Regions regions = TRY(catalog_.ListRegions(context));
   PiaServersView view;
   for (const PiaRegion& region : *regions) {
     if (region.Country != code) continue;
@@ -159,16 +158,15 @@ Result<PiaKeyView> PiaService::AddKey(const Context& context, const std::string&
   if (account->ExpiresAt > 0 && sources_.Now() / 1000 >= account->ExpiresAt)
     return FailAs(PiaTokenRejected, "The PIA token has expired. Sign in again.");
 
-  const PiaCatalog::Regions regions = TRY(listRegions(context));
+  const PiaCatalog::Regions regions = TRY(catalog_.ListRegions(context));
   for (const PiaRegion& region : *regions)
     for (const PiaServer& known : region.Servers) {
       const std::string tag = tagOf(region, known);
       if (known.Host != wanted && tag != wanted) continue;
       const WireguardKeypair keys = GenerateWireguardKeypair();
       const std::string authority = TRY(readKey("pia-authority.pem"));
-      const PiaRegistration registration = TRY(sources_.DoLongWork([&] {
-        return RegisterPiaKey(context, {known, sources_.KeyPort, authority, account->Token, keys.PublicKey});
-      }));
+      const PiaRegistration registration =
+          TRY(RegisterPiaKey(context, {known, sources_.KeyPort, authority, account->Token, keys.PublicKey}));
       return PiaKeyView{tag,
                         known.Host,
                         keys.PrivateKey,
@@ -177,10 +175,6 @@ Result<PiaKeyView> PiaService::AddKey(const Context& context, const std::string&
                         registration.Endpoint};
     }
   return FailAs(PiaServerNotFound, "The selected PIA server was not found.");
-}
-
-Result<PiaCatalog::Regions> PiaService::listRegions(const Context& context) {
-  return sources_.DoLongWork([&] { return catalog_.ListRegions(context); });
 }
 
 Result<std::optional<PiaService::Account>> PiaService::load() {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "base/fields.h"
-#include "outbounds/long_work.h"
 #include "outbounds/vpn/pia/catalog.h"
 #include "store/panel/settings.h"
 
@@ -69,7 +68,6 @@ class PiaService {
     std::string Tokens;  // the URL where PIA exchanges a password for a token
     std::string Servers;  // the URL of PIA's list of servers
     std::uint16_t KeyPort = 1337;  // where every WireGuard server registers keys
-    LongWork DoLongWork;
   };
   explicit PiaService(Sources sources);
 
@@ -90,7 +88,6 @@ class PiaService {
  private:
   struct Account;
 
-  Result<PiaCatalog::Regions> listRegions(const Context& context);
   Result<std::optional<Account>> load();
   Result<std::string> seal(const Account& account) const;
   Result<std::string> readKey(const std::string& file) const;
