@@ -60,8 +60,9 @@ struct Request {
   std::shared_ptr<BodyReader> Incoming;  // the rest of the body; null if nothing is left to read
   std::optional<Error> BodyFault;  // set once reading the body has failed
   Context Caller;  // ends when the client disconnects or the server abandons the request
-  Context UntilStop =
-      Caller.WithCancel();  // ends sooner if the server is to stop; for waits on other machines
+
+  // Ends like Caller, but also as soon as the server is to stop. For waits on other machines.
+  Context UntilStop = Caller.WithCancel();
 
   std::vector<Issue> Issues;  // validation failures that the handler found in the body
   std::string Nonce;  // for script elements, in the response's Content-Security-Policy

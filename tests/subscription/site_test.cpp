@@ -1,5 +1,7 @@
 #include "subscription/site.h"
 
+#include <future>
+
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 

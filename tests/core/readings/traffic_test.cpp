@@ -51,6 +51,18 @@ TEST(TrafficCounters, HandsOnWhatWasNotBooked) {
   EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
 }
 
+TEST(TrafficCounters, DropsWhatIsCountedForClientsThatWereReplaced) {
+  core::TrafficCounters counters;
+  const auto take = [&](std::int64_t bytes) { counters.Take({{"user>>>a>>>traffic>>>uplink", bytes}}); };
+  take(100);
+  counters.DropUntilRestart();
+  take(130);
+  EXPECT_THAT(written(counters.Unbooked()), IsEmpty());
+  counters.Restart();
+  take(5);
+  EXPECT_THAT(written(counters.Unbooked()), ElementsAre("a 5 0"));
+}
+
 class TrafficTest : public test::CoreTest {};
 
 // Each byte that flowed is booked once, though the core restarts and every other charge fails.
