@@ -331,6 +331,8 @@ TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
   const RunningPanel& panel = StartPanel(On(GetParam()));
   addClients(panel, "ann", 30);
   const std::string backup = download(panel, "getDb").Body;
+  // A restore of PostgreSQL may take longer than anybody waits.
+  static constexpr const char* isAway = "the database does not answer";
   std::vector<std::jthread> editors;
   for (int editor = 0; editor < 3; ++editor)
     editors.emplace_back([&panel, editor](const std::stop_token& stop) {
@@ -338,13 +340,11 @@ TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
         const json::object client{{"email", fmt::format("new{}-{}", editor, i)}, {"enable", true}};
         const std::string refusal =
             refusalOf(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}}));
-        ASSERT_THAT(refusal, AnyOf("", HasSubstr("replaced")));
+        ASSERT_THAT(refusal, AnyOf("", HasSubstr("replaced"), isAway));
       }
     });
   editors.emplace_back([&panel](const std::stop_token& stop) {
-    // A restore of PostgreSQL may take longer than anybody waits.
-    while (!stop.stop_requested())
-      ASSERT_THAT(refusalOf(panel.Get("/inbounds/list")), AnyOf("", "the database does not answer"));
+    while (!stop.stop_requested()) ASSERT_THAT(refusalOf(panel.Get("/inbounds/list")), AnyOf("", isAway));
   });
   auto other = std::async(std::launch::async, [&] { return restore(panel, backup); });
   const std::string refusals = restore(panel, backup) + other.get();
