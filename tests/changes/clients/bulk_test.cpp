@@ -141,7 +141,9 @@ TEST_P(BulkTest, DetachingLeavesClientsAndTraffic) {
 
 TEST_P(BulkTest, SwitchesClientsWhereverTheyAre) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
-  const auto tunnel = AddInbound({.Protocol = "wireguard"}, {Named("bob")});
+  const auto tunnel = AddInbound({.Protocol = "wireguard"}, {});
+  ASSERT_TRUE(Changes().Directory.AttachByEmail("bob", {tunnel}));
+  Calls();
   auto result = bulk().BulkSetEnable({"ann", "bob", "bob", "eve"}, false).value();
   EXPECT_EQ(summary(result.Changed, result.Skipped), "2; eve: client not found");
   EXPECT_FALSE(StoredClient(web, "ann").Enable);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
+#include "base/wireguard_keys.h"
 #include "changes/changes_fixture.h"
 #include "changes/clients/copy.h"
 #include "changes/clients/fanout.h"
@@ -326,7 +327,7 @@ TEST_P(DirectoryTest, TunnelsKeepTheirOwnKeysAndAddresses) {
   EXPECT_THAT(StoredClient(second, "ann").AllowedIPs, ElementsAre("10.0.0.77/32"));
   EXPECT_EQ(StoredClient(second, "ann").PrivateKey, there.PrivateKey);
 
-  form.PrivateKey = StoredClient(second, "bob").PrivateKey;  // another than the directory shows
+  form.PrivateKey = GenerateWireguardKeypair().PrivateKey;  // another than the directory shows
   ASSERT_EQ(update("ann", form), "");
   EXPECT_EQ(StoredClient(first, "ann").PrivateKey, here.PrivateKey);
   EXPECT_EQ(StoredClient(second, "ann").PrivateKey, form.PrivateKey);
