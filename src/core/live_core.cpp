@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
+#include "model/ports.h"
 
 namespace core {
 namespace {
@@ -17,6 +18,9 @@ constexpr auto readTime = 2s;
 
 // The core lets go of a connection that was shut, and counts its last bytes.
 constexpr auto untilCounted = 100ms;
+
+// Over UDP the core lets go of it only when the client has been silent for long.
+constexpr auto untilFaded = 40s;
 
 // A restart cuts off everybody, so one is made for all who leave within this time.
 constexpr auto untilRestart = 3min;
@@ -160,23 +164,53 @@ void LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   const std::vector<Leaver> leavers = run->Served->TakeLeavers(settled);
   if (!leavers.empty() && sources_.EndsConnections()) end(*run, leavers);
   if (!run->Api) return;
+  completeFaded(*run);
   if (const std::string reason = run->Endings.Check(*run->Api); !reason.empty())
     sources_.Owed.Add(Debt::Restart, reason, untilRestart);
 }
 
-// Returns whether all have ended and were counted.
-bool LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
+LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
   const std::string reason = run.Endings.End(leavers);
+  if (!reason.empty()) {
+    sources_.Owed.Add(Debt::Restart, reason, untilRestart);
+    return Outcome::StillOpen;
+  }
+  std::vector<Leaver> gone = leavers;
+  const auto fading = std::ranges::partition(gone, [](const Leaver& leaver) {
+    return !(leaver.Door.Transports & Udp) || leaver.Door.Protocol == "wireguard";
+  });
+  if (!fading.empty()) waitFor({.Of = &run, .Leavers = {fading.begin(), fading.end()}});
+  gone.erase(fading.begin(), fading.end());
   if (run.Api) {
     std::this_thread::sleep_for(untilCounted);
-    if (const auto read = sources_.Counters.Read(*run.Api, readTime); !read && reason.empty()) return false;
+    if (!sources_.Counters.Read(*run.Api, readTime)) return Outcome::Fading;
   }
-  if (reason.empty()) {
-    run.Served->NoteEnded(leavers);
-    return true;
+  run.Served->NoteEnded(gone);
+  return gone.size() == leavers.size() ? Outcome::Counted : Outcome::Fading;
+}
+
+void LiveCore::waitFor(Fading fading) {
+  fading.Until = std::chrono::steady_clock::now() + untilFaded;
+  const std::lock_guard lock(mutex_);
+  fading_.push_back(std::move(fading));
+}
+
+void LiveCore::completeFaded(Run& run) {
+  std::vector<Fading> faded;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto now = std::chrono::steady_clock::now();
+    const auto later =
+        std::ranges::find_if(fading_, [&](const Fading& fading) { return fading.Until > now; });
+    std::move(fading_.begin(), later, std::back_inserter(faded));
+    fading_.erase(fading_.begin(), later);
   }
-  sources_.Owed.Add(Debt::Restart, reason, untilRestart);
-  return false;
+  if (faded.empty() || !sources_.Counters.Read(*run.Api, readTime)) return;
+  for (const Fading& fading : faded) {
+    if (fading.Of != &run) continue;  // that core is gone
+    run.Served->NoteEnded(fading.Leavers);
+    run.Served->Complete(fading.Names);
+  }
 }
 
 void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Roster&)>& find) {
@@ -186,8 +220,10 @@ void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Ros
     EndLeavers(1s);  // all at once, as thousands of names may follow
     names = find(*run.Served);
   }
-  const bool hasEnded = names.Holders.empty() || end(run, names.Holders);
-  run.Served->HandOver(names, hasEnded ? Roster::Holders::Ended : Roster::Holders::StillConnected);
+  const Outcome outcome = names.Holders.empty() ? Outcome::Counted : end(run, names.Holders);
+  run.Served->HandOver(names);
+  if (outcome == Outcome::Counted) run.Served->Complete(names);
+  if (outcome == Outcome::Fading) waitFor({.Of = &run, .Names = names});
 }
 
 void LiveCore::prepare(const std::function<Roster::Handover(const Roster&)>& find) {

@@ -60,9 +60,25 @@ class LiveCore {
   Result<void> addBuilt(const InboundConfig& inbound, const Built& built, const std::string& replaced);
   Result<void> removeInbound(const std::string& tag, const Follow& follow);
   void prepare(const std::function<Roster::Handover(const Roster&)>& find);
-  bool end(Run& run, const std::vector<Leaver>& leavers);
+
+  // What became of connections that were to end.
+  enum class Outcome { Counted, Fading, StillOpen };
+  Outcome end(Run& run, const std::vector<Leaver>& leavers);
+  void completeFaded(Run& run);
+
+  // Connections over UDP, which the core goes on serving and counting for a while although nothing reaches it
+  // from the client any more.
+  struct Fading {
+    const Run* Of;
+    std::vector<Leaver> Leavers;
+    Roster::Handover Names = {};
+    std::chrono::steady_clock::time_point Until = {};
+  };
+  void waitFor(Fading fading);
 
   const Sources sources_;
+  std::mutex mutex_;
+  std::vector<Fading> fading_;  // by the time
 };
 
 }  // namespace core

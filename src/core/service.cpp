@@ -297,7 +297,7 @@ std::shared_ptr<Run> XrayService::begin(const Config& next, const std::shared_pt
   return run;
 }
 
-Result<void> XrayService::start(const Config& next, const std::shared_ptr<Roster>& served) {
+Result<void> XrayService::start(Config next, const std::shared_ptr<Roster>& served) {
   const Raised starting(live_.IsStarting);
   for (int attempt = 1;; ++attempt) {
     const std::shared_ptr<Run> run = begin(next, served);
@@ -311,6 +311,7 @@ Result<void> XrayService::start(const Config& next, const std::shared_ptr<Roster
     const Error error = run->Process->GetErr().value_or(Error{"exit status 0", {}});
     if (error.Text == couldNotStart && attempt < startAttempts) {
       std::this_thread::sleep_for(pauseBetweenAttempts);
+      placeApi(next);  // another panel may have been faster
       continue;
     }
     troubles_.SetFailure(run->Process->GetResult());

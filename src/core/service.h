@@ -214,7 +214,7 @@ class XrayService {
 
   // Under restart_.
   Result<void> stop(const Run& run);
-  Result<void> start(const Config& next, const std::shared_ptr<Roster>& served);
+  Result<void> start(Config next, const std::shared_ptr<Roster>& served);
   std::shared_ptr<Run> begin(const Config& next, const std::shared_ptr<Roster>& served);
 
   struct Bridge {

@@ -111,6 +111,7 @@ Result<void> XrayService::startWhatCan(Config next) {
     logger::Warning("xray config may not start: {}", conflicts.front().Text());
   RefusedInbounds leftOut;
   leaveOut(next, FindUnbindableInbounds(next.InboundConfigs), leftOut);
+  leaveOutMetrics(next, leftOut);
   Result<void> started = replace(next);
   return startWithoutCulprits(std::move(next), std::move(started), std::move(leftOut));
 }

@@ -20,7 +20,7 @@ class Departures {
  public:
   void Add(const std::string& email) {
     if (++count_ <= mostNamedInLog)
-      logger::Info("Remove Inbound User {} due to expiration or traffic limit", email);
+      logger::Debug("Remove Inbound User {} due to expiration or traffic limit", email);
   }
   ~Departures() {
     if (count_ > mostNamedInLog)

@@ -18,6 +18,9 @@ constexpr auto logDelay = 50ms;
 
 // Afterwards a router may give the port to somebody else.
 constexpr UnixMs barTime = 60'000;
+
+// The core keeps an association of Shadowsocks for 5 min after its last datagram, from whomever that is.
+constexpr UnixMs shadowsocksBarTime = 310'000;
 constexpr auto tidyTime = 5s;
 
 // An app that is in use connects more often.
@@ -45,6 +48,7 @@ struct RunConnections::Search {
   std::set<std::int64_t> Ports;
   std::set<std::string> Paths;
   std::map<std::int64_t, std::vector<Peer>> Datagrams;  // by port
+  std::set<std::int64_t> ShadowsocksPorts;
 
   bool IsMeant(const Connection& connection) const {
     if (!connection.Path.empty()) return Paths.contains(connection.Path);
@@ -96,7 +100,7 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   for (const Leaver& leaver : leavers) lookFor(leaver, search);
   const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
   const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
-  const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
+  const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search);
   if (ended && barred) return {};
 
   std::vector<Unended> left;
@@ -115,6 +119,7 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   const std::set<std::string> addresses = bytesOf(leaver.Addresses);
   if (addresses.empty() && !leaver.Addresses.empty()) return;
   if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(door, addresses);
+  if (door.Protocol == "shadowsocks") search.ShadowsocksPorts.insert(door.Port);
   const UnixMs now = clock_();
   for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
     const Peer& from = source.From;
@@ -127,11 +132,13 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   }
 }
 
-Result<void> RunConnections::bar(const std::map<std::int64_t, std::vector<Peer>>& byPort) {
+Result<void> RunConnections::bar(const Search& search) {
   const std::lock_guard lock(barring_);
   const auto before = barred_;
-  for (const auto& [port, peers] : byPort)
-    for (const Peer& peer : peers) barred_[port][peer] = clock_() + barTime;
+  for (const auto& [port, peers] : search.Datagrams) {
+    const UnixMs until = clock_() + (search.ShadowsocksPorts.contains(port) ? shadowsocksBarTime : barTime);
+    for (const Peer& peer : peers) barred_[port][peer] = until;
+  }
   Result<void> applied = applyBars();
   if (!applied) barred_ = before;  // too many at once must not keep others from being barred
   return applied;

@@ -33,7 +33,7 @@ class RunConnections : public Connections {
  private:
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
-  Result<void> bar(const std::map<std::int64_t, std::vector<Peer>>& byPort);
+  Result<void> bar(const Search& search);
   Result<void> applyBars() const;  // under barring_
   void keepTidy(const std::stop_token& stop);
   void liftBars();

@@ -8,8 +8,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The core lists a client of Hysteria for half a minute after his app has gone.
-constexpr auto untilGone = 40s;
+// The core lists a client of Hysteria for half a minute after his app has gone, and one of Shadowsocks for as
+// long as it keeps the association, from which nothing reaches it meanwhile.
+std::chrono::seconds untilGone(const Door& door) { return door.Protocol == "shadowsocks" ? 300s : 40s; }
 
 std::string named(const Leaver& leaver) {
   return leaver.Email.empty() ? "inbound " + Quoted(leaver.Door.Tag) : "client " + Quoted(leaver.Email);
@@ -24,9 +25,9 @@ std::string Endings::End(const std::vector<Leaver>& leavers) {
   const std::vector<Unended> left = connections->End(leavers);
   {
     const std::lock_guard lock(mutex_);
-    const Moment look = std::chrono::steady_clock::now() + untilGone;
+    const Moment now = std::chrono::steady_clock::now();
     for (const Leaver& leaver : leavers)
-      if (!leaver.Email.empty()) ended_.push_back({leaver, look});
+      if (!leaver.Email.empty()) ended_.push_back({leaver, now + untilGone(leaver.Door)});
   }
   if (left.empty()) return "";
   return fmt::format("{} may still be connected: {}", named(left.front().Leaver), left.front().Reason);
@@ -37,9 +38,10 @@ std::string Endings::Check(CoreApi& api) {
   {
     const std::lock_guard lock(mutex_);
     const Moment now = std::chrono::steady_clock::now();
-    const auto later = std::ranges::find_if(ended_, [&](const Ended& ended) { return ended.Look > now; });
-    due.assign(ended_.begin(), later);
-    ended_.erase(ended_.begin(), later);
+    const auto later =
+        std::ranges::stable_partition(ended_, [&](const Ended& ended) { return ended.Look <= now; });
+    due.assign(ended_.begin(), later.begin());
+    ended_.erase(ended_.begin(), later.begin());
   }
   if (due.empty()) return "";
   const auto online = api.GetUsersStats();
@@ -49,12 +51,16 @@ std::string Endings::Check(CoreApi& api) {
     const Leaver& leaver = ended.Leaver;
     const auto user = std::ranges::find(*online, leaver.Email, &OnlineUser::Email);
     if (user == online->end() || served_->Serves(leaver.Email)) continue;
+    if (leaver.Door.Protocol == "shadowsocks") {
+      missed.push_back(leaver);  // before its datagrams are let through again
+      continue;
+    }
     if (ended.IsSecondTry) return fmt::format("{} is still connected", named(leaver));
     // Nobody knows his connections, so all from his addresses must end.
     Leaver& found = missed.emplace_back(Leaver{.Door = leaver.Door});
     for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
     const std::lock_guard lock(mutex_);
-    ended_.push_back({leaver, std::chrono::steady_clock::now() + untilGone, true});
+    ended_.push_back({leaver, std::chrono::steady_clock::now() + untilGone(leaver.Door), true});
   }
   return End(missed);
 }

@@ -34,7 +34,7 @@ class Endings {
   const FindConnections connections_;
   const std::shared_ptr<const Roster> served_;
   std::mutex mutex_;
-  std::vector<Ended> ended_;  // by the time of the look
+  std::vector<Ended> ended_;
 };
 
 }  // namespace core

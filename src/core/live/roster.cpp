@@ -208,7 +208,7 @@ Roster::Handover Roster::BeforeInbound(const InboundConfig& inbound, const std::
   return handover;
 }
 
-void Roster::HandOver(const Handover& handover, Holders holders) {
+void Roster::HandOver(const Handover& handover) {
   const std::lock_guard lock(mutex_);
   const std::unordered_set<std::string_view> emails(handover.Emails.begin(), handover.Emails.end());
   // From now on it would be the new owners who are cut off.
@@ -217,7 +217,10 @@ void Roster::HandOver(const Handover& handover, Holders holders) {
   });
   for (auto& [email, earlier] : earlierEmails_)
     std::erase_if(earlier, [&](const std::string& name) { return emails.contains(name); });
-  if (holders == Holders::StillConnected) return;
+}
+
+void Roster::Complete(const Handover& handover) {
+  const std::lock_guard lock(mutex_);
   for (const std::string& email : handover.Emails) formerUsers_.erase(email);
   for (const std::string& tag : handover.Tags) formerTags_.erase(tag);
   counters_.Return(Named::Client, handover.Emails, TrafficCounters::To::Others);

@@ -57,10 +57,12 @@ class Roster {
   Handover BeforeUser(const std::string& protocol, const json::object& user) const;
   Handover BeforeInbound(const InboundConfig& inbound, const std::string& replaced = "") const;
 
-  // Call it before the names are used anew. If the connections of the holders couldn't be ended, everything
-  // that is counted under the names goes on belonging to them.
-  enum class Holders { Ended, StillConnected };
-  void HandOver(const Handover& handover, Holders holders);
+  // Call it before the names are used anew.
+  void HandOver(const Handover& handover);
+
+  // The connections of the holders have ended and were counted. Until then everything that is counted under
+  // the names belongs to them.
+  void Complete(const Handover& handover);
 
  private:
   using Credential = std::size_t;  // a hash; 0 for none

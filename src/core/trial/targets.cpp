@@ -1,9 +1,33 @@
 #include "core/trial/targets.h"
 
+#include <map>
+
 #include "base/json_members.h"
 #include "base/text.h"
 
 namespace core {
+namespace {
+
+// Returns the outbound through which this one dials, or "".
+std::string_view wayOf(const json::value& outbound) {
+  const std::string_view dialer = FindText(At(At(outbound, "streamSettings"), "sockopt"), "dialerProxy");
+  return dialer.empty() ? FindText(At(outbound, "proxySettings"), "tag") : dialer;
+}
+
+// Returns whether the outbound dials through itself, directly or through others. The core would open
+// connections to itself until it has no memory left.
+bool dialsItself(const json::value& outbound, const std::map<std::string_view, std::string_view>& ways) {
+  const std::string_view tag = FindText(outbound, "tag");
+  std::string_view next = wayOf(outbound);
+  for (std::size_t steps = 0; steps <= ways.size() && !next.empty(); ++steps) {
+    if (next == tag) return true;
+    const auto way = ways.find(next);
+    next = way == ways.end() ? "" : way->second;
+  }
+  return false;
+}
+
+}  // namespace
 
 std::vector<MissingTarget> FindMissingTargets(const json::value& configTemplate,
                                               const std::set<std::string, std::less<>>& outbounds) {
@@ -31,6 +55,16 @@ std::vector<MissingTarget> FindMissingTargets(const json::value& configTemplate,
     return Targets{FindText(At(outbound, "proxySettings"), "tag"),
                    FindText(At(At(outbound, "streamSettings"), "sockopt"), "dialerProxy")};
   });
+  std::map<std::string_view, std::string_view> ways;
+  for (const json::value& outbound : Elements(configTemplate, "outbounds"))
+    ways.emplace(FindText(outbound, "tag"), wayOf(outbound));
+  std::size_t position = 0;
+  for (const json::value& outbound : Elements(configTemplate, "outbounds")) {
+    const std::size_t at = position++;
+    if (dialsItself(outbound, ways))
+      missing.push_back({SortedJson(outbound), fmt::format("outbound {} dials through itself (outbounds[{}])",
+                                                           Quoted(FindText(outbound, "tag")), at)});
+  }
   return missing;
 }
 

@@ -155,8 +155,9 @@ Result<void> Trials::checkTargets(const std::string& text) const {
 // Returns none for a template from which no configuration can be built.
 std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const {
   const Result<Config> config = builder_.Preview(text);
-  const auto targets = config ? builder_.TargetsIn(*config) : tl::unexpected(config.error());
+  auto targets = config ? builder_.TargetsIn(*config) : tl::unexpected(config.error());
   if (!targets) return {};
+  targets->insert("api");  // the panel's own way in, which is checked apart
   return FindMissingTargets(ParseJson(text).value_or(nullptr), *targets);
 }
 

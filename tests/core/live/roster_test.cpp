@@ -88,12 +88,12 @@ TEST_F(RosterTest, WhoGivesUpHisNameIsCountedUntilItIsHandedOver) {
   const json::object other = user("ann", "X");
   const core::Roster::Handover handover = roster.BeforeUser("vless", other);
   EXPECT_THAT(written(handover.Holders), UnorderedElementsAre("ann@1", "ann@2"));
-  roster.HandOver(handover, core::Roster::Holders::StillConnected);
+  roster.HandOver(handover);
   roster.AddUser("vless", "in-1", other);
   EXPECT_EQ(Counted("ann"), "former") << "nobody can tell them apart";
   EXPECT_THAT(roster.TakeLeavers(), IsEmpty()) << "it would be the new one who is cut off";
 
-  roster.HandOver(handover, core::Roster::Holders::Ended);
+  roster.Complete(handover);
   EXPECT_EQ(Counted("ann"), "present");
 }
 
@@ -105,7 +105,7 @@ TEST_F(RosterTest, TrafficBeforeTheHandoverStaysWithTheFormerOwner) {
   const json::object other = user("bob", "X");
   const core::Roster::Handover handover = roster.BeforeUser("vless", other);
   EXPECT_THAT(handover.Holders, IsEmpty());
-  roster.HandOver(handover, core::Roster::Holders::Ended);
+  roster.Complete(handover);
   roster.AddUser("vless", "in-1", other);
   counters.Take({{"user>>>bob>>>traffic>>>uplink", 107}});
   const core::CoreTraffic owed = counters.Unbooked();
@@ -128,7 +128,7 @@ TEST_F(RosterTest, ATagIsHandedOverLikeAnEmail) {
   const core::InboundConfig successor = inbound("in-2", 2, {});
   const core::Roster::Handover handover = roster.BeforeInbound(successor);
   EXPECT_THAT(written(handover.Holders), ElementsAre("all@2"));
-  roster.HandOver(handover, core::Roster::Holders::Ended);
+  roster.Complete(handover);
   roster.PutInbound(successor);
   EXPECT_FALSE(isFormer(9));
 }
