@@ -22,6 +22,9 @@ struct Hooks {
   // it can't block.
   std::function<void(const std::string& what)> CoreMayLack = [](auto&) {};
 
+  // Like CoreMayLack, for what can't wait half a minute.
+  std::function<void(const std::string& what)> CoreLacks = [](auto&) {};
+
   // Subscriptions must read all inbounds, hosts and fallbacks again. May run under an inbound's lock, so it
   // only clears a cache.
   std::function<void()> InvalidateSubData = [] {};

@@ -26,15 +26,14 @@ outbounds::RunningOutbounds runningOutbounds(Servers& servers, Core& core) {
 
 Outbounds::Outbounds(Storage& storage, Servers& servers, Core& core, Outside& outside)
     : Verdicts(storage.Environment),
-      Subscriptions(
-          {.Database = storage.Database,
-           .Writer = storage.Writer,
-           .Settings = storage.Settings,
-           .Verdicts = Verdicts,
-           .Http = outside.Http,
-           .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
-           .Now = storage.Now},
-          {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }}),
+      Subscriptions({.Database = storage.Database,
+                     .Writer = storage.Writer,
+                     .Settings = storage.Settings,
+                     .Verdicts = Verdicts,
+                     .Http = outside.Http,
+                     .Proxy = [&outside] { return outside.Egress.PanelEgressProxyURL(); },
+                     .Now = storage.Now},
+                    {.NeedReconcile = [&core] { core.Xray.MayLack("an outbound"); }}),
       Tests({.Environment = storage.Environment, .Servers = core.Builder.Servers()},
             AddressOr(storage.Environment, "TOLVI_TRACE_PAGE", outbounds::DefaultTraceUrl),
             runningOutbounds(servers, core)),

@@ -47,6 +47,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.CoreMayLack = [this](auto& what) { Core.Xray.MayLack(what); },
+               .CoreLacks = [this](auto& what) { Core.Xray.MayLack(what, core::XrayService::Haste::AtOnce); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
                .NotifyPages = hooks.NotifyPages,

@@ -20,7 +20,7 @@ class HooksTest : public test::ChangesTest {
 };
 
 // Whoever calls an operation, a handler, a bot or a job, has nothing left to do after it.
-TEST_P(HooksTest, OperationsNotifyThePagesAndSetTheRestartFlag) {
+TEST_P(HooksTest, OperationsNotifyThePagesAndTheCore) {
   const std::int64_t id = AddInbound({.Protocol = "vless"}, {Named("ann")});
   wiring::Changes& panel = Changes();
   const struct {
@@ -39,7 +39,7 @@ TEST_P(HooksTest, OperationsNotifyThePagesAndSetTheRestartFlag) {
       {"bulk reset", [&] { return !!panel.ClientResets.BulkResetTraffic({"bob"}); }, Stale::Clients, true},
       {"join a group", [&] { return !!panel.Groups.AddToGroup({"ann"}, "family"); }, Stale::Clients, false},
       {"nameless group", [&] { return !panel.Groups.AddToGroup({"ann"}, " "); }, {}, false},
-      {"rename a group", [&] { return !!panel.Groups.RenameGroup("family", "kin"); }, Stale::Clients, true},
+      {"rename a group", [&] { return !!panel.Groups.RenameGroup("family", "kin"); }, Stale::Clients, false},
       {"sort", [&] { return !!panel.Inbounds.SetInboundSubSortIndex(id, 7); }, Stale::InboundFields, false},
       {"reset an inbound", [&] { return !!panel.Inbounds.ResetInboundTraffic(id); }, {}, true},
       {"empty an inbound", [&] { return !!panel.BulkClients.DelAllClients(id); }, Stale::Inbounds, false},

@@ -167,7 +167,7 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
 void Directory::renameInRules(const std::string& from, const std::string& to) {
   const auto renamed = template_.PropagateClientRename(from, to);
   if (!renamed) logger::Warning("client {}: sync routing on rename failed: {}", to, renamed.error().Text);
-  else if (*renamed) hooks_.CoreMayLack("the rules that name a client");
+  else if (*renamed) hooks_.CoreLacks("the rules that name a client");
 }
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {

@@ -10,6 +10,7 @@
 #include "store/inbounds/tags.h"
 #include "store/panel/users.h"
 #include "store/traffic/limits.h"
+#include "store/traffic/rows.h"
 
 namespace changes {
 namespace {
@@ -148,13 +149,18 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
   return plan;
 }
 
-// With a mistyped attribute, the answer lists people whom the panel doesn't know. The last such answer
-// vouches for this one where all the clients may really have left.
+// With a mistyped attribute, the answer lists people whom the panel doesn't know. Clients made for such an
+// answer can't vouch for the next, and they are never online. The last good answer vouches for this one where
+// all the clients may really have left.
 Result<bool> LdapSyncJob::listsTheClients(const Names& listed, const Targets& targets) const {
   Names clients;
   for (const std::int64_t id : targets.Ids)
     clients.merge(FoldedEmails(TRY(store::AttachedEmails(sources_.Database, id))));
   for (const std::string& stranger : strangers_) clients.erase(stranger);
+  Names used;
+  for (const auto& [email, lastOnline] : TRY(store::GetClientsLastOnline(sources_.Database)))
+    if (lastOnline > 0 && clients.contains(FoldedEmail(email))) used.insert(FoldedEmail(email));
+  if (!used.empty()) clients = std::move(used);
   const auto share = [&](const Names& known) {
     const auto isListed = [&](const std::string& name) { return listed.contains(name); };
     return known.empty()

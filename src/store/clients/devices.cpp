@@ -208,7 +208,14 @@ Result<std::optional<HwidSlotStatus>> Devices::HwidSlotStatusForSubID(const std:
   if (!limits.at(0)) return std::nullopt;
   const std::int64_t limit = *limits[0];
   if (limit <= 0) return HwidSlotStatus();
-  const std::int64_t registered = TRY(countDevices(reads_, subId));
+  const auto stored =
+      TRY(reads_.Query<std::string>("SELECT hwid_hash FROM client_hwids WHERE sub_id = ?", subId));
+  std::set<std::string> hashes(stored.begin(), stored.end());
+  {
+    const std::lock_guard lock(mutex_);
+    addUnstored(subId, hashes);
+  }
+  const std::int64_t registered = std::ssize(hashes);
   return HwidSlotStatus{.Active = true,
                         .Limit = limit,
                         .Registered = registered,

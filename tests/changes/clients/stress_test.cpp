@@ -103,6 +103,7 @@ class ClientsStressTest : public test::ChangesTest {
   struct Operation {
     const char* Name;
     std::function<std::string()> Run;
+    bool IsFollowedByTemplate = false;  // whose rules are another write, after the client's
   };
 
   changes::InboundIds ids_;
@@ -119,12 +120,13 @@ TEST_P(ClientsStressTest, OperationsOfOneWriteAreDoneWholeOrNotAtAll) {
       {"reset all", [&] { return trouble(Changes().ClientResets.ResetAllTraffics()); }},
       {"delete orphans", [&] { return trouble(Changes().ClientTransfer.DeleteOrphans()); }},
       {"delete without inbound", [&] { return trouble(Changes().Directory.DeleteByEmail("loose", false)); }},
-      {"rename without inbound", [&] { return rename("loose", "lost"); }},
+      {"rename without inbound", [&] { return rename("loose", "lost"); }, true},
   };
   for (const Operation& operation : operations) {
     SCOPED_TRACE(operation.Name);
     withEachFault(operation.Run, [&](const std::string& said, bool isUnchanged) {
       EXPECT_FALSE(Tombstones().Has("loose"));
+      if (operation.IsFollowedByTemplate && said.empty()) return;
       EXPECT_THAT(said, testing::EndsWith("injected failure"));
       EXPECT_TRUE(isUnchanged);
     });

@@ -152,7 +152,10 @@ TEST_P(LdapSyncTest, AMistypedUserAttributeDetachesNobody) {
 
   // Those whom it creates don't vouch for the next answer.
   Set({{"ldapAutoCreate", "true"}});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET last_online = ?", Now));
   for (int run = 0; run < 3; ++run) Sync(all);
+  RestartPanel();
+  Sync(all);
   EXPECT_THAT(EnabledOn(managed), UnorderedElementsAre("a", "b", "c", "id-a", "id-b", "id-c"));
   Set({{"ldapUserAttr", "mail"}});
   Sync(all);
