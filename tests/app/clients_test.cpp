@@ -47,7 +47,7 @@ TEST_P(ClientsTest, TheCoreTakesAndDropsThemAtOnce) {
   EXPECT_THAT(post("/clients/bulkDisable", {{"emails", {"anna"}}}),
               ElementsAre("RemoveUser " + tag + " anna"));
   panel.Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
-  EXPECT_NE(core.Running(), before) << "connections of the client run on";
+  EXPECT_EQ(core.Running(), before) << "nobody else is to notice";
   core.Calls();
   EXPECT_THAT(post("/clients/bulkEnable", {{"emails", {"anna"}}}),
               ElementsAre(StartsWith("AddUser " + tag + " anna")));

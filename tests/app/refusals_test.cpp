@@ -110,6 +110,8 @@ TEST_P(RefusalsTest, AMistakeIsAnsweredWithWhatIsWrongAndChangesNothing) {
        R"(there is no outbound "typo" (routing.rules[)"},
       {"/xray/update", edited("/outbounds/0", "streamSettings", {{"sockopt", {{"dialerProxy", "typo"}}}}),
        R"(there is no outbound "typo" (outbounds[0]))"},
+      {"/xray/update", edited("/outbounds/0", "streamSettings", {{"sockopt", {{"dialerProxy", "direct"}}}}),
+       R"(outbound "direct" dials through itself)"},
       {"/xray/update", asTemplate("/outbounds", {{"protocol", "amneziawg"}}), "tag must be"},
       {"/xray/update", asTemplate("/inbounds", with(vless(), {{"port", home.at("port")}})), "both bind"},
       {"/xray/update", edited("/metrics", "listen", address(other.Port())), "metrics: can't bind"},

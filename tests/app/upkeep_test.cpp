@@ -195,7 +195,9 @@ TEST_P(UpkeepTest, SlowDownloadsDontFillTheDisk) {
   const RunningPanel& panel = StartPanel();
   std::vector<Places::Place> slow;
   for (int i = 0; i < 3; ++i) slow.push_back(wingsOf(panel).Upkeep.Backups.BeginDownload().value());
-  EXPECT_THAT(download(panel, "getDb").Body, HasSubstr("3 backups are being downloaded already"));
+  const json::object refused = panel.Get("/server/getDb");
+  EXPECT_THAT(std::string(refused.at("msg").as_string()),
+              HasSubstr("3 backups are being downloaded already"));
   slow.pop_back();
   EXPECT_THAT(download(panel, "getDb").Header("Content-Disposition"), HasSubstr("attachment"));
 }

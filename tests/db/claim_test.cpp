@@ -1,6 +1,8 @@
 #include "db/claim.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "base/environment.h"
 #include "db/database.h"
@@ -13,14 +15,19 @@ class ClaimTest : public testing::Test {
     const char* dsn = std::getenv("TEST_POSTGRES_DSN");
     if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
     Database.emplace(db::Postgres(dsn));
+    ASSERT_TRUE(Database->Execute("CREATE SCHEMA " + Schema));
     Variables.Set("TOLVI_DB_TYPE", "postgres");
-    Variables.Set("TOLVI_DB_DSN", std::string(dsn) + " application_name=claim");
+    Variables.Set("TOLVI_DB_DSN",
+                  fmt::format("{0} application_name={1} options=-csearch_path={1}", dsn, Schema));
+  }
+  void TearDown() override {
+    if (Database) (void)Database->Execute("DROP SCHEMA " + Schema);
   }
 
   // As a restart of the server does.
   void CutConnections() {
     ASSERT_TRUE(Database->Execute(
-        "SELECT pg_terminate_backend(pid, 20000) FROM pg_stat_activity WHERE application_name = 'claim'"));
+        "SELECT pg_terminate_backend(pid, 20000) FROM pg_stat_activity WHERE application_name = ?", Schema));
   }
 
   bool IsTaken() {
@@ -28,6 +35,8 @@ class ClaimTest : public testing::Test {
     return !claim && claim.error().Is(db::Taken);
   }
 
+  // A panel claims its schema, and other tests run at the same time.
+  const std::string Schema = fmt::format("claim_{}", getpid());
   std::optional<db::Database> Database;
   Environment Variables;
 };
@@ -35,7 +44,7 @@ class ClaimTest : public testing::Test {
 TEST_F(ClaimTest, DoesNotKeepPostgresFromRemovingDeadRows) {
   const db::Claim claim = db::Claim::Take(Variables).value();
   const auto snapshots = Database->Query<bool>(
-      "SELECT backend_xmin IS NOT NULL FROM pg_stat_activity WHERE application_name = 'claim'");
+      "SELECT backend_xmin IS NOT NULL FROM pg_stat_activity WHERE application_name = ?", Schema);
   EXPECT_EQ(snapshots.value(), std::vector{false});
 }
 

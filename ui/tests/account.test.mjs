@@ -56,7 +56,7 @@ test('two-factor login starts with a right code only, is asked for at the login,
   const dialog = page.getByRole('dialog')
   const secret = (await dialog.locator('code').innerText()).replaceAll(' ', '')
   /** In two halves, as some apps show and copy it. */
-  const code = () => codeAt(secret, Date.now()).replace(/^.../, '$& ')
+  const code = (milliseconds = 0) => codeAt(secret, Date.now() + milliseconds).replace(/^.../, '$& ')
 
   await dialog.getByRole('textbox').fill(codeAt(secret, 0))
   await dialog.getByRole('button', { name: 'Turn on' }).click()
@@ -70,7 +70,7 @@ test('two-factor login starts with a right code only, is asked for at the login,
   await page.getByRole('button', { name: 'Log in' }).click()
   await page.getByRole('link', { name: 'Account' }).click()
   await page.getByRole('button', { name: 'Turn off' }).click()
-  await dialog.getByLabel('Two-factor code').fill(code())
+  await dialog.getByLabel('Two-factor code').fill(code(30_000)) // Each works once; the login took the present one.
   await dialog.getByRole('button', { name: 'Turn off' }).click()
   await page.getByRole('button', { name: 'Set up' }).waitFor()
 })

@@ -87,7 +87,7 @@ test('what is wrong with a saved setting is told, and blocks no other', async ()
   await page.getByLabel('gone').click() // takes it off the list
   await save(page).click()
   await saved(page)
-  assert.equal(await page.getByText('Please check').count(), 0)
+  await page.getByText('Please check').waitFor({ state: 'detached' })
   await panel.post('setting/update', { ldapEnable: false, pageSize: 25 })
 })
 

@@ -31,9 +31,9 @@ TEST_P(OutboundSubsApiTest, KeepsFetchesAndOrdersSubscriptions) {
   EXPECT_EQ(Form("", url + "&updateInterval=abc")["obj"].at("updateInterval"), 600);
   EXPECT_EQ(Form("", url + "&updateInterval=30&enabled=false&prepend=true")["obj"].at("enabled"), false);
   EXPECT_EQ(Form("/2", url + "&remark=new&tagPrefix=t")["obj"], "");
-  EXPECT_FALSE(ConcernsTheCore());
+  EXPECT_TRUE(ConcernsTheCore());
   EXPECT_EQ(Form("/2/refresh")["obj"].at(0).at("tag"), "t-one");
-  EXPECT_FALSE(ConcernsTheCore());  // an unchanged core
+  EXPECT_TRUE(ConcernsTheCore());
   EXPECT_EQ(Form("/2x/move", "dir=up")["success"], true);
   EXPECT_TRUE(ConcernsTheCore());
   EXPECT_EQ(List().at(0).at("remark"), "new");

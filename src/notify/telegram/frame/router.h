@@ -37,7 +37,7 @@ class Router {
   };
   struct Hooks {
     // Returns the basis of the errand that handles an update.
-    std::function<Context()> UntilReplaced;
+    std::function<Context()> UntilReplaced = [] { return Context(); };
 
     // Whether a client of the panel has this Telegram id.
     std::function<bool(std::int64_t user)> IsClient;
