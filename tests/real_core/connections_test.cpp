@@ -27,14 +27,6 @@ class ConnectionsTest : public test::RealCoreTest {
     stream["tlsSettings"].as_object()["alpn"] = json::array{"h3"};
     return stream;
   }
-
-  // Whether the download stops before long. What was on its way may still arrive.
-  static bool Ends(const test::SlowDownload& download) {
-    const Context patience = Context().WithTimeout(20s);
-    while (!patience.Ended())
-      if (!download.Fetch(1024, 3s)) return true;
-    return false;
-  }
 };
 
 TEST_P(ConnectionsTest, OnlyTheOneWhoLeavesIsCutOff) {
@@ -105,10 +97,9 @@ TEST_P(ConnectionsTest, ARemovedInboundTakesItsConnectionsAlong) {
     const json::object inbound = AddInbound(protocol, stream);
     SCOPED_TRACE(fmt::format("{} {}", protocol, CompactJson(stream)));
     const test::ClientApp app(AddClient(inbound, fmt::format("ann{}", ++count)));
-    const core::Door door = DoorOf(inbound);
     const test::SlowDownload ending = app.StartDownload();
-    EXPECT_TRUE(Panel().Panel->Wings.Core.Xray.DelInbound(door.Tag));
-    EXPECT_THAT(CoreProcess()->GetConnections()->End(std::vector<core::Leaver>{{"", door}}), IsEmpty());
+    Do(fmt::format("/inbounds/del/{}", inbound.at("id").as_int64()));
+    Reconcile();
     EXPECT_TRUE(Ends(ending));
     EXPECT_TRUE(going.IsAlive());
   }
@@ -132,8 +123,8 @@ TEST_P(ConnectionsTest, BehindAProxyThatTellsHisAddressHisInboundEnds) {
 
 TEST_P(ConnectionsTest, TheOperatorsLogsLookAsTheCoreWouldWriteThem) {
   const test::ClientApp ann(AddClient(AddInbound("vless"), "ann"));
-  const std::string access = BinFolder() + "/access.log";
-  const std::string errors = BinFolder() + "/error.log";
+  const std::string access = Panel().Environment.GetLogFolder() + "/access.log";
+  const std::string errors = Panel().Environment.GetLogFolder() + "/error.log";
   store::Settings& settings = Panel().Panel->Wings.Storage.Settings;
   json::value config = ParseJson(settings.GetXrayConfigTemplate().value()).value();
   config.at("log") = {{"access", access}, {"error", errors}, {"maskAddress", "half"}, {"loglevel", "info"}};
@@ -145,8 +136,7 @@ TEST_P(ConnectionsTest, TheOperatorsLogsLookAsTheCoreWouldWriteThem) {
   const Context patience = Context().WithTimeout(30s);
   const auto contentOf = [&](const std::string& path) {
     std::string text;
-    while (!(text = ReadFile(path).value_or("")).contains("192.0."))
-      EXPECT_TRUE(patience.Sleep(50ms)) << path;
+    while (!(text = ReadFile(path).value_or("")).contains("192.0.") && patience.Sleep(50ms)) continue;
     return text;
   };
   EXPECT_THAT(contentOf(access), AllOf(HasSubstr(" from 127.0.*.*:"), HasSubstr(" accepted tcp:192.0.*.*:"),

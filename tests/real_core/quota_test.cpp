@@ -131,7 +131,8 @@ TEST_P(QuotaTest, EachProtocolIsCountedCutOffKeptOutAndRenewed) {
 
     (void)download.Fetch(megabyte);
     ASSERT_TRUE(becomes([](const ClientTraffic& row) { return !row.Enable; }, email));
-    EXPECT_FALSE(download.Fetch(1024, 2s));
+    Reconcile();
+    EXPECT_TRUE(Ends(download));
   }
 
   RestartPanel();

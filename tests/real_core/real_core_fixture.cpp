@@ -11,6 +11,8 @@
 namespace test {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr const char* serverName = "proxy.test";
 
 void installCore(const std::filesystem::path& bin) {
@@ -173,6 +175,13 @@ void RealCoreTest::Reconcile() {
   core::XrayService& xray = panel_->Panel->Wings.Core.Xray;
   xray.MayLack("what the test has stored");
   xray.PayDebts(core::XrayService::Pay::All);
+}
+
+bool RealCoreTest::Ends(const SlowDownload& download) {
+  const Context patience = Context().WithTimeout(20s);
+  while (!patience.Ended())
+    if (!download.Fetch(1024, 3s)) return true;
+  return false;
 }
 
 void RealCoreTest::RestartPanel() {

@@ -55,6 +55,9 @@ class RealCoreTest : public PanelTest {
   // Brings the core in sync with what is stored, as the job that pays what is owed to it does.
   void Reconcile();
 
+  // Whether the download stops before long. What was on its way may still arrive.
+  static bool Ends(const SlowDownload& download);
+
   // Ends the panel with its core, and starts it again on the same data.
   void RestartPanel();
 

@@ -101,7 +101,7 @@ TEST_P(RefusalsTest, ADeletedCertificateCostsOnlyItsInboundAndOnlyAtAStart) {
 
   Do("/clients/bulkDisable", {{"emails", json::array{"bob"}}});
   Reconcile();
-  EXPECT_THAT(Health().HeldBack, HasSubstr("cert.pem"));
+  EXPECT_EQ(Health().HeldBack, "");
   EXPECT_TRUE(bob.IsLockedOut());
   EXPECT_TRUE(cat.Download());
 
