@@ -23,7 +23,8 @@ void ChangesTest::TearDown() {
 }
 
 changes::Hooks ChangesTest::Hooks() {
-  return {.CoreMayLack = [this](auto&) { ++restarts_; }};
+  const auto count = [this](auto&) { ++restarts_; };
+  return {.CoreMayLack = count, .CoreLacks = count};
 }
 
 Client ChangesTest::Named(const std::string& email) {
