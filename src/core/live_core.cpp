@@ -179,7 +179,7 @@ LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
   const auto fading = std::ranges::partition(gone, [](const Leaver& leaver) {
     return !(leaver.Door.Transports & Udp) || leaver.Door.Protocol == "wireguard";
   });
-  if (!fading.empty()) waitFor({.Of = &run, .Leavers = {fading.begin(), fading.end()}});
+  if (!fading.empty()) waitFor({.Of = run.Process, .Leavers = {fading.begin(), fading.end()}});
   gone.erase(fading.begin(), fading.end());
   if (run.Api) {
     std::this_thread::sleep_for(untilCounted);
@@ -207,7 +207,7 @@ void LiveCore::completeFaded(Run& run) {
   }
   if (faded.empty() || !sources_.Counters.Read(*run.Api, readTime)) return;
   for (const Fading& fading : faded) {
-    if (fading.Of != &run) continue;  // that core is gone
+    if (fading.Of.lock() != run.Process) continue;  // that core is gone
     run.Served->NoteEnded(fading.Leavers);
     run.Served->Complete(fading.Names);
   }
@@ -223,7 +223,7 @@ void LiveCore::HandOver(Run& run, const std::function<Roster::Handover(const Ros
   const Outcome outcome = names.Holders.empty() ? Outcome::Counted : end(run, names.Holders);
   run.Served->HandOver(names);
   if (outcome == Outcome::Counted) run.Served->Complete(names);
-  if (outcome == Outcome::Fading) waitFor({.Of = &run, .Names = names});
+  if (outcome == Outcome::Fading) waitFor({.Of = run.Process, .Names = names});
 }
 
 void LiveCore::prepare(const std::function<Roster::Handover(const Roster&)>& find) {

@@ -69,7 +69,7 @@ class LiveCore {
   // Connections over UDP, which the core goes on serving and counting for a while although nothing reaches it
   // from the client any more.
   struct Fading {
-    const Run* Of;
+    std::weak_ptr<Process> Of;
     std::vector<Leaver> Leavers;
     Roster::Handover Names = {};
     std::chrono::steady_clock::time_point Until = {};
