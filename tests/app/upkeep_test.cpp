@@ -192,7 +192,7 @@ TEST_P(UpkeepTest, ABackupIsNamedAfterTheHostAndTheTime) {
 }
 
 TEST_P(UpkeepTest, SlowDownloadsDontFillTheDisk) {
-  const RunningPanel& panel = StartPanel();
+  const RunningPanel& panel = StartPanel(On(GetParam()));
   std::vector<Places::Place> slow;
   for (int i = 0; i < 3; ++i) slow.push_back(wingsOf(panel).Upkeep.Backups.BeginDownload().value());
   const json::object refused = panel.Get("/server/getDb");

@@ -59,12 +59,13 @@ export async function until(look) {
   }
 }
 
-/** Cores that run side by side can't all have the ports of the built-in template. */
-async function freeCorePorts(panel) {
+/** Panels that run side by side can't all have the ports that a new one proposes for its core and subscriptions. */
+async function freePorts(panel) {
   const template = await panel.get('xray/getDefaultJsonConfig')
   template.inbounds.find(({ tag }) => tag === 'api').port = await freePort()
   template.metrics.listen = `127.0.0.1:${await freePort()}`
   await panel.post('xray/update', { xraySetting: template })
+  await panel.post('setting/update', { subPort: await freePort() })
 }
 
 function standinCore(folder) {
@@ -164,7 +165,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
   }
   try {
     await start()
-    await freeCorePorts(panel)
+    await freePorts(panel)
     if (withCore) await panel.core.install()
   } catch (error) {
     await stop() // or the tests would never end
