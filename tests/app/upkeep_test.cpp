@@ -466,7 +466,8 @@ pg_restore "$@" || exit
     return db::RestorePostgres(target.Environment.GetDBDSN(), folder / "archive");
   };
   ASSERT_TRUE(databaseOf(target).Replace({.Replace = restoreHalf}));
-  ASSERT_TRUE(target.Panel->Restart());
+  const auto restarted = target.Panel->Restart();
+  ASSERT_TRUE(restarted) << restarted.error().Text;
   EXPECT_EQ(settingsOf(target).GetWebPort().value(), target.Port);
 }
 

@@ -98,7 +98,7 @@ class ImportDuringCallsTest : public ProvidersApiTest {
   test::SmallServer server_{[this](test::Peer& peer) {
     if (!peer.ReadRequest()) return;
     Import();
-    peer.Write(test::HttpAnswer("", "500 Internal Server Error"));
+    peer.Write(test::HttpAnswer("", "500 Internal Server Error", "Connection: close\r\n"));
   }};
 };
 
