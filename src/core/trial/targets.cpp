@@ -4,25 +4,22 @@
 
 #include "base/json_members.h"
 #include "base/text.h"
+#include "core/config/dialers.h"
 
 namespace core {
 namespace {
 
-// Returns the outbound through which this one dials, or "".
-std::string_view wayOf(const json::value& outbound) {
-  const std::string_view dialer = FindText(At(At(outbound, "streamSettings"), "sockopt"), "dialerProxy");
-  return dialer.empty() ? FindText(At(outbound, "proxySettings"), "tag") : dialer;
-}
-
 // Returns whether the outbound dials through itself, directly or through others. The core would open
 // connections to itself until it has no memory left.
-bool dialsItself(const json::value& outbound, const std::map<std::string_view, std::string_view>& ways) {
-  const std::string_view tag = FindText(outbound, "tag");
-  std::string_view next = wayOf(outbound);
-  for (std::size_t steps = 0; steps <= ways.size() && !next.empty(); ++steps) {
-    if (next == tag) return true;
-    const auto way = ways.find(next);
-    next = way == ways.end() ? "" : way->second;
+bool dialsItself(const json::value& outbound,
+                 const std::map<std::string_view, std::vector<std::string_view>>& dialers) {
+  std::vector<std::string_view> way = DialersOf(outbound);
+  for (std::size_t i = 0; i < way.size(); ++i) {
+    if (way[i] == FindText(outbound, "tag")) return true;
+    const auto next = dialers.find(way[i]);
+    if (next == dialers.end()) continue;
+    for (const std::string_view tag : next->second)
+      if (!std::ranges::count(way, tag)) way.push_back(tag);
   }
   return false;
 }
@@ -51,17 +48,14 @@ std::vector<MissingTarget> FindMissingTargets(const json::value& configTemplate,
   });
   look(routing, "balancers", "routing.balancers",
        [](const json::value& balancer) { return Targets{FindText(balancer, "fallbackTag")}; });
-  look(configTemplate, "outbounds", "outbounds", [](const json::value& outbound) {
-    return Targets{FindText(At(outbound, "proxySettings"), "tag"),
-                   FindText(At(At(outbound, "streamSettings"), "sockopt"), "dialerProxy")};
-  });
-  std::map<std::string_view, std::string_view> ways;
+  look(configTemplate, "outbounds", "outbounds", DialersOf);
+  std::map<std::string_view, std::vector<std::string_view>> dialers;
   for (const json::value& outbound : Elements(configTemplate, "outbounds"))
-    ways.emplace(FindText(outbound, "tag"), wayOf(outbound));
+    dialers.emplace(FindText(outbound, "tag"), DialersOf(outbound));
   std::size_t position = 0;
   for (const json::value& outbound : Elements(configTemplate, "outbounds")) {
     const std::size_t at = position++;
-    if (dialsItself(outbound, ways))
+    if (dialsItself(outbound, dialers))
       missing.push_back({SortedJson(outbound), fmt::format("outbound {} dials through itself (outbounds[{}])",
                                                            Quoted(FindText(outbound, "tag")), at)});
   }

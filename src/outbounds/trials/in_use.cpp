@@ -4,22 +4,11 @@
 #include "base/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/assembly/relays.h"
+#include "core/config/dialers.h"
 #include "core/config/tunnels.h"
 
 namespace outbounds {
 namespace {
-
-// Returns the outbound and those that it sends its connections through.
-std::vector<const json::value*> chainOf(const json::value& outbound, const json::array& all) {
-  std::vector<const json::value*> chain{&outbound};
-  for (std::size_t i = 0; i < chain.size(); ++i)
-    for (const std::string_view tag :
-         {FindText(At(*chain[i], "proxySettings"), "tag"),
-          FindText(At(At(*chain[i], "streamSettings"), "sockopt"), "dialerProxy")})
-      if (const json::value* next = FindTag(all, tag); next && !std::ranges::count(chain, next))
-        chain.push_back(next);
-  return chain;
-}
 
 std::vector<std::string> tunnelsOf(const json::value& outbound) {
   return outbound.is_object() ? core::TunnelsOf(outbound.get_object()) : std::vector<std::string>();
@@ -46,8 +35,17 @@ const json::value* FindTag(const json::array& outbounds, std::string_view tag) {
   return tag.empty() || found == outbounds.end() ? nullptr : &*found;
 }
 
+std::vector<const json::value*> ChainOf(const json::value& outbound, const json::array& all) {
+  std::vector<const json::value*> chain{&outbound};
+  for (std::size_t i = 0; i < chain.size(); ++i)
+    for (const std::string_view tag : core::DialersOf(*chain[i]))
+      if (const json::value* next = FindTag(all, tag); next && !std::ranges::count(chain, next))
+        chain.push_back(next);
+  return chain;
+}
+
 TrialWay WayToTest(const json::value& outbound, const json::array& all, const RunningOutbounds& running) {
-  const std::vector<const json::value*> chain = chainOf(outbound, all);
+  const std::vector<const json::value*> chain = ChainOf(outbound, all);
   for (const json::value* one : chain)
     if (core::IsAmneziaWGOutbound(*one) && !running.HasTunnel(*one)) return TrialWay::NotStored;
 

@@ -32,6 +32,9 @@ enum class TrialWay {
 // Returns the first outbound with this tag, or null. The tag "" is nobody's.
 const json::value* FindTag(const json::array& outbounds, std::string_view tag);
 
+// Returns the outbound, and those of `all` that it sends its connections through.
+std::vector<const json::value*> ChainOf(const json::value& outbound, const json::array& all);
+
 // Returns how an outbound can be tested. `all` has the outbounds that it may send its connections through.
 TrialWay WayToTest(const json::value& outbound, const json::array& all, const RunningOutbounds& running);
 

@@ -19,9 +19,9 @@ constexpr const char* mustBeStored = "Save it first: an AmneziaWG outbound is te
 constexpr const char* wouldInterrupt =
     "Not tested: that would stop an outbound in use for about 15 s, as the server knows both by one key";
 
-void refuse(const Trial& trial, const char* needs, const char* reason) {
-  trial.Result->Needs = needs;
-  trial.Result->Error = reason;
+void refuse(TestOutboundResult& trial, const char* needs, const char* reason) {
+  trial.Needs = needs;
+  trial.Error = reason;
 }
 
 // Why a core can't test the outbound, or "".
@@ -61,7 +61,8 @@ std::vector<TestOutboundResult> OutboundTests::test(const Context& context,
   const std::string mode = modeOf(request.Mode);
   std::vector<TestOutboundResult> results(outbounds.size());
   std::vector<std::size_t> overTcp;
-  std::vector<Trial> trials;
+  json::array tested;
+  std::vector<TestOutboundResult*> trials;
   std::set<std::string> tags;
   for (std::size_t i = 0; i < outbounds.size(); ++i) {
     const json::object* outbound = outbounds[i].if_object();
@@ -73,28 +74,31 @@ std::vector<TestOutboundResult> OutboundTests::test(const Context& context,
       const std::string tag(FindText(*outbound, "tag"));
       results[i] = {
           .Tag = tag, .Error = obstacle(*outbound, tag, tags), .Mode = mode == "real" ? "real" : "http"};
-      if (results[i].Error.empty()) trials.push_back({*outbound, &results[i]});
+      if (!results[i].Error.empty()) continue;
+      tested.push_back(*outbound);
+      trials.push_back(&results[i]);
     }
   }
   RunParallel(overTcp.size(), tcpTestsAtOnce, [&](std::size_t i) {
     results[overTcp[i]] = TestOverTcp(context, outbounds[overTcp[i]].get_object());
   });
   if (trials.empty()) return results;
-  if (const auto done = runTrials(context, trials, request); !done)
-    for (const Trial& trial : trials) trial.Result->Error = done.error().Text;
+  if (const auto done = runTrials(context, std::move(tested), trials, request); !done)
+    for (TestOutboundResult* trial : trials) trial->Error = done.error().Text;
   return results;
 }
 
-Result<void> OutboundTests::runTrials(const Context& context, std::span<const Trial> trials,
+Result<void> OutboundTests::runTrials(const Context& context, json::array tested, Trials trials,
                                       const TestRequest& request) {
-  TrialOptions options{.Url = request.Url.empty() ? defaultUrl : request.Url,
+  TrialOptions options{.Outbounds = std::move(tested),
+                       .Url = request.Url.empty() ? defaultUrl : request.Url,
                        .TraceUrl = traceUrl_,
                        .Real = request.Mode == "real"};
   if (!request.AllOutbounds.empty()) {
     auto others = ParseJson(request.AllOutbounds);
     if (!others) return Wrap(std::move(others).error(), "Invalid allOutbounds JSON");
     if (!others->is_array()) return Fail("Invalid allOutbounds JSON: not an array");
-    options.Others = std::move(others->get_array());
+    std::ranges::move(others->get_array(), std::back_inserter(options.Outbounds));
   }
   if (busy_.test_and_set()) return Fail("Another outbound test is already running, please wait");
   struct Finally {
@@ -103,15 +107,14 @@ Result<void> OutboundTests::runTrials(const Context& context, std::span<const Tr
   };
   const Finally finally{busy_};
 
-  json::array all = options.Others;
-  for (const Trial& trial : trials)
-    if (!FindTag(all, trial.Result->Tag)) all.push_back(trial.Outbound);
-  std::vector<Trial> inOwnCore, inRunningCore;
-  for (const Trial& trial : trials) {
-    const TrialWay way = WayToTest(*FindTag(all, trial.Result->Tag), all, running_);
+  std::vector<TestOutboundResult*> inOwnCore, inRunningCore;
+  for (TestOutboundResult* trial : trials) {
+    const json::value& outbound = *FindTag(options.Outbounds, trial->Tag);
+    const TrialWay way = WayToTest(outbound, options.Outbounds, running_);
     if (way == TrialWay::RunningCore) inRunningCore.push_back(trial);
-    else if (way == TrialWay::NotStored) refuse(trial, "save", mustBeStored);
-    else if (way == TrialWay::Interrupting && !request.MayInterrupt) refuse(trial, "consent", wouldInterrupt);
+    else if (way == TrialWay::NotStored) refuse(*trial, "save", mustBeStored);
+    else if (way == TrialWay::Interrupting && !request.MayInterrupt)
+      refuse(*trial, "consent", wouldInterrupt);
     else inOwnCore.push_back(trial);
   }
   runInOwnCore(context, inOwnCore, options);
@@ -119,22 +122,20 @@ Result<void> OutboundTests::runTrials(const Context& context, std::span<const Tr
   return {};
 }
 
-void OutboundTests::runInOwnCore(const Context& context, std::span<const Trial> trials,
-                                 const TrialOptions& options) {
+void OutboundTests::runInOwnCore(const Context& context, Trials trials, const TrialOptions& options) {
   if (trials.empty()) return;
   const auto together = RunTrials(context, sources_, trials, options);
   if (together) return;
   const bool isOneToBlame = trials.size() > 1 && together.error().Is(TrialCoreEnded);
-  for (const Trial& trial : trials) {
-    const auto alone = isOneToBlame ? RunTrials(context, sources_, std::span(&trial, 1), options) : together;
-    if (!alone) trial.Result->Error = alone.error().Text;
+  for (TestOutboundResult* const& trial : trials) {
+    const auto alone = isOneToBlame ? RunTrials(context, sources_, {&trial, 1}, options) : together;
+    if (!alone) trial->Error = alone.error().Text;
   }
 }
 
-void OutboundTests::runInRunningCore(const Context& context, std::span<const Trial> trials,
-                                     const TrialOptions& options) {
+void OutboundTests::runInRunningCore(const Context& context, Trials trials, const TrialOptions& options) {
   RunParallel(trials.size(), ProbesAtOnce, [&](std::size_t i) {
-    TestOutboundResult& result = *trials[i].Result;
+    TestOutboundResult& result = *trials[i];
     running_.WithProxy(result.Tag, [&](const std::string& proxy) {
       if (proxy.empty()) result.Error = "The core can't be asked now";
       else Probe(context, proxy, options, result);

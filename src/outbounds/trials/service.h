@@ -12,7 +12,7 @@ namespace outbounds {
 struct TestRequest {
   std::string Mode;  // "tcp", "real", or anything else for "http"
   std::string Url;  // of the page that is fetched; see TrialOptions
-  std::string AllOutbounds;  // a JSON array of outbounds that those under test may refer to, or ""
+  std::string AllOutbounds;  // a JSON array of outbounds that those under test may dial through, or ""
   bool MayInterrupt = false;  // tests also what cuts others meanwhile; see TrialWay
 };
 
@@ -35,9 +35,10 @@ class OutboundTests {
  private:
   std::vector<TestOutboundResult> test(const Context& context, const std::vector<json::value>& outbounds,
                                        const TestRequest& request);
-  Result<void> runTrials(const Context& context, std::span<const Trial> trials, const TestRequest& request);
-  void runInOwnCore(const Context& context, std::span<const Trial> trials, const TrialOptions& options);
-  void runInRunningCore(const Context& context, std::span<const Trial> trials, const TrialOptions& options);
+  Result<void> runTrials(const Context& context, json::array tested, Trials trials,
+                         const TestRequest& request);
+  void runInOwnCore(const Context& context, Trials trials, const TrialOptions& options);
+  void runInRunningCore(const Context& context, Trials trials, const TrialOptions& options);
 
   const TrialSources sources_;
   const std::string traceUrl_;

@@ -22,26 +22,22 @@ constexpr std::chrono::seconds startTime(10);
 constexpr std::chrono::seconds probeTime(10);
 constexpr milliseconds crashTime(200);
 
-json::array outboundsOf(const TrialSources& sources, std::span<const Trial> trials,
-                        const TrialOptions& options) {
-  json::array wanted = options.Others;
-  for (const Trial& trial : trials)
-    if (!FindTag(wanted, trial.Result->Tag)) wanted.push_back(trial.Outbound);
+// Returns those under test and what they need. Another one might be refused, and then none would run.
+json::array outboundsOf(const TrialSources& sources, Trials trials, const json::array& all) {
+  std::vector<const json::value*> needed;
+  for (const TestOutboundResult* trial : trials)
+    for (const json::value* one : ChainOf(*FindTag(all, trial->Tag), all))
+      if (!std::ranges::count(needed, one)) needed.push_back(one);
   json::array outbounds;
-  for (json::value& outbound : wanted) {
-    if (core::IsAmneziaWGOutbound(outbound)) {
-      // One that can't be bridged is left out, as the core would refuse them all.
-      if (auto bridge = core::BuildSocksBridge(outbound, sources.Servers))
-        outbounds.push_back(*std::move(bridge));
-      continue;
-    }
-    outbounds.push_back(core::OutboundForCore(std::move(outbound)));
+  for (const json::value* outbound : needed) {
+    if (!core::IsAmneziaWGOutbound(*outbound)) outbounds.push_back(core::OutboundForCore(*outbound));
+    else if (auto bridge = core::BuildSocksBridge(*outbound, sources.Servers))
+      outbounds.push_back(*std::move(bridge));
   }
   return outbounds;
 }
 
-core::Config configOf(json::array outbounds, std::span<const Trial> trials,
-                      const std::vector<net::ReservedPort>& ports) {
+core::Config configOf(json::array outbounds, Trials trials, const std::vector<net::ReservedPort>& ports) {
   core::Config config{.LogConfig = {R"({"loglevel":"warning","access":"none","error":"","dnsLog":false})"},
                       .OutboundConfigs = {CompactJson(std::move(outbounds))},
                       .Policy = {"{}"},
@@ -54,8 +50,7 @@ core::Config configOf(json::array outbounds, std::span<const Trial> trials,
                                      .Protocol = "socks",
                                      .Settings = {R"({"auth":"noauth","udp":false})"},
                                      .Tag = tag});
-    rules.push_back(
-        {{"type", "field"}, {"inboundTag", json::array{tag}}, {"outboundTag", trials[i].Result->Tag}});
+    rules.push_back({{"type", "field"}, {"inboundTag", json::array{tag}}, {"outboundTag", trials[i]->Tag}});
   }
   config.RouterConfig.Text = CompactJson({{"domainStrategy", "AsIs"}, {"rules", std::move(rules)}});
   return config;
@@ -109,7 +104,7 @@ void Probe(const Context& context, const std::string& proxy, const TrialOptions&
   result.Egress = ProbeEgressTrace(context, proxy, options.TraceUrl);
 }
 
-Result<void> RunTrials(const Context& context, const TrialSources& sources, std::span<const Trial> trials,
+Result<void> RunTrials(const Context& context, const TrialSources& sources, Trials trials,
                        const TrialOptions& options) {
   TRY(context.Check());
   std::vector<net::ReservedPort> ports;
@@ -123,8 +118,9 @@ Result<void> RunTrials(const Context& context, const TrialSources& sources, std:
                 core::GetBinaryPath(sources.Environment));
   const auto folder = core::NewTrialFolder(sources.Environment);
   if (!folder) return Wrap(folder.error(), "Failed to create test config path");
-  core::Process process(sources.Environment, configOf(outboundsOf(sources, trials, options), trials, ports),
-                        {}, folder->Path() + "/outbounds.json");
+  core::Process process(sources.Environment,
+                        configOf(outboundsOf(sources, trials, options.Outbounds), trials, ports), {},
+                        folder->Path() + "/outbounds.json");
   if (auto started = process.Start(); !started) {
     started.error().Kinds.push_back(&TrialCoreEnded);
     return Wrap(std::move(started).error(), "Failed to start test xray instance");
@@ -133,13 +129,13 @@ Result<void> RunTrials(const Context& context, const TrialSources& sources, std:
 
   RunParallel(trials.size(), ProbesAtOnce, [&](std::size_t i) {
     const std::string proxy = fmt::format("socks5://127.0.0.1:{}", ports[i].Number());
-    Probe(context, proxy, options, *trials[i].Result);
+    Probe(context, proxy, options, *trials[i]);
   });
-  const auto works = [](const Trial& trial) { return trial.Result->Success; };
+  const auto works = [](const TestOutboundResult* trial) { return trial->Success; };
   // A crash breaks the connections a moment before the process is gone.
   if (std::ranges::all_of(trials, works) || !process.WaitForEnd(crashTime)) return {};
-  for (const Trial& trial : trials)
-    if (!works(trial)) trial.Result->Error = lastWords(process);
+  for (TestOutboundResult* trial : trials)
+    if (!works(trial)) trial->Error = lastWords(process);
   return {};
 }
 

@@ -9,11 +9,8 @@
 
 namespace outbounds {
 
-// An outbound under test. Its result has the tag and mode already.
-struct Trial {
-  json::object Outbound;  // its tag is not empty, and no other trial has it
-  TestOutboundResult* Result = nullptr;
-};
+// The results to fill in, one for each outbound under test. They have its tag and the mode already.
+using Trials = std::span<TestOutboundResult* const>;
 
 struct TrialSources {
   const ::Environment& Environment;
@@ -21,8 +18,9 @@ struct TrialSources {
 };
 
 struct TrialOptions {
-  // Outbounds that those under test may refer to. One with the tag of a trial is tested in its place.
-  json::array Others;
+  // Those under test, and then others that they may send their connections through. Of several with one tag,
+  // the first counts.
+  json::array Outbounds;
 
   // The page to fetch. Every answer is a success.
   std::string Url;
@@ -45,7 +43,7 @@ inline constexpr ErrorKind TrialCoreEnded;
 
 // Fills in the results of all trials, or fails and fills in none. Ends the core in any case, which also dies
 // with the panel.
-Result<void> RunTrials(const Context& context, const TrialSources& sources, std::span<const Trial> trials,
+Result<void> RunTrials(const Context& context, const TrialSources& sources, Trials trials,
                        const TrialOptions& options);
 
 }  // namespace outbounds

@@ -135,6 +135,14 @@ TEST_F(OutboundTestsTest, TellsWhatCantBeTested) {
   EXPECT_THAT(errors({good("a")}, "http"), ElementsAre(StartsWith("Failed to start test xray instance: ")));
 }
 
+TEST_F(OutboundTestsTest, TestsWhatWasSentWhateverIsStoredUnderItsTag) {
+  const std::string bad = R"({"protocol": "vless", "tag": "a", "settings": {"vnext": []}})";
+  const std::string unneeded = R"({"protocol": "vless", "tag": "b", "settings": {"vnext": []}})";
+  EXPECT_THAT(errors({good("a")}, "http", fmt::format("[{},{}]", bad, unneeded)), ElementsAre("works"));
+  EXPECT_THAT(errors({bad}, "http", fmt::format("[{}]", good("a"))),
+              ElementsAre(StartsWith("Xray process exited: ")));
+}
+
 TEST_F(OutboundTestsTest, AmneziaWGLeadsThroughThePanelsServer) {
   EXPECT_THAT(errors({R"({"protocol": "AmneziaWG", "tag": "a"})"}, "tcp", R"([{"protocol": "amneziawg"}])"),
               ElementsAre("works"));

@@ -1,7 +1,7 @@
 import { isPrefix } from '../../../lib/addresses'
 import { optionsOf, swap } from '../../../parts/form'
 import { disguise } from '../../inbounds/amneziawg'
-import { itemsOf, valueAt, type Item } from '../template/config'
+import { dialersOf, itemsOf, valueAt, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 import type { EntryKind } from '../template/entry'
 import { sectionOf, tagMember, type Member } from '../template/members'
@@ -157,10 +157,8 @@ function rename(from: string, to: string) {
     follow(balancer, 'fallbackTag')
     followAll(balancer.selector)
   }
-  for (const outbound of itemsOf(config, 'outbounds')) {
-    follow(outbound.proxySettings, 'tag')
-    follow(outbound.streamSettings?.sockopt, 'dialerProxy')
-  }
+  for (const outbound of itemsOf(config, 'outbounds'))
+    for (const [holder, key] of dialersOf(outbound)) follow(holder, key)
   for (const observatory of [config.observatory, config.burstObservatory]) followAll(observatory?.subjectSelector)
 }
 

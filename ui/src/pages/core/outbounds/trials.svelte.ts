@@ -2,7 +2,7 @@ import { SvelteMap } from 'svelte/reactivity'
 import { api } from '../../../lib/api'
 import { Job } from '../../../lib/job.svelte'
 import { same } from '../../../lib/records'
-import { itemsOf, type Item } from '../template/config'
+import { dialersOf, itemsOf, type Item } from '../template/config'
 import { draft } from '../template/draft.svelte'
 
 export interface Outcome {
@@ -30,8 +30,8 @@ export const isTestable = ({ tag, protocol }: Item) =>
 /** Those that these send their connections through, and those that these do in turn. */
 function neededBy(tested: Item[], all: Item[]) {
   const needed = [...tested]
-  for (const { proxySettings, streamSettings } of needed) {
-    const tags = [proxySettings?.tag, streamSettings?.sockopt?.dialerProxy]
+  for (const outbound of needed) {
+    const tags = dialersOf(outbound).map(([holder, key]) => holder?.[key])
     needed.push(...all.filter((one) => tags.includes(one.tag) && !needed.includes(one)))
   }
   return needed.slice(tested.length)
@@ -66,7 +66,10 @@ class Trials {
     this.#agreed.add(outbound.tag)
     return this.run([outbound])
   }
-  stop = () => (this.#queue = [])
+  stop = () => {
+    this.#queue = []
+    this.#agreed.clear()
+  }
 
   async #work() {
     while (this.#queue.length) {

@@ -39,6 +39,12 @@ export function setAt(record: Item, [step, ...rest]: Path, value: unknown) {
 }
 
 export const itemsOf = (config: Config, list: keyof typeof lists): any[] => valueAt(config, lists[list]) ?? []
+/** Where an outbound names those through which it dials. */
+export const dialersOf = ({ proxySettings, streamSettings }: Item): [Item | undefined, string][] => [
+  [proxySettings, 'tag'],
+  [streamSettings?.sockopt, 'dialerProxy'],
+  [streamSettings?.xhttpSettings?.downloadSettings?.sockopt, 'dialerProxy'],
+]
 export const tagsOf = (items: Item[]): string[] => [...new Set(items.map((item) => item.tag).filter(Boolean))]
 
 export const logsConnections = (config: Config) => (config.log?.access || 'none') !== 'none'

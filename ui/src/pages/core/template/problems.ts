@@ -2,7 +2,8 @@
 import { t, type TextKey } from '../../../lib/i18n.svelte'
 import { wordsOf } from '../../../lib/parse'
 import { stepsOf } from '../../../lib/steps'
-import { isObject, itemsOf, lists, tagsOf, textsOf, valueAt, type Config, type Item, type Path } from './config'
+import { dialersOf, isObject, itemsOf, lists, tagsOf, textsOf, valueAt } from './config'
+import type { Config, Item, Path } from './config'
 
 export interface Problem {
   path: Path
@@ -57,8 +58,8 @@ function checksOf(config: Config, otherTargets: string[]): Check[] {
     {
       list: 'outbounds',
       text: 'problem.noProxy',
-      fails: ({ proxySettings, streamSettings }) =>
-        [proxySettings?.tag, streamSettings?.sockopt?.dialerProxy].some((tag) => tag && !outbounds.includes(tag)),
+      fails: (outbound) =>
+        dialersOf(outbound).some(([holder, key]) => holder?.[key] && !outbounds.includes(holder[key])),
     },
     {
       list: 'rules',
