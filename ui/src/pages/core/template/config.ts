@@ -84,13 +84,16 @@ function reopensTunnel(running: Config, next: Config) {
   return after.flatMap(tunnelsOf).some((tunnel) => open.includes(tunnel))
 }
 
-/** A running core takes new inbounds, rules, balancers and outbounds; for the rest it restarts. */
-export function needsRestart(running: Config, next: Config) {
+/**
+ * A running core takes new inbounds, rules, balancers and outbounds; for the rest it restarts. With reverse clients
+ * it does so for another default outbound, too: theirs could become it in the moment between the old and the new one.
+ */
+export function needsRestart(running: Config, next: Config, hasReverseClients: boolean) {
   const sections = 'log dns transport policy api stats reverse fakedns observatory burstObservatory metrics geodata env'
   const fixed = (config: Config) => [
     ...sections.split(' ').map((name) => config[name]),
     { ...config.routing, rules: null, balancers: null },
-    config.outbounds?.[0]?.tag,
+    hasReverseClients && config.outbounds?.[0],
   ]
   return !same(fixed(running), fixed(next)) || reopensTunnel(running, next)
 }

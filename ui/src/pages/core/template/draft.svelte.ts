@@ -69,7 +69,10 @@ class Draft {
   })
   testUrlFits = $derived(/^(https?:\/\/\S+)?$/i.test(this.testUrl.trim()))
   ready = $derived(this.changed && !this.busy && !this.unreadable && this.testUrlFits)
-  restarts = $derived(this.fitsForms && needsRestart(this.stored?.xraySetting ?? {}, this.config))
+  restarts = $derived(
+    this.fitsForms &&
+      needsRestart(this.stored?.xraySetting ?? {}, this.config, Boolean(this.stored?.clientReverseTags?.length)),
+  )
 
   #otherTargets = $derived([
     ...(this.stored?.subscriptionOutboundTags ?? []),
