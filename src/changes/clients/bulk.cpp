@@ -60,8 +60,7 @@ Result<BulkDeleteResult> BulkClients::bulkDelete(const ClientLocks::Turn&, const
       return inbounds_.DelInboundClients(id, named, {.KeepsTraffic = true, .DeletesClients = true});
     };
     const auto deleted = [&]() -> Result<std::int64_t> {
-      const Result<void> left = selection.OnTheirInbounds(database_, leave);
-      TRY(left);
+      TRY(selection.OnTheirInbounds(database_, leave));
       const std::vector<ClientRecord> leaving = selection.Remaining();
       if (!leaving.empty())
         TRY(Partly(writer_.Run([&](store::Write& write) {

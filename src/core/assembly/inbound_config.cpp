@@ -59,11 +59,11 @@ void keepMembers(json::object& client, const Members& members) {
   }
 }
 
-// The core refuses the whole inbound for a reverse proxy without a tag.
 void fitVlessClient(json::object& client, bool carriesFlow) {
   const std::string_view flow = FindText(client, "flow");
   if (flow.empty() || !carriesFlow) client.erase("flow");  // with the flow, it couldn't connect
   else if (CoreFlow(flow) != flow) client["flow"] = std::string(CoreFlow(flow));
+  // The core refuses the whole inbound for a reverse proxy without a tag.
   const json::object* reverse = FindObject(client, "reverse");
   if (!reverse || FindText(*reverse, "tag").empty()) client.erase("reverse");
 }

@@ -200,11 +200,11 @@ Result<core::SubscriptionOutbounds> Subscriptions::GetActive() const {
     const auto verdicts = judge(sources_.Verdicts, context, outbounds, row.Id);
     auto& list = row.Prepend ? active.First : active.Last;
     for (std::size_t i = 0; i < outbounds.size(); ++i) {
-      const bool isUntried = !verdicts[i] && verdicts[i].error().Is(core::Untried);
-      if (isUntried || isUnjudged(verdicts[i])) areJudged = false;
-      // The others were judged when they were fetched, and rules may need them.
-      if (!verdicts[i] && (isUntried || !isUnjudged(verdicts[i]))) continue;
-      list.push_back(std::move(outbounds[i]));
+      const Result<void>& verdict = verdicts[i];
+      const bool isUntried = !verdict && verdict.error().Is(core::Untried);
+      if (isUntried || isUnjudged(verdict)) areJudged = false;
+      // Without a verdict now, that of the fetch holds. Rules may need the outbound.
+      if (verdict || isUnjudged(verdict)) list.push_back(std::move(outbounds[i]));
     }
   }
   // The next configuration tries again.

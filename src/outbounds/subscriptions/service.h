@@ -27,7 +27,7 @@ class Subscriptions {
     Clock Now;
   };
   struct Hooks {
-    // There may be other outbounds than before. Needs no restart if there are none.
+    // There may be other outbounds than before, which the core should get soon.
     std::function<void()> NeedReconcile = [] {};
   };
   Subscriptions(Sources sources, Hooks hooks) : sources_(std::move(sources)), hooks_(std::move(hooks)) {}
