@@ -131,7 +131,8 @@ Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff pl
     plan = *std::move(rest);
   }
   live_.HandOver(run, [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
-  const bool applied = ApplyHotDiff(*run.Api, plan, built);
+  const bool applied =
+      ApplyHotDiff(*run.Api, plan, built, [&] { overrides_.Reapply(*run.Api, staged->Effective); });
   {
     const std::lock_guard noted(live_.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();
@@ -142,7 +143,6 @@ Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff pl
     return restartBecause("a live change has failed");
   }
   follow(*run.Served, plan, relays, staged->Effective);
-  overrides_.Reapply(*run.Api, staged->Effective);
   record(run, staged->Effective);
   TRY(staged->Failures);
   return Way{.How = Way::By::LiveChanges};

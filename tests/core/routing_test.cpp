@@ -59,8 +59,8 @@ TEST_F(RoutingTest, KeepsOverridesWhileTheCoreRuns) {
   ReplaceInRouting(R"({"inboundTag":["_bl_b2"],"balancerTag":"b2"},)", "");
   Edit([](core::Config& config) { config.OutboundConfigs = {R"([{"protocol":"freedom","tag":"direct"}])"}; });
   ASSERT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveOutbound other", "RemoveOutbound _bl_b2", "AddRule",
-                                           "OverrideBalancerTarget b1 "));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule", "OverrideBalancerTarget b1 ", "RemoveOutbound other",
+                                           "RemoveOutbound _bl_b2"));
 
   ASSERT_TRUE(xray.OverrideBalancer("b1", "direct"));
   ASSERT_TRUE(xray.RestartXray(Force::Yes));

@@ -1,5 +1,7 @@
 #include "core/live/apply.h"
 
+#include <set>
+
 #include "base/logger.h"
 
 namespace core {
@@ -34,22 +36,36 @@ bool remove(CoreApi& api, const HotDiff& diff) {
       return false;
   for (const std::string& tag : diff.RemovedInboundTags)
     if (!succeeds(unlessMissing(api.DelInbound(tag)), "remove inbound [{}]", tag)) return false;
-  for (const std::string& tag : diff.RemovedOutboundTags)
-    if (!succeeds(unlessMissing(api.DelOutbound(tag)), "remove outbound [{}]", tag)) return false;
   return true;
 }
 
-bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
-  for (std::size_t i = 0; i < built.Outbounds.size(); ++i)
-    if (!succeeds(AddOutboundReconciling(api, built.Outbounds[i], diff.AddedOutbounds[i].Tag),
-                  "add outbound"))
+// Traffic for an outbound that is missing takes another way, or none. So those that are new come before the
+// rules that need them, those that go stay until no rule does, and a changed one is back at once.
+bool route(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const std::function<void()>& routed) {
+  std::set<std::string> unwanted(diff.RemovedOutboundTags.begin(), diff.RemovedOutboundTags.end());
+  const auto remove = [&](const std::string& tag) {
+    return !unwanted.erase(tag) || succeeds(unlessMissing(api.DelOutbound(tag)), "remove outbound [{}]", tag);
+  };
+  for (std::size_t i = 0; i < built.Outbounds.size(); ++i) {
+    const std::string& tag = diff.AddedOutbounds[i].Tag;
+    if (tag == diff.NewDefaultTag && !remove(diff.OldDefaultTag)) return false;
+    if (!remove(tag) ||
+        !succeeds(AddOutboundReconciling(api, built.Outbounds[i], tag), "add outbound [{}]", tag))
       return false;
+  }
+  if (built.Routing && !succeeds(api.ApplyRoutingConfig(*built.Routing), "apply routing config"))
+    return false;
+  routed();
+  return std::ranges::all_of(diff.RemovedOutboundTags, remove);
+}
+
+bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
   for (std::size_t i = 0; i < built.Inbounds.size(); ++i)
     if (!succeeds(AddInboundReconciling(api, built.Inbounds[i], diff.AddedInbounds[i].Tag), "add inbound"))
       return false;
   for (const UserOp& user : diff.AddedUsers)
     if (!succeeds(AddUserReconciling(api, user), "add user [{}] to [{}]", user.Email, user.Tag)) return false;
-  return !built.Routing || succeeds(api.ApplyRoutingConfig(*built.Routing), "apply routing config");
+  return true;
 }
 
 }  // namespace
@@ -65,8 +81,9 @@ std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff) {
   return std::nullopt;
 }
 
-bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
-  return remove(api, diff) && add(api, diff, built);
+bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built,
+                  const std::function<void()>& routed) {
+  return remove(api, diff) && route(api, diff, built, routed) && add(api, diff, built);
 }
 
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user) {

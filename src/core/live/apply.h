@@ -10,9 +10,11 @@ namespace core {
 // or changes the routing. On failure, logs the error and returns nullopt.
 std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff);
 
-// Performs the removals, then adds outbounds, inbounds and users, and loads the routing last. At the first
-// failure, logs it and returns false; earlier steps are not rolled back.
-bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built);
+// Removes inbounds and users, changes outbounds and routing, and then adds inbounds and users, so that
+// nobody's traffic ever takes a way that neither configuration gives it. Calls `routed` when the new routing
+// is in place. At the first failure, logs it and returns false; earlier steps are not rolled back.
+bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built,
+                  const std::function<void()>& routed);
 
 // Adds the user, replacing one that has the same email.
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user);

@@ -330,7 +330,7 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
 
   std::unordered_map<std::string_view, const Outbound*> unseen;
   for (const Outbound& outbound : *after) unseen.emplace(outbound.Tag, &outbound);
-  std::vector<const Outbound*> added;
+  std::vector<const Outbound*> changed;
   for (const Outbound& old : *before) {
     const auto now = unseen.extract(old.Tag);
     const bool stays = !changesRoute || (old.Tag != oldFirst && old.Tag != first.Tag);
@@ -341,18 +341,21 @@ bool diffOutbounds(HotDiff& diff, const Config& running, const Config& next) {
         }))
       return false;
     diff.RemovedOutboundTags.push_back(old.Tag);
-    if (now) added.push_back(now.mapped());
+    if (now) changed.push_back(now.mapped());
   }
+  const auto add = [&](const Outbound& outbound) {
+    diff.AddedOutbounds.push_back({outbound.Tag, {std::string(outbound.Text)}});
+  };
+  // The new ones first, as the others may dial through them.
   for (const Outbound& outbound : *after)
-    if (unseen.contains(outbound.Tag)) added.push_back(&outbound);
-
-  // Without a default route for as short as possible.
+    if (unseen.contains(outbound.Tag) && &outbound != &first) add(outbound);
   if (changesRoute) {
-    std::ranges::rotate(diff.RemovedOutboundTags, std::next(diff.RemovedOutboundTags.begin()));
-    std::ranges::stable_partition(added, [&](const Outbound* outbound) { return outbound == &first; });
+    diff.OldDefaultTag = oldFirst;
+    diff.NewDefaultTag = first.Tag;
+    add(first);
   }
-  for (const Outbound* outbound : added)
-    diff.AddedOutbounds.push_back({outbound->Tag, {std::string(outbound->Text)}});
+  for (const Outbound* outbound : changed)
+    if (outbound != &first) add(*outbound);
   return true;
 }
 

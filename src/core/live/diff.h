@@ -30,6 +30,8 @@ struct HotDiff {
   std::vector<UserOp> AddedUsers;
   std::vector<std::string> RemovedOutboundTags;
   std::vector<Handler> AddedOutbounds;
+  std::string OldDefaultTag;  // of the outbound that is the default route, if another one is to be it
+  std::string NewDefaultTag;  // the core takes the first that is added while it has no default route
   std::optional<RawJson> RoutingConfig;  // the whole section, when its rules or balancers changed
 
   bool Empty() const;

@@ -50,6 +50,35 @@ TEST_F(HotApplyTest, ReplacesAUserThatIsThereAlready) {
               ElementsAre(StartsWith("AddUser in-1 b"), "RemoveUser in-1 b", StartsWith("AddUser in-1 b")));
 }
 
+// The core takes the first outbound that is added while it has no default route.
+TEST_F(HotApplyTest, NoTrafficTakesAnotherWayWhileOutboundsAndRulesChange) {
+  const auto outbound = [](const char* tag, const char* strategy = "AsIs") {
+    return json::object{{"tag", tag}, {"protocol", "freedom"}, {"settings", {{"domainStrategy", strategy}}}};
+  };
+  const auto routeBy = [&](const json::array& outbounds, const char* target) {
+    Edit([&](Config& config) {
+      config.OutboundConfigs.Text = CompactJson(outbounds);
+      const json::array rules{
+          {{"type", "field"}, {"inboundTag", json::array{"api"}}, {"outboundTag", "api"}},
+          {{"type", "field"}, {"inboundTag", json::array{"in-1"}}, {"outboundTag", target}}};
+      config.RouterConfig.Text = CompactJson({{"rules", rules}});
+    });
+  };
+  routeBy({outbound("a"), outbound("b"), outbound("c"), outbound("d")}, "d");
+  Start();
+  routeBy({outbound("a"), outbound("b", "UseIP"), outbound("c", "UseIP"), outbound("e")}, "e");
+  Edit([&](Config& config) { config.InboundConfigs.push_back(test::Vless("in-2", {"b"})); });
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(),
+              ElementsAre("AddOutbound e", "RemoveOutbound b", "AddOutbound b", "RemoveOutbound c",
+                          "AddOutbound c", StartsWith("AddRule"), "RemoveOutbound d", "AddInbound in-2"));
+
+  routeBy({outbound("c"), outbound("f"), outbound("a"), outbound("e")}, "e");
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddOutbound f", "RemoveOutbound a", "RemoveOutbound c",
+                                           "AddOutbound c", "AddOutbound a", "RemoveOutbound b"));
+}
+
 TEST_F(HotApplyTest, RestartsWhenTheCoreFails) {
   Start();
   const auto old = standin.Running();

@@ -8,7 +8,6 @@ namespace {
 
 using core::Config;
 using core::InboundConfig;
-using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -153,23 +152,14 @@ TEST(HotDiff, PlansChangesOfSections) {
   }
 }
 
-// The core takes the first outbound that is added while it has no default route.
-TEST(HotDiff, AnotherDefaultOutboundIsTheFirstToBeAdded) {
+TEST(HotDiff, AReverseClientsOutboundNeverBecomesTheDefaultOne) {
   Config running = test::EmptyConfig();
-  Config next = running;
-  running.OutboundConfigs.Text = R"([{"tag":"a"},{"tag":"b"},{"tag":"c"},{"tag":"d"}])";
-  next.OutboundConfigs.Text = R"([{"tag":"c"},{"tag":"new"},{"tag":"a"},{"tag":"b"}])";
-  const auto plan = core::ComputeHotDiff(running, next);
-  ASSERT_TRUE(plan);
-  EXPECT_THAT(plan->RemovedOutboundTags, ElementsAre("c", "d", "a"));
-  std::vector<std::string> added;
-  for (const core::Handler& outbound : plan->AddedOutbounds) added.push_back(outbound.Tag);
-  EXPECT_THAT(added, ElementsAre("c", "a", "new"));
-
   running.InboundConfigs = {test::Vless("in", {})};
   running.InboundConfigs[0].Settings.Text = R"({"clients":[{"email":"a","reverse":{"tag":"r"}}]})";
-  next.InboundConfigs = running.InboundConfigs;
-  EXPECT_EQ(planOf(running, next), "restart");  // its outbound might become the default one
+  Config next = running;
+  running.OutboundConfigs.Text = R"([{"tag":"a"},{"tag":"b"}])";
+  next.OutboundConfigs.Text = R"([{"tag":"b"},{"tag":"a"}])";
+  EXPECT_EQ(planOf(running, next), "restart");
 }
 
 TEST(HotDiff, OpensNoWireguardTunnelBesideTheOldOne) {
