@@ -127,8 +127,11 @@ std::vector<Result<void>> OutboundVerdicts::Judge(const Context& context,
     for (const Batches& parts : undecided) batches.insert(batches.end(), parts.begin(), parts.end());
   }
   for (const std::span<Question> batch : batches)
-    for (const Question& question : batch)
-      *question.Verdict = FailAs(Untried, "not tried, as xray refuses too many like it");
+    for (const Question& question : batch) {
+      const std::string reason =
+          *question.Verdict ? "" : ": " + readable(question.Verdict->error(), question.Outbound).Text;
+      *question.Verdict = FailAs(Untried, "not tried, as xray refuses too many like it{}", reason);
+    }
   return verdicts;
 }
 
@@ -150,6 +153,8 @@ OutboundVerdicts::Batches OutboundVerdicts::ask(const Context& context, const st
     answer(core, batch[*culprit], verdict);
     std::swap(batch[*culprit], batch.back());
     batch = batch.first(batch.size() - 1);
+  } else {
+    for (const Question& question : batch) *question.Verdict = verdict;  // for those whose turn never comes
   }
   if (batch.size() == 1) return {batch};
   return {batch.first(batch.size() / 2), batch.subspan(batch.size() / 2)};

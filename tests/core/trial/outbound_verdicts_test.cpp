@@ -55,6 +55,7 @@ TEST_F(OutboundVerdictsTest, ManyRefusalsHideNoOutboundOfAnotherKind) {
   const auto judged = verdicts.Judge({}, outbounds);
   for (int i = 0; i < 2000; ++i) EXPECT_EQ(judged[i].has_value(), i % 20 == 7) << i;
   EXPECT_TRUE(judged[1999].error().Is(core::Untried));
+  EXPECT_THAT(judged[1999].error().Text, HasSubstr("bad key"));
   const int runs = verdicts.Runs();
   EXPECT_LE(runs, 100);
   EXPECT_FALSE(verdicts.Judge({}, outbounds)[0]);
