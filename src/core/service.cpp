@@ -25,7 +25,7 @@ constexpr std::string_view refusedConfig = "exit status 1";
 // The configuration wouldn't start, and the running core was left alone.
 constexpr ErrorKind Refused;
 
-constexpr auto waitForComparison = 30s;
+constexpr auto waitForComparison = 25s;  // so that all is done within half a minute
 constexpr auto answerTime = 4s;
 constexpr int mostMissedAnswers = 3;
 
