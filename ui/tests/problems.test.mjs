@@ -15,3 +15,17 @@ test('a refusal at a rule keeps the step that names the value', async () => {
     assert.equal(message, told)
   }
 })
+
+test('a save is said to restart the core only when it does', async () => {
+  const { needsRestart } = await load('src/pages/core/template/config.ts')
+  const [a, b, c] = ['a', 'b', 'c'].map((tag) => ({ tag }))
+  const running = { log: {}, outbounds: [a, b] }
+  const cases = [
+    [{ ...running, outbounds: [b, a] }, false, false],
+    [{ ...running, outbounds: [b, a] }, true, true],
+    [{ ...running, outbounds: [a, b, c] }, true, false],
+    [{ ...running, log: { loglevel: 'debug' } }, false, true],
+  ]
+  for (const [next, hasReverseClients, expected] of cases)
+    assert.equal(needsRestart(running, next, hasReverseClients), expected, JSON.stringify(next))
+})
