@@ -48,6 +48,19 @@ void PanelTest::TearDown() {
   DatabaseTest::TearDown();
 }
 
+RunningPanel& PanelTest::StartWithClient(std::map<std::string, std::string> variables, int devices) {
+  RunningPanel& panel = StartPanel(std::move(variables));
+  const json::object inbound{{"protocol", "vless"},
+                             {"port", FreePort()},
+                             {"enable", true},
+                             {"settings", {{"clients", json::array()}, {"decryption", "none"}}}};
+  EXPECT_EQ(panel.Post("/inbounds/add", inbound)["success"], true);
+  const json::object client{{"email", "ann"}, {"subId", "key"}, {"limitHwid", devices}};
+  EXPECT_EQ(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}})["success"],
+            true);
+  return panel;
+}
+
 std::map<std::string, std::string> PanelTest::On(Engine engine) {
   std::map<std::string, std::string> variables = FreshVariables();
   if (engine == Engine::Sqlite) {

@@ -43,6 +43,10 @@ class PanelTest : public DatabaseTest {
     return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables)));
   }
 
+  // Starts a panel with the client "ann", whose subscription has the id "key". He may have so many devices; 0
+  // means any number.
+  RunningPanel& StartWithClient(std::map<std::string, std::string> variables, int devices = 0);
+
  private:
   std::vector<std::unique_ptr<RunningPanel>> panels_;
   std::vector<std::string> databases_;

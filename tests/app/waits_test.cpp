@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include "app/panel_fixture.h"
-#include "support/ports.h"
 #include "support/postgres_relay.h"
 #include "support/temporary_folder.h"
 
@@ -16,21 +15,6 @@ class WaitsTest : public test::PanelTest {
   void TearDown() override {
     PanelTest::TearDown();
     Relay.reset();
-  }
-
-  // With the client "ann", whose subscription has the id "key".
-  test::RunningPanel& StartWithClient(std::map<std::string, std::string> variables) {
-    test::RunningPanel& panel = StartPanel(std::move(variables));
-    const json::object settings{{"clients", json::array()}, {"decryption", "none"}};
-    EXPECT_EQ(panel.Post("/inbounds/add", {{"protocol", "vless"},
-                                           {"port", test::FreePort()},
-                                           {"enable", true},
-                                           {"settings", settings}})["success"],
-              true);
-    EXPECT_EQ(panel.Post("/clients/add", {{"client", {{"email", "ann"}, {"subId", "key"}, {"limitHwid", 50}}},
-                                          {"inboundIds", json::array({1})}})["success"],
-              true);
-    return panel;
   }
 
   std::optional<test::PostgresRelay> Relay;
@@ -99,7 +83,7 @@ TEST_P(WaitsTest, ASilentPostgresHoldsUpNobodyAndNoStop) {
 // Another program may hold the database's lock for seconds.
 TEST_P(WaitsTest, ALockedDatabaseKeepsNoDeviceFromItsSubscription) {
   const auto variables = FreshVariables();
-  test::RunningPanel& panel = StartWithClient(variables);
+  test::RunningPanel& panel = StartWithClient(variables, 50);
   const auto fetch = [&](int device) {
     return test::Ask(panel.SubPort, "GET /sub/key", fmt::format("X-HWID: device {}\r\n", device)).Status;
   };
