@@ -6,12 +6,6 @@
 namespace core {
 namespace {
 
-using namespace std::chrono_literals;
-
-// The core lists a client of Hysteria for half a minute after his app has gone, and one of Shadowsocks for as
-// long as it keeps the association, from which nothing reaches it meanwhile.
-std::chrono::seconds untilGone(const Door& door) { return door.Protocol == "shadowsocks" ? 300s : 40s; }
-
 std::string named(const Leaver& leaver) {
   return leaver.Email.empty() ? "inbound " + Quoted(leaver.Door.Tag) : "client " + Quoted(leaver.Email);
 }
@@ -27,7 +21,7 @@ std::string Endings::End(const std::vector<Leaver>& leavers) {
     const std::lock_guard lock(mutex_);
     const Moment now = std::chrono::steady_clock::now();
     for (const Leaver& leaver : leavers)
-      if (!leaver.Email.empty()) ended_.push_back({leaver, now + untilGone(leaver.Door)});
+      if (!leaver.Email.empty()) ended_.push_back({leaver, now + FadingTime(leaver.Door)});
   }
   if (left.empty()) return "";
   return fmt::format("{} may still be connected: {}", named(left.front().Leaver), left.front().Reason);
@@ -60,7 +54,7 @@ std::string Endings::Check(CoreApi& api) {
     Leaver& found = missed.emplace_back(Leaver{.Door = leaver.Door});
     for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
     const std::lock_guard lock(mutex_);
-    ended_.push_back({leaver, std::chrono::steady_clock::now() + untilGone(leaver.Door), true});
+    ended_.push_back({leaver, std::chrono::steady_clock::now() + FadingTime(leaver.Door), true});
   }
   return End(missed);
 }
