@@ -22,6 +22,8 @@ Door DoorOf(const InboundConfig& inbound) {
           .HopsPorts = !HysteriaHopPorts(stream).empty()};
 }
 
+bool EndsWithItsUser(const Door& door) { return door.Protocol == "wireguard"; }
+
 std::chrono::seconds FadingTime(const Door& door) {
   using namespace std::chrono_literals;
   // An association of Shadowsocks, over which nothing comes any more, is kept for 5 min.

@@ -33,6 +33,10 @@ struct Door {
 };
 Door DoorOf(const InboundConfig& inbound);
 
+// Whether the core itself ends what a client has open when he is removed. It may list him for minutes
+// afterwards.
+bool EndsWithItsUser(const Door& door);
+
 // Returns how long the core may go on listing a client as online after the last that it heard from him.
 std::chrono::seconds FadingTime(const Door& door);
 

@@ -121,7 +121,7 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
 
 void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   const Door& door = leaver.Door;
-  if (door.Protocol == "wireguard") return;  // the core ends them itself
+  if (EndsWithItsUser(door)) return;
   const std::set<net::Ip> addresses = read(leaver.Addresses);
   if (addresses.empty() && !leaver.Addresses.empty()) return;
   if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(door, addresses);
@@ -132,7 +132,7 @@ void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
       search.Bar(door, {from.Ip, door.HopsPorts ? std::uint16_t(0) : from.Port});
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
-    else if (search.Now - latest < unseenTime) search.AddAll(door);
+    else if (addresses.empty() && search.Now - latest < unseenTime) search.AddAll(door);
   }
 }
 
