@@ -1,11 +1,14 @@
 // What it costs a core that the panel knows whose its connections are: 5,000 new ones through a core whose
-// access log it reads, beside a core without one.
+// access log it reads, beside a core without one. They go through the stand-in, or through the real core that
+// TEST_REAL_CORE names.
+#include <filesystem>
 #include <thread>
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
 
 #include "core/api/client.h"
+#include "core/program/executable.h"
 #include "core/program/process.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
@@ -54,7 +57,12 @@ class Site {
 class Core {
  public:
   explicit Core(const std::string& ownConfig)
-      : standin_(folder_.Path()), process_(environment_, config(), {}, ownConfig) {}
+      : standin_(folder_.Path()), process_(environment_, config(), {}, ownConfig) {
+    const char* real = std::getenv("TEST_REAL_CORE");
+    if (!real) return;
+    std::filesystem::remove(core::GetBinaryPath(environment_));
+    std::filesystem::create_symlink(real, core::GetBinaryPath(environment_));
+  }
 
   bool Start() {
     if (!process_.Start()) return false;
@@ -75,7 +83,7 @@ class Core {
       ::send(socket.Get(), login.data(), login.size(), MSG_NOSIGNAL);
       ::send(socket.Get(), request.data(), request.size(), MSG_NOSIGNAL);
       done += ::recv(socket.Get(), answer, sizeof answer, MSG_WAITALL) == sizeof answer &&
-              ::recv(socket.Get(), answer, 1, 0) == 0;
+              ::shutdown(socket.Get(), SHUT_WR) == 0 && ::recv(socket.Get(), answer, 1, 0) == 0;
     }
     return done;
   }
@@ -86,8 +94,12 @@ class Core {
     config.LogConfig = {R"({"access":"none"})"};
     config.API = {R"({"services":["StatsService"],"tag":"api"})"};
     config.RouterConfig = {R"({"rules":[{"inboundTag":["api"],"outboundTag":"api"}]})"};
-    config.OutboundConfigs = {R"([{"protocol":"freedom","tag":"direct"}])"};
-    config.InboundConfigs = {{.Port = test::FreePort(), .Protocol = "tunnel", .Tag = "api"},
+    config.OutboundConfigs = {
+        R"([{"protocol":"freedom","settings":{"finalRules":[{"action":"allow"}]},"tag":"direct"}])"};
+    config.InboundConfigs = {{.Port = test::FreePort(),
+                              .Protocol = "tunnel",
+                              .Settings = {R"({"address":"127.0.0.1"})"},
+                              .Tag = "api"},
                              {.Port = socksPort_,
                               .Protocol = "socks",
                               .Settings = {R"({"auth":"password","accounts":[{"user":"ann","pass":"x"}]})"},

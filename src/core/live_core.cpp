@@ -177,7 +177,7 @@ LiveCore::Outcome LiveCore::end(Run& run, const std::vector<Leaver>& leavers) {
   }
   std::vector<Leaver> gone = leavers;
   const auto fading = std::ranges::partition(gone, [](const Leaver& leaver) {
-    return !(leaver.Door.Transports & Udp) || leaver.Door.Protocol == "wireguard";
+    return !(leaver.Door.Transports & Udp) || EndsWithItsUser(leaver.Door);
   });
   if (!fading.empty()) waitFor({.Of = run.Process, .Leavers = {fading.begin(), fading.end()}});
   gone.erase(fading.begin(), fading.end());

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "core/config/bind_conflicts.h"
 #include "core/program/executable.h"
+#include "core/program/log_section.h"
 #include "core/trial/start.h"
 #include "net/listen_trial.h"
 
@@ -216,7 +217,12 @@ tl::unexpected<Error> XrayService::refuse(const std::vector<std::string>& reason
   return FailAs(Refused, "{}", reasons.front());
 }
 
-Result<void> XrayService::test(const Config& next) { return loader_.TestConfig(TRY(WriteConfig(next))); }
+// The panel writes the logs, so one that can't be written holds nothing back.
+Result<void> XrayService::test(const Config& next) {
+  Config tried = next;
+  tried.LogConfig.Text = WithoutLogFiles(next.LogConfig.Text);
+  return loader_.TestConfig(TRY(WriteConfig(tried)));
+}
 
 // Tests a configuration first, so that a bad one never replaces a running core.
 Result<void> XrayService::testConfig(const Config& next) {

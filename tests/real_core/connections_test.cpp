@@ -150,6 +150,22 @@ TEST_P(ConnectionsTest, TheOperatorsLogsLookAsTheCoreWouldWriteThem) {
   EXPECT_TRUE(Ends(download));
 }
 
+TEST_P(ConnectionsTest, LogsThatCannotBeWrittenKeepNobodyOut) {
+  const test::ClientApp ann(AddClient(AddInbound("vless"), "ann"));
+  store::Settings& settings = Panel().Panel->Wings.Storage.Settings;
+  json::value config = ParseJson(settings.GetXrayConfigTemplate().value()).value();
+  config.at("log") = {{"access", "access.log"}, {"error", "error.log"}};
+  ASSERT_TRUE(settings.SetString("xrayTemplateConfig", CompactJson(config)));
+  for (const char* name : {"/access.log", "/error.log"})
+    ASSERT_TRUE(MakeFolder(Panel().Environment.GetLogFolder() + name));
+  core::XrayService& xray = Panel().Panel->Wings.Core.Xray;
+  for (const bool wasRunning : {true, false}) {
+    EXPECT_TRUE(xray.RestartXray(core::Force::Yes)) << wasRunning;
+    EXPECT_TRUE(ann.Download());
+    ASSERT_TRUE(xray.StopXray());
+  }
+}
+
 TEST_WITH_REAL_CORE(ConnectionsTest);
 
 }  // namespace

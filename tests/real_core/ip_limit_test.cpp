@@ -46,6 +46,11 @@ TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsLoggedAndTheClientStaysInTheCore) {
     ASSERT_EQ(recorded.as_array().size(), 1) << recorded;
     EXPECT_EQ(FindText(recorded.at(0), "ip"), "127.0.0.3");
   }
+  // What comes from the address that the client may keep goes on.
+  for (std::size_t i = 0; i < downloads.size(); i += 2) {
+    EXPECT_FALSE(downloads[i].IsAlive());
+    EXPECT_TRUE(downloads[i + 1].IsAlive());
+  }
   for (const test::ClientApp& app : apps) EXPECT_TRUE(app.Download());
   Reconcile();
   EXPECT_EQ(CoreProcess(), process);

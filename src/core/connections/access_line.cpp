@@ -1,7 +1,5 @@
 #include "core/connections/access_line.h"
 
-#include <charconv>
-
 namespace core {
 namespace {
 
@@ -20,16 +18,12 @@ bool skip(std::string_view& text, std::string_view prefix) {
   return has;
 }
 
-// "198.51.100.7:41900" or "[2001:db8::7]:41900"
-std::optional<Peer> readPeer(std::string_view text) {
-  const std::size_t colon = text.rfind(':');
-  if (colon == text.npos) return std::nullopt;
-  std::string address = ReadAddress(text.substr(0, colon));
-  const std::string_view digits = text.substr(colon + 1);
-  std::uint16_t port = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
-  if (address.empty() || error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
-  return Peer{std::move(address), port};
+// "198.51.100.7:41900" or "[fe80::7%eth0]:41900"
+net::Endpoint readSource(std::string_view text) {
+  const std::size_t zone = text.find('%');
+  if (zone == text.npos) return net::Endpoint::Parse(text).value_or(net::Endpoint());
+  const std::string_view end = text.substr(std::min(text.find(']', zone), text.size()));
+  return net::Endpoint::Parse(std::string(text.substr(0, zone)).append(end)).value_or(net::Endpoint());
 }
 
 // "in-443 >> direct", or "->" or "==>" between the tags, which may contain spaces.
@@ -54,7 +48,7 @@ std::optional<AccessLine> ReadAccessLine(std::string_view line) {
   read.InboundTag = inboundIn(*way);
   read.IsDatagram = skip(source, "udp:");
   if (!read.IsDatagram) skip(source, "tcp:");
-  if (const auto peer = readPeer(source)) read.From = *peer;
+  read.From = readSource(source);
   return read;
 }
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string_view>
 
-#include "core/connections/peer.h"
+#include "net/io/endpoint.h"
 
 namespace core {
 
@@ -16,8 +16,8 @@ struct AccessLine {
   std::string_view Email;
   std::string_view InboundTag;
 
-  // Has port 0 if a proxy has told the address, and no address if the client came by a Unix socket.
-  Peer From;
+  // Has port 0 if a proxy has told the address, and is empty if the client came by a Unix socket.
+  net::Endpoint From;
 
   bool IsDatagram = false;  // the line says that the client's own packets come over UDP
 };

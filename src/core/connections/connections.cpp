@@ -22,4 +22,12 @@ Door DoorOf(const InboundConfig& inbound) {
           .HopsPorts = !HysteriaHopPorts(stream).empty()};
 }
 
+bool EndsWithItsUser(const Door& door) { return door.Protocol == "wireguard"; }
+
+std::chrono::seconds FadingTime(const Door& door) {
+  using namespace std::chrono_literals;
+  // An association of Shadowsocks, over which nothing comes any more, is kept for 5 min.
+  return door.Protocol == "shadowsocks" ? 300s : 40s;
+}
+
 }  // namespace core

@@ -7,6 +7,7 @@
 // Thread-safe.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <span>
 #include <string>
@@ -32,6 +33,13 @@ struct Door {
 };
 Door DoorOf(const InboundConfig& inbound);
 
+// Whether the core itself ends what a client has open when he is removed. It may list him for minutes
+// afterwards.
+bool EndsWithItsUser(const Door& door);
+
+// Returns how long the core may go on listing a client as online after the last that it heard from him.
+std::chrono::seconds FadingTime(const Door& door);
+
 // Somebody who is no longer served on an inbound.
 struct Leaver {
   std::string Email;  // "" for whoever is connected
@@ -53,11 +61,11 @@ class Connections {
   // nobody can tell whose a connection is, as on SOCKS inbounds, it ends all of that inbound.
   //
   // Looks at all the core's sockets, which may take 100 ms with 10,000, so call it once for all who leave
-  // together. Datagrams from a leaver's address and port are dropped for another minute; his app may come
-  // back from a new port.
+  // together. Datagrams from a leaver's address and port are dropped until the core must have let go of him;
+  // his app may come back from a new port.
   //
   // A connection is missed if the core didn't log it, as one to Hysteria that carries only UDP, or if it has
-  // moved to another address. Then the core still lists the client as online 40 s later. Call this again with
+  // moved to another address. Then the core still lists the client after FadingTime. Call this again with
   // the addresses that it lists, and "" for the email: others behind the same addresses are cut off, too.
   //
   // When an inbound is removed, the core ends what is connected over UDP. For the rest, call this with "" and

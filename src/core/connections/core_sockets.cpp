@@ -12,6 +12,7 @@
 
 #include "base/descriptor.h"
 #include "core/connections/socket_diagnosis.h"
+#include "net/io/socket_address.h"
 
 extern "C" {  // missing from the header
 #include <sys/pidfd.h>
@@ -43,6 +44,12 @@ int optionOf(int socket, int name) {
   return ::getsockopt(socket, SOL_SOCKET, name, &value, &size) == 0 ? value : -1;
 }
 
+// Returns an empty one for what has no IP address.
+net::Endpoint endpointOf(const sockaddr_storage& address) {
+  if (address.ss_family != AF_INET && address.ss_family != AF_INET6) return {};
+  return net::EndpointOf(reinterpret_cast<const sockaddr&>(address));
+}
+
 std::string pathIn(const sockaddr_storage& address, socklen_t size) {
   const auto& named = reinterpret_cast<const sockaddr_un&>(address);
   if (address.ss_family != AF_UNIX || size <= offsetof(sockaddr_un, sun_path)) return "";
@@ -64,7 +71,7 @@ class Duplicates : public CoreSockets {
       sockaddr_storage peer{};
       socklen_t peerSize = sizeof peer;
       if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peerSize) != 0) return {};  // a listener
-      if (isMeant({.Port = PeerAt(own).Port, .Path = pathIn(own, size), .From = PeerAt(peer)}))
+      if (isMeant({.Port = endpointOf(own).Port, .Path = pathIn(own, size), .From = endpointOf(peer)}))
         ::shutdown(socket, SHUT_RDWR);
       return {};
     });
@@ -72,7 +79,7 @@ class Duplicates : public CoreSockets {
 
   Result<void> Filter(const std::map<std::int64_t, DatagramFilter>& byPort) const override {
     return forEach(SOCK_DGRAM, [&](int socket, const sockaddr_storage& own, socklen_t) -> Result<void> {
-      const auto filter = byPort.find(PeerAt(own).Port);
+      const auto filter = byPort.find(endpointOf(own).Port);
       if (own.ss_family == AF_UNIX || filter == byPort.end()) return {};
       const int nothing = 0;
       DatagramFilter code = filter->second;

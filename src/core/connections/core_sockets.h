@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "core/connections/peer.h"
+#include "net/io/endpoint.h"
 
 struct sock_filter;
 
@@ -17,7 +17,7 @@ namespace core {
 struct Connection {
   std::int64_t Port = 0;  // the core's
   std::string Path;  // the core's, for a Unix socket; that of an abstract one begins with "@"
-  Peer From;
+  net::Endpoint From;  // empty for a Unix socket
 };
 
 // What decides about the datagrams that a socket receives, as the kernel runs it.

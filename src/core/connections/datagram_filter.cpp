@@ -13,11 +13,12 @@ constexpr std::uint32_t networkHeader = SKF_NET_OFF;
 constexpr std::uint32_t sourceIn4 = networkHeader + 12;
 constexpr std::uint32_t sourceIn6 = networkHeader + 8;
 
-// A socket has room for few instructions. So each peer is one number, which others share with a chance of one
-// in four billion.
+// A socket has room for few instructions. So each client is one number, which others share with a chance of
+// one in four billion.
 std::uint32_t mix(std::uint32_t sum, std::uint32_t value) { return (sum * factor) ^ value; }
 
-std::uint32_t sumOf(const std::string& address) {
+std::uint32_t sumOf(const net::Ip& ip) {
+  const std::string_view address = ip.View();
   std::uint32_t sum = 0;
   for (std::size_t i = 0; i + 4 <= address.size(); i += 4) {
     std::uint32_t word = 0;
@@ -63,8 +64,8 @@ class Code {
 
 }  // namespace
 
-DatagramFilter DropDatagramsFrom(std::span<const Peer> peers) {
-  if (peers.empty()) return {};
+DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients) {
+  if (clients.empty()) return {};
   Code v4;
   v4.Mix(BPF_LD | BPF_W, sourceIn4);
   Code v6;
@@ -79,11 +80,11 @@ DatagramFilter DropDatagramsFrom(std::span<const Peer> peers) {
   code.Unless(4, v4.Size());
   code.Append(std::move(v4));
   code.Append(std::move(v6));
-  for (const Peer& peer : peers)
-    if (peer.Port == 0) code.DropIf(sumOf(peer.Address));
+  for (const net::Endpoint& client : clients)
+    if (client.Port == 0) code.DropIf(sumOf(client.Ip));
   code.Mix(BPF_LD | BPF_H, 0);  // the source port
-  for (const Peer& peer : peers)
-    if (peer.Port != 0) code.DropIf(mix(sumOf(peer.Address), peer.Port));
+  for (const net::Endpoint& client : clients)
+    if (client.Port != 0) code.DropIf(mix(sumOf(client.Ip), client.Port));
   code.Add(BPF_RET | BPF_K, 0xFFFFFFFF);
   return code.Take();
 }

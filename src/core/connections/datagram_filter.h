@@ -7,7 +7,7 @@
 
 namespace core {
 
-// A peer with port 0 is dropped on all its ports. Without peers, the filter is empty.
-DatagramFilter DropDatagramsFrom(std::span<const Peer> peers);
+// One with port 0 is dropped on all its ports. Without any, the filter is empty.
+DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients);
 
 }  // namespace core

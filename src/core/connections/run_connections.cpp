@@ -2,6 +2,7 @@
 
 #include <linux/filter.h>
 
+#include "base/host_port.h"
 #include "base/logger.h"
 #include "base/tasks.h"
 #include "core/connections/datagram_filter.h"
@@ -16,11 +17,10 @@ using namespace std::chrono_literals;
 // The core logs a connection a moment after it has let the client in.
 constexpr auto logDelay = 50ms;
 
-// Afterwards a router may give the port to somebody else.
-constexpr UnixMs barTime = 60'000;
+// Whether the core still lists a client is asked before his datagrams pass again. They must in the end, as a
+// router may give his port to somebody else.
+UnixMs barTime(const Door& door) { return std::chrono::milliseconds(FadingTime(door) + 20s).count(); }
 
-// The core keeps an association of Shadowsocks for 5 min after its last datagram, from whomever that is.
-constexpr UnixMs shadowsocksBarTime = 310'000;
 constexpr auto tidyTime = 5s;
 
 // An app that is in use connects more often.
@@ -31,44 +31,50 @@ bool isNamed(const Door& door) {
   return std::ranges::find(nameless, door.Protocol) == std::end(nameless);
 }
 
-std::set<std::string> bytesOf(const std::vector<std::string>& addresses) {
-  std::set<std::string> bytes;
-  for (const std::string& text : addresses)
-    if (std::string address = ReadAddress(text); !address.empty()) bytes.insert(std::move(address));
-  return bytes;
+// Reads "198.51.100.7" and "[fe80::7%eth0]". Leaves out what is no address.
+std::set<net::Ip> read(const std::vector<std::string>& addresses) {
+  std::set<net::Ip> read;
+  for (const std::string& text : addresses) {
+    const std::string_view address = WithoutBrackets(text);
+    if (const auto ip = net::Ip::Parse(address.substr(0, address.find('%')))) read.insert(*ip);
+  }
+  return read;
 }
 
 }  // namespace
 
 // What must end.
 struct RunConnections::Search {
-  std::set<std::pair<std::int64_t, Peer>> Exact;  // with the core's port
-  std::set<Peer> Anywhere;  // on whatever port of the core
-  std::set<std::pair<std::int64_t, std::string>> Addresses;  // with the core's port
+  std::set<std::pair<std::int64_t, net::Endpoint>> Exact;  // with the core's port
+  std::set<net::Endpoint> Anywhere;  // on whatever port of the core
+  std::set<std::pair<std::int64_t, net::Ip>> Addresses;  // with the core's port
   std::set<std::int64_t> Ports;
   std::set<std::string> Paths;
-  std::map<std::int64_t, std::vector<Peer>> Datagrams;  // by port
-  std::set<std::int64_t> ShadowsocksPorts;
+  Bars Datagrams;
+  UnixMs Now = 0;
 
   bool IsMeant(const Connection& connection) const {
     if (!connection.Path.empty()) return Paths.contains(connection.Path);
     return Ports.contains(connection.Port) || Exact.contains({connection.Port, connection.From}) ||
-           Anywhere.contains(connection.From) ||
-           Addresses.contains({connection.Port, connection.From.Address});
+           Anywhere.contains(connection.From) || Addresses.contains({connection.Port, connection.From.Ip});
   }
 
   bool IsEmpty() const {
     return Exact.empty() && Anywhere.empty() && Addresses.empty() && Ports.empty() && Paths.empty();
   }
 
-  void AddAll(const Door& door, const std::set<std::string>& addresses = {}) {
-    for (const std::string& address : addresses) {
+  void AddAll(const Door& door, const std::set<net::Ip>& addresses = {}) {
+    for (const net::Ip& address : addresses) {
       if (door.Transports & Tcp) Addresses.emplace(door.Port, address);
-      if (door.Transports & Udp) Datagrams[door.Port].push_back({address, 0});
+      if (door.Transports & Udp) Bar(door, {address, 0});
     }
     if (!addresses.empty()) return;
     if (!door.SocketPath.empty()) Paths.insert(door.SocketPath);
     else if (door.Transports & Tcp) Ports.insert(door.Port);
+  }
+
+  void Bar(const Door& door, const net::Endpoint& client) {
+    Datagrams[door.Port][client] = Now + barTime(door);
   }
 };
 
@@ -96,16 +102,16 @@ void RunConnections::Follow(const Config& config) {
 
 std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
   std::this_thread::sleep_for(logDelay);
-  Search search;
+  Search search{.Now = clock_()};
   for (const Leaver& leaver : leavers) lookFor(leaver, search);
   const auto isMeant = [&](const Connection& connection) { return search.IsMeant(connection); };
   const Result<void> ended = search.IsEmpty() ? Result<void>() : sockets_->EndIf(isMeant);
-  const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search);
+  const Result<void> barred = search.Datagrams.empty() ? Result<void>() : bar(search.Datagrams);
   if (ended && barred) return {};
 
   std::vector<Unended> left;
   for (const Leaver& leaver : leavers) {
-    Search own;
+    Search own{.Now = search.Now};
     lookFor(leaver, own);
     if (!ended && !own.IsEmpty()) left.push_back({leaver, ended.error().Text});
     else if (!barred && !own.Datagrams.empty()) left.push_back({leaver, barred.error().Text});
@@ -115,30 +121,26 @@ std::vector<Unended> RunConnections::End(std::span<const Leaver> leavers) {
 
 void RunConnections::lookFor(const Leaver& leaver, Search& search) const {
   const Door& door = leaver.Door;
-  if (door.Protocol == "wireguard") return;  // the core ends them itself
-  const std::set<std::string> addresses = bytesOf(leaver.Addresses);
+  if (EndsWithItsUser(door)) return;
+  const std::set<net::Ip> addresses = read(leaver.Addresses);
   if (addresses.empty() && !leaver.Addresses.empty()) return;
   if (leaver.Email.empty() || !isNamed(door)) return search.AddAll(door, addresses);
-  if (door.Protocol == "shadowsocks") search.ShadowsocksPorts.insert(door.Port);
-  const UnixMs now = clock_();
   for (const auto& [source, latest] : visits_.Of(leaver.Email, door.Tag)) {
-    const Peer& from = source.From;
-    if (!addresses.empty() && !addresses.contains(from.Address)) continue;
+    const net::Endpoint& from = source.From;
+    if (!addresses.empty() && !addresses.contains(from.Ip)) continue;
     if (source.IsDatagram || door.Transports == Udp)
-      search.Datagrams[door.Port].push_back({from.Address, door.HopsPorts ? std::uint16_t(0) : from.Port});
+      search.Bar(door, {from.Ip, door.HopsPorts ? std::uint16_t(0) : from.Port});
     else if (door.AcceptsProxyProtocol) search.Anywhere.insert(from);  // on the inbound that hands him on
     else if (from.Port != 0) search.Exact.emplace(door.Port, from);
-    else if (now - latest < unseenTime) search.AddAll(door);
+    else if (addresses.empty() && search.Now - latest < unseenTime) search.AddAll(door);
   }
 }
 
-Result<void> RunConnections::bar(const Search& search) {
+Result<void> RunConnections::bar(const Bars& bars) {
   const std::lock_guard lock(barring_);
-  const auto before = barred_;
-  for (const auto& [port, peers] : search.Datagrams) {
-    const UnixMs until = clock_() + (search.ShadowsocksPorts.contains(port) ? shadowsocksBarTime : barTime);
-    for (const Peer& peer : peers) barred_[port][peer] = until;
-  }
+  const Bars before = barred_;
+  for (const auto& [port, clients] : bars)
+    for (const auto& [client, until] : clients) barred_[port][client] = until;
   Result<void> applied = applyBars();
   if (!applied) barred_ = before;  // too many at once must not keep others from being barred
   return applied;
@@ -148,9 +150,9 @@ Result<void> RunConnections::bar(const Search& search) {
 Result<void> RunConnections::applyBars() const {
   std::map<std::int64_t, DatagramFilter> filters;
   for (const auto& [port, barred] : barred_) {
-    std::vector<Peer> peers;
-    for (const auto& [peer, until] : barred) peers.push_back(peer);
-    filters[port] = DropDatagramsFrom(peers);
+    std::vector<net::Endpoint> clients;
+    for (const auto& [client, until] : barred) clients.push_back(client);
+    filters[port] = DropDatagramsFrom(clients);
   }
   return sockets_->Filter(filters);
 }
@@ -159,7 +161,7 @@ void RunConnections::liftBars() {
   const std::lock_guard lock(barring_);
   std::size_t lifted = 0;
   for (auto& [port, barred] : barred_)
-    lifted += std::erase_if(barred, [now = clock_()](const auto& peer) { return peer.second <= now; });
+    lifted += std::erase_if(barred, [now = clock_()](const auto& client) { return client.second <= now; });
   if (lifted == 0) return;
   if (const auto applied = applyBars(); !applied)
     logger::Warning("Xray's clients may be locked out on UDP: {}", applied.error().Text);
@@ -168,7 +170,7 @@ void RunConnections::liftBars() {
 
 void RunConnections::forgetVisits() {
   const UnixMs then = clock_();
-  std::set<Peer> open;
+  std::set<net::Endpoint> open;
   const auto note = [&](const Connection& connection) {
     open.insert(connection.From);
     return false;

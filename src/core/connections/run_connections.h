@@ -26,14 +26,17 @@ class RunConnections : public Connections {
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   std::string Obstacle() const override { return sockets_->Obstacle(); }
 
-  // Lets datagrams pass again after their minute, and forgets whose connections have ended. A thread of the
+  // Lets datagrams pass again whose time is over, and forgets whose connections have ended. A thread of the
   // object calls it every 5 s.
   void Tidy();
 
  private:
+  // Whose datagrams are dropped until when, by the core's port.
+  using Bars = std::map<std::int64_t, std::map<net::Endpoint, UnixMs>>;
+
   struct Search;
   void lookFor(const Leaver& leaver, Search& search) const;
-  Result<void> bar(const Search& search);
+  Result<void> bar(const Bars& bars);
   Result<void> applyBars() const;  // under barring_
   void keepTidy(const std::stop_token& stop);
   void liftBars();
@@ -48,7 +51,7 @@ class RunConnections : public Connections {
   std::set<std::string> hidden_;  // tags of inbounds whose clients' connections can't be told from outside
 
   std::mutex barring_;  // held while filters are attached
-  std::map<std::int64_t, std::map<Peer, UnixMs>> barred_;  // by port, whose datagrams are dropped until when
+  Bars barred_;
 
   std::jthread tidying_;
 };

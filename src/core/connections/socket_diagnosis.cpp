@@ -53,15 +53,9 @@ int ask(const Request& request, const Use& use) {
   }
 }
 
-Peer peerAt(int family, const std::uint32_t* address, std::uint16_t port) {
-  sockaddr_storage at{};
-  at.ss_family = static_cast<sa_family_t>(family);
-  auto& v4 = reinterpret_cast<sockaddr_in&>(at);
-  auto& v6 = reinterpret_cast<sockaddr_in6&>(at);
-  (family == AF_INET ? v4.sin_port : v6.sin6_port) = port;
-  if (family == AF_INET) std::memcpy(&v4.sin_addr, address, sizeof v4.sin_addr);
-  else std::memcpy(&v6.sin6_addr, address, sizeof v6.sin6_addr);
-  return PeerAt(at);
+net::Endpoint endpointOf(int family, const std::uint32_t* address, std::uint16_t port) {
+  const std::size_t size = family == AF_INET ? 4 : 16;
+  return {net::Ip::FromBytes({reinterpret_cast<const char*>(address), size}), ntohs(port)};
 }
 
 int destroy(int family, const inet_diag_sockid& socket) {
@@ -102,7 +96,7 @@ class Diagnosis : public CoreSockets {
       const auto look = [&](const inet_diag_msg& socket) {
         if (isMeant({.Port = ntohs(socket.id.idiag_sport),
                      .Path = "",
-                     .From = peerAt(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
+                     .From = endpointOf(family, socket.id.idiag_dst, socket.id.idiag_dport)}))
           meant.push_back(socket.id);
       };
       if (const int error = ask(requestFor(SOCK_DIAG_BY_FAMILY, NLM_F_DUMP, family), look))

@@ -30,7 +30,7 @@ bool Visits::IsCrowded() const {
   return latest_.size() >= std::max(crowd_, smallestCrowd);
 }
 
-void Visits::Forget(const std::set<Peer>& open, UnixMs then,
+void Visits::Forget(const std::set<net::Endpoint>& open, UnixMs then,
                     const std::function<bool(const std::string& inboundTag)>& isHidden) {
   const std::lock_guard lock(mutex_);
   std::vector<UnixMs> moments;  // of the hidden sources of one client on one inbound

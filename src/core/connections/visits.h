@@ -16,7 +16,7 @@ class Visits {
   void Add(const AccessLine& line, UnixMs now);
 
   struct Source {
-    Peer From;
+    net::Endpoint From;
     bool IsDatagram = false;
 
     auto operator<=>(const Source&) const = default;
@@ -30,7 +30,7 @@ class Visits {
 
   // Forgets those who had connected before `then`, and aren't in `open`. Of sources for which no connection
   // can be seen, because `isHidden` returns true for their inbound, each client keeps the newest from a day.
-  void Forget(const std::set<Peer>& open, UnixMs then,
+  void Forget(const std::set<net::Endpoint>& open, UnixMs then,
               const std::function<bool(const std::string& inboundTag)>& isHidden);
 
   std::size_t Size() const;

@@ -6,11 +6,7 @@
 namespace core {
 namespace {
 
-using namespace std::chrono_literals;
-
-// The core lists a client of Hysteria for half a minute after his app has gone, and one of Shadowsocks for as
-// long as it keeps the association, from which nothing reaches it meanwhile.
-std::chrono::seconds untilGone(const Door& door) { return door.Protocol == "shadowsocks" ? 300s : 40s; }
+constexpr int mostTries = 2;
 
 std::string named(const Leaver& leaver) {
   return leaver.Email.empty() ? "inbound " + Quoted(leaver.Door.Tag) : "client " + Quoted(leaver.Email);
@@ -25,9 +21,10 @@ std::string Endings::End(const std::vector<Leaver>& leavers) {
   const std::vector<Unended> left = connections->End(leavers);
   {
     const std::lock_guard lock(mutex_);
-    const Moment now = std::chrono::steady_clock::now();
+    const Moment now = clock_();
     for (const Leaver& leaver : leavers)
-      if (!leaver.Email.empty()) ended_.push_back({leaver, now + untilGone(leaver.Door)});
+      if (!leaver.Email.empty() && !EndsWithItsUser(leaver.Door))
+        ended_.push_back({leaver, now + FadingTime(leaver.Door)});
   }
   if (left.empty()) return "";
   return fmt::format("{} may still be connected: {}", named(left.front().Leaver), left.front().Reason);
@@ -37,7 +34,7 @@ std::string Endings::Check(CoreApi& api) {
   std::vector<Ended> due;
   {
     const std::lock_guard lock(mutex_);
-    const Moment now = std::chrono::steady_clock::now();
+    const Moment now = clock_();
     const auto later =
         std::ranges::stable_partition(ended_, [&](const Ended& ended) { return ended.Look <= now; });
     due.assign(ended_.begin(), later.begin());
@@ -47,6 +44,7 @@ std::string Endings::Check(CoreApi& api) {
   const auto online = api.GetUsersStats();
   if (!online) return "";
   std::vector<Leaver> missed;
+  std::string reason;
   for (const Ended& ended : due) {
     const Leaver& leaver = ended.Leaver;
     const auto user = std::ranges::find(*online, leaver.Email, &OnlineUser::Email);
@@ -55,14 +53,20 @@ std::string Endings::Check(CoreApi& api) {
       missed.push_back(leaver);  // before its datagrams are let through again
       continue;
     }
-    if (ended.IsSecondTry) return fmt::format("{} is still connected", named(leaver));
-    // Nobody knows his connections, so all from his addresses must end.
+    if (ended.Tries == mostTries) {
+      reason = fmt::format("{} is still connected", named(leaver));
+      continue;
+    }
+    // Nobody knows his connections, so others must end with them: first those from his addresses, then all of
+    // his inbound.
     Leaver& found = missed.emplace_back(Leaver{.Door = leaver.Door});
-    for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
+    if (ended.Tries == 0)
+      for (const auto& [address, lastSeen] : user->Ips) found.Addresses.push_back(address);
     const std::lock_guard lock(mutex_);
-    ended_.push_back({leaver, std::chrono::steady_clock::now() + untilGone(leaver.Door), true});
+    ended_.push_back({leaver, clock_() + FadingTime(leaver.Door), ended.Tries + 1});
   }
-  return End(missed);
+  const std::string unended = End(missed);
+  return reason.empty() ? unended : reason;
 }
 
 }  // namespace core

@@ -53,9 +53,9 @@ Result<std::unique_ptr<LogPipes>> LogPipes::Open(std::string_view section) {
     if (!pipes->mask_) return Fail("no mask for addresses: {}", Quoted(logs.Mask));
   }
   const std::string access = TRY(pipes->add(logs.Access));
-  // The core would mask both logs or none. Its standard output comes to the panel anyway.
-  const bool isErrorMasked = pipes->mask_ && logs.Error.Is == LogTarget::File;
-  const std::string error = isErrorMasked ? TRY(pipes->add(logs.Error)) : "";
+  // The core doesn't start with a file that it can't open, and would mask both logs or none. Its standard
+  // output comes to the panel anyway.
+  const std::string error = logs.Error.Is == LogTarget::File ? TRY(pipes->add(logs.Error)) : "";
   pipes->section_ = logs.With(access, error);
   return pipes;
 }

@@ -106,4 +106,14 @@ std::string LogSection::With(const std::string& access, const std::string& error
   return CompactJson(section);
 }
 
+std::string WithoutLogFiles(const std::string& section) {
+  auto tried = ParseJsonObject(section);
+  if (!tried) return section;
+  for (const char* key : {"access", "error"}) {
+    take(*tried, key);
+    (*tried)[key] = "none";
+  }
+  return CompactJson(*tried);
+}
+
 }  // namespace core

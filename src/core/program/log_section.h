@@ -49,4 +49,7 @@ struct LogSection {
   json::object rest_;
 };
 
+// Returns the section for a trial of the core, which would open the files of the logs and may fail to.
+std::string WithoutLogFiles(const std::string& section);
+
 }  // namespace core

@@ -2,15 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "net/address_guard.h"
-
 namespace {
 
 // "email at inbound from address port", with "udp" if the line says so.
 std::string tell(std::string_view line) {
   const auto read = core::ReadAccessLine(line);
   if (!read) return "";
-  const std::string address = read->From.Address.empty() ? "?" : net::Address{read->From.Address}.Text();
+  const std::string address = read->From.Ip.IsUnspecified() ? "?" : read->From.Ip.Text();
   return fmt::format("{} at {} from {} {}{}", read->Email, read->InboundTag, address, read->From.Port,
                      read->IsDatagram ? " udp" : "");
 }

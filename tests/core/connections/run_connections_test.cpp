@@ -83,6 +83,8 @@ TEST_F(RunConnectionsTest, BehindAProxyThatHidesHisPortAllOfHisInboundEnd) {
   EXPECT_TRUE(local.IsServed());
   Log("ann", "198.51.100.7:0");
   Log("ann", "@", "local");
+  connections_.End(std::vector<core::Leaver>{{"ann", tcp_, {"198.51.100.7"}}});
+  EXPECT_TRUE(proxy.IsServed());  // only one of his addresses was to leave
   connections_.End(ann);
   EXPECT_FALSE(proxy.IsServed());
   EXPECT_FALSE(local.IsServed());

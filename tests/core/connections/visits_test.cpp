@@ -6,7 +6,7 @@ namespace {
 
 constexpr UnixMs hour = 3'600'000;
 
-core::Peer peer(std::uint16_t port) { return {std::string("\xC0\0\2\1", 4), port}; }
+net::Endpoint peer(std::uint16_t port) { return {net::Ip::Parse("192.0.2.1").value(), port}; }
 
 std::vector<int> portsOf(const core::Visits& visits, const std::string& email, const std::string& tag) {
   std::vector<int> ports;

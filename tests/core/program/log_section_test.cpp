@@ -35,6 +35,16 @@ TEST(LogSection, GivesTheCoreAnotherAccessLogAndKeepsTheRest) {
   }
 }
 
+TEST(LogSection, OpensNoFileOnTrial) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"Access":"/a.log","error":"/e.log","maskAddress":"half"})",
+       R"({"maskAddress":"half","access":"none","error":"none"})"},
+      {"", ""},
+      {"5", "5"},  // which the core refuses
+  };
+  for (const auto& [section, tried] : cases) EXPECT_EQ(core::WithoutLogFiles(section), tried);
+}
+
 TEST(AddressMask, HidesWhatTheCoreWouldHide) {
   const std::string line =
       "2026/01/02 15:04:05.279923 from [2001:db8:1:2::7]:419 accepted tcp:203.0.113.9:443 [a -> b] email: "
