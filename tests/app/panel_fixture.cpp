@@ -41,6 +41,15 @@ json::object RunningPanel::Post(const std::string& path, const json::object& bod
   return Json(Ask(Port, "POST /panel/api" + path, headers, CompactJson(body)).Body).as_object();
 }
 
+void RunningPanel::AddAnn(int limitHwid) const {
+  const json::object settings{{"clients", json::array()}, {"decryption", "none"}};
+  const json::object inbound{
+      {"protocol", "vless"}, {"port", FreePort()}, {"enable", true}, {"settings", settings}};
+  const json::value id = Post("/inbounds/add", inbound).at("obj").at("id");
+  const json::object ann{{"email", "ann"}, {"subId", "key"}, {"limitHwid", limitHwid}};
+  EXPECT_EQ(Post("/clients/add", {{"client", ann}, {"inboundIds", json::array{id}}}).at("success"), true);
+}
+
 void PanelTest::TearDown() {
   panels_.clear();
   for (const std::string& name : databases_)

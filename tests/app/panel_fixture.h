@@ -23,6 +23,10 @@ struct RunningPanel {
   // Like Get, with the method POST and a JSON body.
   json::object Post(const std::string& path, const json::object& body) const;
 
+  // Adds the client "ann" on a VLESS inbound. Her subscription has the id "key". A `limitHwid` of 0 lets any
+  // app fetch it.
+  void AddAnn(int limitHwid = 0) const;
+
   ::Environment Environment;
   std::unique_ptr<app::Panel> Panel;
   std::uint16_t Port;

@@ -20,21 +20,6 @@ class WaitsTest : public test::PanelTest {
     Relay.reset();
   }
 
-  // With the client "ann", whose subscription has the id "key".
-  test::RunningPanel& StartWithClient(std::map<std::string, std::string> variables) {
-    test::RunningPanel& panel = StartPanel(std::move(variables));
-    const json::object settings{{"clients", json::array()}, {"decryption", "none"}};
-    EXPECT_EQ(panel.Post("/inbounds/add", {{"protocol", "vless"},
-                                           {"port", test::FreePort()},
-                                           {"enable", true},
-                                           {"settings", settings}})["success"],
-              true);
-    EXPECT_EQ(panel.Post("/clients/add", {{"client", {{"email", "ann"}, {"subId", "key"}, {"limitHwid", 50}}},
-                                          {"inboundIds", json::array({1})}})["success"],
-              true);
-    return panel;
-  }
-
   std::optional<test::PostgresRelay> Relay;
 };
 
@@ -77,7 +62,8 @@ TEST_P(WaitsTest, ASilentPostgresHoldsUpNobodyAndNoStop) {
   auto variables = FreshVariables();
   Relay.emplace();
   variables["TOLVI_DB_DSN"] = Relay->Through(variables["TOLVI_DB_DSN"]);
-  test::RunningPanel& panel = StartWithClient(variables);
+  const test::RunningPanel& panel = StartPanel(variables);
+  panel.AddAnn(50);
 
   const std::string list = "GET /panel/api/inbounds/list";
   Relay->FallSilent();
@@ -101,8 +87,22 @@ TEST_P(WaitsTest, ASilentPostgresHoldsUpNobodyAndNoStop) {
 // Another program may hold the database's lock for seconds.
 TEST_P(WaitsTest, ALockedDatabaseKeepsNoDeviceFromItsSubscription) {
   const auto variables = FreshVariables();
-  test::RunningPanel& panel = StartWithClient(variables);
+  const test::RunningPanel& panel = StartPanel(variables);
+  panel.AddAnn(50);
   const auto fetch = [&](int device) {
+    return test::Ask(panel.SubPort, "GET /sub/key", fmt::format("X-HWID: device {}\r\n", device)).Status;
+  };
+  EXPECT_EQ(fetch(0), 200);
+  db::Database other(db::SourceOf(Environment(variables)));
+  EXPECT_TRUE(other.Transaction([&](db::Handle& transaction) -> Result<void> {
+    if (transaction.IsPostgres()) TRY(transaction.Execute("LOCK TABLE client_hwids IN EXCLUSIVE MODE"));
+    Crowd crowd(40, [&](int device) { return fetch(device + 1); });
+    EXPECT_EQ(statusWithinASecond(panel.SubPort, "GET /sub/key", "X-HWID: device 0\r\n"), 200);
+    EXPECT_THAT(crowd.Statuses(), testing::ElementsAre(testing::Pair(200, 40)));
+    return {};
+  }));
+}
+
 // Returns the cookies that the answer sets, as a browser sends them back.
 std::string cookiesOf(const test::Answer& answer) {
   std::string cookies;
@@ -140,21 +140,9 @@ TEST_P(WaitsTest, AFloodOfLoginsKeepsNobodyOutWhoWasThereBefore) {
   ends = true;
 }
 
-    return test::Ask(panel.SubPort, "GET /sub/key", fmt::format("X-HWID: device {}\r\n", device)).Status;
-  };
-  EXPECT_EQ(fetch(0), 200);
-  db::Database other(db::SourceOf(Environment(variables)));
-  EXPECT_TRUE(other.Transaction([&](db::Handle& transaction) -> Result<void> {
-    if (transaction.IsPostgres()) TRY(transaction.Execute("LOCK TABLE client_hwids IN EXCLUSIVE MODE"));
-    Crowd crowd(40, [&](int device) { return fetch(device + 1); });
-    EXPECT_EQ(statusWithinASecond(panel.SubPort, "GET /sub/key", "X-HWID: device 0\r\n"), 200);
-    EXPECT_THAT(crowd.Statuses(), testing::ElementsAre(testing::Pair(200, 40)));
-    return {};
-  }));
-}
-
 TEST_P(WaitsTest, AFifoAsPageTemplateHoldsUpNoRequest) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  const test::RunningPanel& panel = StartPanel(FreshVariables());
+  panel.AddAnn(50);
   const test::TemporaryFolder folder;
   ASSERT_EQ(::mkfifo((folder / "index.html").c_str(), 0600), 0);
   ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("subThemeDir", folder.Path()));
