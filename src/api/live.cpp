@@ -42,7 +42,7 @@ web::Response refuse(int status, std::string_view reason) {
 web::Response openWebSocket(const Services& panel, web::Request& request) {
   const auto user = GetLoginUser(panel, request);
   if (!user) {
-    if (!CanAuthenticate(panel, request)) return DatabaseIsAway();
+    if (!IsStranger(panel, request)) return DatabaseIsAway();
     logger::WarnAboutStranger("Unauthorized WebSocket connection attempt from {}",
                               GetRemoteIp(panel, request));
     return web::Bare(401);

@@ -37,17 +37,23 @@ struct LoginForm {
 constexpr std::size_t longestName = 1000;
 
 // Each takes a worker and much of a processor's time, and others need those too. The bound for one address or
-// IPv6 network keeps a single flood from shutting everybody else out.
-constexpr std::size_t mostLogins = 32;
-constexpr std::size_t mostLoginsOfEach = 4;
+// IPv6 network keeps a single flood from shutting everybody else out. Against floods from many networks,
+// those who have logged in before have places of their own.
+struct LoginPlaces {
+  Places OfStrangers{32, 4};
+  Places OfKnownBrowsers{8, 4};
+};
 
 class Attempt {
+  using Browser = store::Users::Browser;
+
  public:
-  Attempt(const Services& panel, const LoginSources& sources, const Places& places, web::Request& request,
-          LoginForm form)
+  Attempt(const Services& panel, const LoginSources& sources, const LoginPlaces& places,
+          web::Request& request, LoginForm form)
       : panel_(panel),
         sources_(sources),
-        places_(places),
+        browser_(panel.Sessions.IsKnownBrowser(request) ? Browser::Known : Browser::Unknown),
+        places_(browser_ == Browser::Known ? places.OfKnownBrowsers : places.OfStrangers),
         request_(request),
         form_(std::move(form)),
         address_(GetRemoteIp(panel, request)),
@@ -65,7 +71,7 @@ class Attempt {
     if (!permit.IsAllowed) return fail("too many failed attempts", permit.BlockedUntil);
 
     const auto user = panel_.Access.Users.CheckUser(request_.UntilStop, form_.Username, form_.Password,
-                                                    form_.TwoFactorCode);
+                                                    form_.TwoFactorCode, browser_);
     if (!user) {
       if (user.error().Is(store::InvalidTwoFactorCode)) return fail("invalid 2FA code", permit.BlockedUntil);
       if (user.error().Is(store::InvalidCredentials)) return fail("invalid credentials", permit.BlockedUntil);
@@ -109,6 +115,7 @@ class Attempt {
 
   const Services& panel_;
   const LoginSources& sources_;
+  const Browser browser_;
   const Places& places_;
   web::Request& request_;
   const LoginForm form_;
@@ -116,7 +123,7 @@ class Attempt {
   const std::string network_;
 };
 
-web::Response login(const Services& panel, const LoginSources& sources, const Places& places,
+web::Response login(const Services& panel, const LoginSources& sources, const LoginPlaces& places,
                     web::Request& request) {
   auto form = ReadBody<LoginForm>(request);
   if (!form || form->Username.size() > longestName)
@@ -163,7 +170,7 @@ void MountLogin(web::Router& router, const Services& panel, const LoginSources& 
       return IsForged(panel, request) ? web::Bare(403) : handler(request);
     });
   };
-  const auto places = std::make_shared<Places>(mostLogins, mostLoginsOfEach);
+  const auto places = std::make_shared<LoginPlaces>();
   post("/login", [&, places](web::Request& request) { return login(panel, sources, *places, request); });
   post("/logout", [&](web::Request& request) { return logout(panel, request); });
   post("/getTwoFactorEnable", [&](web::Request& request) { return getTwoFactorEnable(panel, request); });

@@ -16,7 +16,7 @@ namespace {
 web::Response refuseStranger(const Services& panel, web::Request& request) {
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
   if (!knowsTheApi) return web::Bare(404);
-  if (CanAuthenticate(panel, request)) return web::Bare(401);
+  if (IsStranger(panel, request)) return web::Bare(401);
   return DatabaseIsAway();
 }
 

@@ -77,7 +77,7 @@ Response sayDatabaseIsAway(const Services& panel, const Request& request) {
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
   if (GetLoginUser(panel, request)) return answer();
-  if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
+  if (!IsStranger(panel, request)) return sayDatabaseIsAway(panel, request);
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;
@@ -101,7 +101,7 @@ Response sendPanel(const Services& panel, const PageSources& sources, Request& r
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
   if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request, "login.html");
   if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
-  if (!CanAuthenticate(panel, request)) return sayDatabaseIsAway(panel, request);
+  if (!IsStranger(panel, request)) return sayDatabaseIsAway(panel, request);
   return sendShell(panel, sources, request, "login.html");
 }
 

@@ -3,8 +3,8 @@
 //   const Errand errand(database.UntilReplaced());  // in the frame that calls the handler
 //
 // An errand is void once what it may have read no longer holds, as after an import of the database. Whoever
-// would store something or change the core then refuses to. The threads of Parallel and
-// Tasks belong to the errand of the thread that started them. A thread without an errand is never refused.
+// would store something or change the core then refuses to. The threads of Parallel and Tasks belong to the
+// errand of the thread that started them. A thread without an errand is never refused.
 #pragma once
 
 #include "base/context.h"

@@ -1,13 +1,12 @@
 #include "net/ldap.h"
 
-#include <semaphore>
-
 #include <fcntl.h>
 #include <openldap.h>
 #include <openssl/x509.h>
 #include <sys/socket.h>
 
 #include "base/host_port.h"
+#include "base/places.h"
 #include "base/text.h"
 #include "net/dial.h"
 
@@ -18,7 +17,7 @@ constexpr std::chrono::seconds longestConnect(10);
 constexpr std::chrono::seconds longestCall(60);
 constexpr std::chrono::seconds longestLogin(10);  // a person waits at a page
 constexpr int pageSize = 500;  // entries
-constexpr int mostLogins = 16;  // at a time, as anybody may cause them
+constexpr std::size_t mostLogins = 16;  // at a time, as anybody may cause them
 
 std::string orElse(const std::string& text, const char* otherwise) { return text.empty() ? otherwise : text; }
 
@@ -195,11 +194,9 @@ Result<std::map<std::string, bool>> FetchVlessFlags(const Context& context, cons
 Result<bool> CheckLogin(const Context& context, const LdapServer& server, const std::string& name,
                         const std::string& password) {
   if (name.empty() || password.empty()) return false;  // an empty password would be an anonymous bind
-  using Places = std::counting_semaphore<>;
-  static Places places(mostLogins);
-  if (!places.try_acquire()) return Fail("too many logins wait for the LDAP server");
-  const auto leave = [](Places* left) { left->release(); };
-  const std::unique_ptr<Places, decltype(leave)> place(&places);
+  static const Places places(mostLogins, mostLogins);
+  const Places::Place place = places.Take("");
+  if (!place) return Fail("too many logins wait for the LDAP server");
   const auto directory = TRY(Directory::Connect(context.WithTimeout(longestLogin), server));
   const std::string filter = fmt::format("(&{}({}={}))", orElse(server.UserFilter, "(objectClass=person)"),
                                          orElse(server.UserAttr, "mail"), escaped(name));

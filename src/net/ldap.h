@@ -25,6 +25,8 @@ struct LdapFlags {
   std::string Attribute;  // "" for "vless_enabled"
   std::vector<std::string> TruthyValues;
   bool Invert = false;
+
+  bool operator==(const LdapFlags&) const = default;
 };
 
 // Returns, by user name, whether the attribute has one of the truthy values, or the opposite with `Invert`.

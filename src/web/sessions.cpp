@@ -8,6 +8,9 @@
 namespace web {
 namespace {
 
+constexpr std::string_view knownMark = "known browser";
+constexpr std::chrono::seconds knownFor = std::chrono::years(1);
+
 std::string attributes(const Request& request, std::string_view path, std::int64_t maxAge) {
   return fmt::format("; Path={}; Max-Age={}; HttpOnly; SameSite=Lax{}", path, maxAge,
                      request.OverTls ? "; Secure" : "");
@@ -30,6 +33,10 @@ bool Sessions::HasLogin(const Request& request) const {
   return (request.Login ? *request.Login : parse(request.Cookie(cookieName(request)))).UserId != 0;
 }
 
+bool Sessions::IsKnownBrowser(const Request& request) const {
+  return EqualInConstantTime(request.Cookie(knownName(request)), sign(knownMark));
+}
+
 void Sessions::Write(Request& request, Session session) const {
   request.Login = std::move(session);
   request.LoginChanged = true;
@@ -48,24 +55,28 @@ Response Sessions::Step(Request& request, const Handler& next) const {
   Response response = next(request);
   if (!request.LoginChanged) return response;
   const Session& session = *request.Login;
-  const auto add = [&](std::string_view value, std::string_view path, std::int64_t maxAge) {
-    response.Headers.push_back({"Set-Cookie", fmt::format("{}={}{}", cookieName(request), value,
-                                                          attributes(request, path, maxAge))});
+  const auto add = [&](std::string_view name, std::string_view value, std::string_view path,
+                       std::int64_t maxAge) {
+    response.Headers.push_back(
+        {"Set-Cookie", fmt::format("{}={}{}", name, value, attributes(request, path, maxAge))});
   };
   if (session != Session()) {
     const std::string payload =
         fmt::format("{}.{}.{}.{}", clock_() / 1000, session.UserId, session.LoginEpoch, session.CsrfToken);
-    add(payload + "." + sign(payload), request.BasePath, maxAge_.count());
+    add(cookieName(request), payload + "." + sign(payload), request.BasePath, maxAge_.count());
+    if (session.UserId != 0) add(knownName(request), sign(knownMark), request.BasePath, knownFor.count());
     return response;
   }
-  add("", request.BasePath, 0);
-  if (request.BasePath != "/") add("", "/", 0);
+  add(cookieName(request), "", request.BasePath, 0);
+  if (request.BasePath != "/") add(cookieName(request), "", "/", 0);
   return response;
 }
 
 std::string Sessions::cookieName(const Request& request) const {
   return request.OverTls ? "__Secure-" + name_ : name_;
 }
+
+std::string Sessions::knownName(const Request& request) const { return cookieName(request) + "_known"; }
 
 std::string Sessions::sign(std::string_view payload) const {
   return Base64Encode(HmacSha256(secret_, payload), Base64::UrlUnpadded);

@@ -3,7 +3,8 @@
 // Browsers send a cookie to all ports of an address, so its name differs from panel to panel. It also differs
 // with and without TLS, since a browser lets no plain answer replace a cookie that came over TLS.
 //
-// A handler reads and changes the session of its request; the middleware Step then sends the new cookie.
+// A handler reads and changes the session of its request; the middleware Step then sends the new cookie. A
+// login also leaves a cookie that tells for a year that this browser is no stranger's.
 #pragma once
 
 #include <chrono>
@@ -24,6 +25,9 @@ class Sessions {
   // Whether the cookie says that a user is logged in. The user may have been logged out since.
   bool HasLogin(const Request& request) const;
 
+  // Whether somebody has logged in with this browser within the last year.
+  bool IsKnownBrowser(const Request& request) const;
+
   void Write(Request& request, Session session) const;
   void Clear(Request& request) const { Write(request, {}); }
 
@@ -36,6 +40,7 @@ class Sessions {
 
  private:
   std::string cookieName(const Request& request) const;
+  std::string knownName(const Request& request) const;
   std::string sign(std::string_view payload) const;
   Session parse(std::string_view cookie) const;
 

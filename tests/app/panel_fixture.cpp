@@ -41,24 +41,20 @@ json::object RunningPanel::Post(const std::string& path, const json::object& bod
   return Json(Ask(Port, "POST /panel/api" + path, headers, CompactJson(body)).Body).as_object();
 }
 
+void RunningPanel::AddAnn(int limitHwid) const {
+  const json::object settings{{"clients", json::array()}, {"decryption", "none"}};
+  const json::object inbound{
+      {"protocol", "vless"}, {"port", FreePort()}, {"enable", true}, {"settings", settings}};
+  const json::value id = Post("/inbounds/add", inbound).at("obj").at("id");
+  const json::object ann{{"email", "ann"}, {"subId", "key"}, {"limitHwid", limitHwid}};
+  EXPECT_EQ(Post("/clients/add", {{"client", ann}, {"inboundIds", json::array{id}}}).at("success"), true);
+}
+
 void PanelTest::TearDown() {
   panels_.clear();
   for (const std::string& name : databases_)
     EXPECT_TRUE(server().Execute("DROP DATABASE " + name + " (FORCE)"));
   DatabaseTest::TearDown();
-}
-
-RunningPanel& PanelTest::StartWithClient(std::map<std::string, std::string> variables, int devices) {
-  RunningPanel& panel = StartPanel(std::move(variables));
-  const json::object inbound{{"protocol", "vless"},
-                             {"port", FreePort()},
-                             {"enable", true},
-                             {"settings", {{"clients", json::array()}, {"decryption", "none"}}}};
-  EXPECT_EQ(panel.Post("/inbounds/add", inbound)["success"], true);
-  const json::object client{{"email", "ann"}, {"subId", "key"}, {"limitHwid", devices}};
-  EXPECT_EQ(panel.Post("/clients/add", {{"client", client}, {"inboundIds", json::array{1}}})["success"],
-            true);
-  return panel;
 }
 
 std::map<std::string, std::string> PanelTest::On(Engine engine) {

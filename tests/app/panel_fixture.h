@@ -23,6 +23,10 @@ struct RunningPanel {
   // Like Get, with the method POST and a JSON body.
   json::object Post(const std::string& path, const json::object& body) const;
 
+  // Adds the client "ann" on a VLESS inbound. Her subscription has the id "key". A `limitHwid` of 0 lets any
+  // app fetch it.
+  void AddAnn(int limitHwid = 0) const;
+
   ::Environment Environment;
   std::unique_ptr<app::Panel> Panel;
   std::uint16_t Port;
@@ -42,10 +46,6 @@ class PanelTest : public DatabaseTest {
   RunningPanel& StartPanel(std::map<std::string, std::string> variables) {
     return *panels_.emplace_back(std::make_unique<RunningPanel>(std::move(variables)));
   }
-
-  // Starts a panel with the client "ann", whose subscription has the id "key". He may have so many devices; 0
-  // means any number.
-  RunningPanel& StartWithClient(std::map<std::string, std::string> variables, int devices = 0);
 
  private:
   std::vector<std::unique_ptr<RunningPanel>> panels_;

@@ -25,7 +25,8 @@ class SubscriptionServerTest : public test::PanelTest {
 };
 
 TEST_P(SubscriptionServerTest, EveryChangeIsInTheNextFetch) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  test::RunningPanel& panel = StartPanel();
+  panel.AddAnn();
   EXPECT_THAT(links(panel.SubPort), HasSubstr("#ann\n"));
 
   const std::string id = "00000000-0000-4000-8000-000000000001";
@@ -40,7 +41,8 @@ TEST_P(SubscriptionServerTest, EveryChangeIsInTheNextFetch) {
 }
 
 TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  test::RunningPanel& panel = StartPanel();
+  panel.AddAnn();
   const std::uint16_t port = test::FreePort();
   auto other = web::Listener::Open("127.0.0.1", port).value();
   restartWith(panel, {{"subListen", "127.0.0.1"}, {"subPort", std::to_string(port)}});
@@ -60,7 +62,8 @@ TEST_P(SubscriptionServerTest, ATakenPortStopsNothingAndIsTriedAgain) {
 }
 
 TEST_P(SubscriptionServerTest, ThePanelGetsAPortThatBothWant) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  test::RunningPanel& panel = StartPanel();
+  panel.AddAnn();
   const std::uint16_t contested = test::FreePort();
   restartWith(panel, {{"webPort", std::to_string(contested)}, {"subPort", std::to_string(contested)}});
   panel.Port = contested;
@@ -74,7 +77,8 @@ TEST_P(SubscriptionServerTest, ThePanelGetsAPortThatBothWant) {
 }
 
 TEST_P(SubscriptionServerTest, ServesPlainHttpUnlessItsCertificateLoads) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  test::RunningPanel& panel = StartPanel();
+  panel.AddAnn();
   const test::TemporaryFolder folder;
   const net::KeyPair pair = net::SelfSigned({"localhost"}).value();
   ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));

@@ -3,6 +3,9 @@
 #include <sys/stat.h>
 
 #include "app/panel_fixture.h"
+#include "base/text.h"
+#include "support/json.h"
+#include "support/ports.h"
 #include "support/postgres_relay.h"
 #include "support/temporary_folder.h"
 
@@ -59,7 +62,8 @@ TEST_P(WaitsTest, ASilentPostgresHoldsUpNobodyAndNoStop) {
   auto variables = FreshVariables();
   Relay.emplace();
   variables["TOLVI_DB_DSN"] = Relay->Through(variables["TOLVI_DB_DSN"]);
-  test::RunningPanel& panel = StartWithClient(variables);
+  const test::RunningPanel& panel = StartPanel(variables);
+  panel.AddAnn(50);
 
   const std::string list = "GET /panel/api/inbounds/list";
   Relay->FallSilent();
@@ -83,7 +87,8 @@ TEST_P(WaitsTest, ASilentPostgresHoldsUpNobodyAndNoStop) {
 // Another program may hold the database's lock for seconds.
 TEST_P(WaitsTest, ALockedDatabaseKeepsNoDeviceFromItsSubscription) {
   const auto variables = FreshVariables();
-  test::RunningPanel& panel = StartWithClient(variables, 50);
+  const test::RunningPanel& panel = StartPanel(variables);
+  panel.AddAnn(50);
   const auto fetch = [&](int device) {
     return test::Ask(panel.SubPort, "GET /sub/key", fmt::format("X-HWID: device {}\r\n", device)).Status;
   };
@@ -98,8 +103,46 @@ TEST_P(WaitsTest, ALockedDatabaseKeepsNoDeviceFromItsSubscription) {
   }));
 }
 
+// Returns the cookies that the answer sets, as a browser sends them back.
+std::string cookiesOf(const test::Answer& answer) {
+  std::string cookies;
+  for (const std::string& line : Split(answer.Head, '\n'))
+    if (line.starts_with("Set-Cookie: ")) cookies += line.substr(12, line.find(';') - 12) + "; ";
+  return "Cookie: " + cookies + "\r\n";
+}
+
+TEST_P(WaitsTest, AFloodOfLoginsKeepsNobodyOutWhoWasThereBefore) {
+  const test::RunningPanel& panel = StartPanel(FreshVariables());
+  ASSERT_TRUE(panel.Panel->Wings.Access.Users.UpdateUser(1, "ann", "right"));
+  const auto login = [&](std::string headers, int address, const char* password) {
+    const test::Answer visit = test::Ask(panel.Port, "GET /csrf-token", headers);
+    if (!visit.Header("Set-Cookie").empty()) headers += cookiesOf(visit);
+    headers +=
+        fmt::format("X-CSRF-Token: {}\r\nX-Forwarded-For: 10.0.0.{}\r\nContent-Type: application/json\r\n",
+                    FindText(test::Json(visit.Body), "obj"), address);
+    return test::Ask(panel.Port, "POST /login", headers,
+                     CompactJson(json::object{{"username", "ann"}, {"password", password}}));
+  };
+  const auto isIn = [](const test::Answer& answer) { return answer.Body.contains("true"); };
+  const test::Answer earlier = login("", 1, "right");
+  ASSERT_TRUE(isIn(earlier));
+  const std::string all = cookiesOf(earlier);
+  const std::string known = "Cookie: " + all.substr(all.find("; ") + 2);  // without the session
+
+  std::atomic<bool> ends = false;
+  Crowd crowd(60, [&](int i) {
+    while (!ends) login("", i + 10, "wrong");
+    return 0;
+  });
+  while (isIn(login("", 2, "right"))) {
+  }
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(isIn(login(known, 3, "right")));
+  ends = true;
+}
+
 TEST_P(WaitsTest, AFifoAsPageTemplateHoldsUpNoRequest) {
-  test::RunningPanel& panel = StartWithClient(FreshVariables());
+  const test::RunningPanel& panel = StartPanel(FreshVariables());
+  panel.AddAnn(50);
   const test::TemporaryFolder folder;
   ASSERT_EQ(::mkfifo((folder / "index.html").c_str(), 0600), 0);
   ASSERT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("subThemeDir", folder.Path()));

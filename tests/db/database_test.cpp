@@ -250,6 +250,7 @@ TEST_P(DatabaseTest, AWriteThatWaitsAtTheServerDoesNotLandInTheNewTables) {
   if (GetParam() == test::Engine::Sqlite) GTEST_SKIP();
   const db::Source source = withSamples();
   db::Database database(source);
+  database.EndWaits();  // or its write would wait for 10 s
   db::Database other(source);
   std::future<bool> isStored;
   const auto recreate = [&]() -> Result<void> {
@@ -270,6 +271,24 @@ TEST_P(DatabaseTest, AWriteThatWaitsAtTheServerDoesNotLandInTheNewTables) {
   EXPECT_FALSE(locked) << "its session was in the way, too";
   EXPECT_FALSE(isStored.get());
   EXPECT_EQ(valuesIn(database), std::vector<int>());
+}
+
+TEST_P(DatabaseTest, AReplacementLetsTheBackupOfAnotherProgramEnd) {
+  if (GetParam() == test::Engine::Sqlite) GTEST_SKIP();
+  const db::Source source = withSamples({1});
+  db::Database database(source);
+  db::Database backup(source);
+  const auto finished = backup.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("SET LOCAL application_name = 'nightly backup'"));
+    EXPECT_EQ(valuesIn(transaction), std::vector{1});
+    const auto replaced = replace(database, {.Replace = [] { return Result<void>(); }, .Patience = {}});
+    EXPECT_THAT(replaced.error().Text, testing::HasSubstr("in use by nightly backup (process "));
+    EXPECT_TRUE(database.Execute("INSERT INTO samples VALUES(2)"));
+    EXPECT_EQ(valuesIn(transaction), std::vector({1, 2}));
+    return {};
+  });
+  EXPECT_TRUE(finished);
+  EXPECT_TRUE(replace(database, {.Replace = [] { return Result<void>(); }}));
 }
 
 TEST_P(DatabaseTest, SavesExpressionsForBothEngines) {

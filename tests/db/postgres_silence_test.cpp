@@ -56,6 +56,16 @@ TEST_F(PostgresSilenceTest, AStatementMayTakeLongAsLongAsTheServerAnswersOthers)
   EXPECT_TRUE(Database->Execute("SELECT pg_sleep(3)"));
 }
 
+TEST_F(PostgresSilenceTest, OneProcessThatHangsEndsOneStatement) {
+  Database->EndWaits();  // or it would take 10 s
+  Relay->Strand();
+  std::atomic<int> unreached = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i) threads.emplace_back([&] { unreached += IsUnreachable(); });
+  threads.clear();
+  EXPECT_EQ(unreached, 1);
+}
+
 TEST_F(PostgresSilenceTest, ALockOfAnotherProgramEndsTheWaitAndIsNamed) {
   db::Database other(db::Postgres(Dsn + " application_name=forgotten"));
   ASSERT_TRUE(other.Execute("CREATE TABLE locked(value BIGINT)"));

@@ -48,16 +48,25 @@ PostgresRelay::~PostgresRelay() {
   thread_.join();
 }
 
+void PostgresRelay::Strand() {
+  strands_ = true;
+  strands_.wait(true);
+}
+
 void PostgresRelay::run() {
   while (!ends_) {
+    if (strands_.exchange(false)) {
+      for (Pair& pair : pairs_) pair.IsStranded = true;
+      strands_.notify_all();
+    }
     std::vector<pollfd> sockets = {{.fd = listener_.Get(), .events = POLLIN, .revents = 0}};
     for (const Pair& pair : pairs_)
       for (const Descriptor* socket : {&pair.Client, &pair.Server})
-        sockets.push_back({.fd = socket->Get(), .events = POLLIN, .revents = 0});
+        sockets.push_back({.fd = pair.IsStranded ? -1 : socket->Get(), .events = POLLIN, .revents = 0});
     ::poll(isSilent_ ? nullptr : sockets.data(), isSilent_ ? 0 : sockets.size(), 5);
     if (isSilent_) continue;
     if (sockets.front().revents) accept();
-    std::erase_if(pairs_, [](const Pair& pair) { return !forward(pair); });
+    std::erase_if(pairs_, [](const Pair& pair) { return !pair.IsStranded && !forward(pair); });
   }
 }
 

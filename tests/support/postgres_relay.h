@@ -28,10 +28,14 @@ class PostgresRelay {
   void FallSilent() { isSilent_ = true; }
   void Speak() { isSilent_ = false; }
 
+  // Falls silent for good on the connections that are open now, like a process of the server that hangs.
+  void Strand();
+
  private:
   struct Pair {
     Descriptor Client;
     Descriptor Server;
+    bool IsStranded = false;
   };
 
   void run();
@@ -42,6 +46,7 @@ class PostgresRelay {
   Descriptor listener_;
   std::vector<Pair> pairs_;
   std::atomic<bool> isSilent_ = false;
+  std::atomic<bool> strands_ = false;
   std::atomic<bool> ends_ = false;
   std::thread thread_;
 };

@@ -1,6 +1,6 @@
 #include "web/sessions.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -32,7 +32,7 @@ TEST_F(SessionsTest, ASessionLivesInItsCookieUntilItIsTooOld) {
   const web::Session session{.UserId = 5, .LoginEpoch = 2, .CsrfToken = token};
   sessions.Write(request, session);
   web::Request next = after(request);
-  ASSERT_EQ(cookies.size(), 1u);
+  ASSERT_EQ(cookies.size(), 2u);
   EXPECT_TRUE(cookies[0].ends_with("; Path=/a/; Max-Age=3600; HttpOnly; SameSite=Lax; Secure")) << cookies[0];
   EXPECT_EQ(sessions.Read(next), session);
 
@@ -42,6 +42,21 @@ TEST_F(SessionsTest, ASessionLivesInItsCookieUntilItIsTooOld) {
   next.Login.reset();
   now += 1'000;
   EXPECT_EQ(sessions.Read(next), web::Session());
+}
+
+TEST_F(SessionsTest, ABrowserStaysKnownAfterTheLogout) {
+  web::Request request{.BasePath = "/a/"};
+  sessions.EnsureCsrfToken(request);
+  EXPECT_FALSE(sessions.IsKnownBrowser(after(request)));
+  sessions.Write(request, {.UserId = 5});
+  web::Request next = after(request);
+  EXPECT_TRUE(sessions.IsKnownBrowser(next));
+  cookies.clear();
+  sessions.Clear(next);
+  after(next);
+  EXPECT_THAT(cookies, testing::Each(testing::Not(testing::HasSubstr("_known="))));
+  next.Headers.back().Value.back() ^= 1;
+  EXPECT_FALSE(sessions.IsKnownBrowser(next));
 }
 
 TEST_F(SessionsTest, PanelsAtOneAddressDontLogEachOtherOut) {

@@ -54,14 +54,14 @@ std::optional<Scope> Authenticate(const Services& panel, web::Request& request) 
   return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
 }
 
-bool CanAuthenticate(const Services& panel, web::Request& request) {
-  const bool isStranger =
+bool IsStranger(const Services& panel, web::Request& request) {
+  const bool showsNothing =
       panel.Sessions.Read(request).UserId == 0 && !request.GetHeader("Authorization").starts_with(bearer);
-  if (isStranger) return true;
+  if (showsNothing) return true;
   const auto user = panel.Access.Users.GetFirstUser();
   const bool isAway = !user && !user.error().Is(db::NotFound);
-  return !isAway &&
-         !Authenticate(panel, request);  // the earlier attempt may have met a connection that broke
+  if (isAway) return false;
+  return !Authenticate(panel, request);  // again, as a connection may have broken the first time
 }
 
 web::Response DatabaseIsAway() {

@@ -12,11 +12,11 @@ namespace api {
 // authenticated. Sets request.ByToken.
 std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
 
-// Whether it is known who the caller is, or that it is a stranger. While the database is away, that is known
-// only of callers who have neither a session nor a token.
-bool CanAuthenticate(const Services& panel, web::Request& request);
+// Whether somebody whom Authenticate or GetLoginUser didn't recognise is a stranger for sure. While the
+// database is away, whoever shows a session or a token may still be known.
+bool IsStranger(const Services& panel, web::Request& request);
 
-// The response to a caller whom nobody can recognise for that reason.
+// The response to somebody who may be known.
 web::Response DatabaseIsAway();
 
 // Returns whether the caller is a master that manages this panel as its node.

@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "model/emails.h"
-#include "net/ldap.h"
 #include "store/directory/names.h"
 #include "store/directory/rows.h"
 #include "store/inbounds/tags.h"
@@ -77,9 +76,11 @@ void LdapSyncJob::Run(const Context& context) {
 Result<void> LdapSyncJob::sync(const Context& context) {
   const auto settings = readLdapSettings(sources_.Settings);
   if (!settings) return Wrap(settings.error(), "Failed to read the LDAP settings");
-  const auto users = net::FetchVlessFlags(context, store::LdapServerOf(*settings), flagsOf(*settings));
+  const net::LdapFlags flags = flagsOf(*settings);
+  const auto users = net::FetchVlessFlags(context, store::LdapServerOf(*settings), flags);
   if (!users) return Wrap(users.error(), "LDAP fetch failed");
   logger::Info("Fetched {} LDAP flags", users->size());
+  TRY(checkFlags(flags, *users));
   const auto targets = findTargets(CommaList(settings->LdapInboundTags));
   if (!targets) return Wrap(targets.error(), "Failed to get inbounds");
 
@@ -108,6 +109,16 @@ Result<void> LdapSyncJob::sync(const Context& context) {
   lastFlagCount_ = users->size();
   if (*isFamiliar) lastListed_ = listed;
   return {};
+}
+
+// Mistyped values, or an attribute that holds something else, allow nobody. If the same flag has allowed
+// somebody before, the directory means it.
+Result<void> LdapSyncJob::checkFlags(const net::LdapFlags& flags, const Users& users) {
+  if (std::ranges::any_of(users, &Users::value_type::second)) provenFlags_ = flags;
+  if (users.empty() || provenFlags_ == flags) return {};
+  return Fail("LDAP sync skipped: it would disable all {} users. Is a user {} if {} is one of {}?",
+              users.size(), flags.Invert ? "disabled" : "enabled", Quoted(flags.Attribute),
+              Quoted(Join(flags.TruthyValues, ",")));
 }
 
 Result<LdapSyncJob::Targets> LdapSyncJob::findTargets(const std::vector<std::string>& tags) {

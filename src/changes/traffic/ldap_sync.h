@@ -8,12 +8,14 @@
 //
 // A mistake in the settings or in the directory must not lock people out, so the job detaches nobody while
 // LDAP lists no users, fewer than half as many as before, or hardly any of the clients. If that is no fault
-// but lasts, the panel's next start accepts the smaller number.
+// but lasts, the panel's next start accepts the smaller number. Nor does it disable anybody by a flag that
+// has allowed nobody yet.
 #pragma once
 
 #include <unordered_set>
 
 #include "changes/clients/bulk.h"
+#include "net/ldap.h"
 #include "store/panel/settings.h"
 
 namespace changes {
@@ -50,6 +52,7 @@ class LdapSyncJob {
   };
 
   Result<void> sync(const Context& context);
+  Result<void> checkFlags(const net::LdapFlags& flags, const Users& users);
   Result<Targets> findTargets(const std::vector<std::string>& tags);
   Result<Plan> planFor(const Users& users);
   void createClients(const Emails& names, const AllSetting& settings, const Targets& targets);
@@ -61,6 +64,7 @@ class LdapSyncJob {
 
   const Sources sources_;
   const Clock clock_;
+  std::optional<net::LdapFlags> provenFlags_;  // those that allowed somebody last
   std::size_t lastFlagCount_ = 0;  // of the last run whose answer was plausible
   Names lastListed_;  // by the last answer that listed the clients
   Names strangers_;  // clients made for an answer that didn't, so they can't vouch for the next

@@ -9,6 +9,7 @@
 #include "base/time_zone.h"
 #include "model/mail_address.h"
 #include "model/panel/admin_chats.h"
+#include "model/panel/bot_token.h"
 #include "model/ports.h"
 #include "model/stream/finalmask.h"
 #include "net/address_guard.h"
@@ -146,6 +147,12 @@ Result<void> checkAdminChats(const std::string& list) {
   return chats ? Result<void>() : Wrap(chats.error(), "tgBotChatId");
 }
 
+Result<void> checkBotToken(const std::string& stored) {
+  const std::string token = Trim(stored);
+  if (token.empty() || IsBotToken(token)) return {};
+  return Fail("tgBotToken is no bot token, which has digits, a colon and 35 characters");
+}
+
 // Discord shows names, and hides the ids until its developer mode is on.
 Result<void> checkDiscordIds(const std::vector<std::string>& ids, const char* key) {
   for (const std::string& id : ids)
@@ -245,6 +252,7 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
                                  "IP limit allowlist entry is not valid:");
        }},
       {{"timeLocation"}, [](S& s) { return checkTimeZone(s.TimeLocation); }},
+      {{"tgBotToken"}, [](S& s) { return checkBotToken(s.TgBotToken); }},
       {{"tgBotChatId"}, [](S& s) { return checkAdminChats(s.TgBotChatId); }},
       {{"tgBotProxy"}, [](S& s) { return checkBotProxy(s.TgBotProxy); }},
       {{"tgBotAPIServer"}, [](S& s) { return normalizeUrl(s.TgBotAPIServer, "tgBotAPIServer"); }},

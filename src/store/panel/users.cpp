@@ -20,8 +20,9 @@ Result<T> logged(const char* step, Result<T> result) {
   return result;
 }
 
-// A flood of logins must leave processors to the clients' connections.
-bool checkPassword(const std::string& password, const std::string& hash) {
+// A flood of logins must leave processors to the clients' connections and to known browsers.
+bool checkPassword(const std::string& password, const std::string& hash, Users::Browser browser) {
+  if (browser == Users::Browser::Known) return CheckPassword(password, hash);
   static std::counting_semaphore<> processors(std::max(std::thread::hardware_concurrency() / 2, 1U));
   processors.acquire();
   const bool fits = CheckPassword(password, hash);
@@ -36,26 +37,28 @@ Result<User> Users::GetFirstUser() { return db::First<User>(database_, "ORDER BY
 Result<User> Users::GetUser(std::int64_t id) { return db::First<User>(database_, "WHERE id = ?", id); }
 
 Result<User> Users::CheckUser(const Context& context, const std::string& name, const std::string& password,
-                              const std::string& code) {
+                              const std::string& code, Browser browser) {
   // For an unknown name the first user's password is checked, so that the time doesn't tell which names
   // exist.
   auto user = db::First<User>(database_, "ORDER BY (username = ?) DESC, id", name);
   if (!user && !user.error().Is(db::NotFound)) return logged("check user err", user);
   const bool isKnown = user && user->Username == name;
   if (user) user->Username = name;
-  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password))) || !isKnown)
+  if (!user || !TRY(logged("check user err", passwordFits(context, *user, password, browser))) || !isKnown)
     return FailAs(InvalidCredentials, "invalid credentials");
 
   if (!TRY(logged("check two factor err", settings_.Get<&AllSetting::TwoFactorEnable>()))) return user;
-  const auto used = logged("check two factor err", useCode(loginCodes_, code));
+  const char* place = browser == Browser::Known ? "login from a known browser" : "login";
+  const auto used = logged("check two factor err", useCode(place, code));
   if (used) return user;
   if (!used.error().Is(InvalidTwoFactorCode)) return tl::unexpected(used.error());
   return FailAs(InvalidTwoFactorCode, "invalid 2fa code");
 }
 
-Result<bool> Users::passwordFits(const Context& context, const User& user, const std::string& password) {
+Result<bool> Users::passwordFits(const Context& context, const User& user, const std::string& password,
+                                 Browser browser) {
   if (password.empty()) return false;
-  if (checkPassword(password, user.Password)) return true;
+  if (checkPassword(password, user.Password, browser)) return true;
   const auto settings = settings_.GetAllSetting();
   // The guess has been answered, so it must count.
   if (!settings) return FailAs(InvalidCredentials, "{}", settings.error().Text);
@@ -67,25 +70,25 @@ Result<bool> Users::passwordFits(const Context& context, const User& user, const
 
 Result<void> Users::VerifyTwoFactorCode(const std::string& code) {
   if (!TRY(settings_.Get<&AllSetting::TwoFactorEnable>())) return {};
-  return useCode(settingsCodes_, code);
+  return useCode("settings", code);
 }
 
-Result<void> Users::useCode(LoginLimiter& limiter, const std::string& code) {
+Result<void> Users::useCode(const char* place, const std::string& code) {
   const std::string secret = TRY(settings_.Get<&AllSetting::TwoFactorToken>());
   const auto wrong = FailAs(InvalidTwoFactorCode, "invalid two factor code\n");
   const std::string typed = Trim(code);
   if (typed.empty()) return wrong;
 
   constexpr const char* anyone = "";  // a thief may use many addresses
-  if (!limiter.Allow(anyone, anyone).IsAllowed)
+  if (!codes_.Allow(anyone, place).IsAllowed)
     return FailAs(InvalidTwoFactorCode, "too many wrong two-factor codes; try again in 15 minutes");
   const auto number = CheckTotp(secret, typed, clock_());
   if (!number) return wrong;
   if (!isFirstUse(Sha256Hex(fmt::format("{} {}", secret, *number)).substr(0, 16))) {
-    limiter.Forgive(anyone, anyone);
+    codes_.Forgive(anyone, place);
     return FailAs(InvalidTwoFactorCode, "this two-factor code has been used already; wait for the next one");
   }
-  limiter.RegisterSuccess(anyone, anyone);
+  codes_.RegisterSuccess(anyone, place);
   return {};
 }
 

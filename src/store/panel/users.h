@@ -28,8 +28,7 @@ class Users {
         settings_(settings),
         clock_(std::move(clock)),
         ldapLogin_(std::move(ldapLogin)),
-        loginCodes_(clock_),
-        settingsCodes_(clock_) {}
+        codes_(clock_) {}
 
   // Returns the user with the lowest id. Fails with db::NotFound if there is none.
   Result<User> GetFirstUser();
@@ -37,12 +36,19 @@ class Users {
   // Fails with db::NotFound if there is no such user.
   Result<User> GetUser(std::int64_t id);
 
+  // Whether somebody has logged in with this browser before.
+  enum class Browser { Unknown, Known };
+
   // Checks a login: the password against the stored hash or, if enabled, LDAP, and then the two-factor code
   // if that is enabled. Fails with InvalidCredentials, InvalidTwoFactorCode or a database error. Takes as
   // long for a name that doesn't exist. Five wrong codes behind right passwords, within five minutes, block
   // further ones for 15 minutes.
+  //
+  // Strangers who know the password, or flood the login, don't keep known browsers out: those are blocked
+  // only by their own wrong codes, and never wait for a processor. So call this for only a few of them at a
+  // time.
   Result<User> CheckUser(const Context& context, const std::string& name, const std::string& password,
-                         const std::string& code);
+                         const std::string& code, Browser browser = Browser::Unknown);
 
   // Checks the two-factor code of a user who is logged in. Succeeds for any code while two-factor login is
   // disabled. Five wrong codes within five minutes, from all callers together, block further ones for 15
@@ -57,10 +63,12 @@ class Users {
   Result<void> BumpLoginEpoch();
 
  private:
-  Result<bool> passwordFits(const Context& context, const User& user, const std::string& password);
+  Result<bool> passwordFits(const Context& context, const User& user, const std::string& password,
+                            Browser browser);
 
-  // Checks a two-factor code and uses it up. Fails with InvalidTwoFactorCode.
-  Result<void> useCode(LoginLimiter& limiter, const std::string& code);
+  // Checks a two-factor code and uses it up. Fails with InvalidTwoFactorCode. Wrong codes block others only
+  // at the same place.
+  Result<void> useCode(const char* place, const std::string& code);
   bool isFirstUse(const std::string& mark);
 
   db::Database& database_;
@@ -68,10 +76,7 @@ class Users {
   const Settings& settings_;
   const Clock clock_;
   const LdapLogin ldapLogin_;
-
-  // Apart, so that a thief of the password can't keep the owner from changing it.
-  LoginLimiter loginCodes_;
-  LoginLimiter settingsCodes_;
+  LoginLimiter codes_;
 };
 
 // Returns the LDAP server that the settings configure.

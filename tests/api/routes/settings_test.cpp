@@ -87,6 +87,7 @@ std::ptrdiff_t failedRestarts() {
 }
 
 TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
+  const std::string token = "1:" + std::string(35, 't');
   const struct {
     json::object Changes;
     const char* Done;
@@ -95,10 +96,10 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
       {{{"panelOutbound", "warp"}}, "core "},
       {{{"panelOutbound", "warp"}}, ""},
       {{{"tgBotChatId", "1"}}, ""},  // the bot is off
-      {{{"tgBotEnable", true}, {"tgBotToken", "t"}}, "telegram "},
+      {{{"tgBotEnable", true}, {"tgBotToken", token}}, "telegram "},
       {{{"pageSize", 60}, {"tgBotToken", ""}}, ""},  // as the page sends it
-      {{{"tgBotToken", "t"}}, ""},
-      {{{"tgBotToken", "other"}}, "telegram "},
+      {{{"tgBotToken", token}}, ""},
+      {{{"tgBotToken", "2" + token}}, "telegram "},
       {{{"clearTgBotToken", true}}, "telegram "},
       {{{"discordRunTime", "@hourly"}, {"tgBotEnable", false}}, "telegram discord "},
       {{{"discordBotEnable", true}}, "discord "},

@@ -101,6 +101,25 @@ TEST_P(LdapSyncTest, AMistypedFlagAttributeSwitchesNobodyOff) {
               Contains(HasSubstr("LDAP fetch failed: no user has the attribute \"descripton\"")));
 }
 
+TEST_P(LdapSyncTest, AFlagDisablesNobodyBeforeItHasAllowedSomebody) {
+  const auto inbound = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
+  Set({{"ldapAutoDelete", "true"}});
+  const std::map<std::string, std::string> all{{"ann", "yes"}, {"bob", "yes"}};
+  for (const store::Settings::Texts& slip :
+       std::vector<store::Settings::Texts>{{{"ldapTruthyValues", "ture,yse"}},
+                                           {{"ldapTruthyValues", "yes"}, {"ldapFlagField", "sn"}},
+                                           {{"ldapFlagField", "description"}, {"ldapInvertFlag", "true"}}}) {
+    Set(slip);
+    Sync(all);
+    EXPECT_THAT(EnabledOn(inbound), ElementsAre("ann", "bob"));
+    EXPECT_THAT(test::NewWarnings(), Contains(HasSubstr("it would disable all 2 users")));
+  }
+  Set({{"ldapInvertFlag", "false"}});
+  Sync(all);
+  Sync({{"ann", "no"}, {"bob", "no"}});
+  EXPECT_THAT(EnabledOn(inbound), IsEmpty());
+}
+
 TEST_P(LdapSyncTest, AllowedUsersBecomeClientsOfAllManagedInbounds) {
   const auto vless = AddInbound({.Protocol = "vless"}, {Named("Taken")});
   const auto trojan = AddInbound({.Protocol = "trojan"});

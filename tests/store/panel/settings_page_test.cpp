@@ -203,6 +203,8 @@ TEST_P(SettingsPageTest, RefusesWhatIsWrongAndStoresNothing) {
        "smtpHost must be a host name without scheme, port or path: mail.example.org:587\n"},
       {[](auto& s) { s.LdapHost = "ldap://dir.example.org"; },
        "ldapHost must be a host name without scheme, port or path: ldap://dir.example.org\n"},
+      {[](auto& s) { s.TgBotToken = "1234567:AAcut-off"; },
+       "tgBotToken is no bot token, which has digits, a colon and 35 characters"},
       {[](auto& s) { s.TgBotChatId = "@keeper"; }, "tgBotChatId: \"@keeper\" is no number"},
       {[](auto& s) { s.TgBotChatId = "1 2"; }, "tgBotChatId: \"1 2\" is no number"},
       {[](auto& s) { s.TgBotProxy = "127.0.0.1:1080"; },

@@ -110,7 +110,9 @@ TEST_P(UsersTest, CodesBehindARightPasswordCanNotBeGuessed) {
   for (const char* code : {"1", "2", "3", "4", "5"})
     EXPECT_EQ(Check("ann", "right", code), "invalid 2fa code");
   EXPECT_EQ(Check("ann", "right", "287082"), "invalid 2fa code");
-  EXPECT_TRUE(Users->VerifyTwoFactorCode("287082")) << "the owner can still change his password";
+  EXPECT_TRUE(Users->CheckUser(Context(), "ann", "right", "287082", store::Users::Browser::Known));
+  Now = 89'000;
+  EXPECT_TRUE(Users->VerifyTwoFactorCode("359152")) << "the owner can still change his password";
   Now = 1'111'111'109'000;
   EXPECT_EQ(Check("ann", "right", "081804"), "ann");
 }

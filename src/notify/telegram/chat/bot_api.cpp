@@ -3,6 +3,7 @@
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "model/panel/bot_token.h"
 #include "net/address_guard.h"
 #include "net/http_url.h"
 #include "net/url.h"
@@ -24,16 +25,6 @@ constexpr std::chrono::seconds travel(10);  // beyond the time that Telegram hol
 
 // Beside NoAnswer: Telegram can't have done what it was asked.
 constexpr ErrorKind notTaken;
-
-bool isToken(std::string_view text) {
-  const auto colon = text.find(':');
-  if (colon == text.npos || colon == 0 || text.size() - colon - 1 != 35) return false;
-  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-  const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-  return std::ranges::all_of(text.substr(0, colon), isDigit) &&
-         std::ranges::all_of(text.substr(colon + 1),
-                             [&](char c) { return isDigit(c) || isLetter(c) || c == '_' || c == '-'; });
-}
 
 std::string usableProxy(const std::string& proxy) {
   if (proxy.empty()) return {};
@@ -107,7 +98,7 @@ bool isKey(std::string_view data) {
 }  // namespace
 
 Result<std::unique_ptr<BotApi>> BotApi::New(const Context& context, Options options, Sources sources) {
-  if (!isToken(options.Token)) return Fail("invalid token");
+  if (!IsBotToken(options.Token)) return Fail("invalid token");
   options.Proxy = usableProxy(options.Proxy);
   options.Server = usableServer(context, options.Server, sources.Telegram);
   return std::unique_ptr<BotApi>(new BotApi(std::move(options), std::move(sources)));

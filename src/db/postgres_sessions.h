@@ -1,0 +1,17 @@
+// The sessions of other programs on a PostgreSQL database.
+#pragma once
+
+#include "db/handle.h"
+
+namespace db {
+
+// SQL for what tells a row of pg_stat_activity apart for people, such as "pg_dump (process 71 of postgres)".
+inline constexpr std::string_view SessionName =
+    "concat_ws(' ', nullif(application_name, ''), '(process', pid, 'of', usename || ')')";
+
+// Call this before the panel's tables are replaced, while the panel itself doesn't use them. Ends sessions
+// that the panel has left, as their statements may still wait for a lock and would then write into the new
+// tables. Fails, and names the program, if another one uses the tables.
+Result<void> FreeTables(Handle& connection);
+
+}  // namespace db
