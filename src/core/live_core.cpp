@@ -196,16 +196,20 @@ void LiveCore::waitFor(Fading fading) {
 }
 
 void LiveCore::completeFaded(Run& run) {
+  const auto now = std::chrono::steady_clock::now();
+  const auto isFaded = [&](const Fading& fading) { return fading.Until <= now; };
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::none_of(fading_, isFaded)) return;
+  }
+  if (!sources_.Counters.Read(*run.Api, readTime)) return;  // the next call tries again
   std::vector<Fading> faded;
   {
     const std::lock_guard lock(mutex_);
-    const auto now = std::chrono::steady_clock::now();
-    const auto later =
-        std::ranges::find_if(fading_, [&](const Fading& fading) { return fading.Until > now; });
-    std::move(fading_.begin(), later, std::back_inserter(faded));
-    fading_.erase(fading_.begin(), later);
+    const auto others = std::ranges::stable_partition(fading_, isFaded);
+    faded.assign(std::make_move_iterator(fading_.begin()), std::make_move_iterator(others.begin()));
+    fading_.erase(fading_.begin(), others.begin());
   }
-  if (faded.empty() || !sources_.Counters.Read(*run.Api, readTime)) return;
   for (const Fading& fading : faded) {
     if (fading.Of.lock() != run.Process) continue;  // that core is gone
     run.Served->NoteEnded(fading.Leavers);
