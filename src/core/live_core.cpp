@@ -62,7 +62,7 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();
   if (!run || !run->Api) return notRunning();
-  Result<void> done = run->Silent ? Fail("the core does not answer") : call(*run->Api);
+  Result<void> done = call(*run->Api);
   if (!done && done.error().Is(Unavailable)) {
     run = sources_.Latest.Running();
     if (!run || !run->Api) return notRunning();
@@ -73,11 +73,8 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
     run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
   if (done) follow(*run->Served);
 
-  // Thousands of changes may follow, and each would wait for its deadline.
-  if (!done && !IsStarting && isSilence(done.error())) {
-    run->Silent = true;
+  if (!done && !IsStarting && isSilence(done.error()))
     sources_.Owed.Add(Debt::Comparison, "the core did not answer", 0s);
-  }
   if (!wasPlanned && !IsBeingPlanned) return done;
   // The comparison either read what is stored before this change, or has applied the change already.
   sources_.Owed.Add(Debt::Comparison, "a change met a restart", 0s);

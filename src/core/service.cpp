@@ -27,6 +27,7 @@ constexpr ErrorKind Refused;
 
 constexpr auto waitForComparison = 30s;
 constexpr auto answerTime = 4s;
+constexpr auto patienceOfCallers = 1s;
 constexpr int mostMissedAnswers = 3;
 
 class Raised {
@@ -62,7 +63,16 @@ XrayService::~XrayService() = default;
 // What is owed --------------------------------------------------------------------------------------------
 
 void XrayService::MayLack(const std::string& what, Haste haste) {
-  owed_.Add(Debt::Comparison, what, haste == Haste::AtOnce ? 0s : waitForComparison);
+  // A core that is down may have waited for just this.
+  const bool isUrgent = haste == Haste::AtOnce || DidXrayCrash();
+  owed_.Add(Debt::Comparison, what, isUrgent ? 0s : waitForComparison);
+}
+
+Result<void> XrayService::CatchUp(const std::string& what) {
+  const auto run = latest_.Running();
+  if (run && (!run->Api || run->Api->Answers(patienceOfCallers))) return RestartXray(Force::No);
+  MayLack(what, Haste::AtOnce);
+  return {};
 }
 
 void XrayService::PayDebts(Pay pay) {
@@ -174,7 +184,6 @@ Result<void> XrayService::applyOrRestart(const Update& update, const std::string
 // The one place that decides what a running core needs.
 Result<XrayService::Way> XrayService::choose(const Update& update) {
   Run& run = update.Of;
-  run.Silent = false;
   if (run.Api && !run.Api->Answers(answerTime)) return restartBecause("it doesn't answer");
 
   Result<HotDiff> plan = ComputeHotDiff(update.Running, update.Next);
