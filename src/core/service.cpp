@@ -80,6 +80,7 @@ void XrayService::PayDebts(Pay pay) {
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
   if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
     followRelays();
+  if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);
   // The watchdog retries a core that is down.
   const bool isRetryDue = IsXrayRunning() && owed_.IsDue(Debt::Retry);
   if (!isRetryDue && !owed_.IsDue(Debt::Comparison) && !owed_.IsDue(Debt::Restart)) return;
@@ -208,8 +209,10 @@ Result<void> XrayService::checkBinds(const Update& update) {
     const InboundConfig* old = FindInbound(update.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
     if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
-    if (const Result<void> bound = TryBind(inbound); !bound)
-      reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
+    const Result<void> bound = TryBind(inbound);
+    if (bound) continue;
+    troubles_.AwaitPort(inbound);
+    reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
   }
   if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
     reasons.push_back("metrics: " + bound.error().Text);

@@ -199,6 +199,7 @@ class XrayService {
   Result<void> replaceRelays();  // under planning_
 
   // Parts of RestartXray for a configuration that is refused, under planning_.
+  void leaveOutUnbindable(Config& next, RefusedInbounds& leftOut);
   RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
   RefusedInbounds findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const;
   Result<void> startWhatCan(Config next);
