@@ -62,7 +62,7 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
   const std::lock_guard turn(Turn);
   std::shared_ptr<Run> run = sources_.Latest.Running();
   if (!run || !run->Api) return notRunning();
-  Result<void> done = run->Silent ? Fail("the core does not answer") : call(*run->Api);
+  Result<void> done = call(*run->Api);
   if (!done && done.error().Is(Unavailable)) {
     run = sources_.Latest.Running();
     if (!run || !run->Api) return notRunning();
@@ -73,11 +73,8 @@ Result<void> LiveCore::change(const LiveSubject& subject, const LiveNote& wanted
     run->Notes.Note(subject, *presence == wanted.Is ? wanted : LiveNote{*presence});
   if (done) follow(*run->Served);
 
-  // Thousands of changes may follow, and each would wait for its deadline.
-  if (!done && !IsStarting && isSilence(done.error())) {
-    run->Silent = true;
+  if (!done && !IsStarting && isSilence(done.error()))
     sources_.Owed.Add(Debt::Comparison, "the core did not answer", 0s);
-  }
   if (!wasPlanned && !IsBeingPlanned) return done;
   // The comparison either read what is stored before this change, or has applied the change already.
   sources_.Owed.Add(Debt::Comparison, "a change met a restart", 0s);
@@ -196,16 +193,20 @@ void LiveCore::waitFor(Fading fading) {
 }
 
 void LiveCore::completeFaded(Run& run) {
+  const auto now = std::chrono::steady_clock::now();
+  const auto isFaded = [&](const Fading& fading) { return fading.Until <= now; };
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::none_of(fading_, isFaded)) return;
+  }
+  if (!sources_.Counters.Read(*run.Api, readTime)) return;  // the next call tries again
   std::vector<Fading> faded;
   {
     const std::lock_guard lock(mutex_);
-    const auto now = std::chrono::steady_clock::now();
-    const auto later =
-        std::ranges::find_if(fading_, [&](const Fading& fading) { return fading.Until > now; });
-    std::move(fading_.begin(), later, std::back_inserter(faded));
-    fading_.erase(fading_.begin(), later);
+    const auto others = std::ranges::stable_partition(fading_, isFaded);
+    faded.assign(std::make_move_iterator(fading_.begin()), std::make_move_iterator(others.begin()));
+    fading_.erase(fading_.begin(), others.begin());
   }
-  if (faded.empty() || !sources_.Counters.Read(*run.Api, readTime)) return;
   for (const Fading& fading : faded) {
     if (fading.Of.lock() != run.Process) continue;  // that core is gone
     run.Served->NoteEnded(fading.Leavers);

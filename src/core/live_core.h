@@ -1,8 +1,7 @@
 // Changes the running core one inbound or user at a time, and ends the connections of those who leave it.
 //
-// The calls are serialized and fail with XrayNotRunning if the core is down. After one has timed out or lost
-// the connection, the following ones fail immediately until the next comparison, which is owed then and makes
-// up for them.
+// The calls are serialized and fail with XrayNotRunning if the core is down. If it doesn't answer, they fail
+// too (see CoreApi), and a comparison is owed, which makes up for them.
 #pragma once
 
 #include "core/owed.h"
@@ -78,7 +77,7 @@ class LiveCore {
 
   const Sources sources_;
   std::mutex mutex_;
-  std::vector<Fading> fading_;  // by the time
+  std::vector<Fading> fading_;
 };
 
 }  // namespace core

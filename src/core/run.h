@@ -26,7 +26,6 @@ struct Run {
   LiveNotes Notes;
   std::atomic<bool> TellsOnline = false;  // this core has reported online users
   std::atomic<bool> LacksOnline = false;  // this core can't report online users
-  std::atomic<bool> Silent = false;  // a live change timed out or lost the connection
   std::map<std::string, json::object>
       BridgeRules;  // by inbound tag; only while the core's planning is locked
 };

@@ -28,6 +28,7 @@ constexpr ErrorKind Refused;
 
 constexpr auto waitForComparison = 25s;  // so that all is done within half a minute
 constexpr auto answerTime = 4s;
+constexpr auto patienceOfCallers = 1s;
 constexpr int mostMissedAnswers = 3;
 
 class Raised {
@@ -63,7 +64,16 @@ XrayService::~XrayService() = default;
 // What is owed --------------------------------------------------------------------------------------------
 
 void XrayService::MayLack(const std::string& what, Haste haste) {
-  owed_.Add(Debt::Comparison, what, haste == Haste::AtOnce ? 0s : waitForComparison);
+  // A core that is down may have waited for just this.
+  const bool isUrgent = haste == Haste::AtOnce || DidXrayCrash();
+  owed_.Add(Debt::Comparison, what, isUrgent ? 0s : waitForComparison);
+}
+
+Result<void> XrayService::CatchUp(const std::string& what) {
+  const auto run = latest_.Running();
+  if (run && (!run->Api || run->Api->Answers(patienceOfCallers))) return RestartXray(Force::No);
+  MayLack(what, Haste::AtOnce);
+  return {};
 }
 
 void XrayService::PayDebts(Pay pay) {
@@ -71,6 +81,7 @@ void XrayService::PayDebts(Pay pay) {
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
   if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
     followRelays();
+  if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);
   // The watchdog retries a core that is down.
   const bool isRetryDue = IsXrayRunning() && owed_.IsDue(Debt::Retry);
   if (!isRetryDue && !owed_.IsDue(Debt::Comparison) && !owed_.IsDue(Debt::Restart)) return;
@@ -175,7 +186,6 @@ Result<void> XrayService::applyOrRestart(const Update& update, const std::string
 // The one place that decides what a running core needs.
 Result<XrayService::Way> XrayService::choose(const Update& update) {
   Run& run = update.Of;
-  run.Silent = false;
   if (run.Api && !run.Api->Answers(answerTime)) return restartBecause("it doesn't answer");
 
   Result<HotDiff> plan = ComputeHotDiff(update.Running, update.Next);
@@ -200,8 +210,10 @@ Result<void> XrayService::checkBinds(const Update& update) {
     const InboundConfig* old = FindInbound(update.Running, inbound.Tag);
     const bool stays = old && old->Port == inbound.Port && old->Listen == inbound.Listen;
     if (stays || update.Changes.AddedInbound(inbound.Tag)) continue;
-    if (const Result<void> bound = TryBind(inbound); !bound)
-      reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
+    const Result<void> bound = TryBind(inbound);
+    if (bound) continue;
+    troubles_.AwaitPort(inbound);
+    reasons.push_back(fmt::format("inbound {} {}", Quoted(inbound.Tag), bound.error().Text));
   }
   if (const Result<void> bound = TryBindMetrics(update.Next, *recorded); !bound)
     reasons.push_back("metrics: " + bound.error().Text);

@@ -70,11 +70,15 @@ class XrayService {
   // clients that are still stored and enabled. PayDebts keeps trying the whole configuration.
   Result<void> RestartXray(Force force);
 
+  // For somebody who has stored something and waits for the outcome: like RestartXray(Force::No), but a core
+  // that hangs or is down gets `what` a moment later, which is no failure.
+  Result<void> CatchUp(const std::string& what);
+
   // Stops the core until a forced restart. Fails with XrayNotRunning if it isn't running.
   Result<void> StopXray();
 
   // The core may lack something that is stored. PayDebts compares it with what is stored within half a
-  // minute, or at once. Never blocks.
+  // minute, or at once if that is asked for or the core is down. Never blocks.
   enum class Haste { WithinHalfAMinute, AtOnce };
   void MayLack(const std::string& what, Haste haste = Haste::WithinHalfAMinute);
 
@@ -195,6 +199,7 @@ class XrayService {
   Result<void> replaceRelays();  // under planning_
 
   // Parts of RestartXray for a configuration that is refused, under planning_.
+  void leaveOutUnbindable(Config& next, RefusedInbounds& leftOut);
   RefusedInbounds leaveOutNewcomers(const Update& update, Config& next);
   RefusedInbounds findUnstartable(const Config& next, std::span<const InboundConfig> newcomers) const;
   Result<void> startWhatCan(Config next);

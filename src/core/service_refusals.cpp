@@ -59,6 +59,14 @@ Config stillServed(const Config& running, const Config& next) {
 
 // Inbounds that are left out ------------------------------------------------------------------------------
 
+void XrayService::leaveOutUnbindable(Config& next, RefusedInbounds& leftOut) {
+  RefusedInbounds unbindable = FindUnbindableInbounds(next.InboundConfigs);
+  for (const RefusedInbound& refused : unbindable)
+    if (const InboundConfig* inbound = FindInbound(next, refused.Tag); !TryBind(*inbound))
+      troubles_.AwaitPort(*inbound);
+  leaveOut(next, std::move(unbindable), leftOut);
+}
+
 // An inbound that doesn't run serves nobody, so leaving it out costs nothing and holds nothing else back.
 RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& next) {
   Config newcomers;
@@ -66,7 +74,7 @@ RefusedInbounds XrayService::leaveOutNewcomers(const Update& update, Config& nex
     if (!FindInbound(update.Running, inbound.Tag) && !update.Changes.AddedInbound(inbound.Tag))
       newcomers.InboundConfigs.push_back(inbound);
   RefusedInbounds leftOut;
-  leaveOut(newcomers, FindUnbindableInbounds(newcomers.InboundConfigs), leftOut);
+  leaveOutUnbindable(newcomers, leftOut);
   leaveOut(newcomers, FindRefusedInbounds(loader_, next, newcomers.InboundConfigs), leftOut);
   leaveOut(newcomers, findUnstartable(next, newcomers.InboundConfigs), leftOut);
   Omit(next.InboundConfigs, leftOut);
@@ -110,7 +118,7 @@ Result<void> XrayService::startWhatCan(Config next) {
   if (const auto conflicts = BindConflicts(next, nullptr); !conflicts.empty())
     logger::Warning("xray config may not start: {}", conflicts.front().Text());
   RefusedInbounds leftOut;
-  leaveOut(next, FindUnbindableInbounds(next.InboundConfigs), leftOut);
+  leaveOutUnbindable(next, leftOut);
   leaveOutMetrics(next, leftOut);
   Result<void> started = replace(next);
   return startWithoutCulprits(std::move(next), std::move(started), std::move(leftOut));

@@ -2,6 +2,8 @@
 
 #include "base/logger.h"
 #include "base/text.h"
+#include "core/config/bind_conflicts.h"
+#include "model/inbounds/settings.h"
 
 namespace core {
 namespace {
@@ -45,6 +47,20 @@ void Troubles::SetLeftOut(RefusedInbounds leftOut) {
 void Troubles::ForgetLeftOut(const std::string& tag) {
   const std::lock_guard lock(mutex_);
   std::erase_if(known_.LeftOut, [&](const RefusedInbound& inbound) { return inbound.Tag == tag; });
+  awaitingPorts_.erase(tag);
+}
+
+void Troubles::AwaitPort(const InboundConfig& inbound) {
+  InboundConfig listener = inbound;
+  listener.Settings = {CompactJson(SettingsWithoutClients(inbound.Settings.Text))};
+  const std::lock_guard lock(mutex_);
+  awaitingPorts_.insert_or_assign(inbound.Tag, std::move(listener));
+}
+
+bool Troubles::IsPortFreeAgain() {
+  const std::lock_guard lock(mutex_);
+  return std::erase_if(awaitingPorts_,
+                       [](const auto& inbound) { return TryBind(inbound.second).has_value(); });
 }
 
 std::chrono::seconds Troubles::EndUpdate(bool hasSucceeded) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <mutex>
 
 #include "core/trial/refusals.h"
@@ -30,6 +31,12 @@ class Troubles {
   void SetLeftOut(RefusedInbounds leftOut);
   void ForgetLeftOut(const std::string& tag);
 
+  // The inbound isn't served because another program has its port.
+  void AwaitPort(const InboundConfig& inbound);
+
+  // Returns whether one of these ports is free by now, once for each.
+  bool IsPortFreeAgain();
+
   // Records the outcome of an attempt to run what is stored. After a success nothing is held back. Returns
   // when to try again if it has failed or left an inbound out, or 0.
   std::chrono::seconds EndUpdate(bool hasSucceeded);
@@ -38,6 +45,7 @@ class Troubles {
   mutable std::mutex mutex_;
   Known known_;
   std::chrono::seconds retryAfter_{};
+  std::map<std::string, InboundConfig> awaitingPorts_;  // by tag; without clients
 };
 
 }  // namespace core

@@ -20,8 +20,8 @@ Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t
 }
 
 void Setup::applyBridges(const char* change) {
-  if (const auto restarted = xray_.RestartXray(core::Force::No); !restarted)
-    logger::Warning("apply node {} failed: {}", change, restarted.error().Text);
+  if (const auto applied = xray_.CatchUp("the way to a node"); !applied)
+    logger::Warning("apply node {} failed: {}", change, applied.error().Text);
 }
 
 void Setup::record(std::int64_t id, Sight sight) {

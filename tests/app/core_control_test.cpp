@@ -63,6 +63,16 @@ TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
   EXPECT_TRUE(goesOn());
 }
 
+TEST_P(CoreControlTest, ATemplateIsNotSavedWhileADamagedCoreCannotJudgeIt) {
+  const std::string before = Wings().Core.Template.GetXraySetting().value();
+  ASSERT_TRUE(WriteFile(core::GetBinaryPath(panel->Environment),
+                        ReadFile("/bin/true").value().substr(0, 5000), 0755));
+  EXPECT_THAT(SaveTemplate({{"port", "25"}, {"outboundTag", "blocked"}}).at("msg").as_string().c_str(),
+              HasSubstr("the core can't be started: "));
+  EXPECT_EQ(Wings().Core.Template.GetXraySetting().value(), before);
+  EXPECT_TRUE(Xray().IsXrayRunning());
+}
+
 TEST_P(CoreControlTest, AKilledCoreComesBackByItself) {
   const std::string first = standin->WaitFor("started");
   standin->Kill();

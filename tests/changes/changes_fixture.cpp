@@ -24,7 +24,8 @@ void ChangesTest::TearDown() {
 
 changes::Hooks ChangesTest::Hooks() {
   const auto count = [this](auto&) { ++restarts_; };
-  return {.CoreMayLack = count, .CoreLacks = count};
+  const auto countAtOnce = [this](auto&) { ++restarts_, ++restartsAtOnce_; };
+  return {.CoreMayLack = count, .CoreLacks = countAtOnce};
 }
 
 Client ChangesTest::Named(const std::string& email) {

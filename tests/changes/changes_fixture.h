@@ -40,6 +40,9 @@ class ChangesTest : public WiringTest {
   // Returns how often the core was to catch up since the last call.
   int Restarts() { return restarts_.exchange(0); }
 
+  // Like Restarts, but only those that could not wait.
+  int RestartsAtOnce() { return restartsAtOnce_.exchange(0); }
+
   wiring::Servers& Servers() { return *servers_; }
   wiring::Core& Core() { return *core_; }
   wiring::Changes& Changes() { return *changes_; }
@@ -59,6 +62,7 @@ class ChangesTest : public WiringTest {
   std::optional<wiring::Core> core_;
   std::optional<wiring::Changes> changes_;
   std::atomic<int> restarts_ = 0;
+  std::atomic<int> restartsAtOnce_ = 0;
 };
 
 }  // namespace test

@@ -73,7 +73,7 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   EXPECT_TRUE(xray.ReplaceInbound("odd", mended));
   EXPECT_THAT(xray.GetHealth().LeftOut, ElementsAre(leftOut("taken", "")));
   other.reset();
-  xray.PayDebts(core::XrayService::Pay::All);
+  xray.PayDebts();
   EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
   EXPECT_THAT(standin.Calls(), testing::Contains("AddInbound taken"));
   EXPECT_EQ(Id(), first);

@@ -391,6 +391,23 @@ TEST_F(XrayServiceTest, ACoreThatHangsIsReplaced) {
   EXPECT_TRUE(xray.GetHealth().Serves);
 }
 
+TEST_F(XrayServiceTest, WhoSavesWaitsForNoCoreThatHangsOrIsDown) {
+  Start();
+  const int id = Id();
+  kill(id, SIGSTOP);
+  EXPECT_TRUE(xray.CatchUp("a template"));
+  EXPECT_EQ(Id(), id);
+  xray.PayDebts();
+  EXPECT_NE(Id(), id);
+
+  standin.Crash();
+  ASSERT_TRUE(xray.CurrentProcess()->WaitForEnd(std::chrono::seconds(30)));
+  EXPECT_TRUE(xray.CatchUp("a template"));
+  EXPECT_FALSE(xray.IsXrayRunning());
+  xray.PayDebts();
+  EXPECT_TRUE(xray.IsXrayRunning()) << "what was saved may have repaired it";
+}
+
 // Another panel's core shares the port without an error, and would get half of the calls.
 TEST_F(XrayServiceTest, ATakenApiPortIsExchanged) {
   const test::SmallServer other([](test::Peer&) {});

@@ -214,7 +214,7 @@ void InboundClients::tellCore(runtime::Runtime* core, const Inbound& inbound, co
     const runtime::Accounts accounts(inbound, change.Settings);
     for (const ClientSwap& swap : change.Clients) {
       const bool isLeftToRebuild = concernsNamesakes(change, swap);
-      if (isLeftToRebuild) hooks_.CoreMayLack("clients with one identity on inbound " + inbound.Tag);
+      if (isLeftToRebuild) hooks_.CoreLacks("clients with one identity on inbound " + inbound.Tag);
       const bool joins = swap.After && swap.After->Enable && !isLeftToRebuild;
       note(swapInCore(*core, inbound, swap, joins ? accounts.Of(*swap.After) : std::nullopt));
     }

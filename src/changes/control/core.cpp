@@ -13,8 +13,7 @@ Result<void> CoreControl::RestartXrayService() {
 Result<void> CoreControl::SaveTemplate(const std::string& text, const std::string& outboundTestUrl) {
   TRY(template_.SaveXraySetting(text));
   TRY(settings_.SetXrayOutboundTestUrl(outboundTestUrl));
-  if (!xray_.IsXrayRunning()) return {};
-  return xray_.RestartXray(core::Force::No);
+  return xray_.CatchUp("the template");
 }
 
 // Sends the pages `state` if the action succeeded, and otherwise its error. Returns `done` unchanged.

@@ -23,8 +23,8 @@ class CoreControl {
   // Restarts the core by force, or starts a stopped one, and notifies the pages of the outcome.
   Result<void> RestartXrayService();
 
-  // Validates and stores the template, then brings a running core in step with it. If only that last step
-  // fails, the template stays stored.
+  // Validates and stores the template, then brings the core in step with it. If only that last step fails,
+  // the template stays stored.
   Result<void> SaveTemplate(const std::string& text, const std::string& outboundTestUrl);
 
  private:

@@ -46,8 +46,8 @@ Result<void> PanelSettings::UpdateAllSetting(const AllSetting& before, const All
 void PanelSettings::apply(const AllSetting& before, const AllSetting& wanted,
                           const store::ClearedSecrets& cleared) {
   if (wanted.PanelOutbound != before.PanelOutbound)
-    if (const auto restarted = xray_.RestartXray(core::Force::No); !restarted)
-      logger::Warning("apply panel outbound change failed: {}", restarted.error().Text);
+    if (const auto applied = xray_.CatchUp("the panel's outbound"); !applied)
+      logger::Warning("apply panel outbound change failed: {}", applied.error().Text);
   if (telegramChanged(before, wanted, cleared)) hooks_.ReloadTelegram();
   if (discordChanged(before, wanted)) hooks_.ReloadDiscord();
 }

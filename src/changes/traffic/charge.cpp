@@ -101,7 +101,7 @@ Result<Charge::Outcome> Charge::run(const store::Writer::Work& count) {
   if (!logged("traffic lifecycle maintenance failed after traffic commit:", done)) {
     // If only the answer to its COMMIT was lost, no later charge finds these clients again.
     if (!batch.Inbounds.empty() || !batch.DisabledInbounds.empty())
-      sources_.Xray.MayLack("clients whose limits were enforced");
+      hooks_.CoreMayLack("clients whose limits were enforced");
     return Outcome();
   }
 

@@ -87,8 +87,7 @@ void Charge::tellCore(const TrafficBatch& batch) {
   };
   for (const auto& [id, edited] : batch.Inbounds) {
     if (edited.SwitchesClients()) overtake(edited.Inbound);
-    if (isLeftToRebuild(edited))
-      sources_.Xray.MayLack("more clients than it takes one by one", core::XrayService::Haste::AtOnce);
+    if (isLeftToRebuild(edited)) hooks_.CoreLacks("more clients than it takes one by one");
   }
   std::ranges::for_each(batch.DisabledInbounds, overtake);
 
@@ -97,7 +96,7 @@ void Charge::tellCore(const TrafficBatch& batch) {
   if (failures.empty()) return;
   logger::Debug("traffic post-commit runtime apply failed: {} ({} in all)", failures[0].Text,
                 failures.size());
-  hooks_.CoreMayLack("clients whose limits were enforced");
+  hooks_.CoreLacks("clients whose limits were enforced");
 }
 
 void Charge::tellReaders(const TrafficBatch& batch) const {

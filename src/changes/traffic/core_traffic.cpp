@@ -29,7 +29,6 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   auto traffic = sources_.Xray.GetXrayTraffic();
   if (!traffic) return std::nullopt;
   sources_.Charge.SettleTraffic();
-  sources_.Xray.PayDebts();  // may let renewed clients in
   ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};

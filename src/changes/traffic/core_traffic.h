@@ -25,8 +25,7 @@ class XrayTrafficJob {
   };
   XrayTrafficJob(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
 
-  // Returns nullopt if the core isn't running or doesn't answer. Logs all other failures. May change or
-  // restart the core, so call it without any lock. Thread-safe.
+  // Returns nullopt if the core isn't running or doesn't answer. Logs all other failures. Thread-safe.
   std::optional<TrafficNews> Run(const Context& context);
 
  private:

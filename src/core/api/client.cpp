@@ -1,5 +1,8 @@
 #include "core/api/client.h"
 
+#include <atomic>
+#include <future>
+
 #include <grpcpp/grpcpp.h>
 
 #include "base/text.h"
@@ -26,17 +29,10 @@ tl::unexpected<Error> toError(const grpc::Status& status) {
   return tl::unexpected(std::move(error));
 }
 
-// Makes one call with a timeout: call(&Stub::AddInbound, stub, request, 10s).
-template <class Stub, class Request, class Response>
-Result<Response> call(grpc::Status (Stub::*method)(grpc::ClientContext*, const Request&, Response*),
-                      Stub& stub, const Request& request, milliseconds patience) {
-  grpc::ClientContext context;
-  context.set_deadline(std::chrono::system_clock::now() + patience);
-  Response response;
-  const grpc::Status status = (stub.*method)(&context, request, &response);
-  if (!status.ok()) return toError(status);
-  return response;
-}
+// After the first time, the core is asked something that it can answer at once. If it leaves that unanswered
+// for the second, it hangs.
+constexpr auto untilAsked = 500ms;
+constexpr auto untilSilent = 1s;
 
 void pack(xray::common::serial::TypedMessage* message, const Built& built) {
   message->set_type(built.Type);
@@ -67,47 +63,53 @@ class GrpcApi final : public CoreApi {
       : channel_(connect(port)), handlers_(channel_), stats_(channel_), routing_(channel_) {}
 
   bool WaitUntilReady(milliseconds time) override {
-    return channel_->WaitForConnected(std::chrono::system_clock::now() + time);
+    isSilent_ = !channel_->WaitForConnected(std::chrono::system_clock::now() + time);
+    return !isSilent_;
   }
 
   // Any answer will do, also that there is no such balancer.
   bool Answers(milliseconds patience) override {
-    const auto answer = call(&Routing::GetBalancerInfo, routing_, router::GetBalancerInfoRequest(), patience);
-    return answer || (!answer.error().Is(Unanswered) && !answer.error().Is(Unavailable));
+    grpc::ClientContext context;
+    context.set_deadline(std::chrono::system_clock::now() + patience);
+    router::GetBalancerInfoResponse response;
+    const auto code =
+        routing_.GetBalancerInfo(&context, router::GetBalancerInfoRequest(), &response).error_code();
+    isSilent_ = code == grpc::StatusCode::DEADLINE_EXCEEDED;
+    return !isSilent_ && code != grpc::StatusCode::UNAVAILABLE;
   }
 
   Result<void> AddInbound(const Built& inbound) override {
     handler::AddInboundRequest request;
     if (!request.mutable_inbound()->ParseFromString(inbound.Bytes)) return Fail("not an inbound");
-    TRY(call(&Handlers::AddInbound, handlers_, request, 10s));
+    TRY(call(&Handlers::async::AddInbound, handlers_, request, 10s));
     return {};
   }
 
   Result<void> DelInbound(const std::string& tag) override {
     handler::RemoveInboundRequest request;
     request.set_tag(tag);
-    TRY(call(&Handlers::RemoveInbound, handlers_, request, 10s));
+    TRY(call(&Handlers::async::RemoveInbound, handlers_, request, 10s));
     return {};
   }
 
   Result<void> AddOutbound(const Built& outbound) override {
     handler::AddOutboundRequest request;
     if (!request.mutable_outbound()->ParseFromString(outbound.Bytes)) return Fail("not an outbound");
-    TRY(call(&Handlers::AddOutbound, handlers_, request, 10s));
+    TRY(call(&Handlers::async::AddOutbound, handlers_, request, 10s));
     return {};
   }
 
   Result<void> DelOutbound(const std::string& tag) override {
     handler::RemoveOutboundRequest request;
     request.set_tag(tag);
-    TRY(call(&Handlers::RemoveOutbound, handlers_, request, 10s));
+    TRY(call(&Handlers::async::RemoveOutbound, handlers_, request, 10s));
     return {};
   }
 
   Result<void> ApplyRoutingConfig(const Built& routing) override {
     router::AddRuleRequest request;
     pack(request.mutable_config(), routing);
-    TRY(call(&Routing::AddRule, routing_, request, 30s));
+    TRY(call(&Routing::async::AddRule, routing_, request, 30s));
     return {};
   }
 
@@ -133,7 +135,7 @@ class GrpcApi final : public CoreApi {
   }
 
   Result<std::vector<Counter>> QueryStats(milliseconds patience) override {
-    auto response = TRY(call(&Stats::QueryStats, stats_, stats::QueryStatsRequest(), patience));
+    auto response = TRY(call(&Stats::async::QueryStats, stats_, stats::QueryStatsRequest(), patience));
     std::vector<Counter> counters;
     counters.reserve(static_cast<std::size_t>(response.stat_size()));
     for (auto& stat : *response.mutable_stat())
@@ -142,7 +144,7 @@ class GrpcApi final : public CoreApi {
   }
 
   Result<std::vector<OnlineUser>> GetUsersStats() override {
-    const auto response = TRY(call(&Stats::GetUsersStats, stats_, stats::GetUsersStatsRequest(), 10s));
+    const auto response = TRY(call(&Stats::async::GetUsersStats, stats_, stats::GetUsersStatsRequest(), 10s));
     std::vector<OnlineUser> users;
     for (const auto& user : response.users()) {
       if (user.email().empty()) continue;
@@ -156,7 +158,7 @@ class GrpcApi final : public CoreApi {
   Result<BalancerInfo> GetBalancerInfo(const std::string& tag) override {
     router::GetBalancerInfoRequest request;
     request.set_tag(tag);
-    const auto response = TRY(call(&Routing::GetBalancerInfo, routing_, request, 10s));
+    const auto response = TRY(call(&Routing::async::GetBalancerInfo, routing_, request, 10s));
     const auto& selected = response.balancer().principle_target().tag();
     return BalancerInfo{tag, response.balancer().override().target(), {selected.begin(), selected.end()}};
   }
@@ -165,7 +167,7 @@ class GrpcApi final : public CoreApi {
     router::OverrideBalancerTargetRequest request;
     request.set_balancertag(tag);
     request.set_target(target);
-    TRY(call(&Routing::OverrideBalancerTarget, routing_, request, 10s));
+    TRY(call(&Routing::async::OverrideBalancerTarget, routing_, request, 10s));
     return {};
   }
 
@@ -182,7 +184,7 @@ class GrpcApi final : public CoreApi {
     context.set_user(route.Email);
     if (!route.IP.empty()) context.add_targetips(TRY(net::Address::Parse(route.IP)).Bytes);
 
-    const auto response = call(&Routing::TestRoute, routing_, request, 10s);
+    const auto response = call(&Routing::async::TestRoute, routing_, request, 10s);
     if (response) {
       const auto& groups = response->outboundgrouptags();
       return RouteTestResult{true, response->outboundtag(), {groups.begin(), groups.end()}};
@@ -196,11 +198,35 @@ class GrpcApi final : public CoreApi {
   using Stats = stats::StatsService::Stub;
   using Routing = router::RoutingService::Stub;
 
+  // Makes one call: call(&Handlers::async::AddInbound, handlers_, request, 10s). A core may need `patience`
+  // for it, but one that hangs answers nothing else either.
+  template <class Service, class Stub, class Request, class Response>
+  Result<Response> call(void (Service::*method)(grpc::ClientContext*, const Request*, Response*,
+                                                std::function<void(grpc::Status)>),
+                        Stub& stub, const Request& request, milliseconds patience) {
+    if (isSilent_) return silence();
+    grpc::ClientContext context;
+    context.set_deadline(std::chrono::system_clock::now() + patience);
+    Response response;
+    const auto end = std::make_shared<std::promise<grpc::Status>>();
+    std::future<grpc::Status> ended = end->get_future();
+    (stub.async()->*method)(&context, &request, &response,
+                            [end](grpc::Status status) { end->set_value(std::move(status)); });
+    while (ended.wait_for(untilAsked) == std::future_status::timeout)
+      if (!Answers(untilSilent) && isSilent_) context.TryCancel();
+    const grpc::Status status = ended.get();
+    if (status.ok()) return response;
+    if (status.error_code() == grpc::StatusCode::DEADLINE_EXCEEDED) isSilent_ = true;
+    return status.error_code() == grpc::StatusCode::CANCELLED ? silence() : toError(status);
+  }
+
+  static tl::unexpected<Error> silence() { return FailAs(Unanswered, "the core does not answer"); }
+
   Result<void> alterInbound(const std::string& tag, const Built& operation, milliseconds patience) {
     handler::AlterInboundRequest request;
     request.set_tag(tag);
     pack(request.mutable_operation(), operation);
-    TRY(call(&Handlers::AlterInbound, handlers_, request, patience));
+    TRY(call(&Handlers::async::AlterInbound, handlers_, request, patience));
     return {};
   }
 
@@ -208,6 +234,7 @@ class GrpcApi final : public CoreApi {
   Handlers handlers_;
   Stats stats_;
   Routing routing_;
+  std::atomic<bool> isSilent_ = false;  // the core has left something unanswered
 };
 
 bool saysAny(const Error& error, std::initializer_list<std::string_view> texts) {

@@ -1,7 +1,9 @@
 // The gRPC client for the running core, which listens on the loopback port of its inbound "api".
 //
-// Calls block, for at most 10 s unless noted otherwise. Errors carry the core's own message; classify them
-// with the error kinds and predicates at the end of this file. Thread-safe.
+// Calls block, for at most 10 s unless noted otherwise. If the core hangs, they fail with Unanswered: the
+// first after 2 s, and the others at once until Answers or WaitUntilReady has found it awake. Errors carry
+// the core's own message; classify them with the error kinds and predicates at the end of this file.
+// Thread-safe.
 #pragma once
 
 #include <chrono>

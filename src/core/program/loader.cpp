@@ -117,7 +117,7 @@ class ExecutableLoader final : public Loader {
     for (const Question& question : questions) outbounds.push_back(*question.Outbound);
     const std::string bin = environment_.GetBinFolderPath();
     const auto converted = convert(fmt::format("{{\"outbounds\":[{}]}}", join(outbounds, bin)));
-    if (!converted && !converted.error().Is(RefusedByCore)) {
+    if (!converted && (!converted.error().Is(RefusedByCore) || WasCutShort(converted.error()))) {
       logger::Warning("outbounds are not checked, the core does not answer: {}", converted.error().Text);
       return;
     }

@@ -164,6 +164,8 @@ std::vector<MissingTarget> Trials::missingTargets(const std::string& text) const
 Result<void> Trials::TryTemplate(const std::string& text) const {
   Result<void> verdict;
   if (IsInstalled(environment_)) {
+    if (auto runnable = CheckExecutable(environment_); !runnable)
+      return Wrap(std::move(runnable).error(), "the core can't be started");
     const std::string stored = TRY(settings_.GetXrayConfigTemplate());
     verdict = judgeTemplate(text);
     if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};

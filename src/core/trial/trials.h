@@ -26,9 +26,9 @@ class Trials {
   // the enabled inbound that it replaces, if any. Inbounds of nodes and of the panel's own servers pass.
   Result<void> TryInbound(const Candidate& inbound, const Candidate* before) const;
 
-  // Fails if the configuration can't be built from the template, if the core refuses it, if a listener of the
-  // template wouldn't get its port, or if the panel couldn't reach the core's API any more. Also fails, even
-  // without a core, if a rule or an outbound leads to an outbound that isn't there.
+  // Fails if the configuration can't be built from the template, if the core refuses it or can't be run, if a
+  // listener of the template wouldn't get its port, or if the panel couldn't reach the core's API any more.
+  // Also fails, even without a core, if a rule or an outbound leads to an outbound that isn't there.
   Result<void> TryTemplate(const std::string& text) const;
 
  private:

@@ -49,6 +49,7 @@ class InboundPlanner {
   bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const ReportedInbound& reported);
+  void noteFormerEmails(const Inbound& stored, const ReportedInbound& reported);
   bool rebase(const Inbound& stored, ReportedInbound& reported);
   void noteSeen(const Inbound& stored, const Inbound& there);
 
@@ -94,6 +95,7 @@ Result<MergePlan> InboundPlanner::Make() {
                                     reported.Problem));
     const bool isOpen =
         reported.Settings && !context_.IsPending(tag) && !(stored && context_.IsPending(stored->Tag));
+    if (stored && reported.Settings && (view_.IsHeld || !isOpen)) noteFormerEmails(*stored, reported);
     view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
                            (!view_.IsHeld || rebase(*stored, reported)));
     if (stored) continue;
@@ -129,6 +131,15 @@ void InboundPlanner::noteOtherCounts(const ReportedInbound& reported) {
   for (const json::value& entry : reported.Settings->Entries())
     if (std::string email = Trim(EmailOf(entry)); !isCountedHere || !central_.IsHere(email))
       view_.CountedElsewhere.insert(std::move(email));
+}
+
+// Until the node is told who has an email now, it counts for the one who had it.
+void InboundPlanner::noteFormerEmails(const Inbound& stored, const ReportedInbound& reported) {
+  const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
+  if (seen == central_.Seen.end()) return;
+  for (const FormerHolder& former : FindFormerHolders(seen->Settings, stored.Settings.Text))
+    if (HasClient(*reported.Settings, former.Entry))
+      view_.FormerEmails[std::string(EmailOf(former.Entry))] = former.Renamed ? former.Renamed->Email : "";
 }
 
 // Puts what was changed here on top of the report.

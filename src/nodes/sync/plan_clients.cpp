@@ -18,6 +18,11 @@ bool hasSameLimits(const ClientTraffic& a, const ClientTraffic& b) {
          a.ResetDay == b.ResetDay && a.ResetWeekday == b.ResetWeekday && a.ResetMax == b.ResetMax;
 }
 
+ReportedClient withEmail(ReportedClient client, const std::string& email) {
+  client.Row.Email = email;
+  return client;
+}
+
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const NodeReport& report, const ClientsView& view,
@@ -28,9 +33,9 @@ class ClientPlanner {
 
   ClientsPlan Make() {
     for (const ReportedClient& reported : report_.Clients) {
-      const auto row = central_.Rows.find(reported.Row.Email);
-      if (row != central_.Rows.end()) planKnown(reported, row->second);
-      else if (isWelcome(reported)) planNew(reported);
+      const auto former = view_.FormerEmails.find(reported.Row.Email);
+      if (former == view_.FormerEmails.end()) plan(reported);
+      else if (!former->second.empty()) plan(withEmail(reported, former->second));
     }
     if (!view_.IsHeld) planGone();
     std::erase_if(central_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
@@ -40,6 +45,7 @@ class ClientPlanner {
   bool IsVisible() const { return isVisible_; }
 
  private:
+  void plan(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
   void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
   void addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
@@ -67,6 +73,12 @@ class ClientPlanner {
   std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
   std::unordered_set<std::string> spentThere_;
 };
+
+void ClientPlanner::plan(const ReportedClient& reported) {
+  const auto row = central_.Rows.find(reported.Row.Email);
+  if (row != central_.Rows.end()) planKnown(reported, row->second);
+  else if (isWelcome(reported)) planNew(reported);
+}
 
 std::optional<std::size_t> ClientPlanner::homeOf(const ReportedClient& reported) const {
   // A client that was deleted here may still be on the node.

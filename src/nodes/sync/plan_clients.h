@@ -14,6 +14,10 @@ struct ClientsView {
   std::vector<bool> IsOpen;
 
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
+
+  // Clients who have lost their email here, while the node still reports them under it: their present email
+  // by the former one; "" if they were deleted.
+  std::unordered_map<std::string, std::string> FormerEmails;
 };
 
 // Updates the rows in `central` to what will be stored, and removes those whose limits the node may keep to

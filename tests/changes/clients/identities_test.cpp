@@ -69,10 +69,11 @@ TEST_P(IdentitiesTest, ThoseWhoShareOneGoOn) {
   EXPECT_EQ(textOf(directory().UpdateByEmail("bob", {.Client = bob})), "");
 
   // The core has only one of them: who comes next is known to the next configuration.
-  Calls(), Restarts();
+  Calls(), Restarts(), RestartsAtOnce();
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "cid"}, false));
   EXPECT_THAT(Calls(), ElementsAre("local: RemoveUser trojan-1 ann", "local: RemoveUser trojan-1 cid"));
   EXPECT_EQ(Restarts(), 1);
+  EXPECT_EQ(RestartsAtOnce(), 1) << "bob is locked out until then";
   ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"ann", "cid"}, true));
   EXPECT_THAT(Calls(), ElementsAre("local: AddUser trojan-1 cid"));
   EXPECT_EQ(Restarts(), 1);

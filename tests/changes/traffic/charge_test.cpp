@@ -260,7 +260,7 @@ TEST_P(ChargeTest, ACrowdThatTheCoreWouldTakeSlowlyIsLeftToARebuild) {
   AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method": "2022-blake3-aes-128-gcm"})"}}, clients);
   EXPECT_TRUE(Use());
   EXPECT_THAT(Calls(), IsEmpty());
-  EXPECT_TRUE(Xray().Debts().IsDue(core::Debt::Comparison));
+  EXPECT_EQ(RestartsAtOnce(), 1);
 }
 
 TEST_P(ChargeTest, OnlyThisPanelsInboundsRunOut) {

@@ -1,5 +1,7 @@
 #include "core/api/client.h"
 
+#include <csignal>
+
 #include "core/core_fixture.h"
 
 namespace {
@@ -92,6 +94,16 @@ TEST_F(CoreApiTest, TestsRoutes) {
   EXPECT_EQ(test({.Port = 65536}), "invalid port: 65536");
   EXPECT_EQ(test({.Port = -1}), "invalid port: -1");
   EXPECT_THAT(standin.Lines(), testing::Contains("TestRoute  udp 10.0.0.1:53  "));
+}
+
+TEST_F(CoreApiTest, NobodyWaitsForACoreThatHangs) {
+  const int id = standin.Running().front();
+  kill(id, SIGSTOP);
+  EXPECT_TRUE(api->QueryStats(std::chrono::hours(1)).error().Is(core::Unanswered));
+  EXPECT_TRUE(api->DelInbound("in-1").error().Is(core::Unanswered));
+  kill(id, SIGCONT);
+  EXPECT_TRUE(api->Answers(std::chrono::seconds(30)));
+  EXPECT_TRUE(api->DelInbound("in-1")) << "the call that was given up at once never reached the core";
 }
 
 // 40,000 clients have more counters than the library takes by itself.

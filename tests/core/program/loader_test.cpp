@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/files.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "core/program/noise_scripts.h"
@@ -71,6 +72,12 @@ TEST_F(LoaderTest, AsksAgainWhenAFileWasMissing) {
                            .Status = 1});
   EXPECT_EQ(loader->ValidateOutbounds(outbound)[0].error().Text, "open ca.pem: no such file or directory");
   EXPECT_TRUE(loader->ValidateOutbounds(outbound)[0]);
+}
+
+TEST_F(LoaderTest, ADamagedCoreBlamesNoOutbound) {
+  const std::string program = core::GetBinaryPath(environment);
+  ASSERT_TRUE(WriteFile(program, ReadFile("/bin/true").value().substr(0, 5000), 0755));
+  EXPECT_TRUE(loader->ValidateOutbounds({{R"({"protocol":"freedom"})"}}).front());
 }
 
 TEST_F(LoaderTest, WithoutACoreEverythingPasses) {

@@ -702,6 +702,7 @@ TEST_P(MergeTest, WhatBecameOfADeletedClientDoesNotConcernTheOneThatHasItsEmailN
     return store::MarkNodeDirty(write, node_->Node().Id);
   }));
   EXPECT_EQ(merge({with(reported("web", 443, {{"ann", 100, 0, false, 100}}), "old")}), "");
+  EXPECT_EQ(merge({with(reported("web", 443, {{"ann", 130, 0, false, 100}}), "old")}), "");
   EXPECT_EQ(column("SELECT sub_id FROM clients WHERE enable"), "new");
   EXPECT_EQ(row("ann"), "0/0");
 }
