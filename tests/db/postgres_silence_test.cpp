@@ -66,6 +66,16 @@ TEST_F(PostgresSilenceTest, OneProcessThatHangsEndsOneStatement) {
   EXPECT_EQ(unreached, 1);
 }
 
+// The panel may send a statement just when the server ends.
+TEST_F(PostgresSilenceTest, AConnectionThatEndsUnderAQuestionIsReplaced) {
+  Relay->HangUp();
+  EXPECT_EQ(Database->Query<int>("SELECT 7").value(), std::vector{7});
+  Relay->HangUp();
+  EXPECT_TRUE(Database->Transaction([](db::Handle&) { return Result<void>(); }));
+  Relay->HangUp();
+  EXPECT_TRUE(failedUnreached(Database->Execute("CREATE TABLE made_twice()"))) << "it may have been done";
+}
+
 TEST_F(PostgresSilenceTest, ALockOfAnotherProgramEndsTheWaitAndIsNamed) {
   db::Database other(db::Postgres(Dsn + " application_name=forgotten"));
   ASSERT_TRUE(other.Execute("CREATE TABLE locked(value BIGINT)"));

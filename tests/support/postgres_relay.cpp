@@ -48,16 +48,20 @@ PostgresRelay::~PostgresRelay() {
   thread_.join();
 }
 
-void PostgresRelay::Strand() {
-  strands_ = true;
-  strands_.wait(true);
+void PostgresRelay::Strand() { mark(&Pair::IsStranded); }
+
+void PostgresRelay::HangUp() { mark(&Pair::HangsUp); }
+
+void PostgresRelay::mark(bool Pair::*fate) {
+  fate_ = fate;
+  fate_.wait(fate);
 }
 
 void PostgresRelay::run() {
   while (!ends_) {
-    if (strands_.exchange(false)) {
-      for (Pair& pair : pairs_) pair.IsStranded = true;
-      strands_.notify_all();
+    if (bool Pair::*const fate = fate_.exchange(nullptr)) {
+      for (Pair& pair : pairs_) pair.*fate = true;
+      fate_.notify_all();
     }
     std::vector<pollfd> sockets = {{.fd = listener_.Get(), .events = POLLIN, .revents = 0}};
     for (const Pair& pair : pairs_)
@@ -76,6 +80,8 @@ void PostgresRelay::accept() {
 }
 
 bool PostgresRelay::forward(const Pair& pair) {
+  char byte = 0;
+  if (pair.HangsUp) return ::recv(pair.Client.Get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0;
   return pass(pair.Client, pair.Server) && pass(pair.Server, pair.Client);
 }
 

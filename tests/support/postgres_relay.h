@@ -31,13 +31,18 @@ class PostgresRelay {
   // Falls silent for good on the connections that are open now, like a process of the server that hangs.
   void Strand();
 
+  // Ends each connection that is open now when the next bytes come, like a server that restarts just then.
+  void HangUp();
+
  private:
   struct Pair {
     Descriptor Client;
     Descriptor Server;
     bool IsStranded = false;
+    bool HangsUp = false;
   };
 
+  void mark(bool Pair::*fate);
   void run();
   void accept();
   static bool forward(const Pair& pair);
@@ -46,7 +51,7 @@ class PostgresRelay {
   Descriptor listener_;
   std::vector<Pair> pairs_;
   std::atomic<bool> isSilent_ = false;
-  std::atomic<bool> strands_ = false;
+  std::atomic<bool Pair::*> fate_ = nullptr;  // of the connections that are open now
   std::atomic<bool> ends_ = false;
   std::thread thread_;
 };

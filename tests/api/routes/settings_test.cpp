@@ -79,10 +79,10 @@ TEST_P(SettingsApiTest, GuardsTheSecondFactor) {
   EXPECT_EQ(Epoch(), 1);
 }
 
-// There is no core, so every attempt to restart it leaves this warning.
-std::ptrdiff_t failedRestarts() {
-  return std::ranges::count_if(logger::GetLogs(1000, "warning"), [](const std::string& line) {
-    return line.contains("apply panel outbound change failed");
+// There is no core, so every attempt to bring it up to date leaves this line.
+std::ptrdiff_t failedUpdates() {
+  return std::ranges::count_if(logger::GetLogs(1000, "error"), [](const std::string& line) {
+    return line.contains("reconcile xray failed");
   });
 }
 
@@ -108,9 +108,10 @@ TEST_P(SettingsApiTest, AppliesAtOnceWhatCannotWait) {
   };
   for (const auto& [changes, expected] : cases) {
     done.clear();
-    const auto restartsBefore = failedRestarts();
+    const auto failedBefore = failedUpdates();
     Update(changes);
-    if (failedRestarts() > restartsBefore) done += "core ";  // that there is none doesn't fail the save
+    Panel().Core.Xray.PayDebts();
+    if (failedUpdates() > failedBefore) done += "core ";
     EXPECT_EQ(done, expected) << CompactJson(changes);
   }
 }
