@@ -1,14 +1,15 @@
 // One run of the core, with the state that ends with it.
 #pragma once
 
+#include <array>
 #include <atomic>
-#include <map>
 #include <memory>
 #include <mutex>
 
-#include "core/api/client.h"
+#include "core/config/egress_bridge.h"
 #include "core/live/endings.h"
 #include "core/live/notes.h"
+#include "core/live/router.h"
 #include "core/program/process.h"
 
 namespace core {
@@ -17,17 +18,18 @@ struct Run {
   Run(std::shared_ptr<core::Process> process, std::shared_ptr<Roster> served)
       : Process(std::move(process)),
         Served(std::move(served)),
+        Router(Process->GetConfig()->RouterConfig),
         Endings([this] { return Process->GetConnections(); }, Served) {}
 
   const std::shared_ptr<core::Process> Process;
   const std::shared_ptr<Roster> Served;
+  core::Router Router;
   core::Endings Endings;
   std::shared_ptr<CoreApi> Api;  // null without an API port
   LiveNotes Notes;
   std::atomic<bool> TellsOnline = false;  // this core has reported online users
   std::atomic<bool> LacksOnline = false;  // this core can't report online users
-  std::map<std::string, json::object>
-      BridgeRules;  // by inbound tag; only while the core's planning is locked
+  std::array<std::atomic_flag, SpareBridges> OpenBridges;
 };
 
 // The latest run. Thread-safe.

@@ -6,9 +6,9 @@
 // What the core may lack, and whose connections must end, is on one list with its reasons; PayDebts works it
 // off. RestartXray decides how: with nothing, live changes or a restart, which the log explains.
 //
-// Thread-safe. RestartXray and the opening and closing of bridges are serialized and run the loader, which
-// may take seconds. StopXray and OverrideBalancer wait only while the core itself is being changed. Never
-// call any of these, or AddInbound, inside a write. The destructor stops the core.
+// Thread-safe. Calls of RestartXray are serialized and run the loader, which may take seconds. StopXray and
+// OverrideBalancer wait only while the core itself is being changed. Never call any of these, or AddInbound,
+// inside a write. The destructor stops the core.
 #pragma once
 
 #include "core/live/overrides.h"
@@ -159,9 +159,10 @@ class XrayService {
 
   Result<RouteTestResult> TestRoute(const RouteTestRequest& request);
 
-  // Opens a temporary bridge to an outbound or balancer of the running core, and calls `work` with its SOCKS
-  // URL, or with "" if it can't be opened. The bridge is closed when `work` returns.
-  void WithOutboundBridge(std::int64_t nodeId, const std::string& outboundTag,
+  // Opens a temporary bridge to an outbound of the running core, and calls `work` with its SOCKS URL, or with
+  // "" if it can't be opened. The bridge is closed when `work` returns. For the tag of a balancer, it leads
+  // to an outbound that the balancer would choose now.
+  void WithOutboundBridge(const std::string& tag,
                           const std::function<void(const std::string& proxyUrl)>& work);
 
  private:
@@ -221,16 +222,6 @@ class XrayService {
   Result<void> stop(const Run& run);
   Result<void> start(Config next, const std::shared_ptr<Roster>& served);
   std::shared_ptr<Run> begin(const Config& next, const std::shared_ptr<Roster>& served);
-
-  struct Bridge {
-    std::shared_ptr<Run> To;
-    std::string Tag;
-    std::string ProxyUrl;
-  };
-  Result<Bridge> openBridge(std::int64_t nodeId, const std::string& outboundTag);
-  void closeBridge(const Bridge& bridge);
-  Result<void> loadBridges(Run& run);
-  void restoreRouting(Run& run);
 
   const Environment& environment_;
   Loader& loader_;

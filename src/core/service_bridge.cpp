@@ -1,76 +1,66 @@
-// XrayService's temporary bridges: an inbound, and a rule that leads from it to one outbound of the running
-// core.
+// XrayService's temporary bridges: an inbound whose rule leads to one outbound of the running core.
 #include "base/logger.h"
-#include "core/config/egress_bridge.h"
+#include "core/live/apply.h"
 #include "core/service.h"
 #include "net/listen_trial.h"
 
 namespace core {
 namespace {
 
-json::object routingOf(const Config& config) {
-  return ParseJsonObject(config.RouterConfig.Text).value_or(json::object());
+Result<std::string> outboundOf(const Run& run, const std::string& tag) {
+  const json::value routing = ParseJson(run.Process->GetConfig()->RouterConfig.Text).value_or(json::value());
+  if (!RoutingTagIsBalancer(routing, tag)) return tag;
+  const BalancerInfo balancer = TRY(run.Api->GetBalancerInfo(run.Router.BalancerTag(tag)));
+  if (!balancer.Override.empty()) return balancer.Override;
+  if (balancer.Selected.empty()) return Fail("balancer [{}] selects no outbound", tag);
+  return balancer.Selected.front();
 }
+
+// One of the core's spare bridges, which is closed with this object.
+class Bridge {
+ public:
+  explicit Bridge(Run& run) : run_(run) {
+    while (number_ < SpareBridges && run.OpenBridges[number_].test_and_set()) ++number_;
+  }
+
+  ~Bridge() {
+    if (number_ == SpareBridges) return;
+    const Result<void> removed = run_.Api->DelInbound(tag());
+    if (!removed && !IsMissingHandlerErr(removed.error()) && run_.Process->IsRunning())
+      logger::Warning("remove temp node bridge inbound failed: {}", removed.error().Text);
+    run_.OpenBridges[number_].clear();
+  }
+
+  Bridge(const Bridge&) = delete;
+
+  // Returns the URL of its proxy.
+  Result<std::string> Open(Loader& loader, const std::string& outbound) const {
+    if (number_ == SpareBridges) return Fail("too many bridges are open");
+    const net::ReservedPort port = TRY(net::ReservedPort::Take());
+    const BuiltPieces built = TRY(loader.Build({.Inbounds = {ToJson(EgressInbound(tag(), port.Number()))}}));
+    TRY(run_.Api->SetBalancerTarget(tag(), outbound));
+    TRY(AddInboundReconciling(*run_.Api, built.Inbounds.front(), tag()));
+    return fmt::format("socks5://127.0.0.1:{}", port.Number());
+  }
+
+ private:
+  std::string tag() const { return SpareBridgeTag(number_); }
+
+  Run& run_;
+  int number_ = 0;
+};
 
 }  // namespace
 
-void XrayService::WithOutboundBridge(std::int64_t nodeId, const std::string& outboundTag,
+void XrayService::WithOutboundBridge(const std::string& tag,
                                      const std::function<void(const std::string& proxyUrl)>& work) {
-  const Result<Bridge> bridge = openBridge(nodeId, outboundTag);
-  if (!bridge) return work("");
-  const auto close = [this](const Bridge* open) { closeBridge(*open); };
-  const std::unique_ptr<const Bridge, decltype(close)> closing(&*bridge, close);
-  work(bridge->ProxyUrl);
-}
-
-Result<XrayService::Bridge> XrayService::openBridge(std::int64_t nodeId, const std::string& outboundTag) {
-  const std::lock_guard turn(planning_);
-  const auto run = TRY(latest_.Reachable());
-  const net::ReservedPort port = TRY(net::ReservedPort::Take());
-  const std::string tag =
-      fmt::format("node-test-{}-{}", nodeId,
-                  std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
-  const BuiltPieces built = TRY(loader_.Build({.Inbounds = {ToJson(EgressInbound(tag, port.Number()))}}));
-  TRY(run->Api->AddInbound(built.Inbounds.front()));
-  run->BridgeRules[tag] = EgressRule(routingOf(*run->Process->GetConfig()), tag, outboundTag);
-  const Result<void> loaded = loadBridges(*run);
-  if (loaded) return Bridge{run, tag, fmt::format("socks5://127.0.0.1:{}", port.Number())};
-  run->BridgeRules.erase(tag);
-  (void)run->Api->DelInbound(tag);
-  restoreRouting(*run);
-  return tl::unexpected(loaded.error());
-}
-
-// Also needed after a failed load, because the core drops its old rules before it refuses new ones.
-void XrayService::restoreRouting(Run& run) {
-  const Result<void> restored = loadBridges(run);
-  if (restored) return;
-  logger::Warning("restore routing after node bridge failed: {}", restored.error().Text);
-  run.Notes.LoseTrack();
-  MayLack("its routing");
-}
-
-void XrayService::closeBridge(const Bridge& bridge) {
-  const std::lock_guard turn(planning_);
-  if (latest_.Running() != bridge.To) return;  // that core is gone, and its bridges with it
-  bridge.To->BridgeRules.erase(bridge.Tag);
-  restoreRouting(*bridge.To);
-  if (const auto removed = bridge.To->Api->DelInbound(bridge.Tag); !removed)
-    logger::Warning("remove temp node bridge inbound failed: {}", removed.error().Text);
-}
-
-// Loads the recorded routing, with the rules of all open bridges in front of it.
-Result<void> XrayService::loadBridges(Run& run) {
-  const auto config = run.Process->GetConfig();
-  json::object routing = routingOf(*config);
-  json::array rules;
-  for (const auto& [tag, rule] : run.BridgeRules) rules.push_back(rule);
-  PrependRules(routing, std::move(rules));
-  const BuiltPieces built = TRY(loader_.Build({.Routing = RawJson{CompactJson(routing)}}));
-  const std::lock_guard turn(restart_);
-  Result<void> loaded = run.Api->ApplyRoutingConfig(*built.Routing);
-  overrides_.Reapply(*run.Api, *config);
-  return loaded;
+  const auto run = latest_.Reachable();
+  const auto outbound = run ? outboundOf(**run, tag) : tl::unexpected(run.error());
+  if (!outbound) return work("");
+  const Bridge bridge(**run);
+  const Result<std::string> proxy = bridge.Open(loader_, *outbound);
+  if (!proxy) logger::Debug("no bridge to outbound [{}]: {}", tag, proxy.error().Text);
+  work(proxy.value_or(""));
 }
 
 }  // namespace core

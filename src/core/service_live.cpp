@@ -95,9 +95,9 @@ Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff 
     MayLack("its relays");
     return Fail("TUIC relay update requires the Xray HandlerService API");
   }
-  // Test first: the old rules and inbounds are already gone by the time the core refuses their replacements.
+  // Test first: the old inbounds are already gone by the time the core refuses their replacements.
   if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
-  std::optional<BuiltPieces> built = BuildHotDiff(loader_, plan);
+  std::optional<BuiltPieces> built = BuildHotDiff(loader_, update.Of.Router, plan);
   if (!built) return restartBecause("the changes can't be sent to it");
   if (const auto prepared = relays_.Prepare(update.Next, plan.TuicRelayChanges); !prepared)
     return restartBecause("its relays can't be built: " + prepared.error().Text);
@@ -106,11 +106,9 @@ Result<XrayService::Way> XrayService::planChanges(const Update& update, HotDiff 
 
 // Replaces the relays first, then applies the rest of the plan.
 Result<XrayService::Way> XrayService::apply(const Update& update, HotDiff plan, BuiltPieces built) {
-  const bool dropsBridges = plan.RoutingConfig && !update.Of.BridgeRules.empty();
   Result<Way> applied = applyOnce(update, std::move(plan), std::move(built));
   if (!applied) MayLack("changes that have failed");
   if (!applied || applied->How != Way::By::LiveChanges) return applied;
-  if (dropsBridges) restoreRouting(update.Of);
   logger::Info("Xray config changes applied through the core API, no restart needed");
   return applied;
 }
@@ -131,8 +129,8 @@ Result<XrayService::Way> XrayService::applyOnce(const Update& update, HotDiff pl
     plan = *std::move(rest);
   }
   live_.HandOver(run, [&](const Roster& served) { return newNames(served, plan, staged->Effective); });
-  const bool applied =
-      ApplyHotDiff(*run.Api, plan, built, [&] { overrides_.Reapply(*run.Api, staged->Effective); });
+  const bool applied = ApplyHotDiff(*run.Api, run.Router, plan, built,
+                                    [&] { overrides_.Reapply(*run.Api, run.Router, staged->Effective); });
   {
     const std::lock_guard noted(live_.Turn);  // a concurrent live change must have made its note
     run.Notes.Doubt();

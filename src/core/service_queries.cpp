@@ -61,7 +61,7 @@ Result<std::vector<BalancerStatus>> XrayService::GetBalancersStatus(const std::v
     BalancerStatus& row = rows.emplace_back();
     row.Tag = tag;
     if (!run) continue;
-    auto balancer = run->Api->GetBalancerInfo(tag);
+    auto balancer = run->Api->GetBalancerInfo(run->Router.BalancerTag(tag));
     if (balancer) row = {tag, true, std::move(balancer->Override), std::move(balancer->Selected)};
     else logger::Debug("get balancer info [{}] failed: {}", tag, balancer.error().Text);
   }
@@ -71,7 +71,7 @@ Result<std::vector<BalancerStatus>> XrayService::GetBalancersStatus(const std::v
 Result<void> XrayService::OverrideBalancer(const std::string& tag, const std::string& target) {
   const std::lock_guard turn(restart_);
   const auto run = TRY(latest_.Reachable());
-  return overrides_.Set(*run->Api, *run->Process->GetConfig(), tag, target);
+  return overrides_.Set(*run->Api, run->Router, *run->Process->GetConfig(), tag, target);
 }
 
 Result<RouteTestResult> XrayService::TestRoute(const RouteTestRequest& request) {

@@ -168,7 +168,7 @@ void XrayService::followClients(Run& run, const LiveChanges& changes, const Conf
   const Config served = stillServed(changes.Apply(*recorded, next), next);
   const Update update{run, changes, served, changes.Apply(*recorded, served)};
   Result<HotDiff> plan = ComputeHotDiff(update.Running, served);
-  std::optional<BuiltPieces> built = plan ? BuildHotDiff(loader_, *plan) : std::nullopt;
+  std::optional<BuiltPieces> built = plan ? BuildHotDiff(loader_, run.Router, *plan) : std::nullopt;
   if (!built) {
     const Result<void> restarted = test(served) ? replace(served) : Fail("it wouldn't start again");
     if (!restarted)

@@ -58,7 +58,7 @@ TEST_P(CoreControlTest, ConnectionsOutliveMistakesAndTheirRepair) {
 
   standin->Calls();
   EXPECT_EQ(SaveTemplate({{"port", "25"}, {"outboundTag", "blocked"}}).at("success"), true);
-  EXPECT_THAT(standin->Calls(), Contains("AddRule"));
+  EXPECT_THAT(standin->Calls(), Contains(testing::StartsWith("AddRule")));
   EXPECT_EQ(Xray().GetHeldBackConfig(), "");
   EXPECT_TRUE(goesOn());
 }

@@ -1,11 +1,11 @@
 // Balancer overrides and temporary bridges, on a running core.
+#include "core/assembly/egress.h"
 #include "core/core_fixture.h"
 #include "net/http_client.h"
 
 namespace {
 
 using core::Force;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::StartsWith;
 
@@ -19,6 +19,14 @@ class RoutingTest : public test::CoreTest {
       config.RouterConfig = {R"({"rules":[{"inboundTag":["api"],"outboundTag":"api"},
         {"inboundTag":["_bl_b2"],"balancerTag":"b2"},{"port":"1","balancerTag":"b1"}],
         "balancers":[{"tag":"b1","selector":["direct"]},{"tag":"b2","selector":["other"]}]})"};
+    });
+  }
+
+  void ReserveBridges() {
+    Edit([](core::Config& config) {
+      core::Draft draft{.Routing = ParseJson(config.RouterConfig.Text).value()};
+      core::InjectSpareBridges(draft);
+      config.RouterConfig = {CompactJson(draft.Routing)};
     });
   }
 
@@ -52,42 +60,57 @@ TEST_F(RoutingTest, KeepsOverridesWhileTheCoreRuns) {
   standin.Calls();
   ReplaceInRouting(R"("port":"1")", R"("port":"2")");
   ASSERT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(),
-              ElementsAre("AddRule", "OverrideBalancerTarget b1 other", "OverrideBalancerTarget b2 direct"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule #4", "OverrideBalancerTarget b1 other",
+                                           "OverrideBalancerTarget b2 direct", "RemoveRule #3"));
 
   ReplaceInRouting(R"(,{"tag":"b2","selector":["other"]})", "");
   ReplaceInRouting(R"({"inboundTag":["_bl_b2"],"balancerTag":"b2"},)", "");
   Edit([](core::Config& config) { config.OutboundConfigs = {R"([{"protocol":"freedom","tag":"direct"}])"}; });
   ASSERT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule", "OverrideBalancerTarget b1 ", "RemoveOutbound other",
-                                           "RemoveOutbound _bl_b2"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule", "OverrideBalancerTarget b1 ", "RemoveRule #2",
+                                           "RemoveOutbound other", "RemoveOutbound _bl_b2"));
 
   ASSERT_TRUE(xray.OverrideBalancer("b1", "direct"));
   ASSERT_TRUE(xray.RestartXray(Force::Yes));
   ReplaceInRouting(R"("port":"2")", R"("port":"3")");
   standin.Calls();
   ASSERT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddRule #3", "RemoveRule #2"));
+}
+
+// The core can't replace a balancer, so the new one gets another tag there.
+TEST_F(RoutingTest, AChangedBalancerKeepsItsNameAndOverride) {
+  Start();
+  ASSERT_TRUE(xray.OverrideBalancer("b1", "direct"));
+  standin.Calls();
+  ReplaceInRouting(R"("b1","selector":["direct"])", R"("b1","selector":["other"])");
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(),
+              ElementsAre("AddRule #4", "OverrideBalancerTarget b1#1 direct", "RemoveRule #3"));
+  EXPECT_EQ(ToJson(xray.GetBalancersStatus({"b1"}).value()).Text,
+            R"([{"tag":"b1","running":true,"override":"direct","selected":["other"]}])");
+  EXPECT_TRUE(xray.OverrideBalancer("b1", ""));
+  EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget b1#1 "));
 }
 
 TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
-  xray.WithOutboundBridge(7, "other", [](const std::string& proxy) { EXPECT_EQ(proxy, ""); });
+  xray.WithOutboundBridge("other", [](const std::string& proxy) { EXPECT_EQ(proxy, ""); });
+  ReserveBridges();
   Start();
   const auto outboundOf = [&](const std::string& line) {
     const std::string tag = line.substr(line.find(' ') + 1);
     const auto result = xray.TestRoute({.InboundTag = tag, .Domain = "example.com"});
     return result ? result->OutboundTag : result.error().Text;
   };
-  std::string first;
-  xray.WithOutboundBridge(7, "other", [&](const std::string& proxy) {
+  const auto opened = [&] { return standin.Calls().back(); };
+  xray.WithOutboundBridge("other", [&](const std::string& proxy) {
     EXPECT_THAT(proxy, StartsWith("socks5://127.0.0.1:"));
-    first = standin.Calls().front();
-    EXPECT_THAT(first, StartsWith("AddInbound node-test-7-"));
-    xray.WithOutboundBridge(8, "b2", [&](const std::string&) {
+    const std::string first = opened();
+    EXPECT_THAT(first, StartsWith("AddInbound panel-bridge-"));
+    xray.WithOutboundBridge("b1", [&](const std::string&) {
       EXPECT_EQ(outboundOf(first), "other");
-      EXPECT_EQ(outboundOf(standin.Calls().front()), "other");
+      EXPECT_EQ(outboundOf(opened()), "direct");
     });
-    EXPECT_EQ(outboundOf(first), "other");
     ReplaceInRouting(R"("port":"1")", R"("port":"2")");
     EXPECT_TRUE(xray.RestartXray(Force::No));
     EXPECT_EQ(outboundOf(first), "other") << "new rules took its rule with them";
@@ -99,9 +122,17 @@ TEST_F(RoutingTest, LendsAWayOutThroughOneOutbound) {
         client.Send({}, {.Url = "http://" + listen + "/debug/vars", .Proxy = proxy, .AllowPrivate = true});
     ASSERT_TRUE(page) << page.error().Text;
     EXPECT_EQ(page->Status, 200);
+    standin.Calls();
   });
-  EXPECT_EQ(outboundOf(first), "");
-  EXPECT_THAT(standin.Calls(), Contains("RemoveInbound " + first.substr(first.find(' ') + 1)));
+  EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("RemoveInbound panel-bridge-")));
+}
+
+TEST_F(RoutingTest, ABridgeLeavesTheRulesAlone) {
+  ReserveBridges();
+  Start();
+  xray.WithOutboundBridge("other", [](const std::string&) {});
+  EXPECT_THAT(standin.Calls(), ElementsAre("OverrideBalancerTarget panel-bridge-0 other",
+                                           "AddInbound panel-bridge-0", "RemoveInbound panel-bridge-0"));
 }
 
 }  // namespace

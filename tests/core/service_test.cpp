@@ -107,7 +107,7 @@ TEST_F(XrayServiceTest, ChangesTheRunningCoreWhereItCan) {
                            R"({"inboundTag":["in-2"],"outboundTag":"other","type":"field"}]})"};
   });
   EXPECT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(), ElementsAre("AddOutbound other", "AddRule", "AddInbound in-2"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddOutbound other", "AddRule #2", "AddInbound in-2"));
   EXPECT_EQ(Id(), id);
 }
 

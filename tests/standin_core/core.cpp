@@ -163,8 +163,13 @@ Result<void> Core::RemoveUser(const std::string& tag, const std::string& email) 
 Result<void> Core::LoadRules(const json::object& routing, bool append) {
   std::lock_guard lock(mutex_);
   if (!append) routing_.Load({});
-  TRY(CheckWhole({{"routing", routing}, {"observatory", json::object()}}));
-  routing_.Load(routing);
+  return routing_.Append(routing);
+}
+
+Result<void> Core::RemoveRule(const std::string& tag) {
+  std::lock_guard lock(mutex_);
+  if (tag.empty()) return Fail("empty tag name!");
+  routing_.RemoveRule(tag);
   return {};
 }
 

@@ -36,6 +36,7 @@ class Core {
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
   Result<void> LoadRules(const json::object& routing, bool append);
+  Result<void> RemoveRule(const std::string& tag);
   Result<Way> TestRoute(const Flow& flow) const;
   struct Balancer {
     std::string Override;

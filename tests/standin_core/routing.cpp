@@ -1,6 +1,7 @@
 #include "standin_core/routing.h"
 
 #include "base/text.h"
+#include "standin_core/verdict.h"
 
 namespace standin {
 namespace {
@@ -51,6 +52,39 @@ void Routing::Load(const json::object& section) {
   for (const json::object* rule : Objects(section, "rules")) rules_.push_back(*rule);
   for (const json::object* balancer : Objects(section, "balancers"))
     balancers_[std::string(FindText(*balancer, "tag"))] = Texts(*balancer, "selector");
+}
+
+// The rules may lead to balancers that are there already.
+Result<void> Routing::Append(const json::object& section) {
+  json::array balancers;
+  for (const auto& [tag, selectors] : balancers_)
+    balancers.push_back({{"tag", tag}, {"selector", json::array(selectors.begin(), selectors.end())}});
+  for (const json::object* balancer : Objects(section, "balancers")) {
+    if (HasBalancer(std::string(FindText(*balancer, "tag")))) return Fail("duplicate balancer tag");
+    balancers.push_back(*balancer);
+  }
+  json::object whole = section;
+  whole["balancers"] = balancers;
+  TRY(CheckWhole({{"routing", whole}, {"observatory", json::object()}}));
+
+  json::array rules = rules_;
+  for (const json::object* rule : Objects(section, "rules")) {
+    const std::string_view tag = FindText(*rule, "ruleTag");
+    const auto isSame = [&](const json::value& other) { return FindText(other, "ruleTag") == tag; };
+    if (!tag.empty() && std::ranges::any_of(rules, isSame)) return Fail("duplicate ruleTag {}", tag);
+    rules.push_back(*rule);
+  }
+  rules_ = std::move(rules);
+  for (const json::object* balancer : Objects(section, "balancers"))
+    balancers_[std::string(FindText(*balancer, "tag"))] = Texts(*balancer, "selector");
+  return {};
+}
+
+void Routing::RemoveRule(const std::string& tag) {
+  json::array left;
+  for (const json::value& rule : rules_)
+    if (FindText(rule, "ruleTag") != tag) left.push_back(rule);
+  rules_ = std::move(left);
 }
 
 std::vector<std::string> Routing::Selected(const std::string& balancer,

@@ -29,6 +29,10 @@ class Routing {
  public:
   void Load(const json::object& section);
 
+  // Adds the section's balancers, and its rules after those that are there.
+  Result<void> Append(const json::object& section);
+  void RemoveRule(const std::string& tag);
+
   // Returns the way of the first matching rule, or nullopt.
   std::optional<Way> Find(const Flow& flow, const std::vector<std::string>& outboundTags) const;
 

@@ -177,6 +177,13 @@ Flow flowOf(const router::RoutingContext& context) {
   return flow;
 }
 
+std::string tagsOf(const json::object& routing) {
+  std::string tags;
+  for (const json::object* rule : Objects(routing, "rules"))
+    tags.append(tags.empty() ? "" : " ").append(FindText(*rule, "ruleTag"));
+  return tags;
+}
+
 class RoutingService final : public router::RoutingService::Service, Calls {
  public:
   RoutingService(Core& core, Control& control) : Calls(core, control, "RoutingService") {}
@@ -214,9 +221,16 @@ class RoutingService final : public router::RoutingService::Service, Calls {
 
   grpc::Status AddRule(grpc::ServerContext* context, const router::AddRuleRequest* request,
                        router::AddRuleResponse*) override {
-    return Run(context, "AddRule", "", [&]() -> Result<void> {
-      return core_.LoadRules(TRY(jsonOf(request->config())), request->shouldappend());
+    const Result<json::object> routing = jsonOf(request->config());
+    return Run(context, "AddRule", tagsOf(routing.value_or(json::object())), [&]() -> Result<void> {
+      return core_.LoadRules(TRY(Result<json::object>(routing)), request->shouldappend());
     });
+  }
+
+  grpc::Status RemoveRule(grpc::ServerContext* context, const router::RemoveRuleRequest* request,
+                          router::RemoveRuleResponse*) override {
+    return Run(context, "RemoveRule", request->ruletag(),
+               [&] { return core_.RemoveRule(request->ruletag()); });
   }
 };
 

@@ -106,10 +106,18 @@ class GrpcApi final : public CoreApi {
     return {};
   }
 
-  Result<void> ApplyRoutingConfig(const Built& routing) override {
+  Result<void> AddRules(const Built& routing) override {
     router::AddRuleRequest request;
     pack(request.mutable_config(), routing);
-    TRY(call(&Routing::async::AddRule, routing_, request, 30s));
+    request.set_shouldappend(true);
+    TRY(call(&Routing::async::AddRule, routing_, request, 2min));
+    return {};
+  }
+
+  Result<void> RemoveRule(const std::string& ruleTag) override {
+    router::RemoveRuleRequest request;
+    request.set_ruletag(ruleTag);
+    TRY(call(&Routing::async::RemoveRule, routing_, request, 10s));
     return {};
   }
 

@@ -66,9 +66,12 @@ class CoreApi {
   virtual Result<void> AddOutbound(const Built& outbound) = 0;
   virtual Result<void> DelOutbound(const std::string& tag) = 0;
 
-  // Replaces all routing rules and balancers, and clears balancer overrides. If the core refuses the new
-  // rules, the old ones are lost too. Times out after 30 s.
-  virtual Result<void> ApplyRoutingConfig(const Built& routing) = 0;
+  // Adds balancers, and rules after those that are there. Fails if one of their tags exists already, and then
+  // adds no rule. Times out after 2 minutes, as thousands of domains take seconds.
+  virtual Result<void> AddRules(const Built& routing) = 0;
+
+  // Does nothing if there is no such rule.
+  virtual Result<void> RemoveRule(const std::string& ruleTag) = 0;
 
   // Adds a user to the inbound `tag`. `user` has "email" and the fields that BuildUserAccount reads. Does
   // nothing for a protocol without accounts.

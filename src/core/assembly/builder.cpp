@@ -34,6 +34,7 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   InjectAmneziawgV6Egress(draft, tunnels);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
+  InjectSpareBridges(draft);
   HideCorePorts(draft);
 
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);

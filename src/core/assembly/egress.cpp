@@ -79,6 +79,19 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) 
   addRules(draft, std::move(rules));
 }
 
+void InjectSpareBridges(Draft& draft) {
+  json::object* routing = SectionObject(draft.Routing);
+  json::array* balancers = routing ? SectionArray((*routing)["balancers"]) : nullptr;
+  if (!balancers) return;
+  json::array rules;
+  for (int i = 0; i < SpareBridges; ++i) {
+    const std::string tag = SpareBridgeTag(i);
+    balancers->push_back({{"tag", tag}, {"selector", json::array{tag}}});
+    rules.push_back(EgressRule(*routing, tag, tag));
+  }
+  PrependRules(*routing, std::move(rules));
+}
+
 void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds) {
   for (const Inbound& inbound : inbounds) {
     if (inbound.Protocol != "mtproto" || inbound.Tag.empty()) continue;

@@ -15,6 +15,9 @@ void InjectPanelEgress(Draft& draft, const std::string& target);
 // Adds one bridge for the requests to each of these nodes.
 void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
 
+// Adds the rules of the bridges that can be opened while the core runs.
+void InjectSpareBridges(Draft& draft);
+
 // Adds a relay for each MTProto inbound that routes its connections through the core. `inbounds` are this
 // panel's enabled inbounds.
 void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);

@@ -6,34 +6,22 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "core/assembly/draft.h"
+#include "core/config/canonical.h"
 
 namespace core {
 namespace {
 
-// Merges all case variants of a key into the exact key, whose own value wins. Returns the value, or null.
-json::value* unifyKey(json::object& object, std::string_view key) {
-  std::vector<std::string> variants;
-  for (const auto& member : object)
-    if (member.key() != key && EqualIgnoringCase(member.key(), key)) variants.emplace_back(member.key());
-  std::ranges::sort(variants);
-  for (const std::string& variant : variants) {
-    if (!object.contains(key)) object.insert_or_assign(key, json::value(object.at(variant)));
-    object.erase(variant);
-  }
-  return object.if_contains(key);
-}
-
 // Returns the member as an object, which replaces null and what is missing. Returns null if it has another
 // type.
 json::object* unifiedObject(json::object& object, std::string_view key) {
-  unifyKey(object, key);
+  UnifyKey(object, key);
   return SectionObject(object[key]);
 }
 
 void switchOn(json::object* policy, std::initializer_list<std::string_view> switches) {
   if (!policy) return;
   for (const std::string_view key : switches) {
-    unifyKey(*policy, key);
+    UnifyKey(*policy, key);
     (*policy)[key] = true;
   }
 }
@@ -72,7 +60,7 @@ void ResolveXrayLogPaths(json::value& log, const std::string& folder) {
   json::object* section = log.if_object();
   if (!section) return;
   for (const std::string_view key : {"access", "error"}) {
-    json::value* path = unifyKey(*section, key);
+    json::value* path = UnifyKey(*section, key);
     if (!path || !path->is_string()) continue;
     const std::string given = Trim(path->get_string());
     const std::string name = fileName(given);

@@ -2,7 +2,7 @@
 
 #include <boost/json/basic_parser_impl.hpp>
 
-#include "base/json.h"
+#include "base/text.h"
 
 namespace core {
 namespace {
@@ -125,6 +125,18 @@ std::optional<std::string> CanonicalJson(std::string_view text) {
   if (error || !parser.done()) return std::nullopt;
   std::string canonical = parser.handler().Take();
   return canonical == "null" ? "" : canonical;
+}
+
+json::value* UnifyKey(json::object& object, std::string_view key) {
+  std::vector<std::string> variants;
+  for (const auto& member : object)
+    if (member.key() != key && EqualIgnoringCase(member.key(), key)) variants.emplace_back(member.key());
+  std::ranges::sort(variants);
+  for (const std::string& variant : variants) {
+    if (!object.contains(key)) object.insert_or_assign(key, json::value(object.at(variant)));
+    object.erase(variant);
+  }
+  return object.if_contains(key);
 }
 
 bool EqualNormalized(std::string_view a, std::string_view b) {

@@ -2,6 +2,8 @@
 
 #include <tuple>
 
+#include "core/config/rule_tags.h"
+
 namespace core {
 namespace {
 
@@ -71,7 +73,9 @@ Result<std::string> WriteConfig(const Config& config) {
   for (const InboundConfig& inbound : config.InboundConfigs)
     if (const auto checked = checkSections(inbound); !checked)
       return Wrap(checked.error(), "inbound {}", inbound.Tag);
-  return IndentJson(ToJson(config).Text);
+  Config written = config;
+  written.RouterConfig = WithRuleTags(config.RouterConfig);
+  return IndentJson(ToJson(written).Text);
 }
 
 bool Equals(const InboundConfig& a, const InboundConfig& b) {

@@ -46,7 +46,8 @@ struct Config {
   static std::span<const Field> Fields();
 };
 
-// Serializes the configuration with indentation. Fails if a section is not valid JSON.
+// Serializes the configuration with indentation, for the core: its routing rules get tags (see rule_tags.h).
+// Fails if a section is not valid JSON.
 Result<std::string> WriteConfig(const Config& config);
 
 // Compares the JSON texts byte by byte. To ignore formatting, see core/config/canonical.h.

@@ -25,6 +25,8 @@ json::object EgressRule(const json::value& routing, const std::string& inboundTa
           {RoutingTagIsBalancer(routing, target) ? "balancerTag" : "outboundTag", target}};
 }
 
+std::string SpareBridgeTag(int number) { return fmt::format("panel-bridge-{}", number); }
+
 bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag) {
   return hasTag(FindArray(routing, "balancers"), tag);
 }

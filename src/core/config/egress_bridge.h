@@ -16,6 +16,12 @@ json::object EgressRule(const json::value& routing, const std::string& inboundTa
 bool RoutingTagIsBalancer(const json::value& routing, std::string_view tag);
 bool OutboundTagExists(const json::value& outbounds, std::string_view tag);
 
+// Bridges that are opened and closed while the core runs. Their rules are always there, in front of all
+// others, because the running core takes new rules only behind the old ones. Each rule leads to a balancer of
+// the same tag, which the core can be told to send through any outbound.
+inline constexpr int SpareBridges = 20;  // 16 outbounds are tested at once, and nodes may be, too
+std::string SpareBridgeTag(int number);
+
 // Whether `target` is the tag of a balancer or an outbound.
 bool RoutingTargetExists(const json::value& routing, const json::value& outbounds, std::string_view target);
 

@@ -29,11 +29,15 @@ bool succeeds(const Result<void>& done, fmt::format_string<Args...> step, Args&&
   return false;
 }
 
-bool remove(CoreApi& api, const HotDiff& diff) {
+bool removeUsers(CoreApi& api, const HotDiff& diff) {
   for (const UserOp& user : diff.RemovedUsers)
     if (!succeeds(unlessMissing(api.RemoveUser(user.Tag, user.Email)), "remove user [{}] from [{}]",
                   user.Email, user.Tag))
       return false;
+  return true;
+}
+
+bool removeInbounds(CoreApi& api, const HotDiff& diff) {
   for (const std::string& tag : diff.RemovedInboundTags)
     if (!succeeds(unlessMissing(api.DelInbound(tag)), "remove inbound [{}]", tag)) return false;
   return true;
@@ -41,7 +45,8 @@ bool remove(CoreApi& api, const HotDiff& diff) {
 
 // Traffic for an outbound that is missing takes another way, or none. So those that are new come before the
 // rules that need them, those that go stay until no rule does, and a changed one is back at once.
-bool route(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const std::function<void()>& routed) {
+bool route(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces& built,
+           const std::function<void()>& routed) {
   std::set<std::string> unwanted(diff.RemovedOutboundTags.begin(), diff.RemovedOutboundTags.end());
   const auto remove = [&](const std::string& tag) {
     return !unwanted.erase(tag) || succeeds(unlessMissing(api.DelOutbound(tag)), "remove outbound [{}]", tag);
@@ -53,9 +58,8 @@ bool route(CoreApi& api, const HotDiff& diff, const BuiltPieces& built, const st
         !succeeds(AddOutboundReconciling(api, built.Outbounds[i], tag), "add outbound [{}]", tag))
       return false;
   }
-  if (built.Routing && !succeeds(api.ApplyRoutingConfig(*built.Routing), "apply routing config"))
-    return false;
-  routed();
+  if (!built.Routing) routed();
+  else if (!succeeds(router.Follow(api, *built.Routing, routed), "apply routing config")) return false;
   return std::ranges::all_of(diff.RemovedOutboundTags, remove);
 }
 
@@ -70,8 +74,9 @@ bool add(CoreApi& api, const HotDiff& diff, const BuiltPieces& built) {
 
 }  // namespace
 
-std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff) {
-  Pieces pieces{.Routing = diff.RoutingConfig};
+std::optional<BuiltPieces> BuildHotDiff(Loader& loader, Router& router, const HotDiff& diff) {
+  Pieces pieces;
+  if (diff.RoutingConfig) pieces.Routing = router.Plan(*diff.RoutingConfig);
   for (const Handler& inbound : diff.AddedInbounds) pieces.Inbounds.push_back(inbound.Json);
   for (const Handler& outbound : diff.AddedOutbounds) pieces.Outbounds.push_back(outbound.Json);
   if (pieces.Inbounds.empty() && pieces.Outbounds.empty() && !pieces.Routing) return BuiltPieces();
@@ -81,9 +86,17 @@ std::optional<BuiltPieces> BuildHotDiff(Loader& loader, const HotDiff& diff) {
   return std::nullopt;
 }
 
-bool ApplyHotDiff(CoreApi& api, const HotDiff& diff, const BuiltPieces& built,
+bool ApplyHotDiff(CoreApi& api, Router& router, const HotDiff& diff, const BuiltPieces& built,
                   const std::function<void()>& routed) {
-  return remove(api, diff) && route(api, diff, built, routed) && add(api, diff, built);
+  // The core takes seconds for thousands of domains. Only then do clients leave, so that those who come back
+  // under another name, which the new rules know, miss as little as possible.
+  bool areGone = false;
+  const auto ready = [&] {
+    areGone = removeUsers(api, diff);
+    routed();
+  };
+  return removeInbounds(api, diff) && route(api, router, diff, built, ready) && areGone &&
+         add(api, diff, built);
 }
 
 Result<void> AddUserReconciling(CoreApi& api, const UserOp& user) {

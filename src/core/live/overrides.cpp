@@ -33,16 +33,16 @@ Result<std::string> ResolveOverrideTarget(const Config& config, const std::strin
                 Quoted(target));
 }
 
-Result<void> BalancerOverrides::Set(CoreApi& api, const Config& running, const std::string& balancer,
-                                    const std::string& target) {
+Result<void> BalancerOverrides::Set(CoreApi& api, const Router& router, const Config& running,
+                                    const std::string& balancer, const std::string& target) {
   const std::string outbound = target.empty() ? "" : TRY(ResolveOverrideTarget(running, target));
-  TRY(api.SetBalancerTarget(balancer, outbound));
+  TRY(api.SetBalancerTarget(router.BalancerTag(balancer), outbound));
   if (target.empty()) targets_.erase(balancer);
   else targets_[balancer] = target;
   return {};
 }
 
-void BalancerOverrides::Reapply(CoreApi& api, const Config& loaded) {
+void BalancerOverrides::Reapply(CoreApi& api, const Router& router, const Config& loaded) {
   if (targets_.empty()) return;
   const json::value routing = ParseJson(loaded.RouterConfig.Text).value_or(json::value());
   std::erase_if(targets_, [&](const auto& entry) {
@@ -50,7 +50,7 @@ void BalancerOverrides::Reapply(CoreApi& api, const Config& loaded) {
     if (!RoutingTagIsBalancer(routing, balancer)) return true;
     const Result<std::string> outbound = ResolveOverrideTarget(loaded, target);
     if (!outbound) logger::Warning("balancer [{}] override dropped: {}", balancer, outbound.error().Text);
-    if (const auto sent = api.SetBalancerTarget(balancer, outbound.value_or("")); !sent)
+    if (const auto sent = api.SetBalancerTarget(router.BalancerTag(balancer), outbound.value_or("")); !sent)
       logger::Warning("re-apply override of balancer [{}] failed: {}", balancer, sent.error().Text);
     return !outbound;
   });

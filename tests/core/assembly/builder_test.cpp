@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/config/egress_bridge.h"
 #include "db/record.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
@@ -64,8 +65,9 @@ TEST_P(BuildTest, PutsTheWholeConfigurationTogether) {
   EXPECT_THAT(tags, ElementsAre("api", "in-443", "in-444", "panel-egress", "node-egress-1"));
   EXPECT_EQ(config.InboundConfigs[1].Settings.Text, R"({"clients":[{"email":"a","password":"p"}]})");
   const json::value routing = Json(config.RouterConfig.Text);
-  EXPECT_EQ(FindArray(routing, "rules")->size(), 5U);
-  EXPECT_EQ(FindText(FindArray(routing, "rules")->at(0), "outboundTag"), "from subscription");
+  const auto rules = Elements(routing, "rules").subspan(core::SpareBridges);
+  EXPECT_EQ(rules.size(), 5U);
+  EXPECT_EQ(FindText(rules[0], "outboundTag"), "from subscription");
   EXPECT_TRUE(core::WriteConfig(config));
   EXPECT_TRUE(core::Equals(config, build().value()));
 }

@@ -69,9 +69,9 @@ TEST_F(HotApplyTest, NoTrafficTakesAnotherWayWhileOutboundsAndRulesChange) {
   routeBy({outbound("a"), outbound("b", "UseIP"), outbound("c", "UseIP"), outbound("e")}, "e");
   Edit([&](Config& config) { config.InboundConfigs.push_back(test::Vless("in-2", {"b"})); });
   ASSERT_TRUE(xray.RestartXray(Force::No));
-  EXPECT_THAT(standin.Calls(),
-              ElementsAre("AddOutbound e", "RemoveOutbound b", "AddOutbound b", "RemoveOutbound c",
-                          "AddOutbound c", StartsWith("AddRule"), "RemoveOutbound d", "AddInbound in-2"));
+  EXPECT_THAT(standin.Calls(), ElementsAre("AddOutbound e", "RemoveOutbound b", "AddOutbound b",
+                                           "RemoveOutbound c", "AddOutbound c", "AddRule #3", "RemoveRule #2",
+                                           "RemoveOutbound d", "AddInbound in-2"));
 
   routeBy({outbound("c"), outbound("f"), outbound("a"), outbound("e")}, "e");
   ASSERT_TRUE(xray.RestartXray(Force::No));
