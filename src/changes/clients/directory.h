@@ -77,7 +77,6 @@ class Directory {
   Result<ClientRecord> getRecord(const std::string& email);
   Result<void> join(const InboundIds& inboundIds, Client& client, InboundClients::Limits limits);
   Result<void> leave(const InboundIds& inboundIds, const std::string& email);
-  void renameInRules(const std::string& from, const std::string& to);
   Result<void> deleteUnlisted(const std::string& email, bool keepsTraffic);
 
   using FieldChange = std::function<void(Client&)>;

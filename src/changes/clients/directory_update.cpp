@@ -164,12 +164,6 @@ Result<void> saveRecord(store::Write& write, const Plan& plan, const Outcome& ou
 
 }  // namespace
 
-void Directory::renameInRules(const std::string& from, const std::string& to) {
-  const auto renamed = template_.PropagateClientRename(from, to);
-  if (!renamed) logger::Warning("client {}: sync routing on rename failed: {}", to, renamed.error().Text);
-  else if (*renamed) hooks_.CoreLacks("the rules that name a client");
-}
-
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email, update.Client.Email});
@@ -178,8 +172,12 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
 
     Outcome outcome;
     const auto updating = TRY(inbounds_.Updating(email, std::bind_front(nextOn, std::cref(plan))));
+    const bool isInRules = plan.IsRenamed() && template_.NamesClient(email);
     const auto edit = [&](ClientsEdit& inbound) {
-      return note(plan, inbound.Inbound.Id, updating(inbound), outcome);
+      const Result<void> updated = updating(inbound);
+      // Under a name that the core's rules don't know yet he would get through where he is blocked.
+      if (isInRules && !inbound.Inbound.NodeID) inbound.Applied = Applied::ByRestart;
+      return note(plan, inbound.Inbound.Id, updated, outcome);
     };
     const auto finish = [&](store::Write& write) -> Result<void> {
       // All the client's nodes, so that no node's report can restore the old values.
@@ -187,6 +185,7 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
       for (const std::int64_t id : plan.Gone) TRY(store::DetachInbound(write, id));
       TRY(saveRecord(write, plan, outcome));
       if (plan.IsRenamed()) {
+        TRY(template_.PropagateClientRename(write, plan.Stored.Email, plan.Form.Email));
         write.OnCommit([&] {
           tombstones_.Withdraw({plan.Form.Email});
           hooks_.ClientRenamed(plan.Stored.Email, plan.Form.Email);
@@ -197,7 +196,7 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
     };
     const auto replan = [&](db::Handle& handle) { return followCharge(handle, plan); };
     TRY(NoneRefused(TRY(inbounds_.ChangeTogether(inboundsToChange(plan), edit, finish, replan))));
-    if (plan.IsRenamed()) renameInRules(plan.Stored.Email, plan.Form.Email);
+    if (isInRules) hooks_.CoreLacks("the rules that name a client");
     return Partly(NoneRefused(outcome.Lacking));
   });
 }

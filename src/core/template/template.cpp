@@ -27,6 +27,10 @@ std::optional<std::string> contentOf(const std::string& text) {
   return std::string(value && value->is_string() ? std::string_view(value->get_string()) : wrapped->Value);
 }
 
+Result<json::value> parse(const std::optional<std::string>& stored) {
+  return TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
+}
+
 }  // namespace
 
 std::string UnwrapXrayTemplateConfig(std::string text) {
@@ -61,8 +65,18 @@ Result<bool> Template::RemoveInboundTagReferences(const std::string& tag) {
   return edit([&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
-Result<bool> Template::PropagateClientRename(const std::string& from, const std::string& to) {
-  return edit([&](json::value& config) { return RenameUser(config, from, to); });
+bool Template::NamesClient(const std::string& email) const {
+  auto config = parse(settings_.GetStored(settingKey).value_or(std::nullopt));
+  return config && RenameUser(*config, email, "");
+}
+
+// Another name can't make a good template bad, so there is nothing to validate.
+Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
+                                             const std::string& to) {
+  auto config = parse(TRY(settings_.GetStored(write, settingKey)));
+  if (!config || !RenameUser(*config, from, to)) return false;
+  TRY(settings_.SetAll(write, {{settingKey, WrittenJson(*config)}}));
+  return true;
 }
 
 Result<void> Template::UpdateWarpXraySetting(const WarpData& data, const json::value& registration) {
@@ -91,7 +105,7 @@ Result<std::string> Template::prepareAndTry(const std::string& text) const {
 Result<bool> Template::edit(const std::function<bool(json::value&)>& change, Check check) {
   while (true) {
     const std::optional<std::string> stored = TRY(settings_.GetStored(settingKey));
-    json::value config = TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
+    json::value config = TRY(parse(stored));
     if (!change(config)) return false;
     if (TRY(settings_.Replace(settingKey, stored, TRY((this->*check)(WrittenJson(config)))))) return true;
   }

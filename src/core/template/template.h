@@ -1,8 +1,8 @@
 // Reads and changes the operator's template of the core's configuration, the setting "xrayTemplateConfig".
 //
 // Every change is validated, and the rules that the panel depends on are restored (core/template/rules.h). A
-// partial change is retried if the template was stored by somebody else in the meantime. Any method may write
-// and start a process, so never call one inside a write. Thread-safe.
+// partial change is retried if the template was stored by somebody else in the meantime. Any method without a
+// store::Write may write and start a process, so never call one inside a write. Thread-safe.
 #pragma once
 
 #include <map>
@@ -32,9 +32,12 @@ class Template {
   // in which case the core must be updated.
   Result<bool> RemoveInboundTagReferences(const std::string& tag);
 
+  // Whether a rule names the client. Until the core has that rule, it must not serve him under another name.
+  bool NamesClient(const std::string& email) const;
+
   // Updates the rules for a renamed client. Returns whether the template changed, in which case the core must
   // be updated.
-  Result<bool> PropagateClientRename(const std::string& from, const std::string& to);
+  Result<bool> PropagateClientRename(store::Write& write, const std::string& from, const std::string& to);
 
   using WarpData = std::map<std::string, std::string>;
 

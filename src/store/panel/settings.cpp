@@ -102,7 +102,11 @@ Result<std::int64_t> Settings::GetInt(const std::string& key) const {
 }
 
 Result<std::optional<std::string>> Settings::GetStored(const std::string& key) const {
-  auto stored = TRY(readRow(database_, key));
+  return GetStored(database_, key);
+}
+
+Result<std::optional<std::string>> Settings::GetStored(db::Handle& handle, const std::string& key) const {
+  auto stored = TRY(readRow(handle, key));
   if (stored) stored = TRY(open(key, *stored));
   return stored;
 }
@@ -166,9 +170,7 @@ Result<void> Settings::SetAll(Write& write, const Texts& values) const {
 Result<bool> Settings::Replace(const std::string& key, const std::optional<std::string>& expected,
                                const std::string& value) {
   return writer_.Run([&](Write& write) -> Result<bool> {
-    auto stored = TRY(readRow(write, key));
-    if (stored) stored = TRY(open(key, *stored));
-    if (stored != expected) return false;
+    if (TRY(GetStored(write, key)) != expected) return false;
     TRY(SetAll(write, {{key, value}}));
     return true;
   });

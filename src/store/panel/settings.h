@@ -42,6 +42,7 @@ class Settings {
 
   // Returns the stored value, or nullopt if there is no row. Ignores the default.
   Result<std::optional<std::string>> GetStored(const std::string& key) const;
+  Result<std::optional<std::string>> GetStored(db::Handle& handle, const std::string& key) const;
 
   // Whether a non-blank value is stored. True also for a secret that can't be decrypted.
   Result<bool> IsSet(const std::string& key) const;
