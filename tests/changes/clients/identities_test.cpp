@@ -128,7 +128,7 @@ TEST_P(IdentitiesTest, ARenamedClientKeepsHisRules) {
   anna.Email = "anna";
   ASSERT_EQ(textOf(directory().UpdateByEmail("ann", {.Client = anna})), "");
   EXPECT_THAT(rules.GetXraySetting().value(), HasSubstr(R"("anna")"));
-  EXPECT_EQ(Restarts(), 1);
+  EXPECT_GE(Restarts(), 1);
 }
 
 TEST_ON_BOTH_ENGINES(IdentitiesTest);

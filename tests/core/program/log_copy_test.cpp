@@ -48,12 +48,12 @@ TEST(LogCopy, HoldsNobodyUpAndWritesAllBeforeItEnds) {
       written += lines;
     });
     const std::string line(1023, 'x');
-    for (int i = 0; i < 20'000; ++i) copy.Add(line + "\n");
+    for (int i = 0; i < 40'000; ++i) copy.Add(line + "\n");
     disk.set_value();
   }
   EXPECT_EQ(written.size() % 1024, 0);
   EXPECT_GE(written.size(), 16 << 20);
-  EXPECT_LT(written.size(), 20'000 * 1024);
+  EXPECT_LT(written.size(), 40'000 * 1024);
 }
 
 }  // namespace
