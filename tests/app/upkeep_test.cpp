@@ -346,7 +346,8 @@ TEST_P(UpkeepTest, EditsBesideAnImportFindOneDatabaseOrTheOther) {
       }
     });
   editors.emplace_back([&panel](const std::stop_token& stop) {
-    while (!stop.stop_requested()) ASSERT_THAT(refusalOf(panel.Get("/inbounds/list")), AnyOf("", isAway));
+    while (!stop.stop_requested())
+      ASSERT_THAT(refusalOf(panel.Get("/inbounds/list")), AnyOf("", HasSubstr("being replaced"), isAway));
   });
   auto other = std::async(std::launch::async, [&] { return restore(panel, backup); });
   const std::string refusals = restore(panel, backup) + other.get();

@@ -120,6 +120,7 @@ export async function launchPanel({ withCore = true, basePath = '/demo/', variab
       TOLVI_BIN_FOLDER: 'bin',
       TOLVI_IPV4_ECHO: '',
       TOLVI_IPV6_ECHO: '',
+      TOLVI_TELEGRAM_API: 'http://127.0.0.1:9',
       ...variables,
     },
   }

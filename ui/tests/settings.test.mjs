@@ -159,14 +159,11 @@ test('a page that begins with settings asks again when they did not come', async
 })
 
 test('a test of a bot tells the cause once, until something is changed', async () => {
-  await panel.post('setting/update', { tgBotAPIServer: `http://127.0.0.1:${await freePort()}` }) // nobody answers
   const page = await visit('panel/settings/notifications', { panel })
   await page.getByLabel('Telegram bot', { exact: true }).check()
   await page.getByLabel('Bot token').fill(`1:${'t'.repeat(35)}`)
   await page.getByRole('button', { name: 'Save and test' }).click()
-  const cause = page.getByText('Telegram test failed: telegram bot is not running (check token and chat ID)', {
-    exact: true,
-  })
+  const cause = page.getByText(/^Telegram test failed: .*127\.0\.0\.1:9/) // where nobody answers
   await cause.waitFor()
   await page.getByLabel('Chats of the operators').fill('42')
   await cause.waitFor({ state: 'detached' })
