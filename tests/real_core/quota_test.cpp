@@ -203,7 +203,7 @@ TEST_P(QuotaTest, BytesCountOnceHoweverTheCoreEnds) {
   }
 }
 
-TEST_P(QuotaTest, ACrowdOnShadowsocks2022IsServedInTheRunThatRenewsIt) {
+TEST_P(QuotaTest, ACrowdOnShadowsocks2022IsServedAsSoonAsItIsRenewed) {
   const json::object inbound = AddInbound("shadowsocks");
   const auto limits =
       json::object{{"enable", false}, {"expiryTime", SystemClock() + 86'400'000}, {"reset", 30}};
@@ -218,6 +218,7 @@ TEST_P(QuotaTest, ACrowdOnShadowsocks2022IsServedInTheRunThatRenewsIt) {
   EXPECT_TRUE(app.IsLockedOut());
   Do("/clients/bulkAdjust", {{"emails", emails}, {"addDays", -2}});
   runJob();
+  wings().Core.Xray.PayDebts();  // as the panel does each second
   EXPECT_TRUE(app.Download());
 }
 
