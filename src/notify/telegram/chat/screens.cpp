@@ -223,13 +223,14 @@ void Screens::refreshArt() {
 
 void Screens::ResolveArt(const Context& context) {
   const Context limited = context.WithTimeout(patience);
+  const std::optional<bool> known = knownInline();
   const auto bot = sources_.Api.GetMe(limited);
   if (!bot) {
     if (!context.Ended())
       logger::Warning("Failed to read the bot identity for screen art: {}", bot.error().Text);
     return;
   }
-  Learn(*bot);
+  if (knownInline() == known) Learn(*bot);  // or a later question was answered sooner
   const auto avatar = sources_.Api.GetAvatar(limited, bot->Id);
   if (!avatar) {
     logger::Debug("Failed to read the bot's profile photos for screen art: {}", avatar.error().Text);
@@ -251,13 +252,14 @@ void Screens::Learn(const BotIdentity& bot) {
   sources_.Memory.art_.supportsInline = bot.SupportsInline;
 }
 
+std::optional<bool> Screens::knownInline() const {
+  const std::lock_guard lock(sources_.Memory.mutex_);
+  return sources_.Memory.art_.supportsInline;
+}
+
 bool Screens::SupportsInline() {
-  const auto known = [&] {
-    const std::lock_guard lock(sources_.Memory.mutex_);
-    return sources_.Memory.art_.supportsInline;
-  };
-  if (!known()) ResolveArt(tasks_.Life());
-  return known().value_or(false);
+  if (!knownInline()) ResolveArt(tasks_.Life());
+  return knownInline().value_or(false);
 }
 
 }  // namespace notify::telegram

@@ -128,6 +128,7 @@ class Screens {
     std::size_t pages = 1;  // of the whole screen
   };
 
+  std::optional<bool> knownInline() const;
   View makeView(Shown& shown) const;
   void render(std::int64_t chat, Shown& old, Shown shown);
   Html heading(ScreenKind kind) const;
