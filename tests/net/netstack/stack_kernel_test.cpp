@@ -160,6 +160,39 @@ TEST_F(StackKernelTest, TheStackConnectsAndBothDirectionsSurviveLoss) {
   EXPECT_TRUE(Until([&] { return host->Connected.back().FailedWith(Refused); }));
 }
 
+// At first they are thought lost.
+TEST_F(StackKernelTest, SegmentsThatAreOnlyLateAreSoonNoLongerSentAgain) {
+  std::map<std::uint32_t, int> copies;
+  std::multimap<Moment, std::string> late;
+  std::optional<Timer> timer;
+  int lateSegments = 0;
+  On([&] {
+    host->Answer = [] { return Talker{.Text = Noise(8 << 20, 1)}; };
+    timer.emplace(*Loop, [&, wire = host->Wire] {
+      while (!late.empty() && late.begin()->first <= std::chrono::steady_clock::now())
+        wire(late.extract(late.begin()).mapped());
+      if (!late.empty()) timer->SetAt(late.begin()->first);
+    });
+    host->Wire = [&, wire = host->Wire](std::string_view packet) {
+      const Segment segment = *ParseSegment(*ParsePacket(packet));
+      if (segment.Payload.empty() || ++copies[segment.Sequence] > 1 || copies.size() % 20)
+        return wire(packet);
+      ++lateSegments;
+      late.emplace(std::chrono::steady_clock::now() + 5ms, packet);
+      timer->SetAt(late.begin()->first);
+    };
+  });
+  const Descriptor socket = connectTo(SOCK_STREAM, "10.8.1.77:443");
+  shutdown(socket.Get(), SHUT_WR);
+  EXPECT_EQ(receiveAll(socket).size(), 8 << 20);
+  On([&] {
+    const auto resent = std::ranges::count_if(copies, [](const auto& copy) { return copy.second > 1; });
+    EXPECT_LT(resent, lateSegments / 4);
+    host->Wire = nullptr;
+    timer.reset();
+  });
+}
+
 TEST_F(StackKernelTest, AKernelWithoutSackAndWindowScalingIsServedToo) {
   for (const std::string setting : {"tcp_sack", "tcp_window_scaling"})
     if (!(std::ofstream("/proc/sys/net/ipv4/" + setting) << 0 << std::flush))

@@ -29,6 +29,13 @@ std::array<SackBlock, 4> Segment::SackBlocks() const {
   return blocks;
 }
 
+bool Segment::ReportsDuplicate() const {
+  const auto blocks = SackBlocks();
+  if (blocks[0].Begin == blocks[0].End) return false;
+  const bool isInSecond = blocks[0].Begin - blocks[1].Begin < blocks[1].End - blocks[1].Begin;
+  return Precedes(blocks[0].Begin, Acknowledged) || isInSecond;
+}
+
 void Segment::WriteHeader(char* to) const {
   Write16(to, Path.Remote.Port);
   Write16(to + 2, Path.Local.Port);

@@ -33,6 +33,9 @@ struct Segment {
   // Returns the blocks of the SACK option, followed by empty ones.
   std::array<SackBlock, 4> SackBlocks() const;
 
+  // Whether the sender has received something twice (RFC 2883).
+  bool ReportsDuplicate() const;
+
   // Writes HeaderSize bytes and the options. The checksum is left at 0.
   void WriteHeader(char* to) const;
 };

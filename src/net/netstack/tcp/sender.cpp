@@ -7,7 +7,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int reorderingTolerance = 3;  // segments
+constexpr int overtakingSegments = 3;  // show a loss while none has been late
+constexpr Moment::duration longestTolerance = 100ms;  // or a round trip
 constexpr int mostProbes = 3;
 constexpr Moment::duration probeMargin = 10ms;
 constexpr Moment::duration longestAckDelay = 200ms;
@@ -18,14 +19,14 @@ constexpr Moment::duration longestTimeout = 10s;  // before it is doubled for ea
 
 void Sender::Start(Moment::duration handshake) {
   // A longer handshake has probably lost a segment. Either way the first segment of data is measured afresh.
-  measure(std::min(handshake, longestHandshake));
+  const Moment::duration trip = std::min(handshake, longestHandshake);
+  bbr_.Start(block_->mss, trip);
+  measure(trip, {});
   isMeasured_ = false;
   highestEnd_ = block_->snd_nxt;
   block_->nrtx = 0;
   block_->rto = block_->sv;
 }
-
-std::size_t Sender::Window() const { return cubic_.Window() * block_->mss; }
 
 // Records the segments that lwIP has sent since the last call.
 void Sender::track(Moment now) {
@@ -35,7 +36,8 @@ void Sender::track(Moment now) {
     const std::uint32_t size = TCP_TCPLEN(segment);
     newest_ = segment;
     newestEnd_ = begin + size;
-    flying_.push_back({segment, newestEnd_, size, now, ++transmissions_, Precedes(begin, highestEnd_)});
+    flying_.push_back({segment, newestEnd_, size, bbr_.Depart(size, flyingBytes_, now), ++transmissions_,
+                       Precedes(begin, highestEnd_)});
     bySequence_.emplace_hint(bySequence_.end(), begin, std::prev(flying_.end()));
     flyingBytes_ += size;
     if (Precedes(highestEnd_, newestEnd_)) highestEnd_ = newestEnd_;
@@ -51,15 +53,16 @@ void Sender::Input(const Segment& segment, Moment now) {
                          sack.End - block_->lastack <= block_->snd_nxt - block_->lastack;
     if (isValid) arrived += arrive(sack.Begin, sack.End, now);
   }
+  if (segment.ReportsDuplicate()) tolerateMore(now);
   if (recoveringUntil_ && !Precedes(block_->lastack, *recoveringUntil_)) recoveringUntil_.reset();
 
   if (arrived > 0) {
     arrivedAt_ = now;
     probes_ = duplicateAcks_ = 0;
     if (block_->unacked) block_->rtime = 0;
-    if (fillsWindow_ && !recoveringUntil_) cubic_.Grow(static_cast<double>(arrived) / block_->mss, now);
+    bbr_.Update(flyingBytes_, now);
   } else if (!(block_->flags & TF_SACK) && block_->dupacks > 0 && segment.Payload.empty()) {
-    if (++duplicateAcks_ == reorderingTolerance) beginRecovery(bySequence_.begin()->second, now);
+    if (++duplicateAcks_ == overtakingSegments) beginRecovery(bySequence_.begin()->second, now);
   }
 }
 
@@ -70,25 +73,42 @@ std::size_t Sender::arrive(std::uint32_t begin, std::uint32_t end, Moment now) {
   auto entry = bySequence_.lower_bound(begin);
   for (; entry != bySequence_.end() && !Precedes(end, entry->second->End); entry = bySequence_.erase(entry)) {
     const Sent& sent = *entry->second;
-    // An acknowledgement that comes too soon after a retransmission is meant for the original.
-    if (!sent.IsResent || now - sent.At >= shortestTrip_)
-      latestArrived_ = std::max(latestArrived_, sent.Order);
-    if (!sent.IsResent) sample = now - sent.At;
+    noteArrival(sent, now);
+    if (!sent.IsResent) sample = now - sent.Departure.At;
     if (!sent.IsLost) flyingBytes_ -= sent.Size;
     bytes += sent.Size;
     (sent.IsLost ? lost_ : flying_).erase(entry->second);
   }
-  if (sample) measure(*sample);
+  if (sample) measure(*sample, now);
   return bytes;
 }
 
+void Sender::noteArrival(const Sent& sent, Moment now) {
+  bbr_.Arrive(sent.Departure, sent.Size, now);
+  const Moment::duration trip = now - sent.Departure.At;
+  // An acknowledgement that comes too soon after a retransmission is meant for the original.
+  const Moment::duration shortest = bbr_.ShortestTrip();
+  if (sent.IsLost || (sent.IsResent && trip < shortest)) tolerateMore(now);
+  const bool mayBeOriginal = sent.IsResent && trip < (shortest + roundTrip_) / 2;
+  if (mayBeOriginal || sent.Order <= latestArrived_) return;
+  latestArrived_ = sent.Order;
+  latestTrip_ = trip;
+}
+
+// A segment was thought lost and has arrived after all.
+void Sender::tolerateMore(Moment now) {
+  if (now - toleratedMoreAt_ < roundTrip_) return;
+  toleratedMoreAt_ = now;
+  tolerance_ = std::clamp(2 * tolerance_, roundTrip_ / 4 + 1ms, std::max(roundTrip_, longestTolerance));
+}
+
 // As in RFC 6298. lwIP takes its timeout from the sum of `sa` and `sv`, in ticks.
-void Sender::measure(Moment::duration sample) {
+void Sender::measure(Moment::duration sample, Moment now) {
   if (!std::exchange(isMeasured_, true)) {
-    roundTrip_ = shortestTrip_ = sample;
+    roundTrip_ = sample;
     deviation_ = sample / 2;
   }
-  shortestTrip_ = std::min(shortestTrip_, sample);
+  bbr_.Measure(sample, now);
   deviation_ += (std::chrono::abs(sample - roundTrip_) - deviation_) / 4;
   roundTrip_ += (sample - roundTrip_) / 8;
   const auto timeout = std::min(roundTrip_ + std::max(4 * deviation_, longestAckDelay), longestTimeout);
@@ -98,51 +118,44 @@ void Sender::measure(Moment::duration sample) {
 
 Moment Sender::lossDeadline(const Sent& sent) const {
   if (sent.Order > latestArrived_) return Moment::max();
-  if (sent.Order + reorderingTolerance <= latestArrived_) return sent.At;
-  return sent.At + roundTrip_ + roundTrip_ / 4 + 1ms;
+  const bool isOvertaken = sent.Order + overtakingSegments <= latestArrived_;
+  if (isOvertaken && tolerance_ == 0s) return sent.Departure.At;
+  return sent.Departure.At + std::max(latestTrip_, roundTrip_) + std::max(tolerance_, roundTrip_ / 4 + 1ms);
 }
 
 Moment Sender::probeDeadline() const {
   if (flying_.empty() || probes_ == mostProbes || !fitsPeerWindow(flying_.back())) return Moment::max();
   const bool mayBeDelayed = flying_.size() == 1 && !recoveringUntil_;
   const auto wait = (2 * roundTrip_ + (mayBeDelayed ? longestAckDelay : probeMargin)) * (1 << probes_);
-  return std::max(flying_.back().At, arrivedAt_) + wait;
+  return std::max(flying_.back().Departure.At, arrivedAt_) + wait;
 }
 
 Moment Sender::Deadline() const {
-  return flying_.empty() ? Moment::max() : std::min(lossDeadline(flying_.front()), probeDeadline());
+  const Moment paced = waitsForPace_ ? bbr_.NextAt() : Moment::max();
+  return flying_.empty() ? paced : std::min({paced, lossDeadline(flying_.front()), probeDeadline()});
 }
 
 void Sender::detectLosses(Moment now) {
   while (!flying_.empty() && lossDeadline(flying_.front()) <= now) {
     flying_.front().IsLost = true;
     flyingBytes_ -= flying_.front().Size;
+    bbr_.Lose(flying_.front().Size);
     lost_.splice(lost_.end(), flying_, flying_.begin());
-    // A lost retransmission reduces the window again. Otherwise a peer could have the whole window resent for
-    // each ACK that it sends.
     if (!recoveringUntil_) beginRecovery(std::prev(lost_.end()), now);
-    else if (lost_.back().IsResent && lost_.back().Order > reducedAt_) reduceWindow();
   }
 }
 
-// The first retransmission doesn't wait until the reduced window has room.
+// The first retransmission doesn't wait until the window has room.
 void Sender::beginRecovery(Position firstLost, Moment now) {
-  if (!recoveringUntil_) {
-    reduceWindow();
-    recoveringUntil_ = block_->snd_nxt;
-  }
+  recoveringUntil_ = block_->snd_nxt;
+  tolerance_ -= tolerance_ / 16;
   if (fitsPeerWindow(*firstLost)) resend(firstLost, now);
-}
-
-void Sender::reduceWindow() {
-  cubic_.Reduce();
-  reducedAt_ = transmissions_;
 }
 
 void Sender::resend(Position sent, Moment now) {
   flying_.splice(flying_.end(), sent->IsLost ? lost_ : flying_, sent);
+  sent->Departure = bbr_.Depart(sent->Size, flyingBytes_, now);
   if (std::exchange(sent->IsLost, false)) flyingBytes_ += sent->Size;
-  sent->At = now;
   sent->Order = ++transmissions_;
   sent->IsResent = true;
   block_.Resend(*sent->Segment);
@@ -159,16 +172,29 @@ void Sender::Output(Moment now) {
     ++probes_;
     resend(std::prev(flying_.end()), now);
   }
-  const std::size_t window = Window();
-  while (!lost_.empty() && flyingBytes_ < window && fitsPeerWindow(lost_.front())) resend(lost_.begin(), now);
-  block_.Output(window - std::min(window, flyingBytes_), newest_);
+  if (!waitsForPace_) bbr_.Rest(now);
+  while (bbr_.NextAt() <= now && sendBurst(now)) {
+  }
+  block_.Output(0, newest_);  // for a pending ACK
+  const bool hasMore = !lost_.empty() || block_.Unsent() > 0;
+  const bool hasRoom = flyingBytes_ < Window();
+  waitsForPace_ = hasMore && hasRoom && bbr_.NextAt() > now;
+  if (!hasMore && hasRoom) bbr_.NoteSpare(flyingBytes_);
+}
+
+// Returns whether anything was sent.
+bool Sender::sendBurst(Moment now) {
+  const std::uint64_t before = transmissions_;
+  const std::size_t most = std::min(Window(), flyingBytes_ + bbr_.Burst());
+  while (!lost_.empty() && flyingBytes_ < most && fitsPeerWindow(lost_.front())) resend(lost_.begin(), now);
+  block_.Output(most - std::min(most, flyingBytes_), newest_);
   track(now);
-  fillsWindow_ = 2 * flyingBytes_ >= window;
+  return transmissions_ != before;
 }
 
 void Sender::OnTimeout() {
   Clear();
-  cubic_.Collapse();
+  bbr_.Collapse();
   recoveringUntil_.reset();
   probes_ = mostProbes;
 }

@@ -2,14 +2,15 @@
 //
 // lwIP ignores the peer's selective acknowledgements. Here a segment counts as lost once segments that were
 // sent after it have arrived, which also finds a lost retransmission; and a probe finds losses at the end of
-// a burst (after RFC 8985). lwIP's retransmission timeout remains the last resort.
+// a burst (after RFC 8985). How late a segment may be is learnt from those that were thought lost and arrived
+// after all. lwIP's retransmission timeout remains the last resort.
 #pragma once
 
 #include <list>
 #include <map>
 
+#include "net/netstack/tcp/bbr.h"
 #include "net/netstack/tcp/control_block.h"
-#include "net/netstack/tcp/cubic.h"
 
 namespace net::netstack {
 
@@ -38,7 +39,7 @@ class Sender {
   Moment::duration RoundTrip() const { return roundTrip_; }
 
   // The congestion window in bytes.
-  std::size_t Window() const;
+  std::size_t Window() const { return bbr_.Window(); }
 
  private:
   // A segment that is sent and not known to have arrived.
@@ -46,7 +47,7 @@ class Sender {
     tcp_seg* Segment;  // lwIP frees it when it is acknowledged
     std::uint32_t End;  // the sequence number after it
     std::uint32_t Size;
-    Moment At;
+    Bbr::Departure Departure;
     std::uint64_t Order;  // counts transmissions
     bool IsResent;
     bool IsLost = false;
@@ -58,38 +59,41 @@ class Sender {
 
   void track(Moment now);
   std::size_t arrive(std::uint32_t begin, std::uint32_t end, Moment now);
-  void measure(Moment::duration sample);
+  void noteArrival(const Sent& sent, Moment now);
+  void tolerateMore(Moment now);
+  void measure(Moment::duration sample, Moment now);
   Moment lossDeadline(const Sent& sent) const;
   Moment probeDeadline() const;
   void detectLosses(Moment now);
   void beginRecovery(Position firstLost, Moment now);
-  void reduceWindow();
+  bool sendBurst(Moment now);
   void resend(Position sent, Moment now);
   bool fitsPeerWindow(const Sent& sent) const;
 
   ControlBlock& block_;
-  Cubic cubic_;
+  Bbr bbr_;
   std::list<Sent> flying_;  // in the order of transmission
   std::list<Sent> lost_;  // waiting to be resent
   std::map<std::uint32_t, Position, BySequence> bySequence_;  // all of flying_ and lost_
   std::size_t flyingBytes_ = 0;
-  bool fillsWindow_ = false;
+  bool waitsForPace_ = false;
 
   tcp_seg* newest_ = nullptr;  // the last segment tracked, while it is unacknowledged
   std::uint32_t newestEnd_ = 0;
   std::uint32_t highestEnd_ = 0;  // of all segments ever tracked
   std::uint64_t transmissions_ = 0;
   std::uint64_t latestArrived_ = 0;  // the highest Order that is known to have arrived
+  Moment::duration latestTrip_{};  // of that one
+  Moment::duration tolerance_{};  // how late a segment may be; 0 until one was
+  Moment toleratedMoreAt_;
   Moment arrivedAt_;
   std::optional<std::uint32_t> recoveringUntil_;  // the sequence number whose ACK ends the recovery
-  std::uint64_t reducedAt_ = 0;  // transmissions_ when the congestion window was last reduced
   int duplicateAcks_ = 0;
   int probes_ = 0;  // since the last arrival
 
   bool isMeasured_ = false;
   Moment::duration roundTrip_{};  // smoothed
   Moment::duration deviation_{};
-  Moment::duration shortestTrip_{};
 };
 
 }  // namespace net::netstack
