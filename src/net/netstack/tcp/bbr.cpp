@@ -17,6 +17,7 @@ constexpr double margin = 0.99;  // keeps the queue from growing by errors of me
 
 constexpr double muchGrowth = 1.25;
 constexpr int roundsUntilFull = 3;
+constexpr int overflow = 5;  // one lost for so many that arrive
 
 constexpr auto burstTime = 1ms;
 constexpr std::size_t longestBurst = 64 << 10;
@@ -51,9 +52,12 @@ void Bbr::Update(std::size_t flying, Moment now) {
   const Departure sent = *std::exchange(latest_, std::nullopt);
   deliveredSentAt_ = sent.At;
   const bool isNewRound = sent.Delivered >= roundEnd_;
-  if (isNewRound) roundEnd_ = delivered_;
   addRate(sent, isNewRound, now);
-  if (isNewRound && !sent.IsSpare) noticeFullPath();
+  if (isNewRound) {
+    const std::size_t arrived = delivered_ - std::exchange(roundEnd_, delivered_);
+    const std::size_t lost = std::exchange(lostInRound_, 0);
+    if (!sent.IsSpare) noticeFullPath(arrived, lost);
+  }
   choosePhase(flying, now);
   const double pace = margin * gain() * rate();
   if (phase_ != Phase::Startup || pace > pace_) pace_ = std::max(pace, 1.0);
@@ -70,12 +74,14 @@ void Bbr::addRate(const Departure& sent, bool isNewRound, Moment now) {
   rates_[round_] = std::max(rates_[round_], measured);
 }
 
-void Bbr::noticeFullPath() {
+// The path is full when its rate no longer grows. If many losses show that its queue is, too, one round
+// tells.
+void Bbr::noticeFullPath(std::size_t arrived, std::size_t lost) {
   if (phase_ != Phase::Startup) return;
   if (rate() >= muchGrowth * fullRate_) {
     fullRate_ = rate();
     steadyRounds_ = 0;
-  } else if (++steadyRounds_ == roundsUntilFull) {
+  } else if (++steadyRounds_ == roundsUntilFull || lost > arrived / overflow) {
     phase_ = Phase::Drain;
   }
 }
@@ -110,6 +116,7 @@ void Bbr::Measure(Moment::duration trip, Moment now) {
 void Bbr::Lose(std::size_t size) {
   window_ = std::max(window_ - std::min(window_, size), segment_);
   hasLost_ = true;
+  lostInRound_ += size;
 }
 
 void Bbr::resize(std::size_t arrived) {

@@ -63,7 +63,7 @@ class Bbr {
   double gain() const;
   std::size_t needed(double gain) const;
   void addRate(const Departure& sent, bool isNewRound, Moment now);
-  void noticeFullPath();
+  void noticeFullPath(std::size_t arrived, std::size_t lost);
   void choosePhase(std::size_t flying, Moment now);
   void resize(std::size_t arrived);
 
@@ -78,6 +78,7 @@ class Bbr {
   std::optional<Departure> latest_;  // of what has arrived since the last Update
   std::uint64_t updated_ = 0;  // delivered_ at the last Update
   std::uint64_t roundEnd_ = 0;  // a round trip ends when what is sent from here on arrives
+  std::size_t lostInRound_ = 0;
   std::uint64_t spareUntil_ = 0;
 
   std::array<double, 10> rates_{};  // the highest of each of the last round trips

@@ -87,11 +87,11 @@ void Sender::noteArrival(const Sent& sent, Moment now) {
   bbr_.Arrive(sent.Departure, sent.Size, now);
   const Moment::duration trip = now - sent.Departure.At;
   // An acknowledgement that comes too soon after a retransmission is meant for the original.
-  const Moment::duration shortest = bbr_.ShortestTrip();
-  if (sent.IsLost || (sent.IsResent && trip < shortest)) tolerateMore(now);
-  const bool mayBeOriginal = sent.IsResent && trip < (shortest + roundTrip_) / 2;
-  if (mayBeOriginal || sent.Order <= latestArrived_) return;
+  const bool isOriginal = sent.IsResent && trip < bbr_.ShortestTrip();
+  if (sent.IsLost || isOriginal) tolerateMore(now);
+  if (isOriginal || sent.Order <= latestArrived_) return;
   latestArrived_ = sent.Order;
+  latestIsResent_ = sent.IsResent;
   latestTrip_ = trip;
 }
 
@@ -119,7 +119,7 @@ void Sender::measure(Moment::duration sample, Moment now) {
 Moment Sender::lossDeadline(const Sent& sent) const {
   if (sent.Order > latestArrived_) return Moment::max();
   const bool isOvertaken = sent.Order + overtakingSegments <= latestArrived_;
-  if (isOvertaken && tolerance_ == 0s) return sent.Departure.At;
+  if (isOvertaken && tolerance_ == 0s && !latestIsResent_) return sent.Departure.At;
   return sent.Departure.At + std::max(latestTrip_, roundTrip_) + std::max(tolerance_, roundTrip_ / 4 + 1ms);
 }
 

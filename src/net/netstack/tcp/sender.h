@@ -84,6 +84,7 @@ class Sender {
   std::uint64_t transmissions_ = 0;
   std::uint64_t latestArrived_ = 0;  // the highest Order that is known to have arrived
   Moment::duration latestTrip_{};  // of that one
+  bool latestIsResent_ = false;  // so perhaps it was the original that arrived
   Moment::duration tolerance_{};  // how late a segment may be; 0 until one was
   Moment toleratedMoreAt_;
   Moment arrivedAt_;
