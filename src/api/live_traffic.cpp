@@ -76,20 +76,15 @@ void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews
 
 void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news) {
   if (!hub.HasClients() || news.Clients.empty()) return;
+  hub.Broadcast(
+      "traffic",
+      {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"{}","clientTrafficIntervalMs":{}}})",
+                   ToJson(news.Clients).Text, news.Protocol, news.Interval.count())});
   std::vector<std::string> emails;
   for (const ClientTraffic& client : news.Clients) emails.push_back(client.Email);
   auto rows = store::GetActiveClientTraffics(storage.Database, emails, storage.Now());
   pushStats(storage.Database, hub,
             {.Rows = orNothing(std::move(rows), "get client traffics for websocket failed:")});
-}
-
-void PushTuicTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news) {
-  if (!hub.HasClients()) return;
-  hub.Broadcast(
-      "traffic",
-      {fmt::format(R"({{"clientTraffics":{},"clientTrafficSource":"tuic","clientTrafficIntervalMs":{}}})",
-                   ToJson(news.Clients).Text, news.Interval.count())});
-  PushServerTraffic(storage, hub, news);
 }
 
 void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news) {

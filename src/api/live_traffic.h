@@ -10,12 +10,9 @@ namespace api {
 // with very many clients sends the figures of the active ones only. Logs its failures.
 void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news);
 
-// Sends a message "client_stats" with the figures of clients that the core doesn't count. On a large panel,
-// PushTraffic leaves them out.
+// Sends the messages "traffic" and "client_stats" with the figures of clients that the panel's own servers
+// have counted. On a large panel, PushTraffic leaves them out.
 void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news);
-
-// Like PushServerTraffic, and sends a message "traffic" with the figures of TUIC clients alone.
-void PushTuicTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news);
 
 // Like PushTraffic, for what nodes have reported. Sends the messages "traffic" and "client_stats".
 void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news);

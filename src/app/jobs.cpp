@@ -52,12 +52,6 @@ Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-Scheduler::Job tuicServers(wiring::Wings& wings, web::Hub& hub) {
-  return [&wings, &hub](const Context&) {
-    if (const auto news = wings.Traffic.TuicTraffic.Run()) api::PushTuicTraffic(wings.Storage, hub, *news);
-  };
-}
-
 Scheduler::Job serverTraffic(changes::ServerTraffic& traffic, wiring::Storage& storage, web::Hub& hub) {
   return [&traffic, &storage, &hub](const Context&) {
     if (const auto news = traffic.Run()) api::PushServerTraffic(storage, hub, *news);
@@ -222,7 +216,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::FiveSecondsLater},
       {.Name = "TUIC servers",
        .Schedule = "@every 10s",
-       .Run = tuicServers(wings, hub),
+       .Run = serverTraffic(wings.Traffic.TuicTraffic, wings.Storage, hub),
        .FirstRun = Job::AtOnceToo},
       {.Name = "MTProto servers",
        .Schedule = "@every 10s",

@@ -20,7 +20,7 @@ struct ClientTrafficDelta {
   static std::span<const Field> Fields();
 };
 
-// What all clients of a server have moved together.
+// What somebody has moved.
 struct MovedBytes {
   std::int64_t Up = 0;
   std::int64_t Down = 0;

@@ -26,17 +26,11 @@ changes::ServerTraffic::Servers mtprotoServers(Servers& servers) {
           .GetActiveClients = [&servers] { return servers.Mtproto.GetOnlineClients(); }};
 }
 
-// The core counts the clients in user space, and knows which of those inbounds are active.
-changes::ServerTraffic::Servers amneziawgServers(Servers& servers, const Clock& clock) {
-  const auto applyAll = [&servers]() -> Result<std::vector<std::string>> {
-    TRY(servers.AmneziaWGSync.ApplyAll());
-    return std::vector<std::string>();
-  };
+changes::ServerTraffic::Servers amneziawgServers(Servers& servers) {
   return {.Protocol = "amneziawg",
-          .ApplyAll = applyAll,
+          .ApplyAll = [&servers] { return servers.AmneziaWGSync.ApplyAll(); },
           .Collect = [&servers] { return servers.AmneziaWG.CollectClientTraffic(); },
-          .GetActiveClients = [&servers,
-                               clock] { return servers.AmneziaWG.InKernel().GetOnlineClients(clock()); }};
+          .GetActiveClients = [&servers] { return servers.AmneziaWG.GetActiveClients(); }};
 }
 
 store::ClientIpsByEmail clientsOf(const Servers& servers) {
@@ -72,8 +66,7 @@ Traffic::Traffic(Storage& storage, Servers& servers, Core& core, Outside& outsid
                   storage.Now),
       TuicTraffic(sourcesOf("tuic", storage, core, Charge), tuicServers(servers), storage.Now),
       MtprotoTraffic(sourcesOf("mtproto", storage, core, Charge), mtprotoServers(servers), storage.Now),
-      AmneziaWGTraffic(sourcesOf("amneziawg", storage, core, Charge), amneziawgServers(servers, storage.Now),
-                       storage.Now),
+      AmneziaWGTraffic(sourcesOf("amneziawg", storage, core, Charge), amneziawgServers(servers), storage.Now),
       PeriodicResets(
           {.Database = storage.Database, .Inbounds = changes.Inbounds, .ClientResets = changes.ClientResets},
           storage.Now),

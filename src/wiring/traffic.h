@@ -19,7 +19,7 @@ struct Traffic {
   changes::XrayTrafficJob CoreTraffic;
   changes::ServerTraffic TuicTraffic;
   changes::ServerTraffic MtprotoTraffic;
-  changes::ServerTraffic AmneziaWGTraffic;  // of the clients in the kernel
+  changes::ServerTraffic AmneziaWGTraffic;
   changes::PeriodicResets PeriodicResets;
   changes::DepletedClients DepletedClients;
   changes::Disconnector Disconnector;

@@ -63,7 +63,7 @@ std::optional<ServerNews> ServerTraffic::Run() {
     return std::nullopt;
   }
 
-  ServerNews news;
+  ServerNews news{.Protocol = servers_.Protocol};
   const Result<void> charged = chargeCounted(news.Clients);
   const std::vector<std::string> active = servers_.GetActiveClients();  // as the collection has found them
   if (!charged) logger::Warning("{} job: add traffic failed: {}", servers_.Protocol, charged.error().Text);

@@ -13,6 +13,7 @@ namespace changes {
 
 // What a run found, for the open pages.
 struct ServerNews {
+  std::string Protocol;
   std::vector<ClientTraffic> Clients;  // those with traffic, and those that were active without any
   std::chrono::milliseconds Interval;  // in which that traffic flowed
 };

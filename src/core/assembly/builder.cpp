@@ -29,8 +29,11 @@ Result<Config> Builder::build(const store::CoreData& data) const {
   // Each puts its routing rules in front of those that are there.
   InjectMtprotoEgress(draft, data.Inbounds);
   const std::vector<AmneziaWGInbound> tunnels = ReadAmneziaWGInbounds(data.Inbounds);
-  InjectAmneziawgnetSocks(draft, tunnels, servers.AmneziaWGPassword);
-  TRY(InjectTuicRelay(draft, ReadTuicInbounds(data.Inbounds), servers.TuicPassword));
+  const std::vector<TuicInbound> tuics = ReadTuicInbounds(data.Inbounds);
+  const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);
+  if (!level && (!tunnels.empty() || !tuics.empty())) return Wrap(level.error(), "relays: policy");
+  InjectAmneziawgnetSocks(draft, tunnels, servers.AmneziaWGPassword, level.value_or(0));
+  TRY(InjectTuicRelay(draft, tuics, servers.TuicPassword, level.value_or(0)));
   InjectAmneziawgV6Egress(draft, tunnels);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);

@@ -32,12 +32,13 @@ std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
   return emails;
 }
 
-json::object relaySettings(const std::vector<std::string>& emails, const std::string& password) {
+json::object relaySettings(const std::vector<std::string>& emails, const std::string& password,
+                           std::uint32_t level) {
   json::array accounts;
   for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
   // Without any account, a SOCKS inbound is an open HTTP proxy.
   if (accounts.empty()) accounts.push_back({{"user", PlaceholderName}, {"pass", PlaceholderPassword()}});
-  return {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}};
+  return {{"auth", "password"}, {"udp", true}, {"userLevel", level}, {"accounts", std::move(accounts)}};
 }
 
 // TuicRelay also marks the relays of AmneziaWG: both are replaced behind shut gates, without a restart.
@@ -94,8 +95,6 @@ Result<TuicInbound> readTuicInbound(const Inbound& stored) {
   return inbound;
 }
 
-// The user level of TUIC relays -----------------------------------------------------------------------------
-
 bool isLevelNumber(std::string_view text) {
   std::uint32_t number = 0;
   const char* end = text.data() + text.size();
@@ -103,8 +102,11 @@ bool isLevelNumber(std::string_view text) {
   return read.ec == std::errc() && read.ptr == end;
 }
 
-// Adds a copy of level 0 with statistics disabled, under the highest free number, and returns that number.
-Result<std::uint32_t> tuicRelayPolicyLevel(json::value& policy) {
+}  // namespace
+
+// It is a copy of level 0 with statistics disabled, under the highest free number. The core can't add a level
+// while it runs. With one that is always there, the first inbound costs no restart.
+Result<std::uint32_t> AddRelayLevel(json::value& policy) {
   json::object* section = SectionObject(policy);
   if (!section) return Fail("the section is not an object");
   json::object* levels = SectionObject((*section)["levels"]);
@@ -123,8 +125,6 @@ Result<std::uint32_t> tuicRelayPolicyLevel(json::value& policy) {
   return Fail("no free user policy level");
 }
 
-}  // namespace
-
 std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds) {
   std::vector<AmneziaWGInbound> read;
   for (const Inbound& inbound : inbounds)
@@ -134,7 +134,7 @@ std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inb
 }
 
 void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
-                             const std::string& password) {
+                             const std::string& password, std::uint32_t level) {
   for (const AmneziaWGInbound& inbound : inbounds) {
     if (draft.HasInbound(inbound.Tag))
       logger::Warning(
@@ -143,7 +143,7 @@ void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inb
           inbound.Tag);
     else if (!inbound.Emails.empty())
       draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, AmneziaWGRelayPort(inbound.Id),
-                                     relaySettings(inbound.Emails, password)));
+                                     relaySettings(inbound.Emails, password, level)));
   }
 }
 
@@ -196,22 +196,17 @@ std::vector<TuicInbound> ReadTuicInbounds(std::span<const Inbound> inbounds) {
   return read;
 }
 
-Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds,
-                             const std::string& password) {
+Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds, const std::string& password,
+                             std::uint32_t level) {
   if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
     return Fail("the api section is not an object");
-  // The core can't add a level while it runs. With one that is always there, the first inbound costs no
-  // restart.
-  Result<std::uint32_t> level = tuicRelayPolicyLevel(draft.Policy);
   for (const TuicInbound& inbound : inbounds) {
     if (inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag") || draft.HasInbound(inbound.Tag)) {
       logger::Warning("tuic: skipping inbound {}: relay tag conflicts with another inbound", inbound.Id);
       continue;
     }
-    if (!level) return Wrap(std::move(level).error(), "tuic relay: policy");
-    json::object settings = relaySettings(sortedOnce(inbound.Emails), password);
-    settings["userLevel"] = *level;
-    draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, TuicRelayPort(inbound.Id), std::move(settings)));
+    draft.Inbounds.push_back(relay(inbound.Id, inbound.Tag, TuicRelayPort(inbound.Id),
+                                   relaySettings(sortedOnce(inbound.Emails), password, level)));
   }
   return {};
 }

@@ -27,12 +27,16 @@ struct AmneziaWGInbound {
   std::vector<std::pair<std::string, std::string>> OwnIPv6;  // email, and the client's own source address
 };
 
+// Adds a policy level for the clients of all relays, and returns its number. In it the core counts nothing,
+// as the panel's own servers do. Fails if the section is malformed.
+Result<std::uint32_t> AddRelayLevel(json::value& policy);
+
 // Selects and parses the AmneziaWG inbounds that need a relay. `inbounds` are this panel's enabled inbounds.
 std::vector<AmneziaWGInbound> ReadAmneziaWGInbounds(std::span<const Inbound> inbounds);
 
 // Adds a relay for each inbound that has clients. An inbound whose tag is taken is skipped with a warning.
 void InjectAmneziawgnetSocks(Draft& draft, std::span<const AmneziaWGInbound> inbounds,
-                             const std::string& password);
+                             const std::string& password, std::uint32_t level);
 
 // Adds an outbound and a routing rule for each client in OwnIPv6, so that its IPv6 traffic leaves from its
 // own address. Call it after InjectAmneziawgnetSocks.
@@ -47,10 +51,10 @@ struct TuicInbound {
 // Selects and parses the TUIC inbounds. Skips, with a warning, those that can't be served.
 std::vector<TuicInbound> ReadTuicInbounds(std::span<const Inbound> inbounds);
 
-// Adds a relay for each TUIC inbound; one whose tag is taken is skipped with a warning. All TUIC relays share
-// a new policy level that has statistics disabled. Fails if the "api" or "policy" section is malformed.
-Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds,
-                             const std::string& password);
+// Adds a relay for each TUIC inbound; one whose tag is taken is skipped with a warning. Fails if the "api"
+// section is malformed.
+Result<void> InjectTuicRelay(Draft& draft, std::span<const TuicInbound> inbounds, const std::string& password,
+                             std::uint32_t level);
 
 bool IsAmneziaWGOutbound(const json::value& outbound);
 

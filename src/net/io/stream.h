@@ -39,6 +39,9 @@ class Stream {
   // Copies as many bytes as there is room for and returns their number; 0 once closed or failed.
   virtual std::size_t Write(std::string_view bytes) = 0;
 
+  // How many of the written bytes are not known to have arrived. After a failure, they never will.
+  virtual std::size_t Undelivered() const { return 0; }
+
   // Ends this direction after the bytes already written. Idempotent.
   virtual void CloseWrite() = 0;
 

@@ -19,6 +19,7 @@ void ReceiveBuffer::Consume(std::size_t count) {
 }
 
 void SendBuffer::Append(std::string_view bytes) {
+  unacknowledged_ += bytes.size();
   while (!bytes.empty()) {
     if (chunks_.empty() || chunks_.back().size() == chunks_.back().capacity()) {
       chunks_.emplace_back().reserve(std::clamp(bytes.size(), smallestChunk, largestChunk));
@@ -49,6 +50,7 @@ void SendBuffer::Sent(std::size_t count) {
 }
 
 void SendBuffer::Acknowledged(std::size_t count) {
+  unacknowledged_ -= count;
   acknowledgedOfFirst_ += count;
   while (!chunks_.empty() && acknowledgedOfFirst_ >= chunks_.front().size()) {
     acknowledgedOfFirst_ -= chunks_.front().size();
@@ -59,7 +61,7 @@ void SendBuffer::Acknowledged(std::size_t count) {
 
 void SendBuffer::Clear() {
   chunks_.clear();
-  acknowledgedOfFirst_ = unsent_ = memory_ = 0;
+  acknowledgedOfFirst_ = unsent_ = unacknowledged_ = memory_ = 0;
 }
 
 bool DatagramQueue::Push(std::string_view datagram, std::size_t limit) {

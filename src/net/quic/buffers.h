@@ -41,6 +41,7 @@ class SendBuffer {
 
   void Clear();
   std::size_t Unsent() const { return unsent_; }
+  std::size_t Unacknowledged() const { return unacknowledged_; }  // with the unsent ones
   std::size_t Memory() const { return memory_; }  // 0 when all bytes are acknowledged
 
  private:
@@ -49,6 +50,7 @@ class SendBuffer {
   std::size_t sentOfCurrent_ = 0;
   std::size_t acknowledgedOfFirst_ = 0;
   std::size_t unsent_ = 0;
+  std::size_t unacknowledged_ = 0;
   std::size_t memory_ = 0;
 };
 

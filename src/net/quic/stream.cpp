@@ -26,6 +26,8 @@ bool Stream::AtEnd() const { return state_.AtEnd(); }
 
 std::size_t Stream::Write(std::string_view bytes) { return table_->Write(state_, bytes); }
 
+std::size_t Stream::Undelivered() const { return state_.Undelivered + state_.Outgoing.Unacknowledged(); }
+
 void Stream::CloseWrite() { table_->CloseWrite(state_); }
 
 std::optional<Error> Stream::Failure() const { return state_.Failure; }

@@ -34,6 +34,7 @@ class Stream final : public net::Stream {
   void Consume(std::size_t count) override;
   bool AtEnd() const override;
   std::size_t Write(std::string_view bytes) override;
+  std::size_t Undelivered() const override;
   void CloseWrite() override;
   std::optional<Error> Failure() const override;
 

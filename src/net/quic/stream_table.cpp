@@ -191,6 +191,7 @@ void StreamTable::offerRoom(StreamState& stream) {
 void StreamTable::abortOutput(StreamState& stream) {
   unsent_ -= stream.Outgoing.Unsent();
   sendMemory_ -= stream.Outgoing.Memory();
+  stream.Undelivered += stream.Outgoing.Unacknowledged();
   stream.Outgoing.Clear();
   stream.Sending = Output::Aborted;
   sending_.Leave(stream);

@@ -25,6 +25,7 @@ struct StreamState {
   ReceiveBuffer Incoming;
   SendBuffer Outgoing;
   Output Sending = Output::Open;
+  std::size_t Undelivered = 0;  // bytes, when the output was aborted
   bool ReceivedAll = false;
   bool WantsRoom = false;  // the last Write was cut short
   bool Retired = false;  // the library has forgotten the stream

@@ -5,6 +5,11 @@ namespace {
 
 constexpr std::size_t mostWaitingBytes = 128 << 10;
 
+// Their keys are the same.
+bool isSame(const Client& client, const UsablePeer& peer) {
+  return client.Email == peer.Email && client.TrafficID == peer.TrafficID;
+}
+
 }  // namespace
 
 Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteBudget& waiting) {
@@ -13,11 +18,11 @@ Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteB
   for (const UsablePeer& peer : peers) {
     const std::size_t position = clients_.size();
     const auto known = former.byKey_.find(peer.PublicKey);
-    if (known != former.byKey_.end() && former.clients_[known->second]->Email == peer.Email)
+    if (known != former.byKey_.end() && isSame(*former.clients_[known->second], peer))
       clients_.push_back(former.clients_[known->second]);
     else
       clients_.push_back(std::shared_ptr<Client>(
-          new Client{peer.Email, peer.PublicKey, ByteBudget(mostWaitingBytes, &waiting)}));
+          new Client{peer.Email, peer.PublicKey, peer.TrafficID, ByteBudget(mostWaitingBytes, &waiting)}));
     byKey_.emplace(clients_.back()->PublicKey, position);
     for (const net::Prefix& prefix : peer.Prefixes) {
       addresses_.Add(prefix, position);

@@ -8,14 +8,14 @@
 
 namespace servers::amneziawg {
 
-// A client keeps its object over changes, unless its email or its key changes. All but the names belongs to
-// the thread of the server's loop.
+// A client keeps its object over changes, unless one of its constant members changes. All but the names
+// belongs to the thread of the server's loop.
 struct Client {
   const std::string Email;
   const std::string PublicKey;
+  const std::int64_t TrafficID;  // of its traffic row; 0 if unknown
   ByteBudget WaitingDatagrams;  // for the relay
   std::size_t Connections = 0;  // over TCP, now
-  std::int64_t TrafficID = 0;  // of its traffic row, if it has forwarded ports
 };
 
 // A table of all clients at one time. It doesn't change, so any thread may read it.

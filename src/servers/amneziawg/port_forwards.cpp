@@ -102,7 +102,7 @@ void PortForwards::Port::receive(const net::Path& outside, std::string_view data
   flow.Place->Touch();
   if (const auto sent = (*inside)->Send(datagram); !sent)
     return all_.sources_.Log.Warn("forward-write", "{}: write tunnel: {}", Name(), sent.error().Text);
-  all_.count(owner, &MovedBytes::Down, datagram.size());
+  all_.sources_.Meter.Count(owner, &MovedBytes::Down, datagram.size());
 }
 
 Result<UdpFlow*> PortForwards::Port::open(const net::Path& outside) {
@@ -110,7 +110,7 @@ Result<UdpFlow*> PortForwards::Port::open(const net::Path& outside) {
   const auto close = [this, sender] { flows_.erase(sender); };
   const auto reply = [this, outside, owner = client_](std::string_view datagram) {
     udp_->Send(outside, datagram);
-    all_.count(owner, &MovedBytes::Up, datagram.size());
+    all_.sources_.Meter.Count(owner, &MovedBytes::Up, datagram.size());
   };
   auto inside = TRY(all_.sources_.Stack.ConnectUdp(
       target_, longestSilence, {.Received = reply, .Ended = [close](const Error&) { close(); }}));
@@ -127,7 +127,6 @@ PortForwards::~PortForwards() = default;
 bool PortForwards::Forward(const std::vector<ForwardTarget>& targets) {
   Ports former = std::exchange(ports_, {});
   for (const ForwardTarget& target : targets) {
-    target.Client->TrafficID = target.TrafficID;
     for (const std::int64_t number : target.Ports) {
       auto port = former.extract({target.Client->Email, number});
       auto owner = port ? std::move(port.mapped()) : std::make_unique<Port>(*this, number);
@@ -152,7 +151,7 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
   const auto moved = [this, place](std::int64_t MovedBytes::*direction) {
     return [this, place, direction](std::size_t bytes) {
       place->Place->Touch();
-      count(place->Owner, direction, bytes);
+      sources_.Meter.Count(place->Owner, direction, bytes);
     };
   };
   const auto ended = [this, place, &stream, name = port.Name(), target = port.Target()] {
@@ -166,19 +165,6 @@ void PortForwards::connect(const Port& port, std::unique_ptr<net::Stream> outsid
                                    // Whoever connects from outside uploads to the client.
                                    TwoWayCopy::Hooks{moved(&MovedBytes::Down), moved(&MovedBytes::Up), ended},
                                    TwoWayCopy::UploadEnd::Immediate);
-}
-
-void PortForwards::count(const std::shared_ptr<Client>& client, std::int64_t MovedBytes::*direction,
-                         std::size_t bytes) {
-  moved_[client].*direction += static_cast<std::int64_t>(bytes);
-}
-
-std::vector<ClientTrafficDelta> PortForwards::CollectTraffic() {
-  std::vector<ClientTrafficDelta> traffic;
-  for (const auto& [client, moved] : std::exchange(moved_, {}))
-    traffic.push_back(
-        {.TrafficID = client->TrafficID, .Email = client->Email, .Up = moved.Up, .Down = moved.Down});
-  return traffic;
 }
 
 }  // namespace servers::amneziawg

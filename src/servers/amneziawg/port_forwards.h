@@ -6,12 +6,11 @@
 
 #include "net/io/tcp_listener.h"
 #include "net/io/udp_socket.h"
-#include "servers/amneziawg/clients.h"
 #include "servers/amneziawg/flow_limits.h"
 #include "servers/amneziawg/log.h"
+#include "servers/amneziawg/meter.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/relay/two_way_copy.h"
-#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -20,7 +19,6 @@ struct ForwardTarget {
   std::shared_ptr<amneziawg::Client> Client;
   net::Ip Address;
   std::vector<std::int64_t> Ports;
-  std::int64_t TrafficID = 0;  // of the client's traffic row; 0 if unknown
 };
 
 class PortForwards {
@@ -29,6 +27,7 @@ class PortForwards {
     net::Loop& Loop;
     std::int64_t InboundId;
     Tunnel::Stack& Stack;
+    amneziawg::Meter& Meter;
     TrafficLog& Log;
   };
   explicit PortForwards(const Sources& sources);
@@ -37,9 +36,6 @@ class PortForwards {
   // Opens and closes ports until exactly these are forwarded. TCP connections go on when their port closes.
   // Returns whether all are open; otherwise another call tries the rest again.
   bool Forward(const std::vector<ForwardTarget>& targets);
-
-  // Returns what each client has moved since the last call. The inbound isn't named.
-  std::vector<ClientTrafficDelta> CollectTraffic();
 
  private:
   class Port;
@@ -52,12 +48,10 @@ class PortForwards {
   using Connections = std::list<Connection>;
 
   void connect(const Port& port, std::unique_ptr<net::Stream> outside);
-  void count(const std::shared_ptr<Client>& client, std::int64_t MovedBytes::*direction, std::size_t bytes);
 
   const Sources sources_;
   FlowLimits datagramLimits_{FlowLimits::ForDatagrams};
   FlowLimits connectionLimits_;
-  std::unordered_map<std::shared_ptr<Client>, MovedBytes> moved_;  // since the last collection
   Connections connections_;
   Ports ports_;
 };

@@ -28,7 +28,7 @@ std::vector<ForwardTarget> forwardsOf(const Instance& instance, std::span<const 
     if (ports.IsEmpty()) continue;
     auto address = firstAddressOf(peers[i], 4);
     if (!address && instance.Server.IPv6Enabled) address = firstAddressOf(peers[i], 16);
-    if (address) targets.push_back({clients.All()[i], *address, ports.Expand(), peers[i].TrafficID});
+    if (address) targets.push_back({clients.All()[i], *address, ports.Expand()});
   }
   return targets;
 }
@@ -75,7 +75,7 @@ struct Server::Parts {
   const servers::Relay Relay;
   TrafficLog Log;
   ByteBudget WaitingDatagrams{mostWaitingBytes};
-  MovedBytes Moved;  // since the last collection
+  amneziawg::Meter Meter;
   Clients Known;
   FlowLimits Limits{FlowLimits::ForDatagrams};
   std::unique_ptr<amneziawg::Tunnel> Tunnel;
@@ -100,9 +100,10 @@ Result<void> Server::Parts::Open(const Options& options, const Instance& instanc
     if (const auto& client = Known.OwnerOf(path.Remote.Ip)) Udp->Carry(client, path, datagram);
   };
   Tunnel = TRY(Tunnel::Open(*Loop, tunnel, {.Accepted = accept, .Received = receive}));
-  Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Moved, Log);
-  Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Moved, Log});
-  Forwards = std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Log});
+  Tcp = std::make_unique<TcpRelay>(*Loop, Relay, Meter, Log);
+  Udp = std::make_unique<UdpRelay>(UdpRelay::Sources{*Loop, Relay, Tunnel->Inside(), Limits, Meter, Log});
+  Forwards =
+      std::make_unique<PortForwards>(PortForwards::Sources{*Loop, InboundId, Tunnel->Inside(), Meter, Log});
   return {};
 }
 
@@ -176,13 +177,8 @@ Result<void> Server::configure(const Instance& instance) {
 }
 
 std::vector<ClientTrafficDelta> Server::CollectTraffic() {
-  MovedBytes relayed;
   std::vector<ClientTrafficDelta> traffic;
-  parts_->Loop->Call([&] {
-    relayed = std::exchange(parts_->Moved, {});
-    traffic = parts_->Forwards->CollectTraffic();
-  });
-  if (relayed.Up + relayed.Down > 0) traffic.push_back({.Up = relayed.Up, .Down = relayed.Down});
+  parts_->Loop->Call([&] { traffic = parts_->Meter.Collect(); });
   for (ClientTrafficDelta& delta : traffic) {
     delta.InboundID = parts_->InboundId;
     delta.InboundTag = parts_->Tag;

@@ -37,8 +37,7 @@ class Server {
   // the rest and stays on the former port. After any other failure all is as it was.
   Result<void> Update(const Instance& instance);
 
-  // Returns the traffic since the last call. What entered the core is one sum without an email, as the core
-  // counts each client itself; what passed forwarded ports is told for each client.
+  // Returns what each client has moved since the last call, also through forwarded ports.
   std::vector<ClientTrafficDelta> CollectTraffic();
 
   // Adds where the clients are that are connected now.

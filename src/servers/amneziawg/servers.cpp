@@ -28,12 +28,24 @@ std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
   return uncollected_.Take();
 }
 
+std::vector<std::string> Servers::GetActiveClients() const {
+  std::vector<std::string> emails = peers_.GetOnlineClients(sources_.Now());
+  ClientIPs inUserSpace;
+  addFromUserSpace(inUserSpace);
+  for (const auto& [email, sightings] : inUserSpace) emails.push_back(email);
+  return emails;
+}
+
 ClientIPs Servers::GetClientIPs() const {
   ClientIPs clients = peers_.GetClientIPs();
+  addFromUserSpace(clients);
+  return clients;
+}
+
+void Servers::addFromUserSpace(ClientIPs& clients) const {
   const std::lock_guard lock(mutex_);
   for (const auto& [id, server] : running())
     if (server->Server) server->Server->AddClientIPs(clients, sources_.Now());
-  return clients;
 }
 
 bool Servers::HasRunningInUserSpace() const {

@@ -31,14 +31,12 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   };
   explicit Servers(Sources sources);
 
-  // Returns what nobody else has counted since the last call, also at inbounds that were stopped since: the
-  // traffic of the clients in the kernel, and what Server::CollectTraffic returns for the others.
+  // Returns the traffic since the last call, also at inbounds that were stopped since.
   std::vector<ClientTrafficDelta> CollectClientTraffic();
 
-  // What the last CollectClientTraffic has learned of the clients in the kernel.
-  const KernelPeers& InKernel() const { return peers_; }
-
-  // Returns from where the clients are connected, in the kernel and in user space.
+  // Return who is connected, and from where. Of the clients in the kernel they know what the last
+  // CollectClientTraffic has learned.
+  std::vector<std::string> GetActiveClients() const;
   ClientIPs GetClientIPs() const;
 
   bool HasRunningInUserSpace() const;
@@ -55,6 +53,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   std::string describeRemoval(std::int64_t inboundId, const RunningServer& running) const override;
 
   Result<std::unique_ptr<RunningServer>> startInUserSpace(const Instance& instance);
+  void addFromUserSpace(ClientIPs& clients) const;
   void collect(RunningServer& running);
   void readKernelPeers(RunningServer& running);
 

@@ -17,8 +17,8 @@ void TcpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& pat
                 Quoted(place->Owner->Email), reason.error().Text);
     close(place);
   };
-  const auto count = [this](std::int64_t MovedBytes::*direction) {
-    return [&sum = moved_.*direction](std::size_t bytes) { sum += static_cast<std::int64_t>(bytes); };
+  const auto count = [this, client](std::int64_t MovedBytes::*direction) {
+    return [this, client, direction](std::size_t bytes) { meter_.Count(client, direction, bytes); };
   };
   place->Stream = std::make_unique<RelayedStream>(
       loop_, relay_, client->Email, Address{.Ip = path.Local.Ip, .Port = path.Local.Port}, std::move(stream),

@@ -2,10 +2,9 @@
 // server's loop.
 #pragma once
 
-#include "servers/amneziawg/clients.h"
 #include "servers/amneziawg/log.h"
+#include "servers/amneziawg/meter.h"
 #include "servers/relay/relayed_stream.h"
-#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -14,8 +13,8 @@ class TcpRelay {
   static constexpr std::size_t MostConnections = 4096;  // of one client
 
   // The arguments must outlive it.
-  TcpRelay(net::Loop& loop, const Relay& relay, MovedBytes& moved, TrafficLog& log)
-      : loop_(loop), relay_(relay), moved_(moved), log_(log) {}
+  TcpRelay(net::Loop& loop, const Relay& relay, amneziawg::Meter& meter, TrafficLog& log)
+      : loop_(loop), relay_(relay), meter_(meter), log_(log) {}
 
   // Carries the stream to `path.Local`, where the client has connected to. Beyond MostConnections the stream
   // is reset.
@@ -37,7 +36,7 @@ class TcpRelay {
 
   net::Loop& loop_;
   const Relay& relay_;
-  MovedBytes& moved_;
+  amneziawg::Meter& meter_;
   TrafficLog& log_;
   Connections connections_;
 };

@@ -48,7 +48,9 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
                         Quoted(association.Owner->Email), reason.error().Text);
     associations_.erase(port);
   };
-  const auto countSent = [this](std::size_t size) { sources_.Moved.Up += static_cast<std::int64_t>(size); };
+  const auto countSent = [this, client](std::size_t size) {
+    sources_.Meter.Count(client, &MovedBytes::Up, size);
+  };
   association.Relay = std::make_unique<RelayAssociation>(
       sources_.Loop, sources_.Relay, client->Email, client->WaitingDatagrams,
       RelayAssociation::Hooks{.Opened = [] {}, .Sent = countSent, .Received = received, .Ended = ended});
@@ -58,7 +60,7 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
 
 void UdpRelay::reply(const net::Endpoint& port, Association& association, const Address& source,
                      std::string_view payload) {
-  sources_.Moved.Down += static_cast<std::int64_t>(payload.size());
+  sources_.Meter.Count(association.Owner, &MovedBytes::Down, payload.size());
   association.LastReply = now();
   association.Place->Touch();
   const auto literal = source.Name.empty() ? source.Ip : net::Ip::Parse(source.Name);

@@ -2,12 +2,11 @@
 // replies back. It belongs to the thread of the server's loop.
 #pragma once
 
-#include "servers/amneziawg/clients.h"
 #include "servers/amneziawg/flow_limits.h"
 #include "servers/amneziawg/log.h"
+#include "servers/amneziawg/meter.h"
 #include "servers/amneziawg/tunnel.h"
 #include "servers/relay/association.h"
-#include "servers/traffic.h"
 
 namespace servers::amneziawg {
 
@@ -18,7 +17,7 @@ class UdpRelay {
     const servers::Relay& Relay;
     Tunnel::Stack& Stack;
     FlowLimits& Limits;
-    MovedBytes& Moved;
+    amneziawg::Meter& Meter;
     TrafficLog& Log;
   };
   explicit UdpRelay(const Sources& sources);

@@ -8,6 +8,7 @@ using std::chrono::seconds;
 // Once nothing has arrived for so long, the target may be waiting for the end of the upload.
 constexpr seconds beforeClosingUpload(3);
 
+constexpr seconds betweenReports(1);
 constexpr seconds afterOneEnd(120);
 constexpr seconds whileStuck(600);  // one side takes no bytes; the core itself gives up earlier
 constexpr seconds whileQuiet(7200);  // a peer may have vanished without a word
@@ -22,15 +23,17 @@ TwoWayCopy::TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client,
       relay_(std::move(relay)),
       hooks_(std::move(hooks)),
       uploadEnd_(uploadEnd),
-      timer_(loop, [this] { check(); }) {
+      timer_(loop, [this] { check(); }),
+      reporting_(loop, [this] { report(); }) {
   client_->OnChange([this] { run(); });
   relay_->OnChange([this] { run(); });
   timer_.SetAt({});  // for what they hold already
 }
 
 void TwoWayCopy::run() {
-  const bool uploads = pump(*client_, *relay_, hooks_.Uploaded);
-  const bool downloads = pump(*relay_, *client_, hooks_.Downloaded);
+  const bool uploads = pump(*client_, *relay_, uploaded_);
+  const bool downloads = pump(*relay_, *client_, downloaded_);
+  report();
   uploadEnded_ = client_->AtEnd();
   if (uploadEnded_ && uploadEnd_ == UploadEnd::Immediate && !std::exchange(uploadClosed_, true))
     relay_->CloseWrite();
@@ -46,14 +49,27 @@ void TwoWayCopy::run() {
 }
 
 // Returns whether any bytes were moved.
-bool TwoWayCopy::pump(net::Stream& from, net::Stream& to, const std::function<void(std::size_t)>& moved) {
-  bool any = false;
+bool TwoWayCopy::pump(net::Stream& from, net::Stream& to, Count& count) {
+  const std::uint64_t before = count.Written;
   while (const std::size_t taken = to.Write(from.Peek())) {
     from.Consume(taken);
-    moved(taken);
-    any = true;
+    count.Written += taken;
   }
-  return any;
+  return count.Written != before;
+}
+
+// What a client didn't receive because it broke off must not be charged. After an orderly end, the rest is
+// still delivered.
+void TwoWayCopy::report() {
+  const bool isOrderly = uploadEnded_ && downloadEnded_ && !client_->Failure() && !relay_->Failure();
+  const auto update = [&](Count& count, const net::Stream& to, const auto& moved) {
+    const std::uint64_t missing = isOrderly ? 0 : std::min<std::uint64_t>(to.Undelivered(), count.Written);
+    const std::uint64_t arrived = count.Written - missing;
+    if (arrived > count.Reported) moved(arrived - std::exchange(count.Reported, arrived));
+    if (missing > 0 && !reporting_.IsSet()) reporting_.SetAt(now() + betweenReports);
+  };
+  update(uploaded_, *relay_, hooks_.Uploaded);
+  update(downloaded_, *client_, hooks_.Downloaded);
 }
 
 // How long no byte may move before something is done about it.
@@ -63,7 +79,8 @@ seconds TwoWayCopy::patience() const {
   return client_->Peek().empty() && relay_->Peek().empty() ? whileQuiet : whileStuck;
 }
 
-void TwoWayCopy::end() const {
+void TwoWayCopy::end() {
+  report();
   const auto ended = hooks_.Ended;  // it may destroy the copy
   ended();
 }

@@ -10,7 +10,7 @@ namespace servers {
 class TwoWayCopy {
  public:
   struct Hooks {
-    // Called for bytes that the other side has taken.
+    // Called for bytes that have arrived at the other side, as far as its stream can tell.
     std::function<void(std::size_t count)> Uploaded;
     std::function<void(std::size_t count)> Downloaded;
 
@@ -28,22 +28,31 @@ class TwoWayCopy {
   TwoWayCopy(const TwoWayCopy&) = delete;
 
  private:
+  struct Count {
+    std::uint64_t Written = 0;  // bytes
+    std::uint64_t Reported = 0;
+  };
+
   void run();
-  bool pump(net::Stream& from, net::Stream& to, const std::function<void(std::size_t)>& moved);
+  static bool pump(net::Stream& from, net::Stream& to, Count& count);
+  void report();
   std::chrono::seconds patience() const;
-  void end() const;
+  void end();
   void check();
 
   const std::unique_ptr<net::Stream> client_;
   const std::unique_ptr<net::Stream> relay_;
   const Hooks hooks_;
   const UploadEnd uploadEnd_;
+  Count uploaded_;
+  Count downloaded_;
   bool uploadEnded_ = false;
   bool uploadClosed_ = false;  // the relay knows that it has ended
   bool downloadEnded_ = false;
   net::Moment stillSince_;
   std::chrono::seconds patience_{};  // as patience() was at the end of the last run
   net::Timer timer_;
+  net::Timer reporting_;  // no stream tells when the last bytes have arrived
 };
 
 }  // namespace servers

@@ -34,14 +34,15 @@ TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
       tunnel(5, R"({"clients": [{"email": "x"}]})"),
       tunnel(7, fmt::format(R"({{"server": {{}}, "clients": [{{"email": "{}"}}]}})", std::string(256, 'x'))),
       {.Id = 6, .Protocol = "vless"}};
-  core::InjectAmneziawgnetSocks(draft, core::ReadAmneziaWGInbounds(inbounds), "secret");
+  core::InjectAmneziawgnetSocks(draft, core::ReadAmneziaWGInbounds(inbounds), "secret", 9);
   ASSERT_EQ(draft.Inbounds.size(), 2U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
   EXPECT_EQ(Written(relay.StreamSettings.Text), Written(R"({"sockopt": {"tcpcongestion": "reno"}})"));
   EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.TuicRelay),
             std::tuple(65101, "socks", "awg-436", true));
-  EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "accounts": [
+  EXPECT_EQ(Written(relay.Settings.Text),
+            Written(R"({"auth": "password", "udp": true, "userLevel": 9, "accounts": [
       {"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}, {"user": "c", "pass": "secret"}]})"));
 }
 
@@ -60,37 +61,34 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
       "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));
 }
 
-TEST(RelaysTest, TuicRelaysShareALevelThatCountsNothing) {
+TEST(RelaysTest, TheRelaysLevelCountsNothing) {
+  json::value policy =
+      Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
+  EXPECT_EQ(core::AddRelayLevel(policy).value(), 4294967294);
+  EXPECT_EQ(Written(policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
+      "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
+      "statsUserDownlink": false}}})"));
+  policy = Json(R"({"levels": {"first": {}}})");
+  EXPECT_EQ(core::AddRelayLevel(policy).error().Text, "levels: \"first\" is no level number");
+}
+
+TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
   core::Draft draft;
-  draft.Policy = Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
   draft.API = Json(R"({"tag": "grpc"})");
   draft.Inbounds = {{.Tag = "taken"}};
-  core::Draft without = draft;
   const std::vector<core::TuicInbound> inbounds = {{1, "api", {"x"}},
                                                    {2, "grpc", {"x"}},
                                                    {3, "taken", {"x"}},
                                                    {1001, "t1", {"b", "a", "", "b"}},
                                                    {5, "t2", {}}};
-  ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret"));
+  ASSERT_TRUE(core::InjectTuicRelay(draft, inbounds, "secret", 9));
   ASSERT_EQ(draft.Inbounds.size(), 3U);
   const core::InboundConfig& relay = draft.Inbounds[1];
   EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.TuicRelay, relay.TuicInboundID),
             std::tuple(64001, "t1", true, 1001));
-  EXPECT_EQ(Written(relay.Settings.Text),
-            Written(R"({"auth": "password", "udp": true, "userLevel": 4294967294,
+  EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "userLevel": 9,
       "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));
   EXPECT_NE(Json(draft.Inbounds[2].Settings.Text).at("accounts"), json::array()) << "an open HTTP proxy";
-  EXPECT_EQ(Written(draft.Policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
-      "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
-      "statsUserDownlink": false}}})"));
-
-  ASSERT_TRUE(core::InjectTuicRelay(without, {}, ""));
-  EXPECT_EQ(without.Policy, draft.Policy) << "the first inbound takes a restart";
-
-  draft.Policy = Json(R"({"levels": {"first": {}}})");
-  EXPECT_TRUE(core::InjectTuicRelay(draft, {}, ""));
-  EXPECT_EQ(core::InjectTuicRelay(draft, std::array{core::TuicInbound{9, "t9", {}}}, "").error().Text,
-            "tuic relay: policy: levels: \"first\" is no level number");
 }
 
 TEST(RelaysTest, AmneziaWGOutboundsLeadToThePanelsServer) {

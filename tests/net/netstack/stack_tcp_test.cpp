@@ -180,7 +180,10 @@ TEST_F(StackTcpTest, AStalledReaderStopsTheWriterAndLosesNothingThoughItsWindowU
   });
   ASSERT_TRUE(Until([&] { return window == 0; }));
   On([&] {
-    EXPECT_LT(client->Connected[0].Written, 3 << 19);
+    const Talker& writer = client->Connected[0];
+    EXPECT_LT(writer.Written, 3 << 19);
+    EXPECT_LE(writer.Written - writer.Stream->Undelivered(), 1 << 20);
+    EXPECT_GT(writer.Written - writer.Stream->Undelivered(), 1'000'000);
     EXPECT_GT(server->Stack->Used().BufferedBytes, 1'000'000);
     server->Accepted[0].Reads = true;
     server->Accepted[0].Pump();
@@ -189,8 +192,9 @@ TEST_F(StackTcpTest, AStalledReaderStopsTheWriterAndLosesNothingThoughItsWindowU
   On([&] {
     EXPECT_TRUE(server->Accepted[0].Heard == text);
     EXPECT_EQ(server->Stack->Used().BufferedBytes, 0);
-    server->Wire = nullptr;
   });
+  EXPECT_TRUE(Until([&] { return client->Connected[0].Stream->Undelivered() == 0; }));
+  On([&] { server->Wire = nullptr; });
 }
 
 TEST_F(StackTcpTest, AWindowSmallerThanASegmentLetsEverythingThroughAndTheEndComesLast) {

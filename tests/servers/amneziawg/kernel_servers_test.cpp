@@ -219,8 +219,8 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     while (deltas.empty()) deltas = servers.CollectClientTraffic();
     EXPECT_EQ(deltas.at(0).Email, "anna");
     EXPECT_GE(deltas.at(0).Up, 148) << "a handshake";
-    EXPECT_THAT(servers.InKernel().GetOnlineClients(SystemClock()), ElementsAre("anna"));
-    EXPECT_EQ(servers.InKernel().GetClientIPs().at("anna").begin()->first, "127.0.0.1");
+    EXPECT_THAT(servers.GetActiveClients(), ElementsAre("anna"));
+    EXPECT_EQ(servers.GetClientIPs().at("anna").begin()->first, "127.0.0.1");
 
     // The next panel takes the interface over, and charges only what comes from then on.
     host.tools.TakeChanges();

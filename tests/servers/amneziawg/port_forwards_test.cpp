@@ -33,12 +33,21 @@ TEST_F(AmneziaWGTest, ForwardedPortsLeadToTheClient) {
     EXPECT_EQ(socket.Next(), datagram);
   }
 
-  // The core counts what enters it, and only that.
-  std::string charged;
-  for (const ClientTrafficDelta& delta : server->CollectTraffic())
-    if (!delta.Email.empty())
-      charged += fmt::format("{} {} {}/{}", delta.TrafficID, delta.Email, delta.Up, delta.Down);
-  EXPECT_EQ(charged, "7 anna 300006/300006");
+  // She has said hello herself, too.
+  constexpr std::int64_t moved = 300'011;
+  std::int64_t up = 0, down = 0;
+  for (const auto deadline = std::chrono::steady_clock::now() + 30s;
+       (up < moved || down < moved) && std::chrono::steady_clock::now() < deadline;
+       std::this_thread::sleep_for(10ms)) {
+    for (const ClientTrafficDelta& delta : server->CollectTraffic()) {
+      EXPECT_EQ(delta.TrafficID, 7);
+      EXPECT_EQ(delta.Email, "anna");
+      up += delta.Up;
+      down += delta.Down;
+    }
+  }
+  EXPECT_EQ(up, moved);
+  EXPECT_EQ(down, moved);
 
   instance.Peers[0].ForwardedPorts.clear();
   ASSERT_TRUE(server->Update(instance));

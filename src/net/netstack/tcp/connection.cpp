@@ -48,6 +48,7 @@ class Connection::Handle final : public TcpStream {
 
   bool AtEnd() const override { return connection_->receiver_.AtEnd(); }
   std::size_t Write(std::string_view bytes) override { return connection_->write(bytes); }
+  std::size_t Undelivered() const override { return connection_->undelivered_; }
   std::optional<Error> Failure() const override { return connection_->failure_; }
   bool IsConnected() const override { return connection_->isConnected_; }
 
@@ -95,7 +96,10 @@ void Connection::Input(const Segment& segment) {
   const auto alive = self_;
   const std::uint32_t delivered = block_->lastack;
   block_.Input(segment);
-  if (!block_ && !segment.Has(Segment::Rst)) return finish();
+  if (!block_ && !segment.Has(Segment::Rst)) {
+    undelivered_ = 0;
+    return finish();
+  }
   if (!block_ && !isConnected_) return fail(FailAs(Refused, "connection refused").value());
   if (!block_) return fail(FailAs(Reset, "connection reset by peer").value());
   if (block_.IsOpening()) return;
@@ -188,6 +192,7 @@ void Connection::release() {
 }
 
 void Connection::account() {
+  if (block_) undelivered_ = block_.Undelivered();
   if (isEnded_) return charge({});
   charge({.Flows = 1,
           .Handshakes = accepted_ && !isConnected_,

@@ -66,6 +66,7 @@ class Connection final : public Flow, public std::enable_shared_from_this<Connec
   Accepted accepted_;  // set until the stream is handed over
   Callback changed_;
   std::optional<Error> failure_;
+  std::size_t undelivered_ = 0;  // bytes, when the block was last seen
   bool isConnected_ = false;
   bool isWriteClosed_ = false;
   bool isReleased_ = false;  // the stream has been destroyed

@@ -59,6 +59,11 @@ std::size_t ControlBlock::Unsent() const {
   return pcb_->unsent ? pcb_->snd_lbb - lwip_ntohl(pcb_->unsent->tcphdr->seqno) : 0;
 }
 
+std::size_t ControlBlock::Undelivered() const {
+  const std::uint32_t unacknowledged = pcb_->snd_lbb - pcb_->lastack;
+  return unacknowledged > 0 && pcb_->flags & TF_FIN ? unacknowledged - 1 : unacknowledged;
+}
+
 std::size_t ControlBlock::Memory() const { return pcb_->snd_queuelen * (pcb_->mss + segmentOverhead); }
 
 std::size_t ControlBlock::Room() const {

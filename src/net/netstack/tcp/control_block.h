@@ -37,6 +37,9 @@ class ControlBlock {
   // The bytes that are written and wait to be sent.
   std::size_t Unsent() const;
 
+  // The bytes that are written and not acknowledged.
+  std::size_t Undelivered() const;
+
   // The memory of the send queue, in bytes.
   std::size_t Memory() const;
 

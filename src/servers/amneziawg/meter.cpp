@@ -1,0 +1,13 @@
+#include "servers/amneziawg/meter.h"
+
+namespace servers::amneziawg {
+
+std::vector<ClientTrafficDelta> Meter::Collect() {
+  std::vector<ClientTrafficDelta> traffic;
+  for (const auto& [client, moved] : std::exchange(moved_, {}))
+    traffic.push_back(
+        {.TrafficID = client->TrafficID, .Email = client->Email, .Up = moved.Up, .Down = moved.Down});
+  return traffic;
+}
+
+}  // namespace servers::amneziawg
