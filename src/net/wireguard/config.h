@@ -80,6 +80,7 @@ struct Config {
 struct PeerStatus {
   Key PublicKey = {};
   std::optional<net::Endpoint> Endpoint;  // where the peer is now
+  net::Endpoint Own;  // to which it sends
   UnixMs LastHandshake = 0;
   std::uint64_t SentBytes = 0;  // whole datagrams, junk and chain packets included
   std::uint64_t ReceivedBytes = 0;  // accepted messages without prefix and trailer

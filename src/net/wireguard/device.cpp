@@ -29,6 +29,11 @@ void Device::Send(std::string_view packet) {
   wakeBy(std::chrono::steady_clock::now());
 }
 
+void Device::Greet(const Key& peer, const Path& path) {
+  engine_.Greet(peer, path);
+  wakeBy(engine_.NextDeadline());
+}
+
 std::string Device::Status() const {
   Settings settings = engine_.CurrentSettings();
   settings.ListenPort = Port();

@@ -32,6 +32,9 @@ class Device {
   // Like Engine::Send. Packets that are sent in one round of the loop leave together at its end.
   void Send(std::string_view packet);
 
+  // See Engine::Greet.
+  void Greet(const Key& peer, const Path& path);
+
   // The port that is bound; 0 until the device is configured.
   std::uint16_t Port() const { return socket_ ? socket_->Local().Port : 0; }
 

@@ -83,6 +83,11 @@ std::vector<PeerStatus> Engine::PeersSeenSince(UnixMs time) const {
   return statuses;
 }
 
+void Engine::Greet(const Key& peer, const Path& path) {
+  const auto known = tables_.ByKey.find(peer);
+  if (known != tables_.ByKey.end()) known->second->Greet(path, shared_.Hooks.SteadyClock());
+}
+
 void Engine::Receive(const Path& from, std::string_view datagram) {
   if (!shared_.Identity || datagram.size() < transportOverhead || datagram.size() > largestReceived) return;
   const Incoming incoming = {AsBytes(datagram), from, shared_.Hooks.SteadyClock()};

@@ -56,6 +56,10 @@ class Engine {
   // are connected, it is much cheaper than Peers.
   std::vector<PeerStatus> PeersSeenSince(UnixMs time) const;
 
+  // Begins a handshake with a peer that was there when another engine had this configuration, and may still
+  // use the sessions of that one. Does nothing if the peer is unknown, or has an endpoint already.
+  void Greet(const Key& peer, const Path& path);
+
   // Takes a datagram from the network.
   void Receive(const Path& from, std::string_view datagram);
 

@@ -57,6 +57,7 @@ void Peer::Reset(Moment now) {
 PeerStatus Peer::Status() const {
   return {.PublicKey = config_.PublicKey,
           .Endpoint = path_ ? std::optional(path_->Remote) : std::nullopt,
+          .Own = path_ ? path_->Local : net::Endpoint(),
           .LastHandshake = lastHandshake_,
           .SentBytes = sentBytes_,
           .ReceivedBytes = receivedBytes_,
@@ -69,6 +70,13 @@ void Peer::Send(Bytes packet, Moment now) {
   if (!path_) return;
   staged_.Push(packet);
   wantHandshake(now);
+}
+
+void Peer::Greet(const Path& path, Moment now) {
+  if (path_) return;
+  moveTo(path);
+  retries_ = 0;
+  timers_.Start(Timeout::Retry, now);
 }
 
 void Peer::ReceiveInitiation(Responder& responder, std::uint32_t sender, const Path& from, Moment now) {

@@ -48,6 +48,9 @@ class Peer {
   // Stages the packet and begins a handshake if there is no session. Drops it if the peer has no endpoint.
   void Send(Bytes packet, Moment now);
 
+  // See Engine::Greet.
+  void Greet(const Path& path, Moment now);
+
   // `responder` has read an initiation that claims to come from this peer.
   void ReceiveInitiation(Responder& responder, std::uint32_t sender, const Path& from, Moment now);
 

@@ -33,6 +33,11 @@ std::vector<ForwardTarget> forwardsOf(const Instance& instance, std::span<const 
   return targets;
 }
 
+// In hex.
+std::string keyOf(const net::wireguard::PeerStatus& peer) {
+  return HexEncode(net::wireguard::AsText(peer.PublicKey));
+}
+
 ClientDiagnostic diagnosticOf(const Peer& peer, const net::wireguard::PeerStatus* status) {
   ClientDiagnostic client{.Email = peer.Email, .AllowedIPs = Join(peer.AllowedIPs, ", ")};
   if (!status) return client;
@@ -66,6 +71,12 @@ struct Server::Parts {
   void ForwardPorts() { ForwardsAreOpen = Forwards->Forward(ForwardTargets); }
 
   // For the caller's thread.
+  std::vector<net::wireguard::PeerStatus> Connected(UnixMs now) const {
+    std::vector<net::wireguard::PeerStatus> peers;
+    Loop->Call([&] { peers = Tunnel->Outside().PeersSeenSince(now - OnlineWindow * 1000); });
+    std::erase_if(peers, [](const auto& peer) { return !peer.Endpoint; });
+    return peers;
+  }
   void RetryForwards() {
     if (!ForwardsAreOpen) Loop->Call([this] { ForwardPorts(); });
   }
@@ -186,14 +197,36 @@ std::vector<ClientTrafficDelta> Server::CollectTraffic() {
   return traffic;
 }
 
+std::vector<Whereabout> Server::Connected(UnixMs now) const {
+  std::vector<Whereabout> clients;
+  for (const auto& peer : parts_->Connected(now))
+    clients.push_back({.PublicKey = keyOf(peer),
+                       .Endpoint = peer.Endpoint->Text(),
+                       .Own = peer.Own.Text(),
+                       .LastHandshake = peer.LastHandshake});
+  return clients;
+}
+
+void Server::Greet(std::span<const Whereabout> clients) {
+  parts_->Loop->Call([&] {
+    for (const Whereabout& client : clients) {
+      const auto key = HexDecode(client.PublicKey);
+      const auto remote = net::Endpoint::Parse(client.Endpoint);
+      net::wireguard::Key peer;
+      if (!key || key->size() != peer.size() || !remote) continue;
+      std::ranges::copy(*key, peer.begin());
+      parts_->Tunnel->Outside().Greet(peer,
+                                      {net::Endpoint::Parse(client.Own).value_or(net::Endpoint()), *remote});
+    }
+  });
+}
+
 void Server::AddClientIPs(ClientIPs& clients, UnixMs now) const {
-  std::vector<net::wireguard::PeerStatus> statuses;
-  parts_->Loop->Call([&] { statuses = parts_->Tunnel->Outside().PeersSeenSince(now - OnlineWindow * 1000); });
-  std::unordered_map<std::string, const net::wireguard::PeerStatus*> connected;  // by key
-  for (const auto& status : statuses)
-    if (status.Endpoint) connected[HexEncode(net::wireguard::AsText(status.PublicKey))] = &status;
+  const std::vector<net::wireguard::PeerStatus> statuses = parts_->Connected(now);
+  std::unordered_map<std::string, const net::wireguard::PeerStatus*> byKey;
+  for (const auto& status : statuses) byKey[keyOf(status)] = &status;
   for (const auto& client : parts_->Known.All())
-    if (const auto peer = connected.find(client->PublicKey); peer != connected.end())
+    if (const auto peer = byKey.find(client->PublicKey); peer != byKey.end())
       AddSighting(clients, client->Email, peer->second->Endpoint->Ip.Text(),
                   peer->second->LastHandshake / 1000);
 }
@@ -207,7 +240,7 @@ Diagnostics Server::Diagnose(std::span<const Peer> peers) {
   });
   diagnostics.Peers = statuses.size();
   std::unordered_map<std::string, const net::wireguard::PeerStatus*> byKey;
-  for (const auto& status : statuses) byKey[HexEncode(net::wireguard::AsText(status.PublicKey))] = &status;
+  for (const auto& status : statuses) byKey[keyOf(status)] = &status;
   for (const Peer& peer : peers) {
     const auto key = KeyToHex(peer.PublicKey);
     if (!key) continue;

@@ -9,6 +9,7 @@
 
 #include "servers/amneziawg/diagnostics.h"
 #include "servers/amneziawg/instance.h"
+#include "servers/amneziawg/whereabouts.h"
 #include "servers/client_ips.h"
 #include "servers/relay/dial.h"
 #include "servers/traffic.h"
@@ -39,6 +40,12 @@ class Server {
 
   // Returns what each client has moved since the last call, also through forwarded ports.
   std::vector<ClientTrafficDelta> CollectTraffic();
+
+  // Returns the clients that are connected now, for the Greet of the next server.
+  std::vector<Whereabout> Connected(UnixMs now) const;
+
+  // Has new sessions made with clients that still use those of an earlier server.
+  void Greet(std::span<const Whereabout> clients);
 
   // Adds where the clients are that are connected now.
   void AddClientIPs(ClientIPs& clients, UnixMs now) const;

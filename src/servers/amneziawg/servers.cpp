@@ -17,6 +17,7 @@ std::string structureOf(const Instance& instance) {
 
 Servers::Servers(Sources sources)
     : sources_(std::move(sources)),
+      whereabouts_(sources_.Environment.GetDBFolderPath() + "/amneziawg-clients.json"),
       kernel_(sources_.Environment.GetDBFolderPath() + "/amneziawg", sources_.RunOnHost) {}
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
@@ -81,6 +82,7 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
       .LogsHandshakes = !sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()};
   auto running = std::make_unique<RunningServer>();
   running->Server = TRY(Server::Start(options, instance));
+  running->Server->Greet(whereabouts_.Take(instance.Id, sources_.Now()));
   running->Structure = structureOf(instance);
   aliases_.Set(instance.Id, Ipv6AliasesOf(instance));
   logger::Info("amneziawgnet: started embedded interface {} for inbound {}", instance.InterfaceName(),
@@ -104,6 +106,7 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
 
 Result<void> Servers::stop(std::int64_t inboundId, RunningServer& running) {
   collect(running);
+  if (running.Server) whereabouts_.Note(inboundId, running.Server->Connected(sources_.Now()));
   if (running.Interface) {
     TRY(kernel_.Remove(*running.Interface));
     peers_.Forget(inboundId);

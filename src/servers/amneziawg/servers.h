@@ -59,6 +59,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
 
   const Sources sources_;
   Ipv6Aliases aliases_;
+  Whereabouts whereabouts_;  // of the clients in user space
   KernelInterfaces kernel_;
   KernelPeers peers_;
   UncollectedTraffic uncollected_;

@@ -1,5 +1,6 @@
 #include "servers/amneziawg/servers.h"
 
+#include "base/files.h"
 #include "model/ports.h"
 #include "net/own_network_fixture.h"
 #include "net/wireguard/wireguard_go_fixture.h"
@@ -43,7 +44,8 @@ class AmneziaWGServersTest : public testing::Test {
     return handshake() == before;
   }
 
-  Environment environment;
+  const PrivateFolder folder = PrivateFolder::Create().Take();
+  const Environment environment{{{"TOLVI_DB_FOLDER", folder.Path()}}};
   RelayGates gates;
   Servers servers{{gates, "password", environment}};
   Instance instance = TwoClients();
@@ -59,6 +61,34 @@ TEST_F(AmneziaWGServersTest, OnlyAStructuralChangeTakesANewServer) {
   EXPECT_FALSE(survives([&] { instance.Server.SubnetCIDR = 16, apply(); }));
   EXPECT_FALSE(survives([&] { instance.Listen = "", apply(); }));
   EXPECT_TRUE(survives([&] { instance.Listen = "[::0]", apply(); }));
+}
+
+// Their apps would go on with the sessions of the former server for minutes here.
+TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
+  static_cast<Obfuscation31&>(instance.Server) = {.RekeyTimeout = "300"};
+  ASSERT_TRUE(Serve(servers, instance));
+  Visitor anna(instance, 2, static_cast<std::uint16_t>(instance.Port));
+  anna.Connect(1);
+  anna.HearAll();  // there is no core
+  const auto handshake = [&](const Servers& now) {
+    return now.Diagnose(instance.Id, instance.Peers).Clients.at(0).LastHandshake;
+  };
+  const auto awaitHandshake = [&](const Servers& now) {
+    const auto deadline = std::chrono::steady_clock::now() + 30s;
+    while (handshake(now) == 0 && std::chrono::steady_clock::now() < deadline)
+      std::this_thread::sleep_for(1ms);
+    EXPECT_GT(handshake(now), 0);
+  };
+  awaitHandshake(servers);
+
+  instance.Server.MTU = 1300;
+  ASSERT_TRUE(Serve(servers, instance));
+  awaitHandshake(servers);
+
+  servers.End();
+  Servers ofNextPanel({gates, "password", environment});
+  ASSERT_TRUE(Serve(ofNextPanel, instance));
+  awaitHandshake(ofNextPanel);
 }
 
 TEST_F(AmneziaWGServersTest, StopsWhatIsNotWanted) {
@@ -112,7 +142,8 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
         .RekeyAfterTime = "1", .RekeyTimeout = "1", .RejectAfterTime = "3"};
     instance.Peers[0].PresharedKey = test::TunnelKeys(9).Private;
     instance.Peers[0].ForwardedPorts = "3000";
-    const Environment environment;
+    const PrivateFolder folder = PrivateFolder::Create().Take();
+    const Environment environment{{{"TOLVI_DB_FOLDER", folder.Path()}}};
     RelayGates gates;
     openGate(gates);
     Servers servers({gates, "password", environment});
