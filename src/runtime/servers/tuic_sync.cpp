@@ -30,6 +30,7 @@ Result<std::vector<Instance>> TuicSync::read(std::optional<std::int64_t> inbound
     return true;
   });
   TRY(KeepUsableClients<&Instance::Clients>(database_, instances));
+  std::ranges::for_each(instances, servers::tuic::LoadCertificate);
   return instances;
 }
 

@@ -82,6 +82,11 @@ Result<Instance> InstanceFromInbound(const Inbound& inbound) { return read(inbou
 
 Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound) { return read(inbound, Clients::All); }
 
+void LoadCertificate(Instance& instance) {
+  for (std::string* setting : {&instance.Server.Certificate, &instance.Server.PrivateKey})
+    if (auto pem = ReadPem(*setting); pem && isPem(*pem)) *setting = *std::move(pem);
+}
+
 std::string StructuralFingerprint(const Instance& instance) {
   const TuicServerSettings& server = instance.Server;
   // A file that can't be read counts as its path, so that it is noticed once it can.

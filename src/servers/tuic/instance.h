@@ -36,6 +36,10 @@ Result<Instance> InstanceFromInbound(const Inbound& inbound);
 // Like InstanceFromInbound, but with the disabled clients too.
 Result<Instance> ConfiguredInstanceFromInbound(const Inbound& inbound);
 
+// Replaces the names of the certificate's files by what they hold now. So a file that is being written can't
+// change between the check of the instance and the start of its server.
+void LoadCertificate(Instance& instance);
+
 // Changes with the values that a server keeps for its life, and with the content of the certificate's files.
 std::string StructuralFingerprint(const Instance& instance);
 

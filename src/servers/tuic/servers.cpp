@@ -28,13 +28,17 @@ ClientIPs Servers::GetClientIPs() const {
 Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
   const bool hasNewClients = running.Clients != instance.Clients;
   if (hasNewClients) TRY(UserRegistry::ValidateClients(instance.Clients));
-  if (instance.Clients.empty() || running.Structure != StructuralFingerprint(instance)) return false;
+  if (instance.Clients.empty()) return false;
+  const bool needsNewServer = running.Structure != StructuralFingerprint(instance);
+  const Result<void> canStart = needsNewServer ? CheckInstance(instance) : Result<void>();
+  if (needsNewServer && canStart) return false;
   running.Server->UpdateRuntimeSettings(instance.Tag, instance.Server.CongestionControl,
                                         instance.Server.LogLevel);
   if (hasNewClients) {
     running.Server->UpdateUsers(instance.Clients);
     running.Clients = instance.Clients;
   }
+  TRY(canStart);  // only now, as those who have left must be gone
   return true;
 }
 

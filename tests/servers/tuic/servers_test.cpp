@@ -59,6 +59,16 @@ TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {
   EXPECT_TRUE(survives(instance));
 }
 
+TEST_F(TuicServersTest, ACertificateThatIsHalfWrittenInterruptsNobodyButThoseWhoLeave) {
+  ASSERT_TRUE(Serve(servers, instance));
+  Instance next = instance;
+  next.Server.Certificate.resize(next.Server.Certificate.size() / 2);
+  EXPECT_TRUE(survives([&] { EXPECT_FALSE(Serve(servers, next)); }));
+  next.Clients = {ben};
+  EXPECT_FALSE(survives([&] { EXPECT_FALSE(Serve(servers, next)); }));
+  EXPECT_TRUE(servers.HasRunning());
+}
+
 TEST_F(TuicServersTest, AnInboundThatIsNotWantedOrHasNoClientsIsStopped) {
   const std::vector wanted{instance};
   Instance empty = instance;
