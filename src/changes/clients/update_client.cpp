@@ -27,9 +27,10 @@ void keep(std::string& member, const std::string& old) {
   if (member.empty()) member = old;
 }
 
-Result<void> keepPeer(const SettingsDocument& settings, const json::object* entry, const Client& old,
-                      Client& client) {
-  if (client.PublicKey.empty() && !client.PrivateKey.empty() && client.PrivateKey != old.PrivateKey)
+Result<void> keepPeer(const std::string& protocol, const SettingsDocument& settings,
+                      const json::object* entry, const Client& old, Client& client) {
+  const bool hasNewPublicKey = !client.PublicKey.empty() && client.PublicKey != old.PublicKey;
+  if (!hasNewPublicKey && !client.PrivateKey.empty() && client.PrivateKey != old.PrivateKey)
     client.PublicKey = TRY(PublicKeyFromPrivate(client.PrivateKey));
   keep(client.PrivateKey, old.PrivateKey);
   keep(client.PublicKey, old.PublicKey);
@@ -40,6 +41,7 @@ Result<void> keepPeer(const SettingsDocument& settings, const json::object* entr
   client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
   if (client.AllowedIPs.empty()) client.AllowedIPs = old.AllowedIPs;
   if (client.AllowedIPs == old.AllowedIPs) return {};
+  TRY(CheckServerAddress(protocol, settings.Root(), {&client, 1}));
   ClaimedAddresses others;
   for (const json::value& other : settings.Entries())
     if (other.if_object() != entry) others.Claim(TunnelAddressesOf(other));
@@ -56,7 +58,8 @@ Result<void> keepWhatLacks(const ClientsEdit& edit, const json::object* entry, c
       !ValidShadowsocksClientKey(FindText(settings, "method"), client.Password))
     client.Password = old.Password;
   FitToInbound(edit.Inbound, settings, {&client, 1});
-  if (IsTunnelProtocol(edit.Inbound.Protocol)) TRY(keepPeer(edit.Settings, entry, old, client));
+  if (IsTunnelProtocol(edit.Inbound.Protocol))
+    TRY(keepPeer(edit.Inbound.Protocol, edit.Settings, entry, old, client));
 
   if (Trim(client.SubID).empty()) client.SubID = old.SubID;
   if (Trim(client.SubID).empty()) client.SubID = RandomLowerText(16);

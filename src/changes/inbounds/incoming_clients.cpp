@@ -149,7 +149,7 @@ Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clie
                   overlap->Claimed);
     claimed.Claim(client.AllowedIPs);
   }
-  return {};
+  return CheckServerAddress(draft.Inbound.Protocol, draft.Settings.Root(), clients);
 }
 
 Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, std::vector<Client>& clients) {
@@ -195,6 +195,8 @@ Result<void> CheckReplacedClients(const Earlier& earlier, Draft& draft) {
     TRY(normalizeAddresses(protocol, client));
     isNormal &= client.AllowedIPs == before;
   }
+  if (CheckServerAddress(protocol, earlier.Settings.Root(), clients))
+    TRY(CheckServerAddress(protocol, draft.Settings.Root(), clients));
   return isNormal ? Result<void>() : writeBack(draft, clients);
 }
 

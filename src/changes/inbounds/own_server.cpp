@@ -19,9 +19,10 @@ Result<void> checkTuic(const Inbound& inbound) {
   return servers::tuic::CheckInstance(instance);
 }
 
-// Checks everything but the port. A server of AmneziaWG takes every address if it can't use the one that is
-// set.
+// Checks everything but whether the port is free. A server of AmneziaWG takes every address if it can't use
+// the one that is set.
 Result<void> checkServer(const Inbound& inbound) {
+  if (inbound.Port == 0) return Fail("{}: the inbound needs a port", inbound.Protocol);
   if (inbound.Protocol == "amneziawg") return {};
   if (inbound.Protocol == "tuic") TRY(checkTuic(inbound));
   TRY(servers::amneziawg::ListenAddress(inbound.Listen));

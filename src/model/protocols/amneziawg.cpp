@@ -4,6 +4,7 @@
 #include "base/wireguard_keys.h"
 #include "model/ports.h"
 #include "model/protocols/tunnel_addresses.h"
+#include "net/address_guard.h"
 
 namespace {
 
@@ -31,6 +32,33 @@ Result<void> completeKeys(const json::value& stored, AmneziaWGServer& server) {
   auto key = PublicKeyFromPrivate(server.PrivateKey);
   if (!key) return Wrap(std::move(key).error(), "derive server public key");
   server.PublicKey = *std::move(key);
+  return {};
+}
+
+// Returns nullopt if the subnet has no such address.
+std::optional<std::string> firstHostOf(const std::string& subnet, std::size_t addressSize) {
+  const auto prefix = net::Prefix::Parse(subnet);
+  if (!prefix || !IsPrefix(subnet) || prefix->Network.Bytes.size() != addressSize) return std::nullopt;
+  const int hostBits = static_cast<int>(addressSize) * 8 - prefix->Bits;
+  if (hostBits == 0) return std::nullopt;
+  std::string bytes = prefix->Network.Bytes;
+  for (int bit = 0; bit < hostBits; ++bit)
+    bytes[addressSize - 1 - static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(1 << bit % 8));
+  bytes.back() = static_cast<char>(bytes.back() | 1);
+  return fmt::format("{}/{}", net::Address{bytes}.Text(), prefix->Bits);
+}
+
+// What is stored already may stay, so that it blocks no other edit.
+Result<void> checkUsefulness(const AmneziaWGServer& before, const AmneziaWGServer& server) {
+  constexpr int longestPrefix = 30;  // leaves room for a client
+  if (server.SubnetCIDR != before.SubnetCIDR && server.SubnetCIDR > longestPrefix)
+    return Fail("invalid subnetCidr {}: must be 0..{}", server.SubnetCIDR, longestPrefix);
+  using S = AmneziaWGServer;
+  for (const auto& [name, value] :
+       {std::pair("primaryDns", &S::PrimaryDNS), {"secondaryDns", &S::SecondaryDNS}})
+    for (const std::string& address : Split(server.*value, ','))
+      if (server.*value != before.*value && !Trim(address).empty() && !IsPrefix(Trim(address) + "/32"))
+        return Fail("invalid {} {}: not an IP address", name, Quoted(server.*value));
   return {};
 }
 
@@ -89,6 +117,15 @@ std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4) {
   return mtu > 0 ? mtu : std::max(usualMTU - std::max<std::int64_t>(s4, 0), smallestUsualMTU);
 }
 
+std::vector<std::string> OwnAddresses(const AmneziaWGServer& server) {
+  const std::string subnet =
+      fmt::format("{}/{}", server.SubnetIP, server.SubnetCIDR > 0 ? server.SubnetCIDR : 24);
+  std::vector<std::string> addresses{firstHostOf(subnet, 4).value_or(subnet)};
+  if (server.IPv6Enabled)
+    if (auto address = firstHostOf(server.IPv6Subnet, 16)) addresses.push_back(*std::move(address));
+  return addresses;
+}
+
 std::string OwnIPv6Interface(const AmneziaWGServer& server) {
   if (!server.IPv6Enabled) return "";
   return server.IPv6ExternalInterface.empty() ? server.ExternalInterface : server.IPv6ExternalInterface;
@@ -134,9 +171,11 @@ AmneziaWGServer DefaultAmneziaWGServer() {
 }
 
 Result<void> NormalizeAmneziaWGServer(const json::value& stored, AmneziaWGServer& server) {
+  const AmneziaWGServer before = AmneziaWGServerOf(stored).value_or(std::nullopt).value_or(AmneziaWGServer());
   auto completed = completeKeys(stored, server);
   if (completed) NormalizeObfuscation(server);
   if (completed) completed = check(server);
+  if (completed) completed = checkUsefulness(before, server);
   if (!completed) return Wrap(std::move(completed).error(), "amneziawg");
   return {};
 }

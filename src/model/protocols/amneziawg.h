@@ -28,6 +28,9 @@ struct AmneziaWGServer : Obfuscation31 {
 // Returns the configured MTU. Without one, leaves room for the prefix of data packets, but is at least 1280.
 std::int64_t EffectiveMTU(std::int64_t mtu, std::int64_t s4);
 
+// Returns the server's own addresses in the tunnel, with prefix length: the first of each subnet.
+std::vector<std::string> OwnAddresses(const AmneziaWGServer& server);
+
 // Returns the host's interface that has the clients' own IPv6 addresses, or "" if they have none there.
 std::string OwnIPv6Interface(const AmneziaWGServer& server);
 
@@ -44,7 +47,7 @@ Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& sett
 AmneziaWGServer DefaultAmneziaWGServer();
 
 // Completes the keys, with those of `stored` where only they fit, and fails for values that no device can run
-// with. `stored` are the settings that these ones replace, or null.
+// with, or no client use. `stored` are the settings that these ones replace, or null.
 Result<void> NormalizeAmneziaWGServer(const json::value& stored, AmneziaWGServer& server);
 
 // Returns the object to store.

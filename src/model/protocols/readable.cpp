@@ -76,7 +76,7 @@ Result<void> check(std::string_view protocol, const Values& values) {
   if (protocol == "vless" || protocol == "vmess" || (isUnattached && !ParseUuid(values.Id)))
     TRY(checkId(values.Id));
   if (isUnattached || protocol == "vless") TRY(checkFlow(values.Flow));
-  if (!isUnattached && protocol != "wireguard") return {};
+  if (!isUnattached && protocol != "wireguard" && protocol != "amneziawg") return {};
   TRY(checkKey("publicKey", values.PublicKey));
   return checkKey("preSharedKey", values.PreSharedKey);
 }

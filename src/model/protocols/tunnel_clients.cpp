@@ -1,5 +1,7 @@
 #include "model/protocols/tunnel_clients.h"
 
+#include <unordered_set>
+
 #include "base/text.h"
 #include "base/wireguard_keys.h"
 #include "model/inbounds/settings.h"
@@ -70,6 +72,22 @@ const json::value* FindPortForwarder(const json::value& settings, std::int64_t p
   return nullptr;
 }
 
+Result<void> CheckServerAddress(std::string_view protocol, const json::value& settings,
+                                std::span<const Client> clients) {
+  if (protocol != "amneziawg") return {};
+  const auto server = TRY(AmneziaWGServerOf(settings));
+  if (!server) return {};
+  const auto hostOf = [](const std::string& entry) { return entry.substr(0, entry.find('/')); };
+  std::unordered_set<std::string> taken;
+  for (const std::string& own : OwnAddresses(*server)) taken.insert(hostOf(own));
+  for (const Client& client : clients)
+    for (const std::string& entry : client.AllowedIPs)
+      if (taken.contains(hostOf(entry)))
+        return Fail("amneziawg: client {}: allowedIPs entry {} is the server's own address",
+                    Quoted(client.Email), entry);
+  return {};
+}
+
 Result<AmneziaWGSubnets> DefaultAmneziaWGSubnetBases(const json::value& settings) {
   const auto server = TRY(AmneziaWGServerOf(settings));
   if (!server) return Fail("amneziawg: settings missing server block");
@@ -93,6 +111,7 @@ Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocum
     TRY(checkAddresses(protocol, claimed, client));
     claimed.Claim(client.AllowedIPs);
   }
+  TRY(CheckServerAddress(protocol, settings.Root(), clients));
   const Range range = isPlain ? Range::MayWiden : Range::Fixed;
   for (Client& client : clients) {
     if (!client.AllowedIPs.empty()) continue;

@@ -25,6 +25,11 @@ const json::value* FindPortForwarder(const json::value& settings, std::int64_t p
 Result<void> DefaultTunnelClients(std::string_view protocol, const SettingsDocument& settings,
                                   ClaimedAddresses claimed, std::vector<Client>& clients);
 
+// Fails if a client claims the address that the server of an AmneziaWG inbound has in the tunnel. Inbounds of
+// other protocols pass.
+Result<void> CheckServerAddress(std::string_view protocol, const json::value& settings,
+                                std::span<const Client> clients);
+
 // The prefixes from which an AmneziaWG inbound allocates addresses.
 struct AmneziaWGSubnets {
   std::string IPv4;

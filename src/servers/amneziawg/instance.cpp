@@ -1,8 +1,6 @@
 #include "servers/amneziawg/instance.h"
 
 #include "base/text.h"
-#include "model/protocols/tunnel_addresses.h"
-#include "net/address_guard.h"
 
 namespace servers::amneziawg {
 namespace {
@@ -38,29 +36,7 @@ Result<std::vector<Peer>> readPeers(const json::value& settings) {
   return peers;
 }
 
-// Returns nullopt if the subnet has no such address.
-std::optional<std::string> firstHostOf(const std::string& subnet, std::size_t addressSize) {
-  const auto prefix = net::Prefix::Parse(subnet);
-  if (!prefix || !IsPrefix(subnet) || prefix->Network.Bytes.size() != addressSize) return std::nullopt;
-  const int hostBits = static_cast<int>(addressSize) * 8 - prefix->Bits;
-  if (hostBits == 0) return std::nullopt;
-  std::string bytes = prefix->Network.Bytes;
-  for (int bit = 0; bit < hostBits; ++bit)
-    bytes[addressSize - 1 - static_cast<std::size_t>(bit) / 8] &= static_cast<char>(~(1 << bit % 8));
-  bytes.back() = static_cast<char>(bytes.back() | 1);
-  return fmt::format("{}/{}", net::Address{bytes}.Text(), prefix->Bits);
-}
-
 }  // namespace
-
-std::vector<std::string> Instance::Addresses() const {
-  const std::string subnet =
-      fmt::format("{}/{}", Server.SubnetIP, Server.SubnetCIDR > 0 ? Server.SubnetCIDR : 24);
-  std::vector<std::string> addresses{firstHostOf(subnet, 4).value_or(subnet)};
-  if (Server.IPv6Enabled)
-    if (auto address = firstHostOf(Server.IPv6Subnet, 16)) addresses.push_back(*std::move(address));
-  return addresses;
-}
 
 Result<std::optional<Instance>> InstanceFromInbound(const Inbound& inbound) {
   if (inbound.Protocol != "amneziawg") return Fail("its protocol is {}", Quoted(inbound.Protocol));

@@ -16,7 +16,7 @@ struct Peer {
   std::string PresharedKey;  // "" is none
   std::vector<std::string> AllowedIPs;  // its addresses in the tunnel
   std::string ForwardedPorts;  // see model/protocols/forwarded_ports.h
-  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown or if the core counts all its traffic
+  std::int64_t TrafficID = 0;  // of its traffic row; 0 if unknown
 
   bool operator==(const Peer&) const = default;
 };
@@ -34,8 +34,7 @@ struct Instance {
   // For example "awg7".
   std::string InterfaceName() const { return fmt::format("awg{}", Id); }
 
-  // The server's own addresses in the tunnel, with prefix length: the first of each subnet.
-  std::vector<std::string> Addresses() const;
+  std::vector<std::string> Addresses() const { return OwnAddresses(Server); }
 };
 
 // Reads an AmneziaWG inbound with its enabled clients that have a key and an address. Returns nullopt if

@@ -56,6 +56,8 @@ TEST(TunnelClientsTest, MayBringAddressesThatAreFree) {
       addresses("wireguard", settings, {"10.9.0.3"}),
       "wireguard: allowedIPs entry 10.9.0.3/32 overlaps 10.9.0.3 used by a client on inbound 'b' (#2)\n");
   EXPECT_EQ(addresses("wireguard", settings, {" "}), "wireguard: allowedIPs has no usable entry\n");
+  EXPECT_EQ(addresses("amneziawg", R"({"server": {"subnetIp": "10.8.1.0"}})", {"10.8.1.1"}),
+            "amneziawg: client \"a\": allowedIPs entry 10.8.1.1/32 is the server's own address");
 }
 
 TEST(TunnelClientsTest, AreNotGivenAnAddressThatALaterOneBrings) {
