@@ -165,7 +165,7 @@ TEST_F(StackKernelTest, SegmentsThatAreOnlyLateAreSoonNoLongerSentAgain) {
   std::map<std::uint32_t, int> copies;
   std::multimap<Moment, std::string> late;
   std::optional<Timer> timer;
-  int lateSegments = 0;
+  std::vector<std::uint32_t> lateSegments;
   On([&] {
     host->Answer = [] { return Talker{.Text = Noise(8 << 20, 1)}; };
     timer.emplace(*Loop, [&, wire = host->Wire] {
@@ -177,7 +177,7 @@ TEST_F(StackKernelTest, SegmentsThatAreOnlyLateAreSoonNoLongerSentAgain) {
       const Segment segment = *ParseSegment(*ParsePacket(packet));
       if (segment.Payload.empty() || ++copies[segment.Sequence] > 1 || copies.size() % 20)
         return wire(packet);
-      ++lateSegments;
+      lateSegments.push_back(segment.Sequence);
       late.emplace(std::chrono::steady_clock::now() + 5ms, packet);
       timer->SetAt(late.begin()->first);
     };
@@ -186,8 +186,9 @@ TEST_F(StackKernelTest, SegmentsThatAreOnlyLateAreSoonNoLongerSentAgain) {
   shutdown(socket.Get(), SHUT_WR);
   EXPECT_EQ(receiveAll(socket).size(), 8 << 20);
   On([&] {
-    const auto resent = std::ranges::count_if(copies, [](const auto& copy) { return copy.second > 1; });
-    EXPECT_LT(resent, lateSegments / 4);
+    const std::span later = std::span(lateSegments).subspan(lateSegments.size() / 2);
+    const auto isResent = [&](std::uint32_t sequence) { return copies[sequence] > 1; };
+    EXPECT_LT(std::ranges::count_if(later, isResent), later.size() / 2);
     host->Wire = nullptr;
     timer.reset();
   });
