@@ -41,7 +41,7 @@ class Charge {
 
   // Charges traffic that was counted outside the core, and enforces the limits; with empty lists it only does
   // that. Outbounds among `tags`, and unknown tags and clients, are ignored. A client is named by its
-  // TuicTrafficID if that is set, otherwise by its Email.
+  // TrafficID if that is set, otherwise by its Email.
   //
   // An error means that nothing was charged. A failure to enforce the limits is only logged, and the next
   // charge makes up for it. May wait a few seconds for nodes.

@@ -21,7 +21,7 @@ std::vector<ClientTraffic> recordsOf(const CountedTraffic& batch) {
     record.Email = delta.Email;
     record.Up = delta.Up;
     record.Down = delta.Down;
-    record.TuicTrafficID = delta.TrafficID;
+    record.TrafficID = delta.TrafficID;
   }
   return records;
 }

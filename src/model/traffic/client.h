@@ -23,10 +23,8 @@ struct ClientTraffic {
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
 
-  // Which TUIC account a delta belongs to; neither stored nor in JSON.
-  std::int64_t TuicTrafficID = 0;
-  std::string TuicUUID;
-  std::int64_t TuicInboundId = 0;
+  // The row to which the panel's own servers want this added; neither stored nor in JSON.
+  std::int64_t TrafficID = 0;
 
   static constexpr const char* Table = "client_traffics";
   static std::span<const Field> Fields();

@@ -45,9 +45,9 @@ std::span<const Field> OutboundTraffics::Fields() {
   return fields;
 }
 
-std::span<const Field> TuicTrafficReceipt::Fields() {
+std::span<const Field> TrafficReceipt::Fields() {
   static constexpr Field fields[] = {
-      Column<&TuicTrafficReceipt::ID>("id", "id"),
+      Column<&TrafficReceipt::ID>("id", "id"),
   };
   return fields;
 }

@@ -54,8 +54,8 @@ struct OutboundTraffics {
   static std::span<const Field> Fields();
 };
 
-// Marks a batch of TUIC traffic as charged, so that it isn't charged twice.
-struct TuicTrafficReceipt {
+// Marks a batch of traffic as charged, so that it isn't charged twice.
+struct TrafficReceipt {
   std::string ID;
 
   static constexpr const char* Table = "tuic_traffic_receipts";

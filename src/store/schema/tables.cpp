@@ -45,7 +45,7 @@ std::span<const db::Table* const> Tables() {
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
                   ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, ApiToken,
-                  HistoryOfSeeders, TuicTrafficReceipt>();
+                  HistoryOfSeeders, TrafficReceipt>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

@@ -290,11 +290,6 @@ Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle
   return std::unordered_set(disabled.begin(), disabled.end());
 }
 
-Result<std::unordered_set<std::string>> AllTrafficDisabledEmails(db::Handle& handle) {
-  const auto disabled = TRY(handle.Query<std::string>("SELECT email FROM client_traffics WHERE NOT enable"));
-  return std::unordered_set(disabled.begin(), disabled.end());
-}
-
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails) {
   const auto found = TRY(handle.Query<std::string>(

@@ -101,9 +101,6 @@ Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
 Result<std::unordered_set<std::string>> TrafficDisabledEmails(db::Handle& handle,
                                                               const std::vector<std::string>& emails);
 
-// Returns the emails of all disabled traffic rows. Much faster than asking for tens of thousands of emails.
-Result<std::unordered_set<std::string>> AllTrafficDisabledEmails(db::Handle& handle);
-
 // Returns those of the emails that have a traffic row.
 Result<std::unordered_set<std::string>> EmailsWithTrafficRow(db::Handle& handle,
                                                              const std::vector<std::string>& emails);
