@@ -169,12 +169,19 @@ TEST_P(InboundsTest, ThatCannotServeAreRefused) {
       {of("tuic", "[]"), "invalid TUIC settings: not a JSON object"},
       {with(of("tuic", mistypedCertificate), [](Inbound& inbound) { inbound.Enable = true; }),
        "tuic: load tls certificate: open /no/file: No such file or directory"},
-      {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","forwardedPorts":"443"}]})"),
+      {with(of("tuic", "{}"), [](Inbound& inbound) { inbound.Enable = true, inbound.Port = 0; }),
+       "tuic: the inbound needs a port"},
+      {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"short"}]})"),
+       "client \"bob\": client publicKey is not a WireGuard key of 32 bytes"},
+      {of("amneziawg",
+          R"({"clients":[{"email":"bob","publicKey":"AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=","forwardedPorts":"443"}]})"),
        "amneziawg: client \"bob\" forwardedPorts collides with inbound 'in-443-tcp' (#1, port 443)"},
-      {of("amneziawg", R"({"clients":[{"email":"bob","enable":true,"publicKey":"k"}]})"),
+      {of("amneziawg",
+          R"({"clients":[{"email":"bob","enable":true,"publicKey":"AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA="}]})"),
        "amneziawg: client \"bob\": allowedIPs is required"},
-      {of("amneziawg", R"({"clients":[{"email":"bob","publicKey":"k","allowedIPs":["10.8.1.2"]},
-                                      {"email":"cid","publicKey":"l","allowedIPs":["10.8.1.2/32"]}]})"),
+      {of("amneziawg",
+          R"({"clients":[{"email":"bob","publicKey":"AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=","allowedIPs":["10.8.1.2"]},
+                                      {"email":"cid","publicKey":"BAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=","allowedIPs":["10.8.1.2/32"]}]})"),
        "amneziawg: client \"cid\": allowedIPs entry 10.8.1.2/32 overlaps 10.8.1.2/32 used by another client"},
       {with(vless(444), [](Inbound& inbound) { inbound.Settings.Text.clear(); }),
        "inbound settings is empty\n"},
@@ -388,7 +395,7 @@ TEST_P(InboundsTest, OfAmneziaWGStoreAddressesWithTheirLength) {
       .Port = 51820,
       .Protocol = "amneziawg",
       .Settings = {
-          R"({"clients":[{"email":"ann","enable":true,"publicKey":"k","allowedIPs":["10.8.1.2 "]}]})"}};
+          R"({"clients":[{"email":"ann","enable":true,"publicKey":"AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=","allowedIPs":["10.8.1.2 "]}]})"}};
   inbound = added(inbound);
   EXPECT_THAT(StoredClient(inbound.Id, "ann").AllowedIPs, ElementsAre("10.8.1.2/32"));
   SettingsDocument settings = SettingsDocument::Parse(inbound.Settings.Text).value();
