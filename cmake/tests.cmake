@@ -72,6 +72,8 @@ target_link_libraries(api_tests PRIVATE outbounds_fixture)
 target_link_libraries(net_tests PRIVATE ngtcp2)
 set_source_files_properties(tests/net/wireguard/conversations_test.cpp PROPERTIES
   COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/net/wireguard/conversations.json")
+set_source_files_properties(tests/servers/mtproto/proxy/mtproto_proxy_fixture.cpp PROPERTIES
+  COMPILE_DEFINITIONS CONVERSATIONS="${CMAKE_SOURCE_DIR}/tests/servers/mtproto/proxy/conversations.json")
 add_dependencies(app_tests tolvi)
 set_source_files_properties(tests/app/program_test.cpp tests/app/upkeep_test.cpp PROPERTIES
   COMPILE_DEFINITIONS "PANEL_PROGRAM=\"$<TARGET_FILE:tolvi>\";RUN_SCRIPT=\"${CMAKE_SOURCE_DIR}/run\"")

@@ -1,0 +1,45 @@
+// The handshake of fake TLS. A client's first message looks like a browser's, but has a digest in place of
+// its random bytes, which proves that the client has a secret. So does the answer.
+#pragma once
+
+#include <optional>
+
+#include "base/result.h"
+#include "base/time.h"
+#include "servers/mtproto/proxy/secret_key.h"
+
+namespace servers::mtproto {
+
+// A ClientHello of any program.
+struct Hello {
+  std::string Record;  // in one TLS record, with zeros in place of the digest
+  std::string Digest;
+  std::string SessionId;
+  std::string Cipher;  // the first of TLS 1.3 that the client offers
+  std::string Domain;  // in lower case
+
+  // Returns when the client has made it, by its own clock, or nullopt if it doesn't have this key.
+  std::optional<UnixMs> MadeWith(const SecretKey& key) const;
+
+  // What two messages have in common if one is a copy of the other with another time.
+  std::string_view Mark() const { return std::string_view(Digest).substr(0, 16); }
+};
+
+struct ReceivedHello {
+  mtproto::Hello Hello;
+  std::size_t Size = 0;  // of the bytes that it took
+};
+
+// Reads the beginning of a connection. Returns nullopt if more must arrive first. Fails for everything that
+// no client of ours sends.
+Result<std::optional<ReceivedHello>> ReadHello(std::string_view bytes);
+
+struct AnswerParts {
+  std::string KeyShare;  // an X25519 public key
+  std::string Noise;  // random bytes, which look like the site's encrypted certificate
+};
+
+// Send it in one piece. Afterwards it is the client's turn.
+std::string AnswerTo(const Hello& hello, const SecretKey& key, const AnswerParts& parts);
+
+}  // namespace servers::mtproto
