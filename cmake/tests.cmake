@@ -66,7 +66,7 @@ target_link_libraries(subscription_fixture PUBLIC wiring_fixture)
 target_link_libraries(runtime_tests PRIVATE core_fixture)
 target_link_libraries(servers_fixture PUBLIC net_fixture)
 target_link_libraries(nodes_tests PRIVATE wiring_fixture)
-target_link_libraries(app_tests PRIVATE host_fixture notify_fixture wiring_fixture)
+target_link_libraries(app_tests PRIVATE host_fixture notify_fixture servers_fixture wiring_fixture)
 target_link_libraries(api_tests PRIVATE outbounds_fixture)
 
 target_link_libraries(net_tests PRIVATE ngtcp2)

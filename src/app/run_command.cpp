@@ -10,6 +10,8 @@
 #include "app/signals.h"
 #include "base/logger.h"
 #include "db/claim.h"
+#include "servers/mtproto/proxy/serve.h"
+#include "servers/mtproto/servers.h"
 #include "store/schema/init.h"
 
 namespace app {
@@ -158,7 +160,18 @@ Result<void> run(Environment& environment, const Flags&) {
   return Fail("can't start {}: {}", executable, strerrordesc_np(errno));
 }
 
-constexpr Command commands[] = {{"run", "run the panel", {}, run}};
+Result<void> serveMtproto(Environment&, const Flags& flags) {
+  allowAllDescriptors();
+  return tl::unexpected(servers::mtproto::Serve(flags.Text("")));
+}
+
+constexpr Flag configFile[] = {{"", "FILE", "its configuration, which the panel writes"}};
+
+constexpr Command commands[] = {
+    {"run", "run the panel", {}, run},
+    {servers::mtproto::ServeCommand, "serve an MTProto inbound; for the panel itself", configFile,
+     serveMtproto},
+};
 
 }  // namespace
 

@@ -63,6 +63,13 @@ std::string derOf(const X509* certificate) {
   return der;
 }
 
+// Is told of each message and each record's header; adds up the sizes of records that hold encrypted data.
+void countSealed(int isSent, int, int kind, const void* content, std::size_t, SSL*, void* sum) {
+  const auto* const header = static_cast<const unsigned char*>(content);
+  if (isSent || kind != SSL3_RT_HEADER || header[0] != SSL3_RT_APPLICATION_DATA) return;
+  *static_cast<std::size_t*>(sum) += static_cast<std::size_t>(header[3] << 8 | header[4]);
+}
+
 TlsSession sessionOf(SSL* session) {
   TlsSession agreed{.Version = SSL_version(session), .Group = groupOf(session)};
   const unsigned char* protocol = nullptr;
@@ -93,10 +100,13 @@ struct ClientStream::Tls {
     if (!offer.AnyCertificate) SSL_set1_host(Session.get(), offer.Host.c_str());
     if (!offer.Host.empty() && !Address::Parse(offer.Host))
       SSL_set_tlsext_host_name(Session.get(), offer.Host.c_str());
+    SSL_set_msg_callback(Session.get(), countSealed);
+    SSL_set_msg_callback_arg(Session.get(), &SealedSize);
   }
 
   std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> Client{SSL_CTX_new(TLS_client_method()), SSL_CTX_free};
   std::unique_ptr<SSL, decltype(&SSL_free)> Session{nullptr, SSL_free};
+  std::size_t SealedSize = 0;
 };
 
 ClientStream::ClientStream(Descriptor socket) : socket_(std::move(socket)) {}
@@ -112,7 +122,11 @@ Result<TlsSession> ClientStream::StartTls(const Context& context, const TlsOffer
     ERR_clear_error();
     errno = 0;
     const int result = SSL_connect(session);
-    if (result == 1) return sessionOf(session);
+    if (result == 1) {
+      TlsSession agreed = sessionOf(session);
+      agreed.SealedSize = tls_->SealedSize;
+      return agreed;
+    }
     const Step step = TRY(stepOf(result, POLLIN));
     if (!step.Wait) return Fail("tls: EOF");
     if (const auto ready = WaitFor(context, socket_, step.Wait); !ready)

@@ -30,6 +30,7 @@ struct TlsSession {
   std::string Protocol;  // chosen by ALPN; "" for none
   int Group = 0;  // of the key exchange, as in the protocol: 29 for X25519; 0 for none
   std::vector<std::string> Chain;  // the server's certificates as DER, its own first
+  std::size_t SealedSize = 0;  // of what the server has sent encrypted by then, with TLS 1.3
 };
 
 class ClientStream {

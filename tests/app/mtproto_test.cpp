@@ -1,9 +1,13 @@
-// MTProto inbounds on a whole panel, with a stand-in for mtg.
+// MTProto inbounds on a whole panel.
 #include <gmock/gmock.h>
 
 #include "app/open_page.h"
 #include "db/record.h"
+#include "servers/mtproto/proxy/serve.h"
+#include "servers/mtproto/proxy/telegram_fixture.h"
+#include "servers/mtproto/servers.h"
 #include "store/inbounds/rows.h"
+#include "support/own_command.h"
 #include "support/ports.h"
 #include "support/standin_mtg.h"
 
@@ -11,16 +15,23 @@ namespace {
 
 using testing::IsEmpty;
 
+// Stands in for the panel's executable.
+const test::OwnCommand serve(servers::mtproto::ServeCommand, [](const std::string& file) {
+  fmt::print(stderr, "{}\n", servers::mtproto::Serve(file).Text);
+  return 1;
+});
+
 class MtprotoPanelTest : public test::PanelTest {
  protected:
-  using App = std::unique_ptr<test::Line>;
+  using App = std::unique_ptr<test::TelegramApp>;
 
   void SetUp() override {
+    if (::geteuid() != 0) GTEST_SKIP() << "needs root, to make a network";
     PanelTest::SetUp();
     if (IsSkipped()) return;
+    telegram_.emplace();
     const auto variables = FreshVariables();
     bin_ = variables.at("TOLVI_BIN_FOLDER");
-    test::InstallMtg(bin_);
     panel_ = &StartPanel(variables);
     inboundId_ = succeed("/inbounds/add", {{"enable", true},
                                            {"listen", "127.0.0.1"},
@@ -50,18 +61,16 @@ class MtprotoPanelTest : public test::PanelTest {
 
   // With the secret that the panel has made.
   App connect(const std::string& email) const {
-    auto app = std::make_unique<test::Line>(static_cast<std::uint16_t>(port_));
     const json::object settings = ParseJsonObject(inbound().Settings.Text).value();
     for (const json::value& client : Elements(settings, "clients"))
-      if (FindText(client, "email") == email) app->Send(std::string(FindText(client, "secret")) + "\n");
-    return app;
+      if (FindText(client, "email") == email)
+        return std::make_unique<test::TelegramApp>(port_, std::string(FindText(client, "secret")));
+    return nullptr;
   }
 
-  static std::string say(const App& app, const std::string& text) {
-    app->Send(text);
-    return app->Read(text.size());
-  }
+  static std::string say(const App& app, const std::string& text) { return app->Say(text); }
 
+  std::optional<test::DataCentres> telegram_;
   std::string bin_;
   const std::int64_t port_ = test::FreePort();
   test::RunningPanel* panel_ = nullptr;
@@ -71,7 +80,7 @@ class MtprotoPanelTest : public test::PanelTest {
 TEST_P(MtprotoPanelTest, TheStatusSaysWhyAnInboundIsNotServed) {
   const auto unserved = [&] { return wings().Host.Monitor.CurrentStatus().Xray.LeftOut; };
   EXPECT_THAT(unserved(), IsEmpty());
-  std::filesystem::remove_all(bin_);
+  test::InstallMtg(bin_, "--fails");
   succeed("/inbounds/update/" + std::to_string(inboundId_), {{"enable", true},
                                                              {"listen", "127.0.0.1"},
                                                              {"port", test::FreePort()},
@@ -79,7 +88,7 @@ TEST_P(MtprotoPanelTest, TheStatusSaysWhyAnInboundIsNotServed) {
                                                              {"settings", inbound().Settings.Text}});
   ASSERT_EQ(unserved().size(), 1U);
   EXPECT_EQ(unserved()[0].Tag, inbound().Tag);
-  EXPECT_THAT(unserved()[0].Reason, testing::HasSubstr("there is no program"));
+  EXPECT_THAT(unserved()[0].Reason, testing::HasSubstr("out of order"));
 }
 
 TEST_P(MtprotoPanelTest, AClientIsCountedAndCutOffAtItsQuotaWhileAnotherGoesOn) {

@@ -123,12 +123,14 @@ std::string HttpAnswer(std::string_view body, std::string_view status, std::stri
   return fmt::format("HTTP/1.1 {}\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
 }
 
-SmallServer::SmallServer(Talk talk, std::optional<net::KeyPair> tls, std::string address)
+SmallServer::SmallServer(Talk talk, std::optional<net::KeyPair> tls, std::string address, std::uint16_t port)
     : talk_(std::move(talk)), tls_(std::move(tls)), listener_(socket(AF_INET, SOCK_STREAM, 0)) {
   std::signal(SIGPIPE, SIG_IGN);
-  sockaddr_in place = {.sin_family = AF_INET};
+  sockaddr_in place = {.sin_family = AF_INET, .sin_port = htons(port)};
   inet_pton(AF_INET, address.c_str(), &place.sin_addr);
   socklen_t size = sizeof place;
+  const int on = 1;
+  setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   bind(listener_, reinterpret_cast<const sockaddr*>(&place), size);
   listen(listener_, 64);
   getsockname(listener_, reinterpret_cast<sockaddr*>(&place), &size);

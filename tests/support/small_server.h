@@ -45,7 +45,9 @@ class SmallServer {
  public:
   using Talk = std::function<void(Peer& peer)>;
 
-  explicit SmallServer(Talk talk, std::optional<net::KeyPair> tls = {}, std::string address = "127.0.0.1");
+  // Port 0 is a free one.
+  explicit SmallServer(Talk talk, std::optional<net::KeyPair> tls = {}, std::string address = "127.0.0.1",
+                       std::uint16_t port = 0);
 
   // Closes the connections and waits for the callbacks.
   ~SmallServer();

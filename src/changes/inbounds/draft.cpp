@@ -29,9 +29,18 @@ Result<std::int64_t> chooseRoutePort(db::Handle& handle, const Inbound& inbound,
   return port->Number();
 }
 
+// Apps refuse shorter names, and cut longer ones.
+Result<void> checkFakeTlsDomain(const json::value& stored, const json::value& settings) {
+  const std::string domain = Trim(FindText(settings, "fakeTlsDomain"));
+  if (domain.empty() || domain == Trim(FindText(stored, "fakeTlsDomain"))) return {};
+  if (domain.size() >= 4 && domain.size() <= 182) return {};
+  return Fail("mtproto: the fake-TLS domain must have 4 to 182 characters\n");
+}
+
 Result<void> completeMtproto(db::Handle& handle, const Inbound& inbound, const json::value& stored,
                              SettingsDocument& document) {
   TRY(MtprotoServerOf(document.Root()));
+  TRY(checkFakeTlsDomain(stored, document.Root()));
   json::object settings = document.Root().get_object();
   StripMtprotoInboundSecret(settings);
   StripMtprotoInboundAdTag(settings);

@@ -54,6 +54,15 @@ std::string withoutSecrets(std::string_view line) {
   return text;
 }
 
+// The panel's log has a time of its own for each line.
+std::string_view withoutTime(std::string_view line) {
+  constexpr std::string_view form = "0000/00/00 00:00:00 ";
+  const auto fits = [](char c, char wanted) { return wanted == '0' ? c >= '0' && c <= '9' : c == wanted; };
+  const bool hasTime =
+      line.size() > form.size() && std::ranges::equal(line.substr(0, form.size()), form, fits);
+  return hasTime ? line.substr(form.size()) : line;
+}
+
 }  // namespace
 
 // What the process writes and how it ends, which its own thread tells.
@@ -61,7 +70,7 @@ struct Child::Output {
   explicit Output(std::int64_t id) : inboundId(id) {}
 
   void Take(std::string_view bytes) {
-    const std::string line = withoutSecrets(Trim(bytes));
+    const std::string line = withoutSecrets(withoutTime(Trim(bytes)));
     if (line.empty()) return;
     logger::Info("mtproto: mtg inbound {} | {}", inboundId, line);
     const std::lock_guard lock(mutex);
@@ -89,10 +98,10 @@ Result<std::unique_ptr<Child>> Child::Start(const Options& options, const Instan
   std::unique_ptr<Child> child(new Child(options, instance, {port.Number(), HexEncode(RandomBytes(16))}));
   TRY(child->writeConfig(instance));
   const auto output = child->output_;
-  child->process_ =
-      TRY(ChildProcess::Start({.Program = options.Program, .Arguments = {"run", options.ConfigFile}},
-                              {.Line = [output](std::string_view line) { output->Take(line); },
-                               .Ended = [output](const Finished& finished) { output->End(finished); }}));
+  child->process_ = TRY(
+      ChildProcess::Start({.Program = options.Program, .Arguments = {options.Command, options.ConfigFile}},
+                          {.Line = [output](std::string_view line) { output->Take(line); },
+                           .Ended = [output](const Finished& finished) { output->End(finished); }}));
   TRY(child->waitUntilServing());
   return child;
 }

@@ -1,4 +1,4 @@
-// A running `mtg`, the program that serves one MTProto inbound, and what the panel asks of it over its API on
+// The running process that serves one MTProto inbound, and what the panel asks of it over its API on
 // loopback. It dies with the panel.
 //
 // Calls must not overlap. Each waits up to 3 s for an answer.
@@ -17,6 +17,7 @@ class Child {
  public:
   struct Options {
     std::string Program;
+    std::string Command;  // with which it takes a configuration file
     std::string ConfigFile;  // written for the program, and removed at its end: it holds the secrets
     const net::HttpClient& Http;
   };

@@ -20,6 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int readAtOnce = 16;
+constexpr const char* operatorsCommand = "run";
 
 std::string programName() {
 #if defined(__aarch64__)
@@ -27,6 +28,11 @@ std::string programName() {
 #else
   return "mtg-linux-amd64";
 #endif
+}
+
+std::string ownProgram() {
+  std::error_code error;
+  return fs::read_symlink("/proc/self/exe", error);
 }
 
 std::string absolute(const std::string& path) {
@@ -39,10 +45,10 @@ bool isConfigIn(const std::string& folder, const fs::path& file) {
          file.extension() == ".toml";
 }
 
-bool runsConfigIn(const std::string& folder, const std::string& program,
-                  const std::vector<std::string>& words) {
-  const auto name = std::ranges::find(words, program);
-  return words.end() - name >= 3 && name[1] == "run" && isConfigIn(folder, name[2]);
+bool runsConfigIn(const std::string& folder, const std::vector<std::string>& words) {
+  const auto file = std::ranges::find_if(words, [&](const auto& word) { return isConfigIn(folder, word); });
+  return file - words.begin() >= 2 && file != words.end() &&
+         (file[-1] == operatorsCommand || file[-1] == ServeCommand);
 }
 
 // Waits for its end, as it has the port that its successor needs.
@@ -56,13 +62,13 @@ void end(pid_t id) {
 
 // A program that was given capabilities outlives a killed panel, as the system then ignores the panel's wish
 // that it shall not.
-void endOrphans(const std::string& program, const std::string& folder) {
+void endOrphans(const std::string& folder) {
   std::error_code error;
   for (const auto& process : fs::directory_iterator("/proc", error)) {
     const auto id = ParseInteger(process.path().filename().string());
     if (!id) continue;
     const std::vector<std::string> words = Split(ReadFile(process.path() / "cmdline").value_or(""), '\0');
-    if (!runsConfigIn(folder, program, words)) continue;
+    if (!runsConfigIn(folder, words)) continue;
     logger::Warning("mtproto: ending process {}, which a killed panel has left behind", *id);
     end(static_cast<pid_t>(*id));
   }
@@ -71,7 +77,8 @@ void endOrphans(const std::string& program, const std::string& folder) {
 }  // namespace
 
 Servers::Servers(const Environment& environment)
-    : program_(absolute(environment.GetBinFolderPath() + "/" + programName())),
+    : ownProgram_(ownProgram()),
+      operatorsProgram_(absolute(environment.GetBinFolderPath() + "/" + programName())),
       folder_(absolute(environment.GetBinFolderPath() + "/mtproto")) {}
 
 std::vector<ClientTrafficDelta> Servers::CollectClientTraffic() {
@@ -106,12 +113,14 @@ void Servers::ResetAllQuotas() {
 
 Result<std::unique_ptr<Child>> Servers::start(const Instance& instance) {
   removeLeftovers({});
-  if (std::error_code error; !fs::exists(program_, error)) return Fail("there is no program {}", program_);
   TRY(MakeFolder(folder_));
   std::error_code ignored;
   fs::permissions(folder_, fs::perms(0750), ignored);
-  const Child::Options options{
-      .Program = program_, .ConfigFile = fmt::format("{}/mtg-{}.toml", folder_, instance.Id), .Http = http_};
+  const bool isOwn = !fs::exists(operatorsProgram_, ignored);
+  const Child::Options options{.Program = isOwn ? ownProgram_ : operatorsProgram_,
+                               .Command = isOwn ? ServeCommand : operatorsCommand,
+                               .ConfigFile = fmt::format("{}/mtg-{}.toml", folder_, instance.Id),
+                               .Http = http_};
   auto child = TRY(Child::Start(options, instance));
   logger::Info("mtproto: started mtg for inbound {} on {}", instance.Id, instance.BindTo());
   return child;
@@ -140,7 +149,7 @@ Result<void> Servers::stop(std::int64_t, Child& child) {
 // Before the first start, all that is there is from an earlier panel.
 void Servers::removeLeftovers(const std::set<std::int64_t>&) {
   if (std::exchange(isSwept_, true)) return;
-  endOrphans(program_, folder_);
+  endOrphans(folder_);
   std::error_code error;
   for (const auto& file : fs::directory_iterator(folder_, error))
     if (isConfigIn(folder_, file.path())) fs::remove(file.path(), error);

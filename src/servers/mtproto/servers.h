@@ -8,9 +8,12 @@
 
 namespace servers::mtproto {
 
+inline constexpr const char* ServeCommand = "serve-mtproto";
+
 class Servers final : public InboundServers<Instance, Child> {
  public:
-  // The program is expected beside the core's.
+  // The processes run this program's own command `ServeCommand`, or the program that the operator has put
+  // beside the core's.
   explicit Servers(const Environment& environment);
 
   // Returns one delta for each client with traffic since the last call, including that of processes that were
@@ -35,7 +38,8 @@ class Servers final : public InboundServers<Instance, Child> {
 
   void collect(const std::vector<Child*>& children);
 
-  const std::string program_;
+  const std::string ownProgram_;
+  const std::string operatorsProgram_;
   const std::string folder_;  // for the configuration files
   const net::HttpClient http_;
   UncollectedTraffic uncollected_;

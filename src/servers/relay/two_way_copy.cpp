@@ -11,18 +11,19 @@ constexpr seconds beforeClosingUpload(3);
 constexpr seconds betweenReports(1);
 constexpr seconds afterOneEnd(120);
 constexpr seconds whileStuck(600);  // one side takes no bytes; the core itself gives up earlier
-constexpr seconds whileQuiet(7200);  // a peer may have vanished without a word
 
 net::Moment now() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
 
 TwoWayCopy::TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client,
-                       std::unique_ptr<net::Stream> relay, Hooks hooks, UploadEnd uploadEnd)
+                       std::unique_ptr<net::Stream> relay, Hooks hooks, UploadEnd uploadEnd,
+                       seconds mostQuiet)
     : client_(std::move(client)),
       relay_(std::move(relay)),
       hooks_(std::move(hooks)),
       uploadEnd_(uploadEnd),
+      mostQuiet_(mostQuiet),
       timer_(loop, [this] { check(); }),
       reporting_(loop, [this] { report(); }) {
   client_->OnChange([this] { run(); });
@@ -76,7 +77,7 @@ void TwoWayCopy::report() {
 seconds TwoWayCopy::patience() const {
   if (uploadEnded_ && !uploadClosed_) return beforeClosingUpload;
   if (uploadEnded_ || downloadEnded_) return afterOneEnd;
-  return client_->Peek().empty() && relay_->Peek().empty() ? whileQuiet : whileStuck;
+  return client_->Peek().empty() && relay_->Peek().empty() ? mostQuiet_ : std::min(mostQuiet_, whileStuck);
 }
 
 void TwoWayCopy::end() {

@@ -23,8 +23,10 @@ class TwoWayCopy {
   // soon closes the connection, even while a download is under way.
   enum class UploadEnd { AfterAPause, Immediate };
 
+  // It ends after `mostQuiet` without a byte, as a peer may have vanished.
   TwoWayCopy(net::Loop& loop, std::unique_ptr<net::Stream> client, std::unique_ptr<net::Stream> relay,
-             Hooks hooks, UploadEnd uploadEnd = UploadEnd::AfterAPause);
+             Hooks hooks, UploadEnd uploadEnd = UploadEnd::AfterAPause,
+             std::chrono::seconds mostQuiet = std::chrono::hours(2));
   TwoWayCopy(const TwoWayCopy&) = delete;
 
  private:
@@ -44,6 +46,7 @@ class TwoWayCopy {
   const std::unique_ptr<net::Stream> relay_;
   const Hooks hooks_;
   const UploadEnd uploadEnd_;
+  const std::chrono::seconds mostQuiet_;
   Count uploaded_;
   Count downloaded_;
   bool uploadEnded_ = false;

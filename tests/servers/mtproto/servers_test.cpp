@@ -8,9 +8,10 @@
 
 #include "base/text.h"
 #include "net/listen_trial.h"
+#include "servers/mtproto/proxy/serve.h"
+#include "servers/mtproto/proxy/telegram_fixture.h"
 #include "servers/serving.h"
-#include "support/http_client.h"
-#include "support/small_server.h"
+#include "support/own_command.h"
 #include "support/standin_mtg.h"
 #include "support/temporary_folder.h"
 #include "support/warnings.h"
@@ -22,30 +23,32 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
+// Stands in for the panel's executable.
+const test::OwnCommand serve(ServeCommand, [](const std::string& file) {
+  fmt::print(stderr, "{}\n", servers::mtproto::Serve(file).Text);
+  return 1;
+});
+
 Secret secretOf(const std::string& email, char digit) {
   return {.Email = email, .Text = test::MtgSecret(digit), .TrafficID = digit - '0'};
 }
 
 class MtprotoServersTest : public testing::Test {
  protected:
-  MtprotoServersTest() {
-    test::InstallMtg(bin);
+  void SetUp() override {
+    if (::geteuid() != 0) GTEST_SKIP() << "needs root, to make a network";
+    telegram.emplace();
     test::NewWarnings();
   }
 
-  using App = std::unique_ptr<test::Line>;
+  using App = std::unique_ptr<test::TelegramApp>;
 
   App connect(char digit) const {
-    auto app = std::make_unique<test::Line>(static_cast<std::uint16_t>(instance.Port));
-    app->Send(test::MtgSecret(digit) + "\n");
-    return app;
+    return std::make_unique<test::TelegramApp>(instance.Port, test::MtgSecret(digit));
   }
 
   // Returns what comes back for the text: less than it if the connection has ended.
-  static std::string say(const App& app, const std::string& text) {
-    app->Send(text);
-    return app->Read(text.size());
-  }
+  static std::string say(const App& app, const std::string& text) { return app->Say(text); }
 
   // "ann:5/5" for 5 bytes in each direction.
   std::vector<std::string> traffic() {
@@ -55,6 +58,7 @@ class MtprotoServersTest : public testing::Test {
     return sums;
   }
 
+  std::optional<test::DataCentres> telegram;
   test::TemporaryFolder folder;
   const std::string bin = folder / "bin";
   const Environment environment{{{"TOLVI_BIN_FOLDER", bin}}};
@@ -109,11 +113,12 @@ TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
 }
 
 TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
-  instance.Secrets[0].Quota = 10;
+  instance.Secrets[0].Quota = 15;
   ASSERT_TRUE(Serve(servers, instance));
   App ann = connect('1');
   EXPECT_EQ(say(ann, "12345"), "12345");
-  EXPECT_EQ(say(ann, "123456"), "");
+  say(ann, "12345");
+  EXPECT_EQ(say(ann, "1"), "");
   servers.ResetQuotas({"ben", "nobody", "ann"});
   ann = connect('1');
   EXPECT_EQ(say(ann, "12345"), "12345");
@@ -121,16 +126,22 @@ TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
   EXPECT_EQ(say(ann, "12345"), "12345");
 }
 
-TEST_F(MtprotoServersTest, AProcessThatEndedOrRejectsItsSecretsIsReplaced) {
-  test::InstallMtg(bin, "--rejects-updates");
+TEST_F(MtprotoServersTest, AProcessThatEndedIsReplaced) {
   ASSERT_TRUE(Serve(servers, instance));
-  instance.Secrets.pop_back();
-  ASSERT_TRUE(Serve(servers, instance));
-  EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("live secret update unavailable for inbound 1")));
   const std::vector<int> processes = test::MtgProcesses(bin);
   ASSERT_EQ(processes.size(), 1);
   ::kill(processes[0], SIGKILL);
   while (say(connect('1'), "hello") != "hello") ServeOnly(servers, std::vector{instance});
+  EXPECT_NE(test::MtgProcesses(bin), processes);
+}
+
+TEST_F(MtprotoServersTest, TheOperatorsProgramIsPreferredAndReplacedIfItRejectsItsSecrets) {
+  test::InstallMtg(bin, "--rejects-updates");
+  ASSERT_TRUE(Serve(servers, instance));
+  const std::vector<int> processes = test::MtgProcesses(bin);
+  instance.Secrets.pop_back();
+  ASSERT_TRUE(Serve(servers, instance));
+  EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("live secret update unavailable for inbound 1")));
   EXPECT_NE(test::MtgProcesses(bin), processes);
 }
 
@@ -144,8 +155,6 @@ TEST_F(MtprotoServersTest, TheLogSaysOnceWhyAnInboundIsNotServed) {
   instance.Port = taken.Port();
   EXPECT_THAT(reasonFor(instance),
               testing::ContainsRegex("^[^\n]*inbound 1: mtg has ended: .*in use[^\n]*$"));
-  std::filesystem::remove_all(bin);
-  EXPECT_THAT(reasonFor(instance), testing::ContainsRegex("^[^\n]*inbound 1: there is no program /[^\n]*$"));
 }
 
 TEST_F(MtprotoServersTest, SecretsStandOnlyInTheFileWhileItIsUsed) {

@@ -244,6 +244,7 @@ const access = (known: Known): BulkForm => ({
     {
       key: 'adTag',
       label: 'client.adTag',
+      hint: 'mtproto.noEffect',
       type: 'code',
       when: () => known.inbounds.some(({ protocol }) => protocol === 'mtproto'),
     },

@@ -171,8 +171,8 @@ export const protocols: Record<string, Protocol> = {
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
     ],
     rare: [
-      { key: 'publicIpv4', label: 'mtproto.ipv4', hint: 'mtproto.ipHint', type: 'code', half: true },
-      { key: 'publicIpv6', label: 'mtproto.ipv6', type: 'code', half: true },
+      { key: 'publicIpv4', label: 'mtproto.ipv4', hint: 'mtproto.noEffect', type: 'code', half: true },
+      { key: 'publicIpv6', label: 'mtproto.ipv6', hint: 'mtproto.noEffect', type: 'code', half: true },
       {
         key: 'preferIp',
         label: 'mtproto.prefer',

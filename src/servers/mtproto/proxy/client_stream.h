@@ -1,0 +1,51 @@
+// The connection of a client after the handshake, as a stream of what its records carry; net/io/stream.h has
+// the contract.
+#pragma once
+
+#include <optional>
+
+#include "net/io/callback.h"
+#include "net/io/stream.h"
+#include "servers/mtproto/proxy/cipher.h"
+#include "servers/mtproto/proxy/records.h"
+
+namespace servers::mtproto {
+
+class ClientStream final : public net::Stream {
+ public:
+  // Sends the answer to the client's hello first.
+  ClientStream(std::unique_ptr<net::Stream> connection, std::string answer);
+
+  // Hands out what the client sends from here on as it is to reach the data centre: without the cipher of the
+  // one, and with that of the other.
+  void Recode(Cipher fromClient, Cipher toCentre);
+
+  void OnChange(std::function<void()> changed) override { changed_ = net::Callback(std::move(changed)); }
+  std::string_view Peek() override;
+  void Consume(std::size_t count) override;
+  bool AtEnd() const override { return received_.empty() && connection_->AtEnd(); }
+  std::size_t Write(std::string_view bytes) override;
+  void CloseWrite() override;
+  std::optional<Error> Failure() const override { return failure_ ? failure_ : connection_->Failure(); }
+
+ private:
+  struct Ciphers {
+    Cipher FromClient;
+    Cipher ToCentre;
+  };
+
+  void recode();
+  void flush();
+
+  const std::unique_ptr<net::Stream> connection_;
+  net::Callback changed_;
+  RecordReader reader_;
+  std::optional<Ciphers> ciphers_;
+  std::string received_;
+  std::size_t consumed_ = 0;  // of what was received
+  std::string unsent_;  // the rest of records that have begun to leave
+  bool closesWrite_ = false;
+  std::optional<Error> failure_;
+};
+
+}  // namespace servers::mtproto

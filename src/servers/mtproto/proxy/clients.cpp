@@ -1,0 +1,123 @@
+#include "servers/mtproto/proxy/clients.h"
+
+#include <algorithm>
+
+namespace servers::mtproto {
+namespace {
+
+constexpr std::size_t mostNetworks = 4;  // of one client
+constexpr std::size_t mostTriedAtOnce = 16;
+
+bool isSame(const ClientTerms& a, const ClientTerms& b) { return a.Key == b.Key && a.Domain == b.Domain; }
+
+}  // namespace
+
+bool Client::MayConnect(UnixMs now) const {
+  return IsListed && (Terms.Quota == 0 || Used < Terms.Quota) && (Terms.Expires == 0 || now < Terms.Expires);
+}
+
+Recognized Recognize(const Hello& hello, std::span<const ClientPtr> candidates) {
+  for (const ClientPtr& client : candidates)
+    if (const auto madeAt = hello.MadeWith(client->Key)) return {client, *madeAt};
+  return {};
+}
+
+void Clients::Set(const ClientList& list) {
+  for (auto client = clients_.begin(); client != clients_.end();) {
+    const auto terms = list.find(client->first);
+    if (terms != list.end() && isSame(terms->second, client->second->Terms)) {
+      ++client;
+      continue;
+    }
+    remove(*client->second);
+    client = clients_.erase(client);
+  }
+  for (const auto& [name, terms] : list) {
+    if (Client* const known = Find(name)) known->Terms = terms;
+    else add(name, terms);
+  }
+}
+
+Client* Clients::Find(const std::string& name) const {
+  const auto found = clients_.find(name);
+  return found == clients_.end() ? nullptr : found->second.get();
+}
+
+void Clients::add(const std::string& name, const ClientTerms& terms) {
+  ClientPtr client(new Client{.Name = name, .Key = SecretKey(terms.Key), .Terms = terms});
+  std::list<ClientPtr>& others = domains_[terms.Domain];
+  client->Place = others.insert(others.end(), client);
+  clients_.emplace(name, std::move(client));
+}
+
+void Clients::remove(Client& client) {
+  client.IsListed = false;
+  for (const net::Ip& network : client.Networks) leave(client, network);
+  const auto domain = domains_.find(client.Terms.Domain);
+  domain->second.erase(client.Place);
+  if (domain->second.empty()) domains_.erase(domain);
+}
+
+void Clients::leave(Client& client, const net::Ip& network) {
+  const auto known = networks_.find(network);
+  std::erase_if(known->second, [&](const ClientPtr& other) { return other.get() == &client; });
+  if (known->second.empty()) networks_.erase(known);
+}
+
+std::vector<ClientPtr> Clients::LatelyFrom(const net::Ip& address, const std::string& domain) const {
+  std::vector<ClientPtr> few;
+  const auto known = networks_.find(address.Network());
+  if (known == networks_.end()) return few;
+  for (const ClientPtr& client : known->second) {
+    if (client->Terms.Domain == domain) few.push_back(client);
+    if (few.size() == mostTriedAtOnce) break;
+  }
+  return few;
+}
+
+std::vector<ClientPtr> Clients::With(const std::string& domain) const {
+  const auto known = domains_.find(domain);
+  if (known == domains_.end()) return {};
+  return {known->second.begin(), known->second.end()};
+}
+
+void Clients::Welcome(const ClientPtr& client, const net::Ip& address) {
+  std::list<ClientPtr>& others = domains_.at(client->Terms.Domain);
+  others.splice(others.begin(), others, client->Place);
+
+  const net::Ip network = address.Network();
+  std::vector<ClientPtr>& here = networks_[network];
+  const auto place = std::ranges::find(here, client);
+  if (place != here.end()) {
+    std::rotate(here.begin(), place, place + 1);
+    return;
+  }
+  here.insert(here.begin(), client);
+  client->Networks.push_back(network);
+  if (client->Networks.size() <= mostNetworks) return;
+  leave(*client, client->Networks.front());
+  client->Networks.erase(client->Networks.begin());
+}
+
+std::string Clients::MainDomain() const {
+  const auto most =
+      std::ranges::max_element(domains_, {}, [](const auto& domain) { return domain.second.size(); });
+  return most == domains_.end() ? "" : most->first;
+}
+
+std::vector<std::string> Clients::Domains() const {
+  std::vector<std::string> names;
+  for (const auto& [name, clients] : domains_) names.push_back(name);
+  return names;
+}
+
+UnixMs Clients::NextExpiry(UnixMs now) const {
+  UnixMs next = 0;
+  for (const auto& [name, client] : clients_) {
+    const UnixMs expires = client->Terms.Expires;
+    if (expires > now && (next == 0 || expires < next)) next = expires;
+  }
+  return next;
+}
+
+}  // namespace servers::mtproto

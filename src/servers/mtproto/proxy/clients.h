@@ -1,0 +1,82 @@
+// The clients of a proxy: whose secret a hello was made with, what each has transferred, and whether it may
+// go on. It belongs to the thread of the proxy's loop, and only their keys may be read elsewhere.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <span>
+#include <unordered_map>
+
+#include "servers/mtproto/proxy/config.h"
+#include "servers/mtproto/proxy/hello.h"
+
+namespace servers::mtproto {
+
+struct Client {
+  const std::string Name;
+  const SecretKey Key;
+  ClientTerms Terms;
+
+  bool IsListed = true;  // until its name or its secret goes away
+  std::int64_t Connections = 0;
+  std::int64_t BytesIn = 0;  // that it has sent
+  std::int64_t BytesOut = 0;
+  std::int64_t Used = 0;  // of its quota
+
+  std::vector<net::Ip> Networks;  // that it came from lately
+  std::list<std::shared_ptr<Client>>::iterator Place;  // among those with its domain
+
+  bool MayConnect(UnixMs now) const;
+};
+
+using ClientPtr = std::shared_ptr<Client>;
+
+struct Recognized {
+  ClientPtr Client;
+  UnixMs MadeAt = 0;  // when the hello was made, by the client's clock
+};
+
+// Returns the client whose key made the hello, or none.
+Recognized Recognize(const Hello& hello, std::span<const ClientPtr> candidates);
+
+class Clients {
+ public:
+  explicit Clients(const ClientList& list) { Set(list); }
+
+  // Clients with the same name and secret keep their counters. The others are new.
+  void Set(const ClientList& list);
+
+  // Returns null if there is no such client.
+  Client* Find(const std::string& name) const;
+
+  const std::map<std::string, ClientPtr>& All() const { return clients_; }
+
+  // Returns the few that came from this network last, and the one whose domain it is.
+  std::vector<ClientPtr> LatelyFrom(const net::Ip& address, const std::string& domain) const;
+
+  // Returns all with this domain, the one that came last first.
+  std::vector<ClientPtr> With(const std::string& domain) const;
+
+  // Notes that the client has come from there.
+  void Welcome(const ClientPtr& client, const net::Ip& address);
+
+  // Returns the domain that most clients have, or "" without clients.
+  std::string MainDomain() const;
+
+  std::vector<std::string> Domains() const;
+  bool HasDomain(const std::string& domain) const { return domains_.contains(domain); }
+
+  // Returns the next moment at which a client's time is over, or 0 if there is none.
+  UnixMs NextExpiry(UnixMs now) const;
+
+ private:
+  void add(const std::string& name, const ClientTerms& terms);
+  void remove(Client& client);
+  void leave(Client& client, const net::Ip& network);
+
+  std::map<std::string, ClientPtr> clients_;  // by name
+  std::map<std::string, std::list<ClientPtr>> domains_;  // the one that came last first
+  std::unordered_map<net::Ip, std::vector<ClientPtr>> networks_;  // likewise
+};
+
+}  // namespace servers::mtproto

@@ -1,0 +1,186 @@
+#include "servers/mtproto/proxy/proxy.h"
+
+#include <sys/resource.h>
+
+#include "base/logger.h"
+#include "net/io/tcp_listener.h"
+#include "servers/mtproto/proxy/visit.h"
+
+namespace servers::mtproto {
+namespace {
+
+// At most so long until the next look at whose time is over, in case the clock is set.
+constexpr std::chrono::milliseconds longestReview = std::chrono::hours(1);
+
+// Strangers must leave enough descriptors to clients; each takes two.
+std::size_t mostStrangers() {
+  rlimit limit{};
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  return std::max<std::size_t>(limit.rlim_cur / 8, 16);
+}
+
+constexpr RelayTexts texts{
+    .Dialling = "dial {}",
+    .Awaiting = "read {}",
+    .BadVersion = "unexpected SOCKS version {}",
+    .BadMethod = "unsupported auth method {}",
+    .LoginRefused = "auth rejected (code {})",
+    .RequestRefused = "request rejected (code {})",
+    .BadAddressType = "unsupported SOCKS5 address type {}",
+};
+
+}  // namespace
+
+// All but the loop belongs to the loop's thread.
+struct Proxy::Parts {
+  Parts(const Config& config, Clock now)
+      : Settings(config),
+        Now(std::move(now)),
+        Upstream{.Address = config.Upstream.value_or(net::Endpoint()), .Texts = texts},
+        Clients(config.Clients),
+        Pending(config.MaxPendingPerIP) {}
+
+  using Visits = std::list<std::unique_ptr<Visit>>;
+
+  Result<void> Begin();
+  void Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote);
+  void MoveToStrangers(Visits::iterator visit);
+  Site* SiteOf(const std::string& domain);
+  void FollowClients();
+  void EndUnwelcome();
+  void End();
+
+  const Config Settings;
+  const Clock Now;
+  const Relay Upstream;
+  mtproto::Clients Clients;
+  mtproto::Replays Replays;
+  PendingHandshakes Pending;
+  std::int64_t Served = 0;
+  std::unique_ptr<mtproto::Finder> Finder;
+  std::map<std::string, std::unique_ptr<Site>> Sites;  // by domain
+  Visits Open;
+  Visits Strangers;  // that are led to a site, the oldest first
+  const std::size_t MostStrangers = mostStrangers();
+  std::unique_ptr<net::Timer> Review;  // ends those who may not go on
+  std::unique_ptr<net::TcpListener> Listener;
+  std::unique_ptr<net::Loop> Loop;
+};
+
+Result<void> Proxy::Parts::Begin() {
+  Finder = TRY(mtproto::Finder::Start(*Loop, Clients));
+  Review = std::make_unique<net::Timer>(*Loop, [this] { EndUnwelcome(); });
+  Listener = TRY(net::TcpListener::Open(*Loop, Settings.BindTo, [this](auto connection, const auto& remote) {
+    Accept(std::move(connection), remote);
+  }));
+  FollowClients();
+  return {};
+}
+
+void Proxy::Parts::Accept(std::unique_ptr<net::Stream> connection, const net::Endpoint& remote) {
+  const auto place = Open.emplace(Open.end());
+  *place = std::make_unique<Visit>(
+      Visit::Sources{
+          .Loop = *Loop,
+          .Settings = Settings,
+          .Clients = Clients,
+          .Finder = *Finder,
+          .Replays = Replays,
+          .Pending = Pending,
+          .Upstream = Settings.Upstream ? &Upstream : nullptr,
+          .Served = Served,
+          .SiteOf = [this](const std::string& domain) { return SiteOf(domain); },
+          .Now = Now,
+      },
+      std::move(connection), net::Path{.Local = Listener->Local(), .Remote = remote},
+      Visit::Hooks{
+          .LedAway = [this, place] { MoveToStrangers(place); },
+          .UsedUp = [this] { Review->SetAt({}); },
+          .Ended = [this, place] { ((*place)->IsStranger() ? Strangers : Open).erase(place); },
+      });
+}
+
+void Proxy::Parts::MoveToStrangers(Visits::iterator visit) {
+  Strangers.splice(Strangers.end(), Open, visit);
+  if (Strangers.size() > MostStrangers) Strangers.pop_front();
+}
+
+Site* Proxy::Parts::SiteOf(const std::string& domain) {
+  auto site = Sites.find(domain);
+  if (site == Sites.end()) site = Sites.find(Clients.MainDomain());
+  return site == Sites.end() ? nullptr : site->second.get();
+}
+
+void Proxy::Parts::FollowClients() {
+  std::erase_if(Sites, [&](const auto& site) { return !Clients.HasDomain(site.first); });
+  for (const std::string& domain : Clients.Domains()) {
+    std::unique_ptr<Site>& site = Sites[domain];
+    if (!site) site = std::make_unique<Site>(*Loop, domain, Settings.DomainFronting, Settings.Addresses);
+  }
+  EndUnwelcome();
+}
+
+void Proxy::Parts::EndUnwelcome() {
+  Open.remove_if([](const auto& visit) { return visit->IsOver(); });
+  const UnixMs now = Now();
+  const UnixMs next = Clients.NextExpiry(now);
+  if (next == 0) return;
+  const auto time = std::min<std::chrono::milliseconds>(std::chrono::milliseconds(next - now), longestReview);
+  Review->SetAt(std::chrono::steady_clock::now() + time);
+}
+
+void Proxy::Parts::End() {
+  Listener.reset();
+  Open.clear();
+  Strangers.clear();
+  Sites.clear();
+  Finder.reset();
+  Review.reset();
+}
+
+Proxy::Proxy(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
+
+Proxy::~Proxy() {
+  parts_->Loop->Call([this] { parts_->End(); });
+  parts_->Loop.reset();
+}
+
+Result<std::unique_ptr<Proxy>> Proxy::Start(const Config& config, Clock now) {
+  auto parts = std::make_unique<Parts>(config, std::move(now));
+  parts->Loop = TRY(net::Loop::Start("mtproto"));
+  std::unique_ptr<Proxy> proxy(new Proxy(std::move(parts)));
+  Result<void> begun;
+  proxy->parts_->Loop->Call([&] { begun = proxy->parts_->Begin(); });
+  TRY(begun);
+  return proxy;
+}
+
+net::Endpoint Proxy::Local() const { return parts_->Listener->Local(); }
+
+void Proxy::SetClients(const ClientList& list) {
+  parts_->Loop->Call([&] {
+    parts_->Clients.Set(list);
+    parts_->FollowClients();
+  });
+}
+
+std::map<std::string, Usage> Proxy::CurrentUsage() {
+  std::map<std::string, Usage> usage;
+  parts_->Loop->Call([&] {
+    for (const auto& [name, client] : parts_->Clients.All())
+      usage.emplace_hint(usage.end(), name, Usage{client->Connections, client->BytesIn, client->BytesOut});
+  });
+  return usage;
+}
+
+bool Proxy::ResetQuota(const std::string& name) {
+  bool isKnown = false;
+  parts_->Loop->Call([&] {
+    Client* const client = parts_->Clients.Find(name);
+    isKnown = client != nullptr;
+    if (client) client->Used = 0;
+  });
+  return isKnown;
+}
+
+}  // namespace servers::mtproto

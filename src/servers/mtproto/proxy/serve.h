@@ -1,0 +1,12 @@
+// The process that serves one MTProto inbound: a proxy, and the API on loopback with which the panel changes
+// and reads it.
+#pragma once
+
+#include "base/result.h"
+
+namespace servers::mtproto {
+
+// Serves as the configuration file says, until the process is killed. Returns why it can't.
+Error Serve(const std::string& configFile);
+
+}  // namespace servers::mtproto
