@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include "base/logger.h"
@@ -17,6 +18,14 @@ constexpr std::chrono::seconds rest(1);
 
 bool setOption(const Descriptor& socket, int level, int name, int value) {
   return setsockopt(socket.Get(), level, name, &value, sizeof value) == 0;
+}
+
+// Notices within three minutes that a peer has left the network without a word.
+void keepAlive(const Descriptor& socket) {
+  setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+  setOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+  setOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, 30);
+  setOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 4);
 }
 
 // Errors of one connection that broke off before it was accepted. All others last, such as a lack of
@@ -34,7 +43,10 @@ Result<std::unique_ptr<TcpListener>> TcpListener::Open(Loop& loop, const Endpoin
   Descriptor socket(::socket(address.Any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket && errno == EAFNOSUPPORT && local.Ip == Ip{})
     return Open(loop, {Ip::FromBytes({"\0\0\0\0", 4}), local.Port}, std::move(accepted));
-  if (socket) AvoidPacing(socket, local.Ip);  // accepted connections inherit it
+  if (socket) {  // accepted connections inherit these
+    AvoidPacing(socket, local.Ip);
+    keepAlive(socket);
+  }
   if (!socket || !setOption(socket, SOL_SOCKET, SO_REUSEADDR, 1) ||
       (!local.Ip.IsV4() && !setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 0)) ||
       bind(socket.Get(), &address.Any, size) != 0 || listen(socket.Get(), SOMAXCONN) != 0 ||

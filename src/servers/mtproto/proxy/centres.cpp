@@ -41,9 +41,10 @@ constexpr Centre centres[] = {
 std::vector<net::Endpoint> InOrder(std::vector<net::Endpoint> addresses, AddressChoice choice) {
   const bool beginsWithV4 = choice == AddressChoice::PreferIPv4 || choice == AddressChoice::OnlyIPv4;
   const bool takesBoth = choice == AddressChoice::PreferIPv4 || choice == AddressChoice::PreferIPv6;
-  const auto others = std::ranges::stable_partition(
-      addresses, [&](const net::Endpoint& address) { return address.Ip.IsV4() == beginsWithV4; });
-  if (!takesBoth) addresses.erase(others.begin(), others.end());
+  const auto others =
+      std::stable_partition(addresses.begin(), addresses.end(),
+                            [&](const net::Endpoint& address) { return address.Ip.IsV4() == beginsWithV4; });
+  if (!takesBoth) addresses.erase(others, addresses.end());
   return addresses;
 }
 

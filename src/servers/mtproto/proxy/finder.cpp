@@ -6,7 +6,7 @@ namespace servers::mtproto {
 namespace {
 
 constexpr int lowPriority = 10;  // a tenth of what the proxy's loop gets, if both want the same processor
-constexpr std::size_t mostWaiting = 256;
+constexpr std::size_t mostWaiting = 1000;  // after a restart all clients come at once
 
 // Behind the address of a provider there may be many clients.
 constexpr net::HandshakeRates rates{

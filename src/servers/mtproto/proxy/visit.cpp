@@ -42,8 +42,11 @@ Visit::Visit(const Sources& sources, std::unique_ptr<net::Stream> connection, co
       timer_(sources.Loop, [this] { (this->*next_)(); }) {
   connection_->OnChange([this] { receive(); });
   wait(helloPatience, &Visit::leadAway);
-  if (!needsProxyHeader_) place_ = sources_.Pending.Enter(path_.Remote.Ip);
-  if (!needsProxyHeader_ && !place_) wait(0s, &Visit::end);
+  if (needsProxyHeader_) return;
+  place_ = sources_.Pending.Enter(path_.Remote.Ip);
+  if (place_) return;
+  connection_->OnChange({});
+  wait(0s, &Visit::end);
 }
 
 Visit::~Visit() {
