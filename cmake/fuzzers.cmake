@@ -29,6 +29,17 @@ fuzzer(tuic_commands servers/tuic/wire.cpp servers/tuic/reassembler.cpp ${addres
 fuzzer(socks_visits servers/relay/socks_server.cpp ${addresses})
 fuzzer(dns_replies servers/amneziawg/dns_message.cpp ${addresses})
 
+set(proxy servers/mtproto/proxy)
+set(hashes ${addresses} base/encoding.cpp base/hash.cpp)
+fuzzer(mtproto_hellos ${proxy}/hello.cpp ${proxy}/records.cpp ${proxy}/secret_key.cpp ${hashes})
+fuzzer(mtproto_records ${proxy}/records.cpp ${addresses})
+fuzzer(mtproto_headers ${proxy}/header.cpp ${proxy}/cipher.cpp ${proxy}/secret_key.cpp ${proxy}/centres.cpp ${hashes})
+fuzzer(mtproto_configs ${proxy}/config.cpp ${proxy}/toml.cpp base/json.cpp base/unicode.cpp ${hashes})
+foreach(reader hellos headers configs)
+  target_link_libraries(fuzz_mtproto_${reader} PRIVATE OpenSSL::Crypto crypt)
+endforeach()
+fuzzer(proxy_headers ${proxy}/proxy_protocol.cpp ${addresses})
+
 function(sources_of folder result)
   file(GLOB_RECURSE found RELATIVE ${CMAKE_SOURCE_DIR}/src src/${folder}/*.cpp)
   set(${result} ${found} PARENT_SCOPE)

@@ -9,6 +9,7 @@ class Script {
  public:
   explicit Script(std::string_view rest) : rest_(rest) {}
 
+  std::string_view Rest() const { return rest_; }
   bool IsOver() const { return rest_.empty(); }
   std::uint8_t Byte() { return IsOver() ? 0 : static_cast<std::uint8_t>(Bytes(1)[0]); }
   std::string_view Bytes(std::size_t count) {

@@ -429,7 +429,8 @@ TEST_P(InboundsTest, OfMtprotoKeepAWayIntoTheCoreOfTheirOwn) {
   };
   EXPECT_EQ(portOf(with(R"({"routeThroughXray":true,"routeXrayPort":0})")), 5000);
   EXPECT_EQ(with(R"({"routeXrayPort":5000,"outboundTag":"t"})").Settings.Text, "{}");
-  EXPECT_FALSE(edited(first.Id, [](Inbound& inbound) { inbound.Settings = {R"({"routeXrayPort":1e300})"}; }));
+  for (const char* refused : {R"({"routeXrayPort":1e300})", R"({"fakeTlsDomain":"a.b"})"})
+    EXPECT_FALSE(edited(first.Id, [&](Inbound& inbound) { inbound.Settings = {refused}; })) << refused;
   Restarts();
   EXPECT_EQ(with("{ }").Settings.Text, "{ }");
   Router.Answer = [](const auto&) { return Fail("broken"); };

@@ -95,7 +95,8 @@ Result<std::optional<ReceivedHello>> ReadHello(std::string_view bytes) {
     rest = reader.Rest();
   }
   if (message.size() > messageSize(message)) return Fail("more than a hello");
-  return ReceivedHello{TRY(readMessage(message)), bytes.size() - rest.size()};
+  Hello hello = TRY(readMessage(message));
+  return ReceivedHello{std::move(hello), bytes.size() - rest.size()};
 }
 
 std::string AnswerTo(const Hello& hello, const SecretKey& key, const AnswerParts& parts) {

@@ -16,7 +16,8 @@ constexpr std::size_t longestBinary = 4096;  // with extensions, which are skipp
 Result<net::Endpoint> endpointOf(std::string_view address, std::string_view port) {
   const auto number = ParseInteger(port);
   if (!number || *number < 0 || *number > 65'535) return Fail("PROXY header: no port");
-  return net::Endpoint{TRY(net::Ip::Parse(address)), static_cast<std::uint16_t>(*number)};
+  const net::Ip ip = TRY(net::Ip::Parse(address));
+  return net::Endpoint{ip, static_cast<std::uint16_t>(*number)};
 }
 
 Result<std::optional<ProxyHeader>> readLine(std::string_view bytes) {
@@ -29,8 +30,9 @@ Result<std::optional<ProxyHeader>> readLine(std::string_view bytes) {
   ProxyHeader header{.Size = end + 2};
   if (words[1] == "UNKNOWN") return header;
   if (words.size() != 6 || !words[1].starts_with("TCP")) return Fail("PROXY header: unknown form");
-  header.Visit = {.Local = TRY(endpointOf(words[3], words[5])),
-                  .Remote = TRY(endpointOf(words[2], words[4]))};
+  const net::Endpoint visitor = TRY(endpointOf(words[2], words[4]));
+  const net::Endpoint server = TRY(endpointOf(words[3], words[5]));
+  header.Visit = {.Local = server, .Remote = visitor};
   return header;
 }
 

@@ -52,7 +52,8 @@ Result<TomlEntry> readEntry(std::string_view line, Path path) {
   TRY(takePath(line, path));
   const std::string value = Trim(line);
   if (!value.starts_with('=')) return Fail("a value is missing");
-  return TomlEntry{.Path = std::move(path), .Value = TRY(ParseJson(Trim(std::string_view(value).substr(1))))};
+  json::value read = TRY(ParseJson(Trim(std::string_view(value).substr(1))));
+  return TomlEntry{.Path = std::move(path), .Value = std::move(read)};
 }
 
 }  // namespace
