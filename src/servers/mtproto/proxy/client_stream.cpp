@@ -48,9 +48,12 @@ std::size_t ClientStream::Write(std::string_view bytes) {
   records.clear();
   AppendRecords(records, bytes);
   const std::size_t sent = connection_->Write(records);
-  if (sent == 0) return 0;
-  unsent_ = records.substr(sent);
-  return bytes.size();
+  if (sent == records.size()) return bytes.size();
+  // What has begun must follow whole, and the rest can wait where it is.
+  constexpr std::size_t longest = RecordHeaderSize + LongestRecord;
+  const std::size_t begun = (sent + longest - 1) / longest;
+  unsent_ = records.substr(sent, begun * longest - sent);
+  return std::min(begun * LongestRecord, bytes.size());
 }
 
 void ClientStream::flush() {

@@ -5,7 +5,6 @@
 namespace servers::mtproto {
 namespace {
 
-constexpr std::size_t headerSize = 5;
 constexpr std::size_t longestEncrypted = LongestRecord + 256;
 
 }  // namespace
@@ -28,7 +27,7 @@ void AppendRecords(std::string& records, std::string_view bytes) {
 
 Result<void> RecordReader::Read(std::string_view bytes, std::string& data) {
   while (!bytes.empty()) {
-    std::string_view part = bytes.substr(0, left_ > 0 ? left_ : headerSize - header_.size());
+    std::string_view part = bytes.substr(0, left_ > 0 ? left_ : RecordHeaderSize - header_.size());
     bytes.remove_prefix(part.size());
     if (left_ > 0) {
       if (!isSkipped_) data += part;
@@ -36,7 +35,7 @@ Result<void> RecordReader::Read(std::string_view bytes, std::string& data) {
       continue;
     }
     header_ += part;
-    if (header_.size() == headerSize) TRY(beginRecord());
+    if (header_.size() == RecordHeaderSize) TRY(beginRecord());
   }
   return {};
 }

@@ -20,6 +20,7 @@ inline constexpr std::string_view ChangeOfCipher{"\x14\x03\x03\x00\x01\x01", 6};
 // The most bytes in a record that we send.
 inline constexpr std::size_t LongestRecord = 16'384;
 
+inline constexpr std::size_t RecordHeaderSize = 5;
 std::string RecordHeader(RecordType type, std::uint16_t version, std::size_t length);
 
 // Appends the bytes in records of data.
