@@ -47,10 +47,14 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   return response;
 }
 
+// What a master pushes of an inbound with 50,000 clients, and more.
+constexpr std::size_t longestBody = 256 << 20;
+
 web::Response serve(const Services& panel, const Route& route, web::Request& request) {
   const std::optional<Scope> caller = Authenticate(panel, request);
   if (!caller) return refuseStranger(panel, request);
   if (!MayCall(*caller, route, request.Method)) return refuseScope();
+  request.LongestBody = longestBody;
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);

@@ -108,8 +108,13 @@ Result<std::string> Base64DecodeAny(std::string_view text) {
 std::string UrlEncode(std::string_view text) {
   std::string result;
   for (const char c : text) {
-    if (isUnreserved(c)) result += c;
-    else fmt::format_to(std::back_inserter(result), "%{:02X}", static_cast<unsigned char>(c));
+    if (isUnreserved(c)) {
+      result += c;
+      continue;
+    }
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    const auto byte = static_cast<unsigned char>(c);
+    result += {'%', digits[byte >> 4], digits[byte & 15]};
   }
   return result;
 }

@@ -71,14 +71,14 @@ std::string_view Request::Cookie(std::string_view name) const {
 
 Error BodyTooLong() { return FailAs(TooLong, "http: request body too large").value(); }
 
-Result<void> Request::ReadBody(std::size_t limit) {
-  while (Incoming && !BodyFault && Body.size() <= limit) {
+Result<void> Request::ReadBody() {
+  while (Incoming && !BodyFault && Body.size() <= LongestBody) {
     auto piece = Incoming->ReadSome();
     if (!piece) BodyFault = std::move(piece).error();
     else if (piece->empty()) Incoming = nullptr;
     else Body += *piece;
   }
-  if (Body.size() > limit) BodyFault = BodyTooLong();
+  if (Body.size() > LongestBody) BodyFault = BodyTooLong();
   if (BodyFault) return tl::unexpected(*BodyFault);
   return {};
 }

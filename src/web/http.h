@@ -43,8 +43,6 @@ struct Session {
 };
 
 struct Request {
-  static constexpr std::size_t LongestBody = 10 << 20;
-
   std::string Method;
   std::string Target;  // as sent: path and query
   std::vector<Header> Headers;
@@ -59,6 +57,7 @@ struct Request {
   std::string Body;  // complete only after ReadBody
   std::shared_ptr<BodyReader> Incoming;  // the rest of the body; null if nothing is left to read
   std::optional<Error> BodyFault;  // set once reading the body has failed
+  std::size_t LongestBody = 10 << 20;  // that ReadBody accepts
   Context Caller;  // ends when the client disconnects or the server abandons the request
 
   // Ends like Caller, but also as soon as the server is to stop. For waits on other machines.
@@ -84,9 +83,9 @@ struct Request {
   // Returns "" if there is no such cookie.
   std::string_view Cookie(std::string_view name) const;
 
-  // Reads the whole body into Body. Fails with TooLong if it exceeds `limit`. After a failure, all further
-  // reads fail.
-  Result<void> ReadBody(std::size_t limit = LongestBody);
+  // Reads the whole body into Body. Fails with TooLong if it exceeds LongestBody. After a failure, all
+  // further reads fail.
+  Result<void> ReadBody();
 
   // Streams a body of any length: returns the next piece, or "" at the end. Drains Body first.
   Result<std::string> ReadSome();

@@ -12,7 +12,6 @@ namespace web {
 namespace {
 
 constexpr std::size_t worthPacking = 1 << 10;
-constexpr std::size_t longestUnpacked = 8 << 20;
 
 bool isText(std::string_view type) {
   type = type.substr(0, type.find(';'));
@@ -27,23 +26,29 @@ bool isDownload(const Response& response) {
   });
 }
 
-// Returns the HTTP status to refuse the request with, or 0 to accept it.
-int unpack(Request& request) {
+// The other panel quotes the reason to its operator.
+Response refusal(int status, const Error& reason) {
+  return {.Status = status, .ContentType = "text/plain; charset=utf-8", .Body = reason.Text};
+}
+
+// Returns the answer to refuse the request with, or nullopt to accept it.
+std::optional<Response> unpack(Request& request) {
   const std::string encoding = Trim(request.GetHeader("Content-Encoding"));
   const std::string digest = Trim(request.GetHeader("X-Config-Sha256"));
-  if (digest.empty() && encoding != "zstd") return 0;
-  if (!encoding.empty() && encoding != "zstd") return 415;
-  if (!request.ReadBody()) return 400;
+  if (digest.empty() && encoding != "zstd") return {};
+  if (!encoding.empty() && encoding != "zstd") return Bare(415);
+  if (const auto read = request.ReadBody(); !read) return refusal(400, read.error());
   if (encoding == "zstd") {
-    auto body = Decompress(request.Body, longestUnpacked);
-    if (!body) return 400;
+    auto body = Decompress(request.Body, request.LongestBody);
+    if (!body) return refusal(400, body.error());
     request.Body = *std::move(body);
     std::erase_if(request.Headers, [](const Header& header) {
       return EqualIgnoringCase(header.Name, "Content-Encoding") ||
              EqualIgnoringCase(header.Name, "Content-Length");
     });
   }
-  return digest.empty() || EqualInConstantTime(digest, Sha256Hex(request.Body)) ? 0 : 400;
+  if (digest.empty() || EqualInConstantTime(digest, Sha256Hex(request.Body))) return {};
+  return refusal(400, {"the request was changed on its way"});
 }
 
 }  // namespace
@@ -107,9 +112,9 @@ Response CompressAnswers(Request& request, const Handler& next) {
 }
 
 Response UnpackBody(Request& request, const Handler& next) {
-  const int refusal = unpack(request);
-  Response response = refusal ? Bare(refusal) : next(request);
-  response.Headers.push_back({"X-kor-Node-Caps", "zstd,awg-kernel"});
+  std::optional<Response> refused = unpack(request);
+  Response response = refused ? *std::move(refused) : next(request);
+  response.Headers.push_back({"X-kor-Node-Caps", "zstd,awg-kernel,delta"});
   return response;
 }
 

@@ -4,6 +4,7 @@
 
 #include "nodes/setup.h"
 #include "nodes/sync/job.h"
+#include "web/changing_answers.h"
 #include "wiring/host.h"
 #include "wiring/runtime.h"
 #include "wiring/traffic.h"
@@ -24,6 +25,7 @@ struct Nodes {
   nodes::Merger Merger;
   nodes::NodeSync Sync;
   nodes::NodeTrafficSyncJob TrafficSyncJob;
+  web::ChangingAnswers Reports;  // that this panel gives as a node
 };
 
 }  // namespace wiring

@@ -30,7 +30,8 @@ class ServerTest : public testing::Test {
 };
 
 web::Response repeatBody(web::Request& request) {
-  const auto read = request.ReadBody(100'000);
+  request.LongestBody = 100'000;
+  const auto read = request.ReadBody();
   return {.Status = read ? 200 : 413, .Body = read ? request.Body : read.error().Text};
 }
 

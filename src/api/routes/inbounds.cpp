@@ -11,6 +11,7 @@
 #include "store/views/inbound_lists.h"
 #include "store/views/inbound_options.h"
 #include "wiring/changes.h"
+#include "wiring/nodes.h"
 #include "wiring/servers.h"
 #include "wiring/storage.h"
 #include "wiring/subscriptions.h"
@@ -44,7 +45,7 @@ Answer list(const Services& panel, web::Request& request) {
   web::Response response = Envelope(true, "", ToJson(inbounds));
   const auto id = store::DataId(panel.Storage.Database, panel.Storage.Writer);
   response.Headers.push_back({"X-kor-Data-Id", id.value_or("")});
-  return response;
+  return panel.Nodes.Reports.Shortened(request, std::move(response));
 }
 
 Answer listSlim(const Services& panel, web::Request& request) {

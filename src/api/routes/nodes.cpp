@@ -74,7 +74,7 @@ Answer inbounds(const Services& panel, web::Request& request) {
   const auto wanted = TRY(ReadBody<NodeMutationRequest>(request));
   const auto node = panel.Nodes.Registry.RuntimeNodeFromRequest(wanted.Id, wanted);
   if (!node) return Answer(node.error()).Saying(cantRead);
-  return TRY(panel.Nodes.Prober.GetRemoteInboundOptions(request.Caller.WithTimeout(10s), *node));
+  return TRY(panel.Nodes.Prober.GetRemoteInboundOptions(request.UntilStop, *node));
 }
 
 Answer probe(const Services& panel, web::Request& request) {

@@ -12,12 +12,6 @@
 namespace nodes {
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto reconcilePatience = 30s;
-constexpr auto ipsPatience = 6s;
-constexpr auto patience = 4s;
-
 constexpr const char* incomplete = ", continuing with traffic pull";
 
 // Returns whether the step succeeded. `step` begins a sentence that ends with the node's name.
@@ -88,8 +82,8 @@ NodeSync::Outcome NodeSync::Run(const Context& context, std::int64_t nodeId, Due
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
-  if (due.ClientIps) exchangeClientIps(context.WithTimeout(ipsPatience), *node, **remote);
-  if (due.GlobalTraffic) pushGlobalTraffic(context.WithTimeout(patience), *node, **remote);
+  if (due.ClientIps) exchangeClientIps(context, *node, **remote);
+  if (due.GlobalTraffic) pushGlobalTraffic(context, *node, **remote);
   return outcome;
 }
 
@@ -106,8 +100,7 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
                               Outcome& outcome) {
   PushState pushed{.DirtyAt = node.ConfigDirtyAt};
   if (!node.ConfigDirty) return pushed;
-  auto reconciled =
-      ReconcileNode(context.WithTimeout(reconcilePatience), sources_.Database, sources_.Writer, remote, node);
+  auto reconciled = ReconcileNode(context, sources_.Database, sources_.Writer, remote, node);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
     const std::lock_guard lock(mutex_);
@@ -137,8 +130,7 @@ void NodeSync::logRefusals(const Node& node, const std::vector<Error>& refusals)
 
 void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
   logged("reset delivery to", remote.Node(),
-         sources_.Resets.DeliverNodeResets(context.WithTimeout(patience), remote.Node().Id, remote),
-         ", retrying next tick");
+         sources_.Resets.DeliverNodeResets(context, remote.Node().Id, remote), ", retrying next tick");
 }
 
 // What the node reports ------------------------------------------------------------------------------------
@@ -176,14 +168,14 @@ bool NodeSync::hasOtherData(const Node& node, const runtime::TrafficSnapshot& sn
 
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
                                                  runtime::Remote& remote) {
-  auto snapshot = TRY(remote.FetchTrafficSnapshot(context.WithTimeout(patience)));
+  auto snapshot = TRY(remote.FetchTrafficSnapshot(context));
   snapshot.ManagedAliases = remote.AdoptedInboundAliases();
   logged("select renamed inbounds of", node, selectRenamed(sources_.Writer, node, snapshot.ManagedAliases));
   FilterNodeSnapshot(node, snapshot);
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);
   if (!hasNew.value_or(false)) return snapshot;
-  auto groups = remote.FetchHostGroups(context.WithTimeout(patience));
+  auto groups = remote.FetchHostGroups(context);
   if (groups) snapshot.HostGroups = *std::move(groups);
   else
     logger::Debug("node traffic sync: fetch host groups from {} failed: {}", node.Name, groups.error().Text);

@@ -12,8 +12,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 10s;
-constexpr std::size_t longestAnswer = 64 << 20;
+constexpr auto patience = 10s;  // without progress
+constexpr auto longestCall = 10min;  // a node that sends a byte now and then mustn't occupy a thread for ever
+constexpr std::size_t longestAnswer = 128 << 20;
+
+// What is left of a long body after this machine has handed it to its line, and the node's work on it.
+constexpr std::size_t bytesInASecond = 64 << 10;
+
 constexpr std::size_t longestComplaint = 8 << 10;  // what is quoted of an answer that is no success
 constexpr std::size_t worthPacking = 1 << 10;
 
@@ -33,15 +38,25 @@ struct Envelope {
   }
 };
 
-std::string formEncoded(const std::string& text) {
-  std::string encoded = UrlEncode(text);
-  for (std::size_t at = encoded.find("%20"); at != encoded.npos; at = encoded.find("%20", at))
-    encoded.replace(at, 3, "+");
-  return encoded;
+std::string formEncoded(std::string_view text) {
+  std::string encoded;
+  for (;;) {
+    const std::size_t blank = text.find(' ');
+    encoded += UrlEncode(text.substr(0, blank));
+    if (blank == text.npos) return encoded;
+    encoded += '+';
+    text.remove_prefix(blank + 1);
+  }
 }
 
-std::string complaintOf(const net::Response& answer) {
+// Older panels refuse longer bodies without a word.
+constexpr std::size_t oldLongestBody = 8 << 20;
+
+std::string complaintOf(const net::Response& answer, const NodeBody& body) {
   const std::string text = Trim(std::string_view(answer.Body).substr(0, longestComplaint));
+  if (answer.Status == 400 && text.empty() && body.Text.size() > oldLongestBody)
+    return fmt::format("HTTP 400: the node's panel is too old for {} MiB at once; update it",
+                       body.Text.size() >> 20);
   return fmt::format("HTTP {}{}", answer.Status, text.empty() ? "" : ": " + Quoted(text));
 }
 
@@ -51,13 +66,24 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind) {
   return tl::unexpected(std::move(error));
 }
 
+Result<RawJson> objectIn(const net::Response& answer, const std::string& call, const NodeBody& body) {
+  if (answer.Status != 200)
+    return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
+                   answer.Status == 404 ? &NodeLacksRoute : nullptr);
+  auto envelope = FromJson<Envelope>(answer.Body);
+  if (!envelope) return Wrap(envelope.error(), "decode envelope");
+  if (envelope->Success) return std::move(envelope->Obj);
+  const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
+  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr);
+}
+
 }  // namespace
 
 NodeBody JsonBody(const json::value& value) { return {CompactJson(value), "application/json"}; }
 
 NodeBody JsonBody(RawJson value) { return {std::move(value.Text), "application/json"}; }
 
-NodeBody FormBody(const std::map<std::string, std::string>& form) {
+NodeBody FormBody(const NodeForm& form) {
   std::string text;
   for (const auto& [name, value] : form) {
     if (!text.empty()) text += '&';
@@ -76,36 +102,50 @@ Result<RawJson> NodeApi::Post(const Context& context, const std::string& path, c
 
 Result<RawJson> NodeApi::call(const Context& context, const std::string& method, const std::string& path,
                               const NodeBody& body) {
+  return objectIn(TRY(send(context, path, requestOf(method, body))), method + " " + path, body);
+}
+
+Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& path) {
+  const auto base = latest();
+  net::Request request = requestOf("GET", {});
+  request.Headers.push_back({"X-kor-Base", base ? base->Digest() : "none"});
+  net::Response answer = TRY(send(context, path, std::move(request)));
+  if (const auto digest = answer.GetHeader("X-kor-Delta"); !digest.empty()) {
+    if (!base || digest != base->Digest()) return Fail("GET {}: a difference from an unknown answer", path);
+    answer.Body = TRY(base->Apply(answer.Body, longestAnswer));
+  }
+  if (supportsDeltas_ && answer.Status == 200) keep(std::make_shared<const KeptText>(answer.Body));
+  return objectIn(answer, "GET " + path, {});
+}
+
+Result<net::Response> NodeApi::send(const Context& context, const std::string& path, net::Request request) {
   TRY(Errand::Check());
   if (Node.ApiToken.empty() && Node.TlsVerifyMode != "mtls") return Fail("node has no API token configured");
-  const auto answer = transport_.Send(context, Node, path, requestOf(method, body));
+  const std::string call = request.Method + " " + path;
+  auto answer = transport_.Send(context, Node, path, std::move(request));
   if (!answer && answer.error().Is(net::TooLarge))
-    return FailAs(net::TooLarge, "{} {}: remote response exceeds size limit (cap {} bytes)", method, path,
+    return FailAs(net::TooLarge, "{}: remote response exceeds size limit (cap {} bytes)", call,
                   longestAnswer);
-  if (!answer) return Wrap(answer.error(), "{} {}", method, path);
+  if (!answer) return Wrap(answer.error(), "{}", call);
   noteCapabilities(*answer);
-  if (answer->Status != 200)
-    return refusal(fmt::format("{} {}: {}", method, path, complaintOf(*answer)),
-                   answer->Status == 404 ? &NodeLacksRoute : nullptr);
-  auto envelope = FromJson<Envelope>(answer->Body);
-  if (!envelope) return Wrap(envelope.error(), "decode envelope");
-  if (envelope->Success) return std::move(envelope->Obj);
-  const bool isMissing = LowerAscii(envelope->Msg).contains("not found");
-  return refusal("remote: " + envelope->Msg, isMissing ? &MissingOnNode : nullptr);
+  return answer;
 }
 
 net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body) const {
   net::Request request{.Method = method,
                        .Headers = {{"X-kor-Master-Push", "1"}},
                        .Body = body.Text,
-                       .Time = patience,
+                       .Time = longestCall,
                        .BodyLimit = longestAnswer};
-  if (body.ContentType.empty()) return request;
-  request.Headers.push_back({"Content-Type", body.ContentType});
-  request.Headers.push_back({"X-Config-Sha256", Sha256Hex(body.Text)});
-  if (!supportsZstd_ || body.Text.size() < worthPacking) return request;
-  request.Headers.push_back({"Content-Encoding", "zstd"});
-  request.Body = Compress(body.Text);
+  if (!body.ContentType.empty()) {
+    request.Headers.push_back({"Content-Type", body.ContentType});
+    request.Headers.push_back({"X-Config-Sha256", Sha256Hex(body.Text)});
+  }
+  if (supportsZstd_ && body.Text.size() >= worthPacking) {
+    request.Headers.push_back({"Content-Encoding", "zstd"});
+    request.Body = Compress(body.Text);
+  }
+  request.StallTime = patience + std::chrono::seconds(request.Body.size() / bytesInASecond);
   return request;
 }
 
@@ -114,10 +154,21 @@ void NodeApi::noteCapabilities(const net::Response& answer) {
   const auto words = Split(answer.GetHeader("X-kor-Node-Caps"), ',');
   const auto has = [&](const char* word) { return std::ranges::find(words, word) != words.end(); };
   if (has("zstd")) supportsZstd_ = true;
+  if (has("delta")) supportsDeltas_ = true;
   supportsAmneziaWGKernel_ = has("awg-kernel");
   hasAnswered_ = true;
   const std::lock_guard lock(mutex_);
   if (const auto id = answer.GetHeader("X-kor-Data-Id"); !id.empty()) dataId_ = id;
+}
+
+std::shared_ptr<const KeptText> NodeApi::latest() const {
+  const std::lock_guard lock(mutex_);
+  return latest_;
+}
+
+void NodeApi::keep(std::shared_ptr<const KeptText> answer) {
+  const std::lock_guard lock(mutex_);
+  latest_ = std::move(answer);
 }
 
 }  // namespace runtime

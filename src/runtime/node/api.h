@@ -3,12 +3,14 @@
 //   const RawJson inbounds = TRY(api.Get(context, "panel/api/inbounds/list"));
 //   TRY(api.Post(context, "panel/api/clients/bulkResetTraffic", JsonBody({{"emails", emails}})));
 //
-// A call takes at most 10 s and 64 MiB, fails with one error, and never repeats itself. Thread-safe.
+// A call goes on for as long as its line makes progress, however slow that is, but ends after 10 s without
+// any. It takes at most 128 MiB, fails with one error, and never repeats itself. Thread-safe.
 #pragma once
 
 #include <atomic>
 #include <mutex>
 
+#include "base/kept_text.h"
 #include "runtime/node/transport.h"
 
 namespace runtime {
@@ -21,8 +23,10 @@ struct NodeBody {
 NodeBody JsonBody(const json::value& value);
 NodeBody JsonBody(RawJson value);
 
-// The values of a form by name. Equal forms have equal bodies.
-NodeBody FormBody(const std::map<std::string, std::string>& form);
+using NodeForm = std::map<std::string, std::string>;  // values by name
+
+// Three times as long as the form, where that consists of JSON.
+NodeBody FormBody(const NodeForm& form);
 
 class NodeApi {
  public:
@@ -31,6 +35,9 @@ class NodeApi {
 
   // Returns the "obj" of the answer, or "" if that is null. For the kinds of failures, see runtime/runtime.h.
   Result<RawJson> Get(const Context& context, const std::string& path);
+
+  // Like Get, for one long answer that changes little from call to call: only the difference is transferred.
+  Result<RawJson> GetChanging(const Context& context, const std::string& path);
 
   // Like Get, with the method POST.
   Result<RawJson> Post(const Context& context, const std::string& path, const NodeBody& body = {});
@@ -50,17 +57,22 @@ class NodeApi {
   const ::Node Node;
 
  private:
+  Result<net::Response> send(const Context& context, const std::string& path, net::Request request);
   Result<RawJson> call(const Context& context, const std::string& method, const std::string& path,
                        const NodeBody& body);
   net::Request requestOf(const std::string& method, const NodeBody& body) const;
   void noteCapabilities(const net::Response& answer);
+  std::shared_ptr<const KeptText> latest() const;
+  void keep(std::shared_ptr<const KeptText> answer);
 
   const NodeTransport& transport_;
   std::atomic<bool> hasAnswered_ = false;
   std::atomic<bool> supportsZstd_ = false;
   std::atomic<bool> supportsAmneziaWGKernel_ = false;
+  std::atomic<bool> supportsDeltas_ = false;
   mutable std::mutex mutex_;
   std::string dataId_;
+  std::shared_ptr<const KeptText> latest_;  // the answer to GetChanging; null if the node keeps none
 };
 
 }  // namespace runtime

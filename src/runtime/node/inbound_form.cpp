@@ -33,9 +33,9 @@ std::string yesOrNo(bool value) { return value ? "true" : "false"; }
 
 }  // namespace
 
-NodeBody InboundForm(const Inbound& inbound, const std::string& tagThere) {
+NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere) {
   const std::string strategy = Trim(inbound.ShareAddrStrategy);
-  std::map<std::string, std::string> form{
+  NodeForm form{
       {"total", std::to_string(inbound.Total)},
       {"remark", inbound.Remark},
       {"subSortIndex", std::to_string(inbound.SubSortIndex)},
@@ -55,9 +55,13 @@ NodeBody InboundForm(const Inbound& inbound, const std::string& tagThere) {
   };
   if (!inbound.TrafficReset.empty()) form["trafficReset"] = inbound.TrafficReset;
   if (inbound.TrafficResetDay > 0) form["trafficResetDay"] = std::to_string(inbound.TrafficResetDay);
-  return FormBody(form);
+  return form;
 }
 
-std::string FingerprintOf(const NodeBody& form) { return Sha256Hex(form.Text); }
+std::string FingerprintOf(const NodeForm& form) {
+  std::string digests;
+  for (const auto& [name, value] : form) digests += name + Sha256(value);
+  return Sha256Hex(digests);
+}
 
 }  // namespace runtime

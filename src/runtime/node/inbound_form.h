@@ -9,9 +9,9 @@ namespace runtime {
 // `tagThere` is the inbound's tag on the node. Leaves out what the node has values of its own for, such as
 // ids and counters. If the inbound has a certificate both as text and as a file, only the text is sent, since
 // the file exists on this machine.
-NodeBody InboundForm(const Inbound& inbound, const std::string& tagThere);
+NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere);
 
 // Identifies the pushed form: it changes exactly when a push would send something else.
-std::string FingerprintOf(const NodeBody& form);
+std::string FingerprintOf(const NodeForm& form);
 
 }  // namespace runtime

@@ -30,7 +30,7 @@ Result<void> Remote::post(const Context& context, const std::string& path, const
   return {};
 }
 
-NodeBody Remote::formOf(const Inbound& inbound) const {
+NodeForm Remote::formOf(const Inbound& inbound) const {
   return InboundForm(inbound, known_.TagThere(inbound.Tag));
 }
 
@@ -47,9 +47,9 @@ Result<std::int64_t> Remote::findInbound(const Context& context, const std::stri
 
 Result<void> Remote::AddInbound(const Context& context, const Inbound& inbound) {
   TRY(checkAmneziaWGKernel(context, inbound));
-  const NodeBody form = formOf(inbound);
+  const NodeForm form = formOf(inbound);
   known_.ForgetPush(inbound.Tag);
-  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", form));
+  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(form)));
   const auto added = FromJson<RemoteInboundOption>(answer.Text);
   if (added && added->Id > 0 && !added->Tag.empty()) known_.SetId(added->Tag, added->Id);
   known_.NotePush(inbound.Tag, FingerprintOf(form));
@@ -60,9 +60,9 @@ Result<void> Remote::UpdateInbound(const Context& context, const Inbound& old, c
   const auto id = findInbound(context, old.Tag);
   if (!id) return AddInbound(context, inbound);
   TRY(checkAmneziaWGKernel(context, inbound));
-  const NodeBody form = formOf(inbound);
+  const NodeForm form = formOf(inbound);
   known_.ForgetPush(old.Tag);  // the node may change the inbound although its answer gets lost
-  TRY(post(context, fmt::format("panel/api/inbounds/update/{}", *id), form));
+  TRY(post(context, fmt::format("panel/api/inbounds/update/{}", *id), FormBody(form)));
   if (old.Tag != inbound.Tag) known_.Forget(old.Tag);
   known_.SetId(inbound.Tag, *id);
   known_.NotePush(inbound.Tag, FingerprintOf(form));

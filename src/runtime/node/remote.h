@@ -1,8 +1,8 @@
 // The runtime for a node: applies changes to another panel, and reads what the synchronization needs from it.
 //
-// Every call takes at most 10 s and fails alone: a node that answers nonsense, too much or too slowly affects
-// nothing else. Nothing is repeated. runtime/runtime.h tells the kinds of failures; a panel that is too old
-// for a call fails it with NodeLacksRoute. PanelRouter creates these objects. Thread-safe.
+// Every call ends after 10 s without progress and fails alone: a node that answers nonsense, too much or not
+// at all affects nothing else. Nothing is repeated. runtime/runtime.h tells the kinds of failures; a panel
+// that is too old for a call fails it with NodeLacksRoute. PanelRouter creates these objects. Thread-safe.
 #pragma once
 
 #include "model/inbounds/host_groups.h"
@@ -106,7 +106,7 @@ class Remote final : public Runtime {
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
-  NodeBody formOf(const Inbound& inbound) const;
+  NodeForm formOf(const Inbound& inbound) const;
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
 
   NodeApi api_;

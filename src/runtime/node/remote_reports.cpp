@@ -48,13 +48,13 @@ std::span<const Field> WebCertFiles::Fields() {
 // The ids that the node lists are always taken over: after a restored backup they may name other inbounds.
 Result<std::vector<RemoteInboundOption>> Remote::ListInboundOptions(const Context& context) {
   auto inbounds =
-      TRY(listOf<RemoteInboundOption>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
+      TRY(listOf<RemoteInboundOption>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list"));
   known_.SetAll(inbounds);
   return inbounds;
 }
 
 Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
-  auto inbounds = TRY(listOf<Inbound>(api_.Get(context, "panel/api/inbounds/list"), "inbound list"));
+  auto inbounds = TRY(listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list"));
   known_.SetAll(inbounds);
   return inbounds;
 }

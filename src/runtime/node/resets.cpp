@@ -8,9 +8,6 @@
 namespace runtime {
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto patience = 4s;
 constexpr int nodesAtOnce = 32;
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
@@ -117,7 +114,7 @@ void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
   const auto node = router_.RuntimeFor(nodeId);
   if (!node) return;  // it is disabled
-  const auto delivered = DeliverNodeResets(context.WithTimeout(patience), nodeId, **node);
+  const auto delivered = DeliverNodeResets(context, nodeId, **node);
   if (!delivered)
     logger::Warning("reset delivery to {} deferred to the next sync: {}", (*node)->Name(),
                     delivered.error().Text);

@@ -108,11 +108,11 @@ TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
 TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   test::SmallNode node;
   node.Do(listCall, [](const auto&) {
-    return "HTTP/1.1 200 OK\r\nContent-Length: 67108865\r\n\r\n" + std::string(1 << 16, ' ');
+    return "HTTP/1.1 200 OK\r\nContent-Length: 134217729\r\n\r\n" + std::string(1 << 16, ' ');
   });
   auto remote = RemoteOf(node.Record());
   EXPECT_EQ(textOf(remote.ListInboundOptions(Context())),
-            "GET panel/api/inbounds/list: remote response exceeds size limit (cap 67108864 bytes)");
+            "GET panel/api/inbounds/list: remote response exceeds size limit (cap 134217728 bytes)");
 
   std::latch testIsOver(1);
   node.Do(listCall, [&](const auto&) {

@@ -1,0 +1,62 @@
+#include "base/kept_text.h"
+
+#include <bit>
+
+#include <zstd.h>
+
+#include "base/hash.h"
+
+namespace {
+
+constexpr int quick = 1;  // zstd's level
+
+struct Release {
+  void operator()(ZSTD_CCtx* packer) const { ZSTD_freeCCtx(packer); }
+  void operator()(ZSTD_DCtx* unpacker) const { ZSTD_freeDCtx(unpacker); }
+};
+using Packer = std::unique_ptr<ZSTD_CCtx, Release>;
+using Unpacker = std::unique_ptr<ZSTD_DCtx, Release>;
+
+std::string pack(std::string_view text, std::string_view known = {}) {
+  const Packer packer(ZSTD_createCCtx());
+  const auto set = [&](ZSTD_cParameter parameter, int value) {
+    ZSTD_CCtx_setParameter(packer.get(), parameter, value);
+  };
+  set(ZSTD_c_compressionLevel, quick);
+  set(ZSTD_c_checksumFlag, 1);
+  if (!known.empty()) {  // all of it must be within reach
+    set(ZSTD_c_enableLongDistanceMatching, 1);
+    set(ZSTD_c_windowLog, std::clamp<int>(std::bit_width(known.size() + text.size()), 10, 30));
+    ZSTD_CCtx_refPrefix(packer.get(), known.data(), known.size());
+  }
+  std::string frame(ZSTD_compressBound(text.size()), '\0');
+  frame.resize(ZSTD_compress2(packer.get(), frame.data(), frame.size(), text.data(), text.size()));
+  return frame;
+}
+
+Result<std::string> unpack(std::string_view frame, std::size_t limit, std::string_view known = {}) {
+  const auto size = ZSTD_getFrameContentSize(frame.data(), frame.size());
+  if (size == ZSTD_CONTENTSIZE_ERROR || size == ZSTD_CONTENTSIZE_UNKNOWN) return Fail("zstd: no whole frame");
+  if (size > limit) return Fail("zstd: the text exceeds {} bytes", limit);
+  const Unpacker unpacker(ZSTD_createDCtx());
+  ZSTD_DCtx_setParameter(unpacker.get(), ZSTD_d_windowLogMax, 31);
+  if (!known.empty()) ZSTD_DCtx_refPrefix(unpacker.get(), known.data(), known.size());
+  std::string text(size, '\0');
+  const std::size_t done =
+      ZSTD_decompressDCtx(unpacker.get(), text.data(), text.size(), frame.data(), frame.size());
+  if (ZSTD_isError(done)) return Fail("zstd: {}", ZSTD_getErrorName(done));
+  return text;
+}
+
+}  // namespace
+
+KeptText::KeptText(std::string_view text)
+    : digest_(Sha256Hex(text)), size_(text.size()), frame_(pack(text)) {}
+
+std::string KeptText::text() const { return unpack(frame_, size_).value(); }
+
+std::string KeptText::DeltaTo(std::string_view next) const { return pack(next, text()); }
+
+Result<std::string> KeptText::Apply(std::string_view delta, std::size_t limit) const {
+  return unpack(delta, limit, text());
+}
