@@ -1,5 +1,11 @@
 #include "model/node.h"
 
+std::span<const Field> NodeRefusal::Fields() {
+  static constexpr Field fields[] = {Key<&NodeRefusal::InboundId>("inboundId"),
+                                     Key<&NodeRefusal::Reason>("reason")};
+  return fields;
+}
+
 std::span<const Field> Node::Fields() {
   static constexpr Field fields[] = {
       Column<&Node::Id>("id", "id"),
@@ -46,6 +52,9 @@ std::span<const Field> Node::Fields() {
       Key<&Node::DepletedCount>("depletedCount"),
       Key<&Node::ParentGuid>("parentGuid").OmitEmpty(),
       Key<&Node::Transitive>("transitive").OmitEmpty(),
+      Key<&Node::SilentSince>("silentSince").OmitEmpty(),
+      Key<&Node::SilentReason>("silentReason").OmitEmpty(),
+      Nested<&Node::Refusals>("refusals").OmitEmpty(),
       Column<&Node::CreatedAt>("created_at", "createdAt"),
       Column<&Node::UpdatedAt>("updated_at", "updatedAt"),
   };

@@ -23,6 +23,15 @@ struct NodeHealth {
   std::string XrayError;
 };
 
+// What a node refuses of this panel, and why.
+struct NodeRefusal {
+  std::int64_t InboundId = 0;  // here; it may be deleted
+  std::string Reason;
+
+  bool operator==(const NodeRefusal&) const = default;
+  static std::span<const Field> Fields();
+};
+
 struct Node : NodeHealth {
   std::int64_t Id = 0;
   std::string Name;
@@ -58,6 +67,9 @@ struct Node : NodeHealth {
   std::int64_t DepletedCount = 0;
   std::string ParentGuid;
   bool Transitive = false;
+  UnixMs SilentSince = 0;  // it answers, but has not reported its traffic since
+  std::string SilentReason;
+  std::vector<NodeRefusal> Refusals;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
 
@@ -81,6 +93,7 @@ struct NodeHeartbeat : NodeHealth {
   std::int64_t Id = 0;
   std::string Status = "offline";  // "online", "offline"
   std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
+  std::string Process;  // tells the panel's process from all others; "" from an older one. Not saved
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();

@@ -1,5 +1,5 @@
-// One of this panel's inbounds as its node had it when this panel last looked. What differs from it has
-// changed since: on the node, here, or on both.
+// One of this panel's inbounds as its node had it when this panel last looked, and which it is there. What
+// differs from it has changed since: on the node, here, or on both.
 #pragma once
 
 #include "base/fields.h"
@@ -7,9 +7,10 @@
 struct SeenInbound {
   std::int64_t Id = 0;
   std::int64_t NodeId = 0;
+  std::int64_t InboundId = 0;  // here; it may have been deleted since
+  std::int64_t IdThere = 0;  // 0: not known
   std::string Tag;  // on the node
-  std::int64_t IdThere = 0;  // on the node; 0: not known
-  std::int64_t InboundId = 0;  // it may have been deleted since
+  std::string TagHere;  // at that time; "" if the node hasn't reported the inbound yet
   std::string Settings;
   std::string Form;  // the inbound as JSON, without its settings and counters
 

@@ -43,6 +43,33 @@ Event summaryOf(const std::string& type, std::vector<std::string> names) {
 
 // Storing ---------------------------------------------------------------------------------------------------
 
+Result<void> Heartbeats::checkTwins(const NodeHeartbeat& heartbeat,
+                                    const std::function<bool(std::int64_t nodeId)>& counts) const {
+  if (heartbeat.Process.empty()) return {};
+  const std::vector<Node> nodes = TRY(store::GetNodes(database_));
+  const std::lock_guard lock(mutex_);
+  for (const Node& node : nodes) {
+    const auto process = processes_.find(node.Id);
+    if (counts(node.Id) && process != processes_.end() && process->second == heartbeat.Process)
+      return Fail("this panel is node {} already", Quoted(node.Name));
+  }
+  return {};
+}
+
+Result<void> Heartbeats::CheckTwins(std::int64_t nodeId, const NodeHeartbeat& heartbeat) const {
+  return checkTwins(heartbeat, [&](std::int64_t id) { return id != nodeId; });
+}
+
+void Heartbeats::SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat) {
+  if (!heartbeat.Process.empty()) {
+    const std::lock_guard lock(mutex_);
+    processes_[nodeId] = heartbeat.Process;
+  }
+  const auto checked = checkTwins(heartbeat, [&](std::int64_t id) { return id < nodeId; });
+  if (!checked)
+    heartbeat = {{.LastHeartbeat = heartbeat.LastHeartbeat, .LastError = checked.error().Text}, nodeId};
+}
+
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
   const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
     Node node = TRY(store::GetNode(write, probed.Id));
@@ -99,8 +126,9 @@ void NodeHeartbeatJob::Run(const Context& context) {
 }
 
 NodeHeartbeat NodeHeartbeatJob::probe(const Context& context, const Node& node) {
-  const NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
+  NodeHeartbeat heartbeat = sources_.Prober.Probe(context.WithTimeout(patience), node);
   if (context.Ended()) return heartbeat;  // the panel is stopping, which says nothing about the node
+  sources_.Heartbeats.SilenceTwin(node.Id, heartbeat);
   if (const auto stored = sources_.Heartbeats.UpdateHeartbeat(node, heartbeat); !stored)
     logger::Warning("node heartbeat: update node {} failed: {}", node.Id, stored.error().Text);
   const auto remote = sources_.Router.RemoteFor(node.Id);

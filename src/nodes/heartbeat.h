@@ -14,11 +14,20 @@ class Heartbeats {
              runtime::PanelRouter& router, MetricHistory& history)
       : database_(database), writer_(writer), settings_(settings), router_(router), history_(history) {}
 
+  // Fails if the panel that has answered is another node already: every byte would be charged twice. `nodeId`
+  // is 0 for a node that has yet to be stored.
+  Result<void> CheckTwins(std::int64_t nodeId, const NodeHeartbeat& heartbeat) const;
+
+  // Makes a stored node count as offline if its panel is an earlier node, too.
+  void SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat);
+
   // Updates the node's row, and adds the figures of a node that is online to the metric history. `probed` is
   // the record that the probe went by: a node that is deleted or has another address since stays as it is.
   Result<void> UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat);
 
  private:
+  Result<void> checkTwins(const NodeHeartbeat& heartbeat,
+                          const std::function<bool(std::int64_t nodeId)>& counts) const;
   void warnOnDuplicateGuid(const NodeHeartbeat& heartbeat);
 
   db::Database& database_;
@@ -27,8 +36,9 @@ class Heartbeats {
   runtime::PanelRouter& router_;
   MetricHistory& history_;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::map<std::int64_t, std::string> warnedGuids_;  // by node id
+  std::map<std::int64_t, std::string> processes_;  // see NodeHeartbeat::Process, by node id
 };
 
 // A job that runs every 5 s, never twice at a time.

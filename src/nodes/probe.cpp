@@ -146,6 +146,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.XrayState = presentable(status->Xray.State);
   beat.XrayError = presentable(status->Xray.ErrorMsg);
   beat.Guid = guidIn(*status);
+  beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;
 }
 

@@ -62,7 +62,10 @@ void Registry::fillTokenState(Node& node) const {
 Result<std::vector<Node>> Registry::GetAll() const {
   std::vector<Node> nodes = TRY(store::GetNodes(sources_.Database));
   if (nodes.empty()) return nodes;
-  for (Node& node : nodes) fillTokenState(node);
+  for (Node& node : nodes) {
+    fillTokenState(node);
+    sources_.States.Fill(node, clock_());
+  }
   auto stored = store::CountByNode(sources_.Database, clock_());
   if (!stored || stored->empty()) return nodes;
   const std::string ownGuid = sources_.Settings.GetPanelGuid().value_or("");
@@ -122,6 +125,7 @@ Result<void> Registry::UpdateFromRequest(std::int64_t id, NodeMutationRequest re
 Result<void> Registry::Delete(std::int64_t id) {
   TRY(sources_.Writer.Run([&](store::Write& write) { return store::DeleteNode(write, id); }));
   sources_.Router.InvalidateNode(id);
+  sources_.States.Forget(id);
   for (const std::string_view metric : NodeMetrics) sources_.History.Drop(NodeMetricKey(id, metric));
   return {};
 }

@@ -7,6 +7,7 @@
 #include "base/metric_history.h"
 #include "core/readings/online.h"
 #include "nodes/request.h"
+#include "nodes/sync_states.h"
 #include "runtime/node/panel_router.h"
 #include "store/panel/settings.h"
 
@@ -31,6 +32,7 @@ class Registry {
     runtime::PanelRouter& Router;
     core::OnlineClients& Online;
     MetricHistory& History;
+    SyncStates& States;
   };
   Registry(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
 

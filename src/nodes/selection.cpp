@@ -1,7 +1,5 @@
 #include "nodes/selection.h"
 
-#include <ranges>
-
 #include "model/inbounds/tags.h"
 
 namespace nodes {
@@ -18,17 +16,6 @@ Selection::Selection(const Node& node) {
 bool HaveSameAddress(const Node& a, const Node& b) {
   return std::tie(a.Scheme, a.Address, a.Port, a.BasePath) ==
          std::tie(b.Scheme, b.Address, b.Port, b.BasePath);
-}
-
-void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot) {
-  const Selection selection(node);
-  const auto isAdopted = [&](const std::string& tag) {
-    return std::ranges::find(std::views::values(snapshot.ManagedAliases), tag) !=
-           std::views::values(snapshot.ManagedAliases).end();
-  };
-  std::erase_if(snapshot.Inbounds, [&](const Inbound& inbound) {
-    return !selection.Manages(inbound.Tag) && !isAdopted(inbound.Tag);
-  });
 }
 
 }  // namespace nodes

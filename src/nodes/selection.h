@@ -6,13 +6,14 @@
 #include <unordered_set>
 
 #include "model/node.h"
-#include "runtime/node/snapshot.h"
 
 namespace nodes {
 
 class Selection {
  public:
   explicit Selection(const Node& node);
+
+  bool IsEverything() const { return !tags_; }
 
   // Accepts a tag with or without the node's prefix.
   bool Manages(const std::string& tag) const { return !tags_ || tags_->contains(tag); }
@@ -23,8 +24,5 @@ class Selection {
 
 // Whether both records of a node lead to the same panel, as far as the operator has said.
 bool HaveSameAddress(const Node& a, const Node& b);
-
-// Drops the inbounds that this panel doesn't manage, except those among the snapshot's ManagedAliases.
-void FilterNodeSnapshot(const Node& node, runtime::TrafficSnapshot& snapshot);
 
 }  // namespace nodes

@@ -1,6 +1,8 @@
 #include "nodes/setup.h"
 
 #include "base/logger.h"
+#include "base/text.h"
+#include "core/config/egress_bridge.h"
 
 namespace nodes {
 namespace {
@@ -16,6 +18,7 @@ Result<Setup::Sight> Setup::ensureReachable(const Context& context, std::int64_t
   Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
   NodeHeartbeat beat = prober_.Probe(context.WithTimeout(patience), node);
   if (beat.Status != "online") return Fail("{}", beat.LastError);
+  TRY(heartbeats_.CheckTwins(id, beat));
   return Sight{std::move(node), std::move(beat)};
 }
 
@@ -30,10 +33,31 @@ void Setup::record(std::int64_t id, Sight sight) {
     logger::Warning("store the state of node {} failed: {}", id, stored.error().Text);
 }
 
+// Without its outbound, the node would be reached directly.
+Result<void> Setup::checkOutbound(const NodeMutationRequest& request) const {
+  const std::string& tag = request.OutboundTag;
+  const auto core = xray_.IsXrayRunning() ? xray_.CurrentProcess() : nullptr;
+  if (!request.Enable || tag.empty() || !core) return {};
+  const auto config = core->GetConfig();
+  const auto partOf = [](const RawJson& part) { return ParseJson(part.Text).value_or(nullptr); };
+  if (core::RoutingTargetExists(partOf(config->RouterConfig), partOf(config->OutboundConfigs), tag))
+    return {};
+  return Fail("there is no outbound {}", Quoted(tag));
+}
+
+// A node that doesn't answer yet passes.
+Result<void> Setup::checkTwins(const Context& context, std::int64_t id,
+                               const NodeMutationRequest& request) const {
+  const Node node = TRY(registry_.RuntimeNodeFromRequest(id, request));
+  return heartbeats_.CheckTwins(id, prober_.ProbeWithOutbound(context.WithTimeout(patience), node));
+}
+
 Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& request) {
+  TRY(checkOutbound(request));
   const bool needsBridge = !request.OutboundTag.empty();
   std::optional<Sight> sight;
-  if (!needsBridge) sight = TRY(ensureReachable(context, 0, request));
+  if (needsBridge) TRY(checkTwins(context, 0, request));
+  else sight = TRY(ensureReachable(context, 0, request));
   const std::int64_t id = TRY(registry_.CreateFromRequest(request)).Id;
   if (needsBridge) {
     applyBridges("outbound bridge");
@@ -45,10 +69,12 @@ Result<Node> Setup::Add(const Context& context, const NodeMutationRequest& reque
 
 Result<void> Setup::Update(const Context& context, std::int64_t id, const NodeMutationRequest& request) {
   const std::string before = TRY(registry_.GetById(id)).OutboundTag;
+  TRY(checkOutbound(request));
   const bool isRetired = request.ClearApiToken && !request.Enable;
   const bool needsNoBridge = before.empty() && request.OutboundTag.empty();
   std::optional<Sight> sight;
   if (needsNoBridge && !isRetired) sight = TRY(ensureReachable(context, id, request));
+  else if (!isRetired) TRY(checkTwins(context, id, request));
   TRY(registry_.UpdateFromRequest(id, request));
   if (request.OutboundTag != before) {
     applyBridges("outbound bridge change");
@@ -66,8 +92,14 @@ Result<void> Setup::SetEnable(std::int64_t id, bool enable) {
 }
 
 Result<NodeHeartbeat> Setup::Test(const Context& context, const NodeMutationRequest& request) const {
+  TRY(checkOutbound(request));
   const Node node = TRY(registry_.RuntimeNodeFromRequest(request.Id, request));
-  return prober_.ProbeWithOutbound(context.WithTimeout(patience), node);
+  NodeHeartbeat beat = prober_.ProbeWithOutbound(context.WithTimeout(patience), node);
+  if (const auto checked = heartbeats_.CheckTwins(request.Id, beat); !checked) {
+    beat.Status = "offline";
+    beat.LastError = checked.error().Text;
+  }
+  return beat;
 }
 
 }  // namespace nodes

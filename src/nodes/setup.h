@@ -37,6 +37,8 @@ class Setup {
 
   Result<Sight> ensureReachable(const Context& context, std::int64_t id,
                                 const NodeMutationRequest& request) const;
+  Result<void> checkOutbound(const NodeMutationRequest& request) const;
+  Result<void> checkTwins(const Context& context, std::int64_t id, const NodeMutationRequest& request) const;
   void applyBridges(const char* change);
   void record(std::int64_t id, Sight sight);
 

@@ -16,6 +16,7 @@ struct Nodes {
   Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes& changes, Traffic& traffic,
         std::function<void(Event)> publish);
 
+  nodes::SyncStates SyncStates;
   nodes::Registry Registry;
   const nodes::Prober Prober;
   nodes::Tree Tree;

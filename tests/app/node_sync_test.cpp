@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
+#include "base/random.h"
 #include "base/text.h"
 #include "model/inbounds/tags.h"
 #include "support/agreement.h"
@@ -214,6 +215,37 @@ TEST_P(NodeSyncTest, WhatARenamedClientHasUsedWhileItsNodeWasAwayIsCharged) {
   EXPECT_EQ(row("anna"), "35/3");
 }
 
+TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  sync(id_);
+  for (const char* email : {"ann", "bob"}) {
+    addClient(email, {web});
+    use(*node_, email, 100, 1);
+    restart(*master_);
+    sync(id_);
+    EXPECT_EQ(row(email), "100/1");
+    use(*node_, email, 10, 0);
+    sync(id_);
+    EXPECT_EQ(row(email), "110/1");
+  }
+}
+
+TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {
+  master().Nodes.HeartbeatJob.Run(Context());
+  const auto twice = request(*node_, node_->Port);  // past the wire
+  EXPECT_EQ(master().Nodes.Setup.Add(Context(), twice).error().Text,
+            fmt::format("this panel is node \"{}\" already", request(*node_, wire_->Port()).Name));
+  const RunningPanel& other = StartPanel();
+  const std::int64_t second = master().Nodes.Setup.Add(Context(), request(other, other.Port))->Id;
+  EXPECT_FALSE(master().Nodes.Setup.Update(Context(), second, twice)) << "a wrong address";
+  // As an earlier version has stored it.
+  const std::int64_t third = connect(twice);
+  for (int i = 0; i < 2; ++i) master().Nodes.HeartbeatJob.Run(Context());
+  EXPECT_THAT(column(*master_, "SELECT id || status FROM nodes ORDER BY id"),
+              ElementsAre(fmt::format("{}online", id_), fmt::format("{}online", second),
+                          fmt::format("{}offline", third)));
+}
+
 TEST_P(NodeSyncTest, ANodeThatRestoresABackupGetsBackWhatWasCreatedSince) {
   const RunningPanel& far = StartPanel(On(GetParam()));
   const std::int64_t id = connect(request(far, far.Port));
@@ -297,6 +329,26 @@ class NodeFaultsTest : public test::NodePanelsTest {
     call(*master_, "/clients/add",
          {{"client", {{"email", email}, {"enable", true}, {"subId", email}}}, {"inboundIds", inbounds}});
     used_[email] = 0;
+  }
+
+  // Of the report, the line takes more than a second for each thousand.
+  void addLargeInboundBehindSlowLine() {
+    json::array clients;
+    for (int i = 0; i < 1000; ++i) {
+      const std::string email = fmt::format("c{}", ++named_);
+      clients.push_back(
+          json::object{{"email", email}, {"id", NewUuid()}, {"subId", email}, {"enable", true}});
+      used_[email] = 0;
+    }
+    const Member& node = nodes_.front();
+    call(*master_, "/inbounds/add",
+         {{"enable", true},
+          {"port", test::FreePort()},
+          {"protocol", "vless"},
+          {"tag", "large"},
+          {"nodeId", node.Id},
+          {"settings", {{"clients", clients}, {"decryption", "none"}}}});
+    node.Wire->BytesPerSecond = 500'000;
   }
 
   void deleteInbound() {
@@ -585,12 +637,17 @@ class NodeFaultsTest : public test::NodePanelsTest {
 
 TEST_P(NodeFaultsTest, WhateverHappensThePanelsAgreeInTheEndAndEachByteIsChargedOnce) {
   const char* wanted = std::getenv("NODE_SYNC_SEEDS");
-  int first = 1, last = 3;
+  constexpr int largeSeed = 4;
+  int first = 1, last = largeSeed;
   if (wanted && std::sscanf(wanted, "%d-%d", &first, &last) == 1) last = std::exchange(first, 1);
   for (int seed = first; seed <= last && !HasFailure(); ++seed) {
     logger::Info("seed {}", seed);
     SCOPED_TRACE(fmt::format("seed {}", seed));
     random_.seed(seed);
+    if (seed == largeSeed) {
+      addLargeInboundBehindSlowLine();
+      rest();
+    }
     for (int i = 0; i < 25; ++i) step();
     rest();
     compare();

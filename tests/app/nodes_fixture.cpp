@@ -24,8 +24,19 @@ void Wire::serve(Peer& peer) {
     line.Send(*request);
     const Answer answer = line.ReadAnswer();
     if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
-    peer.Write(answer.Head + answer.Body);
+    send(peer, answer.Head + answer.Body);
   }
+}
+
+void Wire::send(Peer& peer, std::string_view answer) const {
+  constexpr int partsPerSecond = 20;
+  while (const std::size_t speed = answer.empty() ? 0 : BytesPerSecond.load()) {
+    const std::string_view part = answer.substr(0, speed / partsPerSecond);
+    peer.Write(part);
+    answer.remove_prefix(part.size());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1000 / partsPerSecond));
+  }
+  peer.Write(answer);
 }
 
 std::vector<std::string> Wire::Pushes() {

@@ -17,6 +17,7 @@ class Wire {
     LosesAnswers,  // changes are made, but nobody hears of it
   };
   std::atomic<State> Now = State::Sound;
+  std::atomic<std::size_t> BytesPerSecond = 0;  // of the answers; 0 for no limit
 
   std::uint16_t Port() const { return server_.Port(); }
 
@@ -25,6 +26,7 @@ class Wire {
 
  private:
   void serve(Peer& peer);
+  void send(Peer& peer, std::string_view answer) const;
 
   const std::uint16_t port_;
   std::mutex mutex_;

@@ -33,6 +33,7 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
   EXPECT_EQ(reconcile(id), "");
   EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
   EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
+  sync(id);
 
   call(*master_, "/clients/add",
        {{"client", {{"email", "b+b%"}, {"enable", true}}}, {"inboundIds", json::array{inbound}}});
@@ -46,7 +47,7 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
   const auto remote = master().Runtime.Router.RemoteFor(id).value();
   const auto push = [&] {
     const auto stored = db::First<Inbound>(master().Storage.Database, "WHERE id = ?", inbound).value();
-    return remote->ReconcileInbound(Context(), stored, true).value();
+    return remote->Push(Context(), 1, stored, "web").value();
   };
   EXPECT_FALSE(push());
   ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));

@@ -61,7 +61,8 @@ void SmallNode::serve(Peer& peer) {
       const std::string call = request->substr(0, request->find(" HTTP/"));
       calls_.push_back(call);
       lastRequest_ = *request;
-      if (const auto found = answers_.find(call); found != answers_.end()) answer = found->second;
+      for (const std::string& known : {call.substr(0, call.find('?')), call})
+        if (const auto found = answers_.find(known); found != answers_.end()) answer = found->second;
     }
     peer.Write(answer(*request));
   }

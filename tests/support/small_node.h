@@ -4,7 +4,8 @@
 //   node.Succeed("GET /panel/api/inbounds/list", R"([{"id": 7, "tag": "web"}])");
 //   ... EXPECT_THAT(node.Calls(), ElementsAre("GET /panel/api/inbounds/list"));
 //
-// Other calls succeed without an "obj". For roads that need a real panel, see app/panel_fixture.h.
+// Such an answer holds for all queries of the path. Other calls succeed without an "obj". For roads that need
+// a real panel, see app/panel_fixture.h.
 #pragma once
 
 #include <map>

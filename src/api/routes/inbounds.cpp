@@ -41,6 +41,7 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 
 // A master takes what the list lacks as deleted, unless the header says that it is from another database.
 Answer list(const Services& panel, web::Request& request) {
+  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(userOf(panel, request)));
   const auto inbounds = TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
   web::Response response = Envelope(true, "", ToJson(inbounds));
   const auto id = store::DataId(panel.Storage.Database, panel.Storage.Writer);
@@ -320,6 +321,7 @@ constexpr Route routes[] = {
      .Reply = Shape<changes::BulkDeleteResult>()},
     {.Method = "POST",
      .Pattern = "/inbounds/setEnable/:id",
+     .Scopes = NodeSync,
      .Handler = setEnable,
      .Succeeded = updated,
      .Failed = wentWrong,

@@ -80,7 +80,8 @@ Answer inbounds(const Services& panel, web::Request& request) {
 Answer probe(const Services& panel, web::Request& request) {
   const auto node = panel.Nodes.Registry.GetById(TRY(PathId(request)));
   if (!node) return Answer(node.error()).Saying(cantRead);
-  const NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
+  NodeHeartbeat heartbeat = panel.Nodes.Prober.Probe(request.Caller.WithTimeout(6s), *node);
+  panel.Nodes.Heartbeats.SilenceTwin(node->Id, heartbeat);
   TRY(panel.Nodes.Heartbeats.UpdateHeartbeat(*node, heartbeat));
   return heartbeat;
 }

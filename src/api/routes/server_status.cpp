@@ -13,7 +13,9 @@ Answer status(const Services& panel, web::Request& request) {
   using runtime::NodeTransport;
   if (panel.Runtime.NodeTransport.HasSent(request.GetHeader(NodeTransport::SenderHeader)))
     return Envelope(false, "this panel can't be its own node");
-  return panel.Host.Monitor.CurrentStatus();
+  web::Response response = Envelope(true, "", ToJson(panel.Host.Monitor.CurrentStatus()));
+  response.Headers.push_back({NodeTransport::SenderHeader, panel.Runtime.NodeTransport.Process()});
+  return response;
 }
 
 Answer getFail2banStatus(const Services& panel, web::Request&) {

@@ -17,6 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto pushPatience = 4s;
+constexpr std::size_t mostPushes = 32;  // to one inbound; more clients are left to its node's synchronization
 
 bool isInCore(const Inbound& inbound) {
   return !inbound.NodeID && inbound.Enable && IsServedByCore(inbound.Protocol);
@@ -65,16 +66,34 @@ std::vector<Error> applyToCore(runtime::Runtime& core, const TrafficBatch& batch
   return failures;
 }
 
-// A node that can't be reached now is dirty, and is synchronized later.
+// Returns the clients whose entries the batch has changed.
+Result<std::vector<Client>> changedIn(const SettingsDocument& settings) {
+  const SettingsDocument before = TRY(SettingsDocument::Parse(settings.Base()));
+  std::vector<Client> changed;
+  for (const json::value& entry : settings.Entries()) {
+    const json::object* old = before.FindClient(EmailOf(entry));
+    if (entry.is_object() && !(old && EqualJson(*old, entry)))
+      changed.push_back(TRY(FromJson<Client>(entry.get_object())));
+  }
+  return changed;
+}
+
+// The node is dirty, so what isn't pushed now is synchronized later.
 Result<void> pushToNode(runtime::Router& router, const TrafficBatch::Edited& edited) {
   if (!edited.Settings) return {};
   const runtime::PushPlan plan = TRY(router.NodePushPlan(edited.Inbound));
   if (!plan.Target) return {};
+  const std::vector<Client> changed = TRY(changedIn(*edited.Settings));
+  if (changed.size() > mostPushes) return {};
+  const Context patience = Context().WithTimeout(pushPatience);
+  for (const Client& client : changed)
+    TRY(plan.Target->UpdateUser(patience, edited.Inbound, client.Email, client));
   Inbound before = edited.Inbound;
   Inbound after = edited.Inbound;
   before.Settings.Text = edited.Settings->Base();
   after.Settings.Text = edited.Settings->Text();
-  return plan.Target->UpdateInbound(Context().WithTimeout(pushPatience), before, after);
+  plan.Target->AdvancePushedInbound(before, after);
+  return {};
 }
 
 }  // namespace

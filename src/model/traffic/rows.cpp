@@ -20,6 +20,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::Up>("up", "up"),
       Column<&NodeClientTraffic::Down>("down", "down"),
       Column<&NodeClientTraffic::ResetCount>("reset_count", "resetCount"),
+      Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
   };
   return fields;
 }

@@ -25,7 +25,10 @@ struct NodeClientTraffic {
   std::string Email;
   std::int64_t Up = 0;
   std::int64_t Down = 0;
-  std::optional<std::int64_t> ResetCount;  // see ClientTraffic; nullopt: stored by an earlier version
+
+  // Of the node's traffic row, see ClientTraffic. nullopt: stored by an earlier version.
+  std::optional<std::int64_t> ResetCount;
+  std::optional<std::int64_t> RowId;  // nullopt also while the node may lack a reset
 
   static constexpr const char* Table = "node_client_traffics";
   static std::span<const Field> Fields();

@@ -29,8 +29,52 @@ std::unordered_map<std::string, const json::object*> newClients(const SettingsDo
   return clients;
 }
 
-// A client that one side has deleted or renamed is gone, even if the other has changed it meanwhile. One that
-// is new on both sides under two names keeps the later one.
+bool isTaken(const SettingsDocument& settings, const std::string& email, const std::string& identity) {
+  const json::object* holder = settings.FindClient(email);
+  return holder && identityOf(*holder) != identity;
+}
+
+void rename(SettingsDocument& settings, const std::map<std::string, std::string>& emails) {
+  settings.ChangeClients([&](json::object& entry) {
+    const auto next = emails.find(std::string(EmailOf(entry)));
+    if (next == emails.end()) return false;
+    entry["email"] = next->second;
+    return true;
+  });
+}
+
+// Gives a client that one side has renamed its new email on both, so that it keeps what the other side has
+// changed. Of two new emails, the later one counts.
+void followRenames(SettingsDocument& base, SettingsDocument& ours, SettingsDocument& theirs) {
+  const auto newHere = newClients(base, ours), newThere = newClients(base, theirs);
+  if (newHere.empty() && newThere.empty()) return;
+  const auto find = [](const SettingsDocument& settings, const auto& others, const json::value& entry) {
+    const json::object* same = settings.FindClient(EmailOf(entry));
+    if (same && identityOf(*same) == identityOf(entry)) return same;
+    const auto other = others.find(identityOf(entry));
+    return other == others.end() ? nullptr : other->second;
+  };
+  std::map<std::string, std::string> before, here, there;
+  for (const json::value& entry : base.Entries()) {
+    const json::object* inOurs = find(ours, newHere, entry);
+    const json::object* inTheirs = find(theirs, newThere, entry);
+    if (!inOurs || !inTheirs) continue;
+    const std::string old(EmailOf(entry)), ourEmail(EmailOf(*inOurs)), theirEmail(EmailOf(*inTheirs));
+    if (ourEmail == theirEmail || here.contains(ourEmail) || there.contains(theirEmail)) continue;
+    const bool isTheirs = ourEmail == old || (theirEmail != old && IsNewer(*inTheirs, *inOurs));
+    const std::string& next = isTheirs ? theirEmail : ourEmail;
+    const std::string identity = identityOf(entry);
+    if (isTaken(base, next, identity) || isTaken(ours, next, identity) || isTaken(theirs, next, identity))
+      continue;
+    before[old] = here[ourEmail] = there[theirEmail] = next;
+  }
+  rename(base, before);
+  rename(ours, here);
+  rename(theirs, there);
+}
+
+// A client that one side has deleted is gone, even if the other has changed it meanwhile. One that is new on
+// both sides under two names keeps the later one.
 void removeGone(const SettingsDocument& base, const SettingsDocument& ours, const SettingsDocument& theirs,
                 SettingsDocument& merged) {
   const auto newHere = newClients(base, ours), newThere = newClients(base, theirs);
@@ -100,11 +144,12 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   if (ours == base) return SettingsDocument::Parse(theirs);
   SettingsDocument changed = TRY(SettingsDocument::Parse(ours));
   if (theirs == base) return changed;
-  SettingsDocument merged = TRY(SettingsDocument::Parse(base));
+  SettingsDocument before = TRY(SettingsDocument::Parse(base));
+  SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
+  followRenames(before, changed, there);
+  SettingsDocument merged = TRY(SettingsDocument::Parse(before.Text()));
   merged.Edit() = changed.Root().get_object();
-  TRY(merged.Rebase(theirs));
-  const SettingsDocument before = TRY(SettingsDocument::Parse(base));
-  const SettingsDocument there = TRY(SettingsDocument::Parse(theirs));
+  TRY(merged.Rebase(there.Text()));
   removeGone(before, changed, there, merged);
   takeNewer(before, there, merged);
   keepSuccessors(before, changed, merged);

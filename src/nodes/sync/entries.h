@@ -14,9 +14,9 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry);
 // Whether the entry was updated later than the other.
 bool IsNewer(const json::object& entry, const json::object& other);
 
-// Returns `theirs` with the changes that lead from `base` to `ours`. A client that one side has deleted or
-// renamed is gone, even if the other has changed it meanwhile. Of one that is new on both sides, the later
-// form counts.
+// Returns `theirs` with the changes that lead from `base` to `ours`. Where both sides have changed the same
+// value, ours counts. A client that one side has deleted is gone, even if the other has changed it meanwhile.
+// Of one that is new on both sides, the later form counts.
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs);
 

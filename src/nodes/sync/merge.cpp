@@ -37,7 +37,7 @@ class Application {
     TRY(updateClients());
     for (const EntriesPlan& entries : plan_.Entries) takeEntries(entries);
     TRY(changeClients());
-    for (const std::string& tag : plan_.Unseen) TRY(store::ForgetSeenInbound(write_, context_.NodeId, tag));
+    for (const std::int64_t id : plan_.Unseen) TRY(store::ForgetSeenInbound(write_, id));
     TRY(store::SaveSeenInbounds(write_, plan_.Seen));
     TRY(store::MarkSyncOrphans(write_, left_));
     return plan_.Unpushed.empty() ? Result<void>() : markDirty();
@@ -75,9 +75,9 @@ void Application::adopt(const AdoptionPlan& adoption) {
     adopted_[adoption.Index] = inbound->Id;
     common_.insert(common_.end(), adoption.Common.begin(), adoption.Common.end());
     insertHosts(there, *inbound);
-    plan_.Seen.push_back(AsSeen(context_.NodeId, there, inbound->Id));
-    if (inbound->Settings == there.Settings) plan_.Pushed.push_back(*std::move(inbound));
-    else plan_.Unpushed.push_back(inbound->Tag);
+    plan_.Seen.push_back(AsSeen(context_.NodeId, there, *inbound));
+    if (inbound->Settings == there.Settings) plan_.Pushed.push_back({*std::move(inbound), there.Tag});
+    else plan_.Unpushed.push_back(inbound->Id);
     return;
   }
   const std::string& reason = done.error().Text;
@@ -134,7 +134,8 @@ Result<void> Application::insertClients(const AdoptionPlan& adoption, const Inbo
                          .Email = client.Row.Email,
                          .Up = client.Row.Up,
                          .Down = client.Row.Down,
-                         .ResetCount = client.Row.ResetCount});
+                         .ResetCount = client.Row.ResetCount,
+                         .RowId = client.Row.Id});
   }
   TRY(store::InsertReportedClients(write_, rows));
   TRY(store::SaveNodeBaselines(write_, baselines));
@@ -194,7 +195,8 @@ void Application::takeEntries(const EntriesPlan& entries) {
   }
   context_.WarnOnce(fmt::format("setRemoteTraffic: sync clients for tag {} failed: {}", Quoted(entries.Tag),
                                 done.error().Text));
-  std::erase_if(plan_.Pushed, [&](const Inbound& inbound) { return inbound.Id == entries.InboundId; });
+  std::erase_if(plan_.Pushed,
+                [&](const PushedInbound& pushed) { return pushed.Inbound.Id == entries.InboundId; });
   std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == entries.InboundId; });
 }
 
@@ -263,7 +265,6 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
   if (plan.IsVisible) hooks_.InvalidateSubData();
   if (plan.SwitchesHere) hooks_.CoreMayLack("clients who were switched at a node");
   noteDifferences(nodeId, std::move(plan.Differences));
-  if (!plan.Node.ConfigDirty) noteAliases(node, plan, report);
   notePushes(node, plan);
   showOnline(plan, report);
   return plan.IsVisible;
@@ -278,19 +279,9 @@ void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> diffe
 }
 
 void Merger::notePushes(runtime::Remote& node, const MergePlan& plan) {
-  for (const std::string& tag : plan.Unpushed) node.ForgetPushedInbound(tag);
-  for (const Inbound& inbound : plan.Pushed)
-    node.RecordAdoptedInbound(inbound);  // without fallbacks that the node lacks
-}
-
-// The node may have given an inbound another tag, as when its operator has changed the port.
-void Merger::noteAliases(runtime::Remote& node, const MergePlan& plan, const NodeReport& report) {
-  for (std::size_t i = 0; i < plan.Matches.size(); ++i) {
-    const Inbound& there = report.Inbounds[i].Inbound;
-    const Inbound* here = plan.Matches[i];
-    if (here && there.Tag != here->Tag && there.Tag != OtherTagForm(here->Tag, plan.Node.Id))
-      node.AdoptInboundAlias(here->Tag, {.Id = there.Id, .Tag = there.Tag});
-  }
+  for (const std::int64_t id : plan.Unpushed) node.ForgetPushed(id);
+  for (const auto& [inbound, tag] : plan.Pushed)
+    node.NotePushed(inbound, tag);  // without fallbacks that the node lacks
 }
 
 void Merger::showOnline(const MergePlan& plan, NodeReport& report) {
@@ -318,11 +309,9 @@ void Merger::showOnline(const MergePlan& plan, NodeReport& report) {
 
 Result<bool> Merger::SnapshotHasUnadoptedInbounds(std::int64_t nodeId,
                                                   const runtime::TrafficSnapshot& snapshot) {
-  std::unordered_set<std::string> known;
-  for (const store::NodeInbound& inbound : TRY(store::GetInboundsOfNode(sources_.Database, nodeId)))
-    known.insert({inbound.Tag, OtherTagForm(inbound.Tag, nodeId)});
+  const auto seen = TRY(store::SeenTags(sources_.Database, nodeId));
   return std::ranges::any_of(snapshot.Inbounds,
-                             [&](const Inbound& inbound) { return !known.contains(inbound.Tag); });
+                             [&](const Inbound& inbound) { return !seen.contains(inbound.Id); });
 }
 
 // What was logged after the previous merge isn't logged again.

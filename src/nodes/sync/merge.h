@@ -39,14 +39,13 @@ class Merger {
   Result<bool> SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSnapshot snapshot,
                                 const PushState& pushed);
 
-  // Whether the snapshot has an inbound that isn't stored here, by its tag.
+  // Whether the snapshot has an inbound that was never here.
   Result<bool> SnapshotHasUnadoptedInbounds(std::int64_t nodeId, const runtime::TrafficSnapshot& snapshot);
 
  private:
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
   void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);
-  void noteAliases(runtime::Remote& node, const MergePlan& plan, const NodeReport& report);
   void showOnline(const MergePlan& plan, NodeReport& report);
 
   const Sources sources_;

@@ -42,16 +42,26 @@ Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, 
   return records;
 }
 
-// An inbound that the node's operator has renamed stays selected, also after a restart of this panel.
-Result<void> selectRenamed(store::Writer& writer, const Node& node,
-                           const std::map<std::string, std::string>& aliases) {
+// Drops the inbounds that this panel doesn't manage. One that the node's operator has renamed stays selected.
+Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node& node,
+                          std::vector<Inbound>& inbounds) {
   const Selection selection(node);
-  std::vector<std::string> missing;
-  for (const auto& [tag, tagThere] : aliases)
-    if (selection.Manages(tag) && !selection.Manages(tagThere)) missing.push_back(tagThere);
-  if (missing.empty()) return {};
+  if (selection.IsEverything()) return {};
+  const auto seen = TRY(store::SeenTags(handle, node.Id));
+  const auto isRenamed = [&](const Inbound& inbound) {
+    const auto known = seen.find(inbound.Id);
+    return known != seen.end() && selection.Manages(known->second);
+  };
+  std::vector<std::string> renamed;
+  std::erase_if(inbounds, [&](const Inbound& inbound) {
+    if (selection.Manages(inbound.Tag)) return false;
+    if (!isRenamed(inbound)) return true;
+    renamed.push_back(inbound.Tag);
+    return false;
+  });
+  if (renamed.empty()) return {};
   return writer.Run([&](store::Write& write) -> Result<void> {
-    for (const std::string& tag : missing) TRY(store::EnsureInboundTagAllowed(write, node.Id, tag));
+    for (const std::string& tag : renamed) TRY(store::EnsureInboundTagAllowed(write, node.Id, tag));
     return {};
   });
 }
@@ -107,7 +117,7 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
     reconciledAt_[node.Id] = node.ConfigDirtyAt;
   }
   outcome.IsVisible |= reconciled->HasPushed;
-  logRefusals(node, reconciled->Refusals);
+  noteRefusals(node, *reconciled);
   if (reconciled->Refusals.empty()) {
     const auto cleared = sources_.Writer.Run(
         [&](store::Write& write) { return store::ClearNodeDirty(write, node.Id, node.ConfigDirtyAt); });
@@ -118,14 +128,9 @@ PushState NodeSync::reconcile(const Context& context, const Node& node, runtime:
 }
 
 // A node that refuses an inbound does so at every run, until an operator does something about it.
-void NodeSync::logRefusals(const Node& node, const std::vector<Error>& refusals) {
-  const Result<void> done = Combine(refusals);
-  const std::string reason = done ? "" : done.error().Text;
-  {
-    const std::lock_guard lock(mutex_);
-    if (std::exchange(refusals_[node.Id], reason) == reason) return;
-  }
-  logged("reconcile for", node, done, incomplete);
+void NodeSync::noteRefusals(const Node& node, const Reconciled& reconciled) {
+  if (sources_.States.SetRefusals(node.Id, reconciled.Reasons))
+    logged("reconcile for", node, Combine(reconciled.Refusals), incomplete);
 }
 
 void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
@@ -137,7 +142,9 @@ void NodeSync::deliverResets(const Context& context, runtime::Remote& remote) {
 
 NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, runtime::Remote& remote,
                                    const PushState& pushed, Outcome& outcome) {
+  sources_.States.Ask(node.Id, clock_());
   auto snapshot = fetch(context, node, remote);
+  if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text);
   if (!logged("fetch from", node, snapshot) || hasOtherData(node, *snapshot)) return Progress::NoAnswer;
   outcome.ActiveEmails = snapshot->OnlineEmails;
   for (const auto& [guid, emails] : snapshot->OnlineTree)
@@ -145,10 +152,12 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
 
   const auto merged = sources_.Merger.SetRemoteTraffic(remote, *std::move(snapshot), pushed);
   if (!merged && merged.error().Is(db::NotFound)) return Progress::Failed;  // deleted meanwhile
+  if (!merged) sources_.States.Failed(node.Id, merged.error().Text);
   if (!logged("merge for", node, merged)) {
     outcome.ActiveEmails.clear();
     return Progress::Failed;
   }
+  sources_.States.Reported(node.Id);
   outcome.IsVisible |= *merged;
   return Progress::Merged;
 }
@@ -169,9 +178,7 @@ bool NodeSync::hasOtherData(const Node& node, const runtime::TrafficSnapshot& sn
 Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const Node& node,
                                                  runtime::Remote& remote) {
   auto snapshot = TRY(remote.FetchTrafficSnapshot(context));
-  snapshot.ManagedAliases = remote.AdoptedInboundAliases();
-  logged("select renamed inbounds of", node, selectRenamed(sources_.Writer, node, snapshot.ManagedAliases));
-  FilterNodeSnapshot(node, snapshot);
+  TRY(keepSelected(sources_.Database, sources_.Writer, node, snapshot.Inbounds));
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);
   if (!hasNew.value_or(false)) return snapshot;

@@ -14,6 +14,7 @@
 
 #include "changes/turns.h"
 #include "nodes/sync/merge.h"
+#include "nodes/sync_states.h"
 #include "runtime/node/panel_router.h"
 #include "runtime/node/resets.h"
 
@@ -29,6 +30,7 @@ class NodeSync {
     runtime::NodeResets& Resets;
     nodes::Merger& Merger;
     core::OnlineClients& Online;
+    nodes::SyncStates& States;
   };
   NodeSync(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)) {}
 
@@ -50,7 +52,7 @@ class NodeSync {
 
   bool isNewChange(const Node& node);
   PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
-  void logRefusals(const Node& node, const std::vector<Error>& refusals);
+  void noteRefusals(const Node& node, const Reconciled& reconciled);
   void deliverResets(const Context& context, runtime::Remote& remote);
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
                  Outcome& outcome);
@@ -66,7 +68,6 @@ class NodeSync {
   changes::Turns<std::int64_t, LockRank::NodeSync> turns_;
 
   std::mutex mutex_;
-  std::map<std::int64_t, std::string> refusals_;  // what each node refuses and why, by node id
   std::map<std::int64_t, UnixMs> reconciledAt_;  // ConfigDirtyAt from before the latest reconcile, by node id
 };
 

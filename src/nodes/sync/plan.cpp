@@ -4,9 +4,10 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "model/clients/rules.h"
+#include "model/inbounds/tags.h"
 #include "nodes/selection.h"
 #include "nodes/sync/entries.h"
-#include "nodes/sync/matching.h"
+#include "nodes/sync/pairs.h"
 #include "nodes/sync/plan_clients.h"
 #include "nodes/sync/plan_entries.h"
 #include "store/directory/commit.h"
@@ -46,6 +47,7 @@ class InboundPlanner {
   Result<MergePlan> Make();
 
  private:
+  Result<std::vector<std::int64_t>> findPairs() const;
   bool isEmptied(const Inbound& stored, const ReportedInbound& reported) const;
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const ReportedInbound& reported);
@@ -69,7 +71,8 @@ class InboundPlanner {
   EntriesPlanner entries_;
 
   ClientsView view_;
-  std::map<std::string_view, const Inbound*> missing_;  // see InboundMatches
+  std::vector<std::int64_t> pairs_;  // see findPairs
+  std::vector<const Inbound*> missing_;  // stored inbounds that the node doesn't report
   std::unordered_set<std::int64_t> behind_;  // inbounds that lack changes of this panel, by id
 };
 
@@ -82,9 +85,13 @@ Result<MergePlan> InboundPlanner::Make() {
   const bool isSettled = context_.Reconciled && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.IsHeld = node.ConfigDirty && !isSettled;
   view_.KeepsLimits = view_.IsHeld || (context_.Reconciled && context_.Reconciled->HasPushed);
-  InboundMatches matches = TRY(MatchInbounds(context_, report_, view_.IsHeld, central_));
-  plan_.Matches = std::move(matches.Stored);
-  missing_ = std::move(matches.Missing);
+  pairs_ = TRY(findPairs());
+  for (const std::int64_t id : pairs_) {
+    const auto stored = std::ranges::find(central_.Inbounds, id, &Inbound::Id);
+    plan_.Matches.push_back(stored == central_.Inbounds.end() ? nullptr : &*stored);
+  }
+  for (const Inbound& inbound : central_.Inbounds)
+    if (std::ranges::find(pairs_, inbound.Id) == pairs_.end()) missing_.push_back(&inbound);
 
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i) {
     ReportedInbound& reported = report_.Inbounds[i];
@@ -93,18 +100,17 @@ Result<MergePlan> InboundPlanner::Make() {
     if (!reported.Settings)
       context_.WarnOnce(fmt::format("setRemoteTraffic: parse clients for tag {} failed: {}", Quoted(tag),
                                     reported.Problem));
-    const bool isOpen =
-        reported.Settings && !context_.IsPending(tag) && !(stored && context_.IsPending(stored->Tag));
+    const bool isOpen = reported.Settings && !context_.IsPending(pairs_[i]);
     if (stored && reported.Settings && (view_.IsHeld || !isOpen)) noteFormerEmails(*stored, reported);
     view_.IsOpen.push_back(isOpen && stored && !isEmptied(*stored, reported) &&
                            (!view_.IsHeld || rebase(*stored, reported)));
     if (stored) continue;
     if (isHadElsewhere(reported.Inbound)) noteOtherCounts(reported);
-    else if (std::ranges::find(central_.Seen, tag, &SeenInbound::Tag) != central_.Seen.end())
-      plan_.Unpushed.push_back(tag);  // its deletion hasn't reached the node
+    else if (pairs_[i]) plan_.Unpushed.push_back(pairs_[i]);  // its deletion hasn't reached the node
     else if (isOpen && !view_.IsHeld) plan_.NewInbounds.push_back({.Index = i});
   }
   plan_.Clients = PlanClients(context_, report_, view_, plan_.Matches, central_, plan_.IsVisible);
+  plan_.States = plan_.Clients.Admitted;
   for (std::size_t i = 0; i < report_.Inbounds.size(); ++i)
     if (plan_.Matches[i]) TRY(planInbound(i));
   for (AdoptionPlan& adoption : plan_.NewInbounds)
@@ -112,6 +118,33 @@ Result<MergePlan> InboundPlanner::Make() {
   planVanished();
   plan_.IsVisible |= !plan_.NewInbounds.empty() || !plan_.VanishedInbounds.empty() || !plan_.Entries.empty();
   return std::move(plan_);
+}
+
+// Returns for each reported inbound the id that it has here, or had before it was deleted; 0 for a new one.
+Result<std::vector<std::int64_t>> InboundPlanner::findPairs() const {
+  std::vector<InboundPlace> here, there;
+  const auto placeOf = [](const Inbound& inbound, std::optional<std::string> origin) {
+    return InboundPlace{.Id = inbound.Id,
+                        .Tag = inbound.Tag,
+                        .Listen = inbound.Listen,
+                        .Protocol = inbound.Protocol,
+                        .Port = inbound.Port,
+                        .Origin = std::move(origin)};
+  };
+  for (const Inbound& inbound : central_.Inbounds) {
+    const bool isNew = inbound.OriginNodeGuid.empty();
+    const bool isThere = !view_.IsHeld && !context_.IsPending(inbound.Id);
+    here.push_back(placeOf(inbound, !isNew    ? std::optional(inbound.OriginNodeGuid)
+                                    : isThere ? std::optional(central_.NodeKey)
+                                              : std::nullopt));
+  }
+  for (const ReportedInbound& reported : report_.Inbounds)
+    there.push_back(placeOf(reported.Inbound, central_.OriginOf(reported.Inbound)));
+  Pairs pairs = FindPairs(context_.NodeId, central_.Seen, here, there);
+  for (const auto& [id, index] : pairs.Unclear)
+    return Fail("setRemoteTraffic: inbound {} has ambiguous compatible central aliases",
+                Quoted(there[index].Tag));
+  return std::move(pairs.Here);
 }
 
 // Whether this panel has the inbound already: as its own, if the node leads this panel in turn, or from
@@ -156,8 +189,11 @@ bool InboundPlanner::rebase(const Inbound& stored, ReportedInbound& reported) {
 
 void InboundPlanner::noteSeen(const Inbound& stored, const Inbound& there) {
   const auto seen = std::ranges::find(central_.Seen, stored.Id, &SeenInbound::InboundId);
-  SeenInbound next = AsSeen(context_.NodeId, there, stored.Id);
-  if (seen == central_.Seen.end() || seen->Tag != next.Tag || seen->IdThere != next.IdThere ||
+  SeenInbound next = AsSeen(context_.NodeId, there, stored);
+  if (seen == central_.Seen.end()) return plan_.Seen.push_back(std::move(next));
+  const bool hasNewTagHere = there.Tag == seen->Tag && there.Tag != TagOnNode(stored.Tag, context_.NodeId);
+  if (hasNewTagHere) next.TagHere = seen->TagHere;  // the node has yet to get it
+  if (seen->Tag != next.Tag || seen->TagHere != next.TagHere || seen->IdThere != next.IdThere ||
       seen->Settings != next.Settings || seen->Form != next.Form)
     plan_.Seen.push_back(std::move(next));
 }
@@ -189,14 +225,16 @@ Result<void> InboundPlanner::planInbound(std::size_t index) {
     const std::size_t changed = plan_.Entries.size();
     const bool isAsThere = TRY(entries_.Plan(stored, reported, isBehind(stored, reported))) && !view_.IsHeld;
     noteSeen(stored, reported.Inbound);
-    if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next)))
-      plan_.Pushed.emplace_back(next).Settings = reported.Inbound.Settings;
+    if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next))) {
+      plan_.Pushed.push_back({next, reported.Inbound.Tag});
+      plan_.Pushed.back().Inbound.Settings = reported.Inbound.Settings;
+    }
   } else if (!view_.IsHeld && reported.Settings && isEmptied(stored, reported)) {
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} reported zero clients for tag {} while the hub has {} attached — keeping "
         "them and re-pushing",
         context_.NodeId, Quoted(reported.Inbound.Tag), central_.Attachments.Here.at(stored.Id).size()));
-    plan_.Unpushed.push_back(stored.Tag);
+    plan_.Unpushed.push_back(stored.Id);
   }
   if (!isSame(stored, next)) plan_.Inbounds.push_back(std::move(next));
   return {};
@@ -239,13 +277,13 @@ void InboundPlanner::takeFields(const Inbound& there, Inbound& next) {
 void InboundPlanner::forgetLost() {
   for (const SeenInbound& seen : central_.Seen)
     if (std::ranges::find(central_.Inbounds, seen.InboundId, &Inbound::Id) != central_.Inbounds.end())
-      plan_.Unseen.push_back(seen.Tag);
+      plan_.Unseen.push_back(seen.InboundId);
 }
 
 // A node that has nothing at all has lost it, and gets it back.
 void InboundPlanner::planRecovery(const Selection& selection) {
-  for (const auto& [tag, stored] : missing_)
-    if (stored->Enable && selection.Manages(stored->Tag)) plan_.Unpushed.push_back(stored->Tag);
+  for (const Inbound* stored : missing_)
+    if (stored->Enable && selection.Manages(stored->Tag)) plan_.Unpushed.push_back(stored->Id);
   if (!plan_.Unpushed.empty())
     context_.WarnOnce(
         fmt::format("setRemoteTraffic: node {} reported no inbounds while the hub has {} — "
@@ -260,13 +298,10 @@ void InboundPlanner::planVanished() {
   const Selection selection(central_.Node);
   if (report_.Inbounds.empty()) return planRecovery(selection);
   for (const SeenInbound& seen : central_.Seen)
-    if (!context_.IsPending(seen.Tag) &&
-        std::ranges::none_of(report_.Inbounds, [&](const ReportedInbound& reported) {
-          return reported.Inbound.Tag == seen.Tag;
-        }))
-      plan_.Unseen.push_back(seen.Tag);
-  for (const auto& [tag, stored] : missing_) {
-    if (!stored->Enable || context_.IsPending(stored->Tag) || !selection.Manages(stored->Tag)) continue;
+    if (!context_.IsPending(seen.InboundId) && std::ranges::find(pairs_, seen.InboundId) == pairs_.end())
+      plan_.Unseen.push_back(seen.InboundId);
+  for (const Inbound* stored : missing_) {
+    if (!stored->Enable || context_.IsPending(stored->Id) || !selection.Manages(stored->Tag)) continue;
     context_.WarnOnce(fmt::format(
         "setRemoteTraffic: node {} no longer reports inbound {} (id {}, port {}) — removing it centrally",
         context_.NodeId, Quoted(stored->Tag), stored->Id, stored->Port));
@@ -303,13 +338,17 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
   return InboundPlanner(handle, context, report, central).Make();
 }
 
-SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, std::int64_t inboundId) {
-  Inbound form;
+SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
+  Inbound form{.ExcludeFromSub = there.ExcludeFromSub,
+               .ShareAddrStrategy = there.ShareAddrStrategy,
+               .ShareAddr = there.ShareAddr,
+               .DisableFlow = there.DisableFlow};
   takePushed(there, form);
   return {.NodeId = nodeId,
-          .Tag = there.Tag,
+          .InboundId = here.Id,
           .IdThere = there.Id,
-          .InboundId = inboundId,
+          .Tag = there.Tag,
+          .TagHere = here.Tag,
           .Settings = there.Settings.Text,
           .Form = ToJson(form).Text};
 }

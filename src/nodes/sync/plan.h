@@ -38,11 +38,17 @@ struct ClientsPlan {
   std::vector<ClientTraffic> Limited;  // with the limits that the node has changed
   std::vector<ClientTraffic> Renewed;
   std::vector<ClientTraffic> New;
+  std::vector<changes::ClientState> Admitted;  // clients whose quota another panel has reset
   std::vector<store::ClientLimits> Started;  // clients of several panels whose time has begun on this node
   std::vector<NodeClientTraffic> Baselines;
   std::vector<std::string> Gone;  // their baselines are obsolete
 
   bool IsEmpty() const;
+};
+
+struct PushedInbound {
+  ::Inbound Inbound;
+  std::string TagThere;
 };
 
 struct MergePlan {
@@ -59,13 +65,12 @@ struct MergePlan {
   ClientsPlan Clients;
   std::vector<changes::ClientState> States;  // to be taken over, also on the inbounds of other panels
   std::vector<SeenInbound> Seen;
-  std::vector<std::string> Unseen;  // tags that the node has no more
+  std::vector<std::int64_t> Unseen;  // ids here of inbounds that the node has no more
 
-  std::vector<std::string> Unpushed;  // tags of inbounds that the node must get again
-  std::vector<Inbound> Pushed;  // inbounds that will be stored exactly as the node has them
+  std::vector<std::int64_t> Unpushed;  // ids here of inbounds that the node must get again
+  std::vector<PushedInbound> Pushed;  // inbounds that will be stored exactly as the node has them
 
-  std::vector<const Inbound*>
-      Matches;  // for each reported inbound, the stored one or null; see MatchInbounds
+  std::vector<const Inbound*> Matches;  // for each reported inbound, the stored one or null; see FindPairs
   std::string NodeKey;  // see EffectiveNodeGuid
   std::vector<std::string> Differences;  // from this panel's values, as keys of MergeContext::Corrected
   bool IsVisible = false;  // open pages must load their data again
@@ -77,7 +82,9 @@ struct MergePlan {
 // What is known beside the report and the database.
 struct MergeContext {
   // Whether the inbound is still out of step after the reconcile.
-  bool IsPending(const std::string& tag) const { return Reconciled && Reconciled->Pending.contains(tag); }
+  bool IsPending(std::int64_t inboundId) const {
+    return Reconciled && Reconciled->Pending.contains(inboundId);
+  }
 
   std::int64_t NodeId = 0;
   std::string OwnGuid;
@@ -96,7 +103,7 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context, Nod
                             Central& central);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.
-SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, std::int64_t inboundId);
+SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here);
 
 // Whether what the plan depends on is still the same. Call it in the write that carries the plan out.
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan);

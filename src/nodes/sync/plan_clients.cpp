@@ -29,6 +29,9 @@ class ClientPlanner {
                 const std::vector<const Inbound*>& matches, Central& central)
       : context_(context), report_(report), view_(view), matches_(matches), central_(central) {
     for (const NodePendingReset& reset : central.Resets) resets_.insert(reset.Email);
+    if (central.Baselines.empty()) latestRow_ = 0;
+    for (const auto& [email, baseline] : central.Baselines)
+      if (baseline.RowId) latestRow_ = std::max(latestRow_.value_or(0), *baseline.RowId);
   }
 
   ClientsPlan Make() {
@@ -47,9 +50,14 @@ class ClientPlanner {
  private:
   void plan(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
+  bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
+  bool isNewThere(const ClientTraffic& there) const;
+  bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
+  void takeReset(const ClientTraffic& there, const NodeClientTraffic& baseline, ClientTraffic& row);
   void takeRenewal(const ClientTraffic& there, ClientTraffic& row);
   void addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
+  void takeEntry(std::size_t inbound, ClientTraffic& row) const;
   void planGone();
 
   std::optional<std::size_t> homeOf(const ReportedClient& reported) const;
@@ -71,6 +79,7 @@ class ClientPlanner {
   ClientsPlan plan_;
   bool isVisible_ = false;
   std::unordered_set<std::string_view> resets_;  // clients whose reset the node may lack
+  std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
   std::unordered_set<std::string> spentThere_;
 };
 
@@ -100,11 +109,11 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
   if (isFollowed && isRenewed(there, row, listed)) return takeRenewal(there, row);
 
-  // The node has renewed the client for itself, and counts from 0 again.
-  const bool countsAnew =
-      isKnown && baseline->second.ResetCount && *baseline->second.ResetCount < there.ResetCount;
+  const bool countsAnew = isKnown && hasBegunAnew(there, baseline->second);
+  if (isFollowed && !countsAnew && isReset(there, baseline->second))
+    return takeReset(there, baseline->second, row);
   // A reset deletes the baseline. What the node reports then may be from before it.
-  const bool isUncharged = !isKnown && home && !hasReset && isFirstSight(*home);
+  const bool isUncharged = !isKnown && home && !hasReset && (isFirstSight(*home) || isNewThere(there));
   NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
   if (countsAnew || isUncharged) charged = {};
   else if (isKnown) charged = baseline->second;
@@ -115,6 +124,42 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   if (!keepsLimits) takeLimits(there, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   setBaseline(there, !countsAnew && (hasReset || view_.KeepsLimits));
+}
+
+// Whether the node has renewed the client for itself, or got it anew.
+bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
+  return (baseline.ResetCount && *baseline.ResetCount < there.ResetCount) ||
+         (baseline.RowId && *baseline.RowId != there.Id);
+}
+
+// Whether another master has reset the client, or the node's operator: nothing else lowers its counters,
+// except perhaps a push of this panel.
+bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
+  const bool hasPushed = context_.Reconciled && context_.Reconciled->HasPushed;
+  return baseline.RowId && !hasPushed &&
+         store::UsedTraffic(there.Up, there.Down) < store::UsedTraffic(baseline.Up, baseline.Down) &&
+         !view_.CountedElsewhere.contains(there.Email);
+}
+
+// Whether the node has got the client since this panel last looked. The ids of its rows only grow.
+bool ClientPlanner::isNewThere(const ClientTraffic& there) const {
+  return latestRow_ && there.Id > *latestRow_ && central_.Node.InboundSyncMode == "all" &&
+         !central_.IsForeign(there.Email);
+}
+
+// What was charged for this node before the reset doesn't count any more.
+void ClientPlanner::takeReset(const ClientTraffic& there, const NodeClientTraffic& baseline,
+                              ClientTraffic& row) {
+  if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
+    row.Enable = true;
+    plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
+  }
+  row.Up = std::max<std::int64_t>(row.Up - baseline.Up, 0) + there.Up;
+  row.Down = std::max<std::int64_t>(row.Down - baseline.Down, 0) + there.Down;
+  row.LastOnline = std::max(row.LastOnline, there.LastOnline);
+  plan_.Renewed.push_back(row);
+  isVisible_ = true;
+  setBaseline(there, false);
 }
 
 void ClientPlanner::takeRenewal(const ClientTraffic& there, ClientTraffic& row) {
@@ -191,18 +236,35 @@ void ClientPlanner::setBaseline(const ClientTraffic& there, bool keepsPeaks) {
                          .Up = there.Up,
                          .Down = there.Down,
                          .ResetCount = there.ResetCount};
-  if (const auto known = central_.Baselines.find(there.Email); known != central_.Baselines.end()) {
-    const NodeClientTraffic& baseline = known->second;
-    if (keepsPeaks) next.Up = std::max(next.Up, baseline.Up);
-    if (keepsPeaks) next.Down = std::max(next.Down, baseline.Down);
-    if (next.Up == baseline.Up && next.Down == baseline.Down && next.ResetCount == baseline.ResetCount)
-      return;
-  }
+  const auto known = central_.Baselines.find(there.Email);
+  const NodeClientTraffic* baseline = known == central_.Baselines.end() ? nullptr : &known->second;
+  if (baseline && keepsPeaks) next.Up = std::max(next.Up, baseline->Up);
+  if (baseline && keepsPeaks) next.Down = std::max(next.Down, baseline->Down);
+  const bool isFromBeforeReset =
+      next.Up != there.Up || next.Down != there.Down || resets_.contains(there.Email);
+  if (!isFromBeforeReset) next.RowId = there.Id;
+  if (baseline && next.Up == baseline->Up && next.Down == baseline->Down && next.RowId == baseline->RowId &&
+      next.ResetCount == baseline->ResetCount)
+    return;
   plan_.Baselines.push_back(std::move(next));
 }
 
 bool ClientPlanner::isWelcome(const ReportedClient& reported) const {
   return homeOf(reported) && !context_.Tombstones.Has(reported.Row.Email);
+}
+
+// The client may be one that was renamed there and changed here.
+void ClientPlanner::takeEntry(std::size_t inbound, ClientTraffic& row) const {
+  const json::object* entry = report_.Inbounds[inbound].Settings->FindClient(row.Email);
+  const auto client = entry ? FromJson<Client>(*entry) : Fail("no entry");
+  if (!client) return;
+  row.Enable = client->Enable;
+  row.ExpiryTime = client->ExpiryTime;
+  row.Total = client->TotalGB;
+  row.Reset = client->Reset;
+  row.ResetDay = client->ResetDay;
+  row.ResetWeekday = client->ResetWeekday;
+  row.ResetMax = client->ResetMax;
 }
 
 // Whether this panel has forgotten what the node had when last seen, as after the import of an older backup.
@@ -217,6 +279,7 @@ bool ClientPlanner::isFirstSight(std::size_t inbound) const {
 void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = matches_[*homeOf(reported)]->Id;
+  if (view_.IsHeld) takeEntry(*homeOf(reported), row);
   if (!isFirstSight(*homeOf(reported)) || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
   setBaseline(reported.Row, false);

@@ -63,7 +63,7 @@ Result<bool> EntriesPlanner::Plan(const Inbound& stored, ReportedInbound& report
 
 // Returns whether the node has everything from this panel.
 bool EntriesPlanner::noteBehind(const Inbound& stored, bool isBehind) {
-  if (isBehind) plan_.Unpushed.push_back(stored.Tag);
+  if (isBehind) plan_.Unpushed.push_back(stored.Id);
   return !isBehind;
 }
 

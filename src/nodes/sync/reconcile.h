@@ -10,7 +10,8 @@ namespace nodes {
 
 struct Reconciled {
   std::vector<Error> Refusals;  // one for each inbound that is still out of step
-  std::unordered_set<std::string> Pending;  // the tags of these inbounds, with and without the node's prefix
+  std::vector<NodeRefusal> Reasons;  // the same for the pages
+  std::unordered_set<std::int64_t> Pending;  // these inbounds, by id; some of them are deleted here
   bool HasPushed = false;  // something has changed on the node
 };
 

@@ -60,7 +60,8 @@ NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere) {
 
 std::string FingerprintOf(const NodeForm& form) {
   std::string digests;
-  for (const auto& [name, value] : form) digests += name + Sha256(value);
+  for (const auto& [name, value] : form)
+    if (name != "tag") digests += name + Sha256(value);
   return Sha256Hex(digests);
 }
 

@@ -11,7 +11,7 @@ namespace runtime {
 // the file exists on this machine.
 NodeForm InboundForm(const Inbound& inbound, const std::string& tagThere);
 
-// Identifies the pushed form: it changes exactly when a push would send something else.
+// Identifies the pushed form, whatever tag it gives the inbound.
 std::string FingerprintOf(const NodeForm& form);
 
 }  // namespace runtime

@@ -27,7 +27,9 @@ Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
   if (const auto known = nodes_.find(nodeId); known != nodes_.end()) return known->second;
   Node node = TRY(store::GetNode(database_, nodeId));
   if (!transport_) return Fail("node {} can't be reached from here", node.Name);
-  return nodes_[nodeId] = std::make_shared<Remote>(std::move(node), *transport_);
+  return nodes_[nodeId] = std::make_shared<Remote>(
+             std::move(node), *transport_,
+             [this](std::int64_t inboundId) { return store::IdOnNode(database_, inboundId); });
 }
 
 Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
@@ -36,10 +38,9 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
   const auto node = RemoteFor(*inbound.NodeID);
   if (!node) return PushPlan{.MarkDirty = true};
-  // Before the node has got the inbound from here, it may have one of its own with the same tag.
-  const bool isNew =
-      inbound.Id && inbound.OriginNodeGuid.empty() && !TRY(store::HasSeenInbound(database_, inbound.Id));
-  return isNew ? PushPlan{.MarkDirty = true} : PushPlan{.Target = *node};
+  // Until the node has reported the inbound, only its synchronization knows what to push.
+  if (!TRY(store::IdOnNode(database_, inbound.Id))) return PushPlan{.MarkDirty = true};
+  return PushPlan{.Target = *node};
 }
 
 void PanelRouter::ApplyLocalServer(std::int64_t inboundId) {

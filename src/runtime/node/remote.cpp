@@ -30,61 +30,79 @@ Result<void> Remote::post(const Context& context, const std::string& path, const
   return {};
 }
 
-NodeForm Remote::formOf(const Inbound& inbound) const {
-  return InboundForm(inbound, known_.TagThere(inbound.Tag));
+Result<std::int64_t> Remote::idOf(const Inbound& inbound) const {
+  const std::int64_t id = TRY(idThere_(inbound.Id));
+  if (!id) return FailAs(NodeRefused, "node {} has yet to report inbound {}", Node().Name, inbound.Tag);
+  return id;
 }
 
 // Inbounds --------------------------------------------------------------------------------------------------
 
-Result<std::int64_t> Remote::findInbound(const Context& context, const std::string& tag) {
-  if (const auto id = known_.FindId(tag)) return *id;
-  TRY(ListInboundOptions(context));
-  if (const auto id = known_.FindId(tag)) return *id;
-  return tl::unexpected(
-      Error{fmt::format("remote inbound with tag {} not found on node {}", Quoted(tag), Node().Name),
-            {&NodeRefused, &MissingOnNode}});
-}
-
-Result<void> Remote::AddInbound(const Context& context, const Inbound& inbound) {
-  TRY(checkAmneziaWGKernel(context, inbound));
-  const NodeForm form = formOf(inbound);
-  known_.ForgetPush(inbound.Tag);
-  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(form)));
-  const auto added = FromJson<RemoteInboundOption>(answer.Text);
-  if (added && added->Id > 0 && !added->Tag.empty()) known_.SetId(added->Tag, added->Id);
-  known_.NotePush(inbound.Tag, FingerprintOf(form));
-  return {};
-}
-
-Result<void> Remote::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
-  const auto id = findInbound(context, old.Tag);
-  if (!id) return AddInbound(context, inbound);
-  TRY(checkAmneziaWGKernel(context, inbound));
-  const NodeForm form = formOf(inbound);
-  known_.ForgetPush(old.Tag);  // the node may change the inbound although its answer gets lost
-  TRY(post(context, fmt::format("panel/api/inbounds/update/{}", *id), FormBody(form)));
-  if (old.Tag != inbound.Tag) known_.Forget(old.Tag);
-  known_.SetId(inbound.Tag, *id);
-  known_.NotePush(inbound.Tag, FingerprintOf(form));
-  return {};
-}
-
 Result<void> Remote::DelInbound(const Context& context, const Inbound& inbound) {
-  const auto id = findInbound(context, inbound.Tag);
-  if (!id) {
-    logger::Warning("remote DelInbound: tag {} not found on {}: {}", inbound.Tag, Node().Name,
-                    id.error().Text);
-    return {};
-  }
-  TRY(post(context, fmt::format("panel/api/inbounds/del/{}", *id)));
-  known_.Forget(inbound.Tag);
-  return {};
+  const std::int64_t id = TRY(idThere_(inbound.Id));
+  return id ? unlessMissing(Delete(context, id)) : Result<void>();
+}
+
+Result<void> Remote::Delete(const Context& context, std::int64_t idThere) {
+  return post(context, fmt::format("panel/api/inbounds/del/{}", idThere));
+}
+
+Result<void> Remote::UpdateInbound(const Context& context, const Inbound&, const Inbound& inbound) {
+  const std::int64_t id = TRY(idOf(inbound));
+  return post(context, fmt::format("panel/api/inbounds/setEnable/{}", id),
+              JsonBody(json::object{{"enable", inbound.Enable}}));
 }
 
 Result<void> Remote::SetInboundSubSortIndex(const Context& context, const Inbound& inbound,
                                             std::int64_t index) {
-  const std::int64_t id = TRY(findInbound(context, inbound.Tag));
+  const std::int64_t id = TRY(idOf(inbound));
   return post(context, inboundPath(id, "subSortIndex"), FormBody({{"subSortIndex", std::to_string(index)}}));
+}
+
+Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, const std::string& tag) {
+  TRY(checkAmneziaWGKernel(context, inbound));
+  ForgetPushed(inbound.Id);
+  const RawJson answer =
+      TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(InboundForm(inbound, tag))));
+  const auto added = FromJson<RemoteInboundOption>(answer.Text);
+  NotePushed(inbound, added && !added->Tag.empty() ? added->Tag : tag);
+  return {};
+}
+
+Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const Inbound& inbound,
+                          const std::string& tag) {
+  const NodeForm form = InboundForm(inbound, tag);
+  const Pushed wanted{FingerprintOf(form), tag};
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second == wanted)
+      return false;
+  }
+  TRY(checkAmneziaWGKernel(context, inbound));
+  ForgetPushed(inbound.Id);  // the node may change the inbound although its answer gets lost
+  TRY(post(context, fmt::format("panel/api/inbounds/update/{}", idThere), FormBody(form)));
+  const std::lock_guard lock(mutex_);
+  pushed_[inbound.Id] = wanted;
+  return true;
+}
+
+void Remote::NotePushed(const Inbound& inbound, const std::string& tag) {
+  Pushed pushed{FingerprintOf(InboundForm(inbound, tag)), tag};
+  const std::lock_guard lock(mutex_);
+  pushed_[inbound.Id] = std::move(pushed);
+}
+
+void Remote::AdvancePushedInbound(const Inbound& old, const Inbound& inbound) {
+  const std::string before = FingerprintOf(InboundForm(old, ""));
+  std::string after = FingerprintOf(InboundForm(inbound, ""));
+  const std::lock_guard lock(mutex_);
+  if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second.Fingerprint == before)
+    last->second.Fingerprint = std::move(after);
+}
+
+void Remote::ForgetPushed(std::int64_t inboundId) {
+  const std::lock_guard lock(mutex_);
+  pushed_.erase(inboundId);
 }
 
 // Any answer of the node tells what it supports.
@@ -101,69 +119,44 @@ Result<void> Remote::checkAmneziaWGKernel(const Context& context, const Inbound&
       Node().Name);
 }
 
-// The reconcile ---------------------------------------------------------------------------------------------
-
-Result<bool> Remote::ReconcileInbound(const Context& context, const Inbound& inbound, bool isThere) {
-  if (isThere && known_.IsPushed(inbound.Tag, FingerprintOf(formOf(inbound)))) return false;
-  if (!isThere) known_.Forget(inbound.Tag);
-  TRY(UpdateInbound(context, inbound, inbound));
-  return true;
-}
-
-void Remote::RecordAdoptedInbound(const Inbound& inbound) {
-  known_.NotePush(inbound.Tag, FingerprintOf(formOf(inbound)));
-}
-
-void Remote::AdvancePushedInbound(const Inbound& old, const Inbound& inbound) {
-  known_.AdvancePush(inbound.Tag, FingerprintOf(formOf(old)), FingerprintOf(formOf(inbound)));
-}
-
 // Clients ---------------------------------------------------------------------------------------------------
-
-Result<void> Remote::AddUser(const Context& context, const Inbound& inbound, const json::object&) {
-  return UpdateInbound(context, inbound, inbound);
-}
-
-Result<void> Remote::RemoveUser(const Context& context, const Inbound& inbound, const std::string&) {
-  return UpdateInbound(context, inbound, inbound);
-}
 
 // A call that failed may have changed the node all the same. So the next reconcile pushes the whole inbound,
 // even if it then is what it was before.
 Result<void> Remote::changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                                   const NodeBody& body) {
   const auto done = post(context, path, body);
-  if (!done) known_.ForgetPush(inbound.Tag);
+  if (!done) ForgetPushed(inbound.Id);
   return done;
 }
 
 Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
-  const auto id = findInbound(context, inbound.Tag);
-  if (!id) return Wrap(id.error(), "remote AddClient: resolve tag {}", Quoted(inbound.Tag));
+  const std::int64_t id = TRY(idOf(inbound));
   return changeClient(
       context, inbound, "panel/api/clients/add",
-      JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}]}})", ToJson(client).Text, *id)}));
+      JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}]}})", ToJson(client).Text, id)}));
 }
 
 Result<void> Remote::UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
                                 const Client& client) {
-  const std::int64_t id = TRY(findInbound(context, inbound.Tag));
+  const std::int64_t id = TRY(idOf(inbound));
   const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
   return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id), JsonBody(ToJson(client)));
 }
 
 Result<void> Remote::DeleteUser(const Context& context, const Inbound& inbound, const std::string& email) {
   if (email.empty()) return {};
-  const auto id = findInbound(context, inbound.Tag);
-  if (!id) return Wrap(id.error(), "remote DeleteUser: resolve tag {}", Quoted(inbound.Tag));
+  const std::int64_t id = TRY(idOf(inbound));
   const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(email));
-  return unlessMissing(changeClient(context, inbound, path, inboundIds(*id)));
+  return unlessMissing(changeClient(context, inbound, path, inboundIds(id)));
 }
 
 Result<void> Remote::DeleteClient(const Context& context, const std::string& email) {
   if (email.empty()) return {};
   const auto deleted = unlessMissing(post(context, clientPath("del", email)));
-  if (!deleted) known_.ForgetPushes();
+  if (deleted) return {};
+  const std::lock_guard lock(mutex_);
+  pushed_.clear();
   return deleted;
 }
 
@@ -179,9 +172,7 @@ Result<void> Remote::ResetClientTraffics(const Context& context, const std::vect
 }
 
 Result<void> Remote::ResetInboundTraffic(const Context& context, const Inbound& inbound) {
-  const auto id = findInbound(context, inbound.Tag);
-  if (!id) return Wrap(id.error(), "remote ResetInboundTraffic: resolve tag {}", Quoted(inbound.Tag));
-  return post(context, inboundPath(*id, "resetTraffic"));
+  return post(context, inboundPath(TRY(idOf(inbound)), "resetTraffic"));
 }
 
 Result<void> Remote::ResetAllTraffics(const Context& context) {

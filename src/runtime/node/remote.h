@@ -7,7 +7,6 @@
 
 #include "model/inbounds/host_groups.h"
 #include "runtime/node/api.h"
-#include "runtime/node/known_inbounds.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
 #include "store/traffic/ips.h"
@@ -16,31 +15,30 @@ namespace runtime {
 
 class Remote final : public Runtime {
  public:
+  // Returns the id that the node gives one of this panel's inbounds, or 0 if that isn't known yet.
+  using IdThere = std::function<Result<std::int64_t>(std::int64_t inboundId)>;
+
   // `node` is the stored record, or one that is yet to be stored. The transport must outlive the object.
-  Remote(::Node node, const NodeTransport& transport)
-      : api_(std::move(node), transport), known_(api_.Node.Id) {}
+  Remote(
+      ::Node node, const NodeTransport& transport, IdThere idThere = [](auto) { return 0; })
+      : api_(std::move(node), transport), idThere_(std::move(idThere)) {}
 
   // The node's record as it was when this object was made.
   const ::Node& Node() const { return api_.Node; }
 
   std::string Name() const override { return "node:" + Node().Name; }
 
-  Result<void> AddInbound(const Context& context, const Inbound& inbound) override;
+  // Changes of stored inbounds. They fail for one that the node hasn't reported yet, which is left to its
+  // synchronization.
 
-  // Succeeds if the node doesn't have the inbound, and if it can't be asked: its reconcile will delete it.
+  // Succeeds if the node doesn't have the inbound, or hasn't reported it: its reconcile will delete it.
   Result<void> DelInbound(const Context& context, const Inbound& inbound) override;
 
-  // Adds the inbound if the node doesn't have it.
+  // Only tells the node whether the inbound is enabled.
   Result<void> UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) override;
 
   Result<void> SetInboundSubSortIndex(const Context& context, const Inbound& inbound,
                                       std::int64_t index) override;
-
-  // Pushes the whole inbound, whose settings have the user already.
-  Result<void> AddUser(const Context& context, const Inbound& inbound, const json::object& user) override;
-
-  // Pushes the whole inbound, whose settings have the user no more.
-  Result<void> RemoveUser(const Context& context, const Inbound& inbound, const std::string& email) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> UpdateUser(const Context& context, const Inbound& inbound, const std::string& oldEmail,
@@ -54,32 +52,37 @@ class Remote final : public Runtime {
   Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) override;
   Result<void> ResetAllTraffics(const Context& context) override;
 
+  // These fail: a node gets whole inbounds with its synchronization.
+  Result<void> AddInbound(const Context&, const Inbound&) override { return leftToSync(); }
+  Result<void> AddUser(const Context&, const Inbound&, const json::object&) override { return leftToSync(); }
+  Result<void> RemoveUser(const Context&, const Inbound&, const std::string&) override {
+    return leftToSync();
+  }
+
+  // Whole inbounds, for the reconcile. `tag` is the one that they are to have on the node.
+
+  Result<void> PushNew(const Context& context, const Inbound& inbound, const std::string& tag);
+
+  // Replaces the node's inbound `idThere`, unless that was last pushed in this form. Returns whether it was
+  // replaced.
+  Result<bool> Push(const Context& context, std::int64_t idThere, const Inbound& inbound,
+                    const std::string& tag);
+
+  Result<void> Delete(const Context& context, std::int64_t idThere);
+
+  // Remembers that the node has the inbound in this form.
+  void NotePushed(const Inbound& inbound, const std::string& tag);
+
+  void AdvancePushedInbound(const Inbound& old, const Inbound& inbound) override;
+
+  // The next Push replaces the inbound, whatever was pushed before.
+  void ForgetPushed(std::int64_t inboundId);
+
   // Returns all inbounds that the node has.
   Result<std::vector<RemoteInboundOption>> ListInboundOptions(const Context& context);
 
   // Returns all inbounds that the node has, with their settings.
   Result<std::vector<Inbound>> ListInbounds(const Context& context);
-
-  // Pushes the inbound, unless it was last pushed in this form. Returns whether it was pushed. `isThere` says
-  // whether the node has an inbound with its tag.
-  Result<bool> ReconcileInbound(const Context& context, const Inbound& inbound, bool isThere);
-
-  // Remembers that the node has this inbound under another tag, which it keeps. Lasts as long as the node
-  // lists that tag.
-  void AdoptInboundAlias(const std::string& tag, const RemoteInboundOption& there) {
-    known_.Adopt(tag, there);
-  }
-
-  // Returns the tags that such inbounds have on the node, by their tags here.
-  std::map<std::string, std::string> AdoptedInboundAliases() const { return known_.Adopted(); }
-
-  // Remembers an inbound that was taken over from the node as pushed.
-  void RecordAdoptedInbound(const Inbound& inbound);
-
-  // The next ReconcileInbound pushes the inbound, whatever was pushed before.
-  void ForgetPushedInbound(const std::string& tag) { known_.ForgetPush(tag); }
-
-  void AdvancePushedInbound(const Inbound& old, const Inbound& inbound) override;
 
   // Fails only if the inbounds can't be read. Whatever else the node doesn't report stays empty.
   Result<TrafficSnapshot> FetchTrafficSnapshot(const Context& context);
@@ -102,15 +105,26 @@ class Remote final : public Runtime {
   Result<void> UpdatePanel(const Context& context, Channel channel);
 
  private:
-  Result<std::int64_t> findInbound(const Context& context, const std::string& tag);
+  // The form in which an inbound was last pushed.
+  struct Pushed {
+    std::string Fingerprint;
+    std::string Tag;
+
+    bool operator==(const Pushed&) const = default;
+  };
+
+  static Result<void> leftToSync() { return Fail("it is left to the node's synchronization"); }
+  Result<std::int64_t> idOf(const Inbound& inbound) const;
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
-  NodeForm formOf(const Inbound& inbound) const;
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
 
   NodeApi api_;
-  KnownInbounds known_;
+  const IdThere idThere_;
+
+  std::mutex mutex_;
+  std::map<std::int64_t, Pushed> pushed_;  // by id here
 };
 
 }  // namespace runtime

@@ -37,6 +37,18 @@ Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
 
 }  // namespace
 
+std::span<const Field> RemoteInboundOption::Fields() {
+  static constexpr Field fields[] = {
+      Key<&RemoteInboundOption::Id>("id"),
+      Key<&RemoteInboundOption::Tag>("tag"),
+      Key<&RemoteInboundOption::Remark>("remark"),
+      Key<&RemoteInboundOption::Listen>("listen"),
+      Key<&RemoteInboundOption::Protocol>("protocol"),
+      Key<&RemoteInboundOption::Port>("port"),
+  };
+  return fields;
+}
+
 std::span<const Field> WebCertFiles::Fields() {
   static constexpr Field fields[] = {
       Key<&WebCertFiles::WebCertFile>("webCertFile"),
@@ -45,18 +57,13 @@ std::span<const Field> WebCertFiles::Fields() {
   return fields;
 }
 
-// The ids that the node lists are always taken over: after a restored backup they may name other inbounds.
+// Older panels list the clients, too.
 Result<std::vector<RemoteInboundOption>> Remote::ListInboundOptions(const Context& context) {
-  auto inbounds =
-      TRY(listOf<RemoteInboundOption>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list"));
-  known_.SetAll(inbounds);
-  return inbounds;
+  return listOf<RemoteInboundOption>(api_.Get(context, "panel/api/inbounds/list?bare=1"), "inbound list");
 }
 
 Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
-  auto inbounds = TRY(listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list"));
-  known_.SetAll(inbounds);
-  return inbounds;
+  return listOf<Inbound>(api_.GetChanging(context, "panel/api/inbounds/list"), "inbound list");
 }
 
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context) {
@@ -113,7 +120,13 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
                                               const std::vector<ClientTraffic>& traffics) {
   std::string text = R"({"masterGuid":)";
   AppendJsonString(text, masterGuid);
-  text += R"(,"traffics":)" + ToJson(traffics).Text + "}";
+  text += R"(,"traffics":[)";
+  for (const ClientTraffic& client : traffics) {  // of tens of thousands, the node needs no more than this
+    text += &client == traffics.data() ? R"({"email":)" : R"(,{"email":)";
+    AppendJsonString(text, client.Email);
+    fmt::format_to(std::back_inserter(text), R"(,"up":{},"down":{}}})", client.Up, client.Down);
+  }
+  text += "]}";
   return post(context, "panel/api/inbounds/pushClientTraffics", JsonBody(RawJson{std::move(text)}));
 }
 

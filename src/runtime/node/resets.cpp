@@ -69,7 +69,10 @@ Result<void> NodeResets::deliver(const Context& context, std::int64_t nodeId, Ru
 Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t nodeId, Runtime& node) {
   const auto queued = TRY(store::PendingInboundResets(database_, nodeId));
   return oneByOne(
-      queued, [&](const auto& reset) { return node.ResetInboundTraffic(context, {.Tag = reset.second}); },
+      queued,
+      [&](const auto& reset) {
+        return node.ResetInboundTraffic(context, {.Id = reset.first.InboundId, .Tag = reset.second});
+      },
       [&](const auto& reset) {
         return writer_.Run(
             [&](store::Write& write) { return store::RemoveInboundReset(write, reset.first); });

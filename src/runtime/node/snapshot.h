@@ -8,6 +8,18 @@
 
 namespace runtime {
 
+// An inbound as a node lists it.
+struct RemoteInboundOption {
+  std::int64_t Id = 0;  // on the node
+  std::string Tag;
+  std::string Remark;
+  std::string Listen;
+  std::string Protocol;
+  std::int64_t Port = 0;
+
+  static std::span<const Field> Fields();
+};
+
 using ListsByGuid = std::map<std::string, std::vector<std::string>>;
 
 // The state of a node's inbounds and clients, read at one moment. GUIDs name panels, as a node may have nodes
@@ -20,9 +32,7 @@ struct TrafficSnapshot {
   std::vector<std::string> OnlineEmails;  // only from a node that reports no tree
   ListsByGuid ActiveInboundTree;  // tags
 
-  // For the synchronization to fill in.
-  std::map<std::string, std::string> ManagedAliases;  // Remote::AdoptedInboundAliases
-  std::vector<HostGroup> HostGroups;
+  std::vector<HostGroup> HostGroups;  // for the synchronization to fill in
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.

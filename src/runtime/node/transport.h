@@ -30,11 +30,14 @@ class NodeTransport {
   };
   explicit NodeTransport(Sources sources) : sources_(std::move(sources)), sender_(RandomText(32)) {}
 
-  // Names the header by which a panel recognizes its own requests.
+  // Names the header by which a panel recognizes its own requests, and its masters recognize it.
   static constexpr const char* SenderHeader = "X-kor-Sender";
 
   // Whether a request with this SenderHeader comes from here, so that a "node" is this very panel.
   bool HasSent(std::string_view sender) const { return sender == sender_; }
+
+  // Tells this process from those of all other panels, even of a cloned server.
+  const std::string& Process() const { return sender_; }
 
   // `path` stands below the node's base path and is already escaped. `request` says only what is sent and how
   // long it may take. A redirect is followed only to the node's own host and port. The response's body never

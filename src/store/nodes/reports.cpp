@@ -32,7 +32,7 @@ Result<std::unordered_map<std::string, NodeClientTraffic>> NodeBaselines(db::Han
 Result<void> SaveNodeBaselines(Write& write, const std::vector<NodeClientTraffic>& baselines) {
   TRY(db::InsertAll(write, baselines,
                     "ON CONFLICT(node_id, email) DO UPDATE SET up = excluded.up, down = excluded.down, "
-                    "reset_count = excluded.reset_count"));
+                    "reset_count = excluded.reset_count, row_id = excluded.row_id"));
   return {};
 }
 

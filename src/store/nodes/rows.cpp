@@ -73,6 +73,7 @@ Result<bool> NoteNodeData(Write& write, std::int64_t nodeId, const std::string& 
   // Its inbounds are still known by their tags, but what they hold can't be compared with anything.
   TRY(write.Execute("UPDATE node_seen_inbounds SET settings = '', form = '', id_there = 0 WHERE node_id = ?",
                     nodeId));
+  TRY(write.Execute("UPDATE node_client_traffics SET row_id = NULL WHERE node_id = ?", nodeId));
   TRY(addInboundsAnew(write, nodeId, node.Guid));
   return true;
 }

@@ -8,9 +8,18 @@ Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t n
   return db::Find<SeenInbound>(handle, "WHERE node_id = ?", nodeId);
 }
 
-Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId) {
-  return !TRY(handle.Query<std::int64_t>("SELECT id FROM node_seen_inbounds WHERE inbound_id = ?", inboundId))
-              .empty();
+Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId) {
+  const auto ids = TRY(
+      handle.Query<std::int64_t>("SELECT id_there FROM node_seen_inbounds WHERE inbound_id = ?", inboundId));
+  return ids.empty() ? 0 : ids.front();
+}
+
+Result<std::map<std::int64_t, std::string>> SeenTags(db::Handle& handle, std::int64_t nodeId) {
+  std::map<std::int64_t, std::string> tags;
+  for (auto& [id, tag] : TRY((handle.Query<std::int64_t, std::string>(
+           "SELECT id_there, tag FROM node_seen_inbounds WHERE node_id = ?", nodeId))))
+    tags.emplace(id, std::move(tag));
+  return tags;
 }
 
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds) {
@@ -27,8 +36,8 @@ Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
   return SaveSeenInbounds(write, {inbound});
 }
 
-Result<void> ForgetSeenInbound(Write& write, std::int64_t nodeId, const std::string& tag) {
-  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE node_id = ? AND tag = ?", nodeId, tag));
+Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId) {
+  TRY(write.Execute("DELETE FROM node_seen_inbounds WHERE inbound_id = ?", inboundId));
   return {};
 }
 

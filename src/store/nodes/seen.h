@@ -2,6 +2,8 @@
 // node from what has changed here, and what was deleted here from what the node has added.
 #pragma once
 
+#include <map>
+
 #include "model/seen_inbound.h"
 #include "store/writer.h"
 
@@ -9,8 +11,11 @@ namespace store {
 
 Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t nodeId);
 
-// Whether the node has had the inbound, or may have got it.
-Result<bool> HasSeenInbound(db::Handle& handle, std::int64_t inboundId);
+// Returns the id that its node gives the inbound, or 0 if the node hasn't reported it yet.
+Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId);
+
+// Returns the tags under which the node had this panel's inbounds, by their ids there.
+Result<std::map<std::int64_t, std::string>> SeenTags(db::Handle& handle, std::int64_t nodeId);
 
 // Replaces what was seen of the same inbounds, and under the same tags.
 Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbounds);
@@ -19,6 +24,6 @@ Result<void> SaveSeenInbounds(Write& write, const std::vector<SeenInbound>& inbo
 // inbound, it counts as a new one.
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound);
 
-Result<void> ForgetSeenInbound(Write& write, std::int64_t nodeId, const std::string& tag);
+Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId);
 
 }  // namespace store

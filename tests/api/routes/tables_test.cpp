@@ -25,6 +25,7 @@ const std::map<std::string, unsigned> openedRoutes = {
     {"POST /inbounds/add", api::NodeSync},
     {"POST /inbounds/del/:id", api::NodeSync},
     {"POST /inbounds/update/:id", api::NodeSync},
+    {"POST /inbounds/setEnable/:id", api::NodeSync},
     {"POST /inbounds/:id/subSortIndex", api::NodeSync},
     {"POST /clients/add", api::NodeSync},
     {"POST /clients/del/:email", api::NodeSync},

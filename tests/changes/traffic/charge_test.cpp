@@ -235,9 +235,12 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   };
 
   EXPECT_TRUE(Use({{"ann", 10}, {"bob", 10}}));
-  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
-                                            "local: ApplyLocalServer 3", "node 1: UpdateInbound tunnel",
-                                            "node 2: UpdateInbound far"));
+  EXPECT_THAT(Calls(),
+              UnorderedElementsAre("local: RemoveUser web ann", "local: RemoveUser web bob",
+                                   "local: ApplyLocalServer 3", "node 1: UpdateUser tunnel ann",
+                                   "node 1: UpdateUser tunnel bob", "node 1: AdvancePushedInbound tunnel",
+                                   "node 2: UpdateUser far ann", "node 2: UpdateUser far bob",
+                                   "node 2: AdvancePushedInbound far"));
   EXPECT_THAT(staleSubscriptions_, ElementsAre(web, off, own, far, tunnel));
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 0);

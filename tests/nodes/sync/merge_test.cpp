@@ -165,9 +165,9 @@ TEST_P(MergeTest, TakesOverANodesInboundsAndThenChargesWhatItsClientsUse) {
   EXPECT_EQ(row("bob"), "0/0") << "a new client of a known inbound begins now";
   EXPECT_EQ(column("SELECT tag FROM inbounds"), "web") << "the node has the other one no more";
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 30, 10}, {"bob", 80, 0}})}), "");
-  EXPECT_EQ(row("ann"), "250/50") << "the node has reset its counters";
+  EXPECT_EQ(row("ann"), "30/10") << "she was reset there";
   EXPECT_EQ(merge({reported("web", 443, {{"ann", 31, 10}, {"bob", 80, 0}})}), "");
-  EXPECT_EQ(row("ann") + " " + row("bob"), "251/50 10/0");
+  EXPECT_EQ(row("ann") + " " + row("bob"), "31/10 10/0");
   expectRest({reported("web", 443, {{"ann", 31, 10}, {"bob", 80, 0}})});
 }
 
@@ -176,7 +176,7 @@ TEST_P(MergeTest, ChargesOnceHoweverLongTheNodeStaysDirty) {
   markDirty();
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(merge({reported("web", 443, {{"ann", 200, 300}})}), "");
-    EXPECT_EQ(row("ann"), "200/10000") << "one counter has grown, the other was reset";
+    EXPECT_EQ(row("ann"), "200/300") << "she was reset, and one counter is above the old one again";
   }
   expectRest({reported("web", 443, {{"ann", 200, 300}})});
 }
@@ -410,7 +410,7 @@ TEST_P(MergeTest, AResetAlsoLetsInWhoRanOutOnTheNodeUnseen) {
 TEST_P(MergeTest, AnInboundThatTheNodeRefusesHoldsBackNoOther) {
   EXPECT_EQ(merge({reported("web", 443, {{"ann"}}), reported("refused", 444, {{"bob"}})}), "");
   markDirty();
-  pushed_ = {.Reconciled = nodes::Reconciled{.Pending = {"refused"}},
+  pushed_ = {.Reconciled = nodes::Reconciled{.Pending = {2}},
              .DirtyAt = store::GetNodeSyncState(Database(), node_->Node().Id)->DirtyAt};
   const std::vector<Inbound> report{reported("web", 443, {{"ann"}, {"eve"}}),
                                     reported("refused", 444, {{"old"}})};
@@ -678,6 +678,42 @@ TEST_P(MergeTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
   }
 }
 
+TEST_P(MergeTest, AnEditReachesAClientThatTheNodeHasRenamed) {
+  const auto named = [](const std::string& email, std::int64_t total) {
+    Inbound inbound = reported("web", 443, {{email, 0, 0, true, total}});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([](json::object& entry) {
+      entry["id"] = "u";
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    return inbound;
+  };
+  EXPECT_EQ(merge({named("bob", 0)}), "");
+  const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const auto changed = TRY(SettingsDocument::Parse(named("bob", 700).Settings.Text));
+    TRY(store::SetInboundSettings(write, id, changed.Text()));
+    TRY(tables_->SyncInbound(write, id, changed));
+    TRY(write.Execute("UPDATE client_traffics SET total = 700"));
+    return store::MarkNodeDirty(write, node_->Node().Id);
+  }));
+  EXPECT_EQ(merge({named("robert", 0)}), "");
+  EXPECT_EQ(column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0"), "robert700");
+  EXPECT_EQ(column("SELECT total FROM client_traffics WHERE email = 'robert'"), "700");
+}
+
+TEST_P(MergeTest, AResetByAnotherMasterCountsHereToo) {
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 400, 0, true, 500}, {"bob", 500, 0, false, 500}})}), "");
+  clean();
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = up + 30 WHERE email = 'ann'"));
+  const std::string before = row("ann");
+  EXPECT_EQ(merge({reported("web", 443, {{"ann", 5, 1, true, 500}, {"bob", 2, 0, true, 500}})}), "");
+  EXPECT_EQ(before + " " + row("ann"), "430/0 35/1") << "what she has used here stays";
+  EXPECT_EQ(row("bob"), "2/0");
+  EXPECT_EQ(column("SELECT email FROM clients WHERE enable ORDER BY email"), "ann bob");
+}
+
 TEST_P(MergeTest, WhatBecameOfADeletedClientDoesNotConcernTheOneThatHasItsEmailNow) {
   const auto with = [](Inbound inbound, const char* who) {
     auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
@@ -777,8 +813,8 @@ TEST_P(MergeTest, AnInboundThatWasMovedOnTheNodeStaysItselfWhateverIsPendingHere
   clean();
   EXPECT_EQ(merge({moved}), "");
   EXPECT_EQ(column("SELECT tag || port || remark FROM inbounds"), "in-1-tcp2there");
-  EXPECT_EQ(node_->AdoptedInboundAliases(), (std::map<std::string, std::string>{{"in-1-tcp", "in-2-tcp"}}))
-      << "or a push would double it";
+  EXPECT_EQ(column("SELECT tag || ' ' || tag_here FROM node_seen_inbounds"), "in-2-tcp in-1-tcp")
+      << "or a push would change it back";
 }
 
 TEST_P(MergeTest, WhatIsReachedByTwoWaysIsTakenOverAndChargedOnce) {

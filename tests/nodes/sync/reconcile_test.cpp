@@ -18,7 +18,8 @@ class ReconcileTest : public test::StoreTest {
   void SetUp() override {
     StoreTest::SetUp();
     record_ = small_.Record();
-    remote_.emplace(record_, transport_);
+    remote_.emplace(record_, transport_,
+                    [this](std::int64_t inboundId) { return store::IdOnNode(Database(), inboundId); });
   }
 
   std::int64_t add(const std::string& tag, std::int64_t port, const std::string& origin = "") {
@@ -33,10 +34,14 @@ class ReconcileTest : public test::StoreTest {
   }
 
   // The node has had an inbound of this panel under this tag.
-  void see(const std::string& tag, std::int64_t inboundId, std::int64_t idThere = 0) {
+  void see(const std::string& tag, std::int64_t inboundId, std::int64_t idThere = 0,
+           const std::string& tagHere = "") {
     ASSERT_TRUE(Writer().Run([&](store::Write& write) {
-      return store::SaveSeenInbounds(
-          write, {{.NodeId = record_.Id, .Tag = tag, .IdThere = idThere, .InboundId = inboundId}});
+      return store::SaveSeenInbounds(write, {{.NodeId = record_.Id,
+                                              .InboundId = inboundId,
+                                              .IdThere = idThere,
+                                              .Tag = tag,
+                                              .TagHere = tagHere}});
     }));
   }
 
@@ -46,7 +51,7 @@ class ReconcileTest : public test::StoreTest {
     const auto done = Combine(done_.Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
-    std::erase(calls, listCall);
+    std::erase_if(calls, [](const std::string& call) { return call.starts_with(listCall); });
     for (std::string& call : calls)
       if (const std::string_view prefix = "POST /panel/api/inbounds/"; call.starts_with(prefix))
         call.erase(0, prefix.size());
@@ -100,10 +105,10 @@ TEST_P(ReconcileTest, FollowsAnInboundWhoseTagTheNodeChanged) {
   EXPECT_THAT(reconcile(), ElementsAre());
 
   // A later change follows it too, and the tag stays the node's.
+  see("is", moved, 3, "was");
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 444 WHERE id = ?", moved));
   EXPECT_THAT(reconcile(), ElementsAre("update/3"));
   EXPECT_THAT(small_.LastRequest(), testing::HasSubstr("&tag=is&"));
-  see("is", moved);
   ASSERT_TRUE(Database().Execute("DELETE FROM inbounds WHERE id = ?", moved));
   EXPECT_THAT(reconcile(), ElementsAre("del/3"));
 }
@@ -127,7 +132,7 @@ TEST_P(ReconcileTest, OverwritesNoInboundOfTheNodesOwnThatHasTheTagOfANewOne) {
       R"(reconcile inbound "n7-in-443-tcp": the node has an inbound of its own with this tag)";
   list("theirs", R"({\"email\":\"ann\"})");
   EXPECT_THAT(reconcile(error), ElementsAre());
-  EXPECT_TRUE(done_.Pending.contains("in-443-tcp"));
+  EXPECT_TRUE(done_.Pending.contains(id));
 
   // It came from here if the answer to its push got lost, or if it was in step before.
   list("", R"({\"email\":\"ann\"})");
@@ -237,7 +242,7 @@ TEST_P(ReconcileTest, WhoeverGetsTheEmailOfAnotherDoesNotInheritItsTraffic) {
       Database().Execute("UPDATE inbounds SET settings = ?", settings({"ann4", "anna1", "bob5", "kim3"})));
   ASSERT_TRUE(Writer().Run([&](store::Write& write) {
     return store::SaveSeenInbounds(
-        write, {{.NodeId = record_.Id, .Tag = "web", .InboundId = web, .Settings = before}});
+        write, {{.NodeId = record_.Id, .InboundId = web, .IdThere = 3, .Tag = "web", .Settings = before}});
   }));
   const auto there = [&](const std::string& now) {
     small_.Succeed(

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "model/seen_inbound.h"
 #include "support/recording_runtime.h"
 #include "support/store_fixture.h"
 
@@ -25,14 +26,16 @@ class PanelRouterTest : public test::StoreTest {
 TEST_P(PanelRouterTest, PlansWhereAChangeGoes) {
   const auto local = servers.RuntimeFor({}).value();
   runtime::PanelRouter router(Database(), local, &transport);
-  const auto plan = [&](std::optional<std::int64_t> node) {
-    const auto answer = router.NodePushPlan({.NodeID = node});
+  ASSERT_TRUE(db::Insert(Database(), SeenInbound{.InboundId = 5, .IdThere = 1}));
+  const auto plan = [&](std::optional<std::int64_t> node, std::int64_t inboundId = 5) {
+    const auto answer = router.NodePushPlan({.Id = inboundId, .NodeID = node});
     if (!answer) return answer.error().Text;
     return (answer->Target ? answer->Target->Name() : "nobody") + (answer->MarkDirty ? ", later" : "");
   };
   EXPECT_EQ(plan({}), "local");
   const std::int64_t unknown = addNode("unknown");
   EXPECT_EQ(plan(unknown), "node:node 1");
+  EXPECT_EQ(plan(unknown, 6), "nobody, later") << "the node has yet to report this inbound";
   EXPECT_EQ(plan(addNode("offline")), "nobody, later");
   EXPECT_EQ(plan(addNode("online", false)), "nobody, later");
   EXPECT_EQ(plan(99), "record not found");

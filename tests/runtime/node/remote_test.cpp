@@ -6,6 +6,7 @@
 
 #include "base/compression.h"
 #include "base/hash.h"
+#include "base/random.h"
 #include "support/json.h"
 #include "support/small_node.h"
 
@@ -22,7 +23,10 @@ constexpr const char* listCall = "GET /panel/api/inbounds/list";
 
 class RemoteTest : public testing::Test {
  protected:
-  runtime::Remote RemoteOf(const Node& node) { return {node, transport_}; }
+  // The node has reported this panel's inbounds, and calls each of them 3.
+  runtime::Remote RemoteOf(const Node& node, std::int64_t idThere = 3) {
+    return {node, transport_, [idThere](auto) { return idThere; }};
+  }
 
   net::HttpClient http_;
   Codec codec_;
@@ -79,7 +83,7 @@ TEST_F(RemoteTest, AFailureNamesItsCauseButNeverTheToken) {
     bool Refused = false;
     bool LacksRoute = false;
   };
-  const std::string call = "GET panel/api/inbounds/list: ";
+  const std::string call = "GET panel/api/inbounds/list?bare=1: ";
   for (const Case& test : {
            Case{"404 X", "no such page", call + R"(HTTP 404: "no such page")", true, true},
            Case{"500 X", " \n", call + "HTTP 500", true},
@@ -112,7 +116,7 @@ TEST_F(RemoteTest, ANodeThatAnswersTooMuchOrTooSlowlyCostsOneCall) {
   });
   auto remote = RemoteOf(node.Record());
   EXPECT_EQ(textOf(remote.ListInboundOptions(Context())),
-            "GET panel/api/inbounds/list: remote response exceeds size limit (cap 134217728 bytes)");
+            "GET panel/api/inbounds/list?bare=1: remote response exceeds size limit (cap 134217728 bytes)");
 
   std::latch testIsOver(1);
   node.Do(listCall, [&](const auto&) {
@@ -164,25 +168,26 @@ TEST_F(RemoteTest, TheProxyAndTheCertificateAreAskedForAtEachCall) {
   EXPECT_EQ(textOf(remote.ResetAllTraffics(Context())), "") << "the bridge is gone, and so is the proxy";
 }
 
-TEST_F(RemoteTest, AnInboundIsFoundByEitherFormOfItsTag) {
+TEST_F(RemoteTest, WhatTheNodeHasYetToReportIsLeftToItsSynchronization) {
   test::SmallNode node;
-  node.Succeed(listCall, R"([{"id":3,"tag":"web"},{"id":4,"tag":"n7-old"},{"id":5,"tag":"n8-web"}])");
-  auto remote = RemoteOf(node.Record());
-  Inbound old = web();
-  old.Tag = "old";
-  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), web(), web())), "");
-  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), old, old)), "");
-  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/inbounds/update/3",
-                                        "POST /panel/api/inbounds/update/4"));
+  auto remote = RemoteOf(node.Record(), 0);
+  EXPECT_TRUE(remote.AddClient(Context(), web(), {.Email = "ann"}).error().Is(runtime::NodeRefused));
+  EXPECT_TRUE(remote.ResetInboundTraffic(Context(), web()).error().Is(runtime::NodeRefused));
+  EXPECT_EQ(textOf(remote.DelInbound(Context(), web())), "");
+  EXPECT_THAT(node.Calls(), IsEmpty());
+}
 
-  Inbound unknown = web();
-  unknown.Tag = "new";
-  node.Succeed("POST /panel/api/inbounds/add", R"({"id":9,"tag":"new"})");
-  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), unknown, unknown)), "");
-  EXPECT_EQ(textOf(remote.DelInbound(Context(), unknown)), "");
-  EXPECT_EQ(textOf(remote.DelInbound(Context(), unknown)), "") << "it is gone, as was asked for";
-  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/inbounds/add",
-                                        "POST /panel/api/inbounds/del/9", listCall));
+TEST_F(RemoteTest, StoredInboundsAreChangedByTheIdsThatTheNodeGivesThem) {
+  test::SmallNode node;
+  auto remote = RemoteOf(node.Record());
+  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), web(), web())), "");
+  EXPECT_EQ(bodyOf(node.LastRequest()), R"({"enable":true})");
+  EXPECT_EQ(textOf(remote.SetInboundSubSortIndex(Context(), web(), 2)), "");
+  node.Refuse("POST /panel/api/inbounds/del/3", "record not found");
+  EXPECT_EQ(textOf(remote.DelInbound(Context(), web())), "") << "it is gone, as was asked for";
+  EXPECT_THAT(node.Calls(),
+              ElementsAre("POST /panel/api/inbounds/setEnable/3", "POST /panel/api/inbounds/3/subSortIndex",
+                          "POST /panel/api/inbounds/del/3"));
 }
 
 TEST_F(RemoteTest, AnInboundIsPushedInTheFormThatTheNodeNeeds) {
@@ -195,7 +200,7 @@ TEST_F(RemoteTest, AnInboundIsPushedInTheFormThatTheNodeNeeds) {
   inbound.TrafficResetDay = 0;
   inbound.StreamSettings.Text =
       R"({"tlsSettings":{"certificates":[{"certificateFile":"/a","certificate":["x"],"keyFile":"/b","key":[]}]}})";
-  EXPECT_EQ(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)), "");
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).PushNew(Context(), inbound, "web")), "");
   EXPECT_EQ(
       bodyOf(node.LastRequest()),
       "disableFlow=false&enable=true&excludeFromSub=false&expiryTime=0&listen=&port=443&protocol=vless&"
@@ -207,32 +212,57 @@ TEST_F(RemoteTest, AnInboundIsPushedInTheFormThatTheNodeNeeds) {
 
 TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
   test::SmallNode node;
-  node.Succeed(listCall, R"([{"id":3,"tag":"web"}])");
   auto remote = RemoteOf(node.Record());
-  const auto reconcile = [&](const Inbound& inbound, bool isThere = true) {
-    return remote.ReconcileInbound(Context(), inbound, isThere).value();
+  const auto push = [&](const Inbound& inbound, const char* tag = "web") {
+    return remote.Push(Context(), 3, inbound, tag).value();
   };
-  EXPECT_TRUE(reconcile(web()));
-  EXPECT_FALSE(reconcile(web()));
-  EXPECT_TRUE(reconcile(web("[1]")));
-  EXPECT_TRUE(reconcile(web("[1]"), false)) << "the node has lost it";
+  EXPECT_TRUE(push(web()));
+  EXPECT_FALSE(push(web()));
+  EXPECT_TRUE(push(web("[1]")));
+  EXPECT_TRUE(push(web("[1]"), "new"));
 
   remote.AdvancePushedInbound(web("[1]"), web("[2]"));
-  EXPECT_FALSE(reconcile(web("[2]"))) << "its clients were pushed one by one";
+  EXPECT_FALSE(push(web("[2]"), "new")) << "its clients were pushed one by one";
   remote.AdvancePushedInbound(web("[1]"), web("[3]"));
-  EXPECT_TRUE(reconcile(web("[3]"))) << "something else was pushed in between";
-  remote.ForgetPushedInbound("web");
-  EXPECT_TRUE(reconcile(web("[3]")));
+  EXPECT_TRUE(push(web("[3]"))) << "something else was pushed in between";
+  remote.ForgetPushed(0);
+  EXPECT_TRUE(push(web("[3]")));
 
   node.Refuse("POST /panel/api/inbounds/update/3", "port in use");
-  EXPECT_EQ(textOf(remote.ReconcileInbound(Context(), web("[4]"), true)), "remote: port in use");
+  EXPECT_EQ(textOf(remote.Push(Context(), 3, web("[4]"), "web")), "remote: port in use");
   node.Succeed("POST /panel/api/inbounds/update/3", "null");
-  EXPECT_TRUE(reconcile(web("[4]"))) << "a push that failed is no push";
+  EXPECT_TRUE(push(web("[4]"))) << "a push that failed is no push";
+}
+
+TEST_F(RemoteTest, OfALongListOnlyTheDifferenceIsTransferred) {
+  test::SmallNode node;
+  const auto listOf = [](int port) {
+    json::array inbounds;
+    for (int i = 0; i < 1000; ++i) inbounds.push_back(json::object{{"id", i}, {"tag", NewUuid()}});
+    inbounds.push_back(json::object{{"id", 1000}, {"port", port}});
+    return WrittenJson(json::object{{"success", true}, {"obj", inbounds}});
+  };
+  const std::string first = listOf(1);
+  std::string second = first;
+  second.replace(second.rfind("1"), 1, "2");
+  const KeptText kept(first);
+  const std::string capable = "X-kor-Node-Caps: delta\r\n";
+  node.Do(listCall, [&](const auto&) { return test::HttpAnswer(first, "200 OK", capable); });
+  auto remote = RemoteOf(node.Record());
+  EXPECT_EQ(remote.ListInbounds(Context())->back().Port, 1);
+  EXPECT_THAT(node.LastRequest(), HasSubstr("X-kor-Base: none\r\n"));
+
+  const std::string delta = kept.DeltaTo(second);
+  EXPECT_LT(delta.size(), 100u);
+  node.Do(listCall, [&](const auto&) {
+    return test::HttpAnswer(delta, "200 OK", capable + "X-kor-Delta: " + kept.Digest() + "\r\n");
+  });
+  EXPECT_EQ(remote.ListInbounds(Context())->back().Port, 2);
+  EXPECT_THAT(node.LastRequest(), HasSubstr("X-kor-Base: " + kept.Digest() + "\r\n"));
 }
 
 TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
   test::SmallNode node;
-  node.Succeed(listCall, R"([{"id":3,"tag":"web"}])");
   auto remote = RemoteOf(node.Record());
   const Client ann{.Email = "a/n n"};
   EXPECT_EQ(textOf(remote.AddClient(Context(), web(), ann)), "");
@@ -242,7 +272,7 @@ TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
   EXPECT_EQ(textOf(remote.UpdateUser(Context(), web(), "", ann)), "");
   EXPECT_EQ(textOf(remote.DeleteUser(Context(), web(), "bob")), "");
   EXPECT_EQ(textOf(remote.DeleteClient(Context(), "")), "");
-  EXPECT_THAT(node.Calls(), ElementsAre(listCall, "POST /panel/api/clients/add",
+  EXPECT_THAT(node.Calls(), ElementsAre("POST /panel/api/clients/add",
                                         "POST /panel/api/clients/update/a%2Fn%20n?inboundIds=3",
                                         "POST /panel/api/clients/bob/detach"));
 
@@ -279,9 +309,9 @@ TEST_F(RemoteTest, KernelModeIsPushedOnlyToANodeThatOffersIt) {
   test::SmallNode node;
   Inbound inbound = web(R"({"server":{"kernelMode":true}})");
   inbound.Protocol = "amneziawg";
-  EXPECT_EQ(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)), "");
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).PushNew(Context(), inbound, "web")), "");
   node.Do(listCall, [](const auto&) { return test::HttpAnswer(R"({"success":true})"); });
-  EXPECT_THAT(textOf(RemoteOf(node.Record()).AddInbound(Context(), inbound)),
+  EXPECT_THAT(textOf(RemoteOf(node.Record()).PushNew(Context(), inbound, "web")),
               testing::StartsWith("node far does not support AmneziaWG kernel mode"));
 }
 

@@ -14,5 +14,8 @@ export const nodeOf = ({ nodeId }: Pick<Inbound, 'nodeId'>) => ownNodes().find((
 
 /** Whether changes wait for it. Otherwise they are there within seconds, which is not worth a word. */
 export const lags = (node?: Node) => !!node?.configDirty && live.now() - node.configDirtyAt > 15_000
+/** Why its node refuses the inbound. */
+export const refusalOf = (inbound: Inbound) =>
+  nodeOf(inbound)?.refusals?.find(({ inboundId }) => inboundId === inbound.id)?.reason
 export const isUnreachable = (node?: Node) => !!node?.enable && node.status === 'offline'
 export const lacksCore = (node?: Node) => !!node?.enable && node.status === 'online' && node.xrayState !== 'running'

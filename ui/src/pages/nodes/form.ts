@@ -14,6 +14,7 @@ const main: Field<NodeValues>[] = [
     refusals: {
       'node.pathFault': /HTTP 404 from|decode response|response body exceeds|^dial tcp|^lookup|^context deadline/,
       'node.selfFault': /can't be its own node/,
+      'node.twiceFault': /^\(?this panel is node/,
       'node.httpFault': /speaks HTTP, not HTTPS/,
     },
   },
@@ -61,7 +62,14 @@ const connection = (values: NodeValues): Section => ({
       when: ({ tlsVerifyMode }) => tlsVerifyMode === 'pin',
       refusals: { 'node.pinFault': /^certificate pin|does not match pinned/ },
     },
-    { key: 'outboundTag', label: 'node.outbound', type: 'choice', options: outbounds, half: true },
+    {
+      key: 'outboundTag',
+      label: 'node.outbound',
+      type: 'choice',
+      options: outbounds,
+      half: true,
+      refusals: { 'node.outboundFault': /there is no outbound/ },
+    },
     { key: 'allowPrivateAddress', label: 'node.private', type: 'switch', half: true },
   ],
   tools:
