@@ -1,8 +1,10 @@
-// What the nodes cost their master: merging the report of a node with 10,000 clients, and serving 32 nodes.
+// What the nodes cost their master: merging the report of a node with 10,000 clients, pushing them, and
+// serving 32 nodes.
 #include "base/random.h"
 #include "base/uuid.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "runtime/node/inbound_form.h"
 #include "store/schema/tables.h"
 #include "support/small_node.h"
 #include "support/temporary_folder.h"
@@ -151,6 +153,40 @@ bool merging() {
          rests;
 }
 
+// An operator adds one client to a large inbound, or changes the inbound itself.
+bool pushing() {
+  test::SmallNode node;
+  const net::HttpClient http;
+  const Codec codec;
+  const runtime::NodeTransport transport({.Http = http, .Codec = codec});
+  runtime::Remote remote(node.Record(), transport, [](auto) { return 1; });
+  Inbound inbound = reportOf("web", 10'000, 0).front();
+  const std::string body = runtime::FormBody(runtime::InboundForm(inbound, "web")).Text;
+  const auto send = [&] {
+    return check(transport.Send(Context(), node.Record(), "panel/api/bare", {.Method = "POST", .Body = body}))
+        .Status;
+  };
+  int round = 0;
+  const auto push = [&] {
+    inbound.Remark = std::to_string(++round);
+    return check(remote.Push(Context(), 1, inbound, "web"));
+  };
+  const auto add = [&] {
+    Inbound next = inbound;
+    const std::string email = fmt::format("late{}", ++round);
+    next.Settings.Text.insert(next.Settings.Text.find('[') + 1, fmt::format(R"({{"email":"{}"}},)", email));
+    check(remote.AddClient(Context(), next, {.Email = email}));
+    remote.AdvancePushedInbound(inbound, next);
+    inbound = std::move(next);
+    return check(remote.Push(Context(), 1, inbound, "web"));  // there is nothing left to push
+  };
+  push();
+  const bool holds[] = {
+      bench::AtMost("pushing an inbound with 10,000 clients, beside sending the same bytes", 30, push, send),
+      bench::AtMost("adding one client to it, beside sending the inbound's bytes", 20, add, send)};
+  return std::ranges::count(holds, false) == 0;
+}
+
 // Each report differs from the one before.
 void answer(test::SmallNode& node, const std::string& tag) {
   std::vector<std::string> answers;
@@ -191,7 +227,7 @@ bool manyNodes() {
 
 int measure() {
   logger::SetLevel(logger::Level::Error);
-  const bool hold[] = {merging(), manyNodes()};
+  const bool hold[] = {merging(), pushing(), manyNodes()};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 
