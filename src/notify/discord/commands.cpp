@@ -150,7 +150,8 @@ class Command {
 
   std::string expiryOf(const ClientTraffic& client) const {
     constexpr std::int64_t day = 86'400'000;
-    if (client.ExpiryTime > 0) return FormatTime(client.ExpiryTime, TimeZone());
+    if (client.ExpiryTime > 0)
+      return FormatTime(client.ExpiryTime, panel_.Settings.GetTimeLocation().value_or(TimeZone()));
     if (client.ExpiryTime < 0) return fmt::format("{} {}", client.ExpiryTime / -day, text_("tgbot.days"));
     return text_("unlimited");
   }

@@ -14,7 +14,15 @@ using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-enum Operation { dispatch = 0, heartbeat = 1, identify = 2, hello = 10, acknowledgement = 11 };
+enum Operation {
+  dispatch = 0,
+  heartbeat = 1,
+  identify = 2,
+  reconnect = 7,
+  invalidSession = 9,
+  hello = 10,
+  acknowledgement = 11
+};
 
 constexpr auto openingTime = 45s;
 constexpr auto sendingTime = 10s;
@@ -126,6 +134,9 @@ class GatewayClient::Session {
     const std::int64_t operation = IntegerOf(At(payload, "op"));
     if (operation == heartbeat) return beat();
     if (operation == acknowledgement) acknowledged_ = true;
+    if (operation == reconnect) return Fail("Discord asks for a new connection");
+    // As after two identifications within 5 s, such as before and after a restart of the panel.
+    if (operation == invalidSession) return Fail("Discord has not taken the identification");
     if (operation != dispatch || FindText(payload, "t") != "MESSAGE_CREATE") return {};
 
     const DiscordMessage message = messageOf(At(payload, "d"));
@@ -176,8 +187,10 @@ void GatewayClient::run(const Context& context) {
   int shortSessions = 0;
   // A database that fails for a moment doesn't end it: nobody would start it again.
   while (settings_.GetBool("discordBotEnable").value_or(true)) {
-    Session session(*this, context);
-    const Result<void> ended = session.Run();
+    auto session = std::make_unique<Session>(*this, context);
+    const Result<void> ended = session->Run();
+    const std::optional<bool> wasShort = session->WasShort();
+    session.reset();  // closes the connection before the pause
     if (context.Ended()) return;
     if (ended.error().Is(Refused)) {
       logger::Warning(
@@ -186,7 +199,7 @@ void GatewayClient::run(const Context& context) {
           ended.error().Text);
       return;
     }
-    if (const auto wasShort = session.WasShort()) shortSessions = *wasShort ? shortSessions + 1 : 0;
+    if (wasShort) shortSessions = *wasShort ? shortSessions + 1 : 0;
     const milliseconds pause = shortSessions < mostShortSessions ? options_.Pause : options_.LongPause;
     logger::Warning("Discord Gateway disconnected: {}; reconnecting in {}...", ended.error().Text,
                     FormatDuration(pause));

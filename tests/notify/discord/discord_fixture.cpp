@@ -151,6 +151,7 @@ void Discord::talk(Peer& peer) {
       const bool isKnown = FindText(identity, "token") == "Bot token" && At(identity, "intents") == 37377;
       note(isKnown ? "identify" : "stranger");
       if (const int code = isKnown ? RefusesWith.load() : 4004) Close(code);
+      else if (Invalidates > 0 && Invalidates--) SendToPanel({{"op", 9}, {"d", false}});
     } else if (operation == 1) {
       note("heartbeat " + json::serialize(At(payload, "d")));
       if (Acknowledges) SendToPanel({{"op", 11}});

@@ -48,6 +48,7 @@ class Discord {
   std::atomic<bool> Acknowledges = true;
   std::atomic<std::size_t> LargestRequest = 10 << 20;
   std::atomic<int> RefusesWith = 0;  // the code with which the gateway closes instead of taking an identity
+  std::atomic<int> Invalidates = 0;  // the next identities, as those that come within 5 s of another
 
  private:
   void serve(Peer& peer);

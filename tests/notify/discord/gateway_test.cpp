@@ -55,7 +55,7 @@ TEST_F(GatewayTest, HandsOnCommandsAndKeepsTheConnection) {
   discord.SendToPanel({{"op", 1}});
   EXPECT_EQ(discord.NextSignal(), "heartbeat null");
   discord.SendToPanel({{"op", 0}, {"t", "GUILD_CREATE"}, {"s", 6}, {"d", std::string(1 << 20, 'x')}});
-  discord.SendToPanel({{"op", 7}});
+  discord.SendToPanel({{"op", 99}});
   discord.Say("5", "chat");
   discord.Say("5", "!status");
   EXPECT_EQ(NextAnswer(), "5: !status");
@@ -86,6 +86,25 @@ TEST_F(GatewayTest, ConnectsAgainAndGoesOnCounting) {
   EXPECT_EQ(discord.NextSignal(), "identify");
   discord.SendToPanel({{"op", 1}});
   EXPECT_EQ(discord.NextSignal(), "heartbeat 1");
+}
+
+TEST_F(GatewayTest, BeginsAgainWhenDiscordHasNotTakenItOrAsksForIt) {
+  discord.Invalidates = 2;
+  notify::GatewayClient client = NewClient();
+  client.Start();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(discord.NextSignal(), "identify");
+  discord.Say("5", "!status");
+  EXPECT_EQ(NextAnswer(), "5: !status");
+  discord.SendToPanel({{"op", 7}, {"d", nullptr}});
+  EXPECT_EQ(discord.NextSignal(), "identify");
+}
+
+TEST_F(GatewayTest, LeavesTheOldConnectionBeforeThePause) {
+  discord.Invalidates = 1;
+  notify::GatewayClient client = NewClient(1h);
+  client.Start();
+  EXPECT_EQ(discord.NextSignal(), "identify");
+  EXPECT_TRUE(discord.IsLeft());
 }
 
 TEST_F(GatewayTest, GivesUpWhenTheBotIsRefusedUntilItIsStartedAgain) {
