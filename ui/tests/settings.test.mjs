@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { createInterface } from 'node:readline'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
@@ -124,6 +127,21 @@ test('a secret is shown as set, kept by other changes, and goes only on purpose'
   await saveAll()
 })
 
+/** A mail server that knows everybody but one. */
+async function mailServer(stranger) {
+  const answer = (line) => {
+    if (line === 'DATA') return '354 go on'
+    if (line.startsWith('RCPT') && line.includes(stranger)) return '550 gone'
+    return /^(EHLO|MAIL|RCPT|\.$)/.test(line) ? '250 fine' : ''
+  }
+  const server = createServer((socket) => {
+    socket.write('220 hello\r\n')
+    createInterface(socket).on('line', (line) => answer(line) && socket.write(`${answer(line)}\r\n`))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return server
+}
+
 test('a test of the mail server tells how far it came', async () => {
   const page = await visit('panel/settings/notifications', { panel })
   const set = (key, value) => page.locator(`#set-${key}`).fill(value)
@@ -134,6 +152,13 @@ test('a test of the mail server tells how far it came', async () => {
   await set('smtpTo', 'anna@example.com')
   await page.getByRole('button', { name: 'Save and test' }).last().click()
   await page.getByText("Connection: The mail server can't be reached.").waitFor()
+
+  const mail = await mailServer('ben@example.com')
+  await set('smtpPort', String(mail.address().port))
+  await set('smtpTo', 'anna@example.com, ben@example.com')
+  await page.getByRole('button', { name: 'Save and test' }).last().click()
+  await page.getByText('on its way. The mail server does not accept: ben@example.com (550 gone).').waitFor()
+  mail.close()
   await page.getByLabel('Send e-mails').uncheck()
   await save(page).click()
   await saved(page)

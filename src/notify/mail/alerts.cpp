@@ -55,7 +55,8 @@ std::string htmlOf(Fact fact, const std::string& value) {
 
 }  // namespace
 
-AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text) {
+AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text,
+                          const TimeZone& zone) {
   const Form& form = *std::ranges::find(forms, alert.About, &Form::About);
   const auto row = [&](const char* label, const std::string& html) {
     return fmt::format("<p><b>{}:</b> {}</p>", text(label), html);
@@ -66,7 +67,7 @@ AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& ho
     if (alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
 
   const std::string subject = host + " " + titleOf(alert, form.Title, text);
-  const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(time, TimeZone())}});
+  const std::string foot = text("tgbot.messages.time", {{"Time", FormatTime(time, zone)}});
   return {subject, fmt::format(fmt::runtime(document), EscapeHtml(WithoutLineBreaks(subject)), rows, foot)};
 }
 
@@ -77,7 +78,8 @@ void EmailAlerts::HandleEvent(const Context& context, const Event& event) {
   const auto alert = AlertOf(event, filter);
   if (!alert) return;
   const Translator text(languages_, settings_.GetString("tgLang").value_or(""));
-  const AlertMail mail = FormatAlertMail(*alert, event.Timestamp, HostName(), text);
+  const AlertMail mail = FormatAlertMail(*alert, event.Timestamp, HostName(), text,
+                                         settings_.GetTimeLocation().value_or(TimeZone()));
   if (const auto sent = mail_.Send(context, mail.Subject, mail.Html); !sent)
     logger::Warning("email subscriber: send failed: {}", sent.error().Text);
 }

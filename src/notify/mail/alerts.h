@@ -13,7 +13,8 @@ struct AlertMail {
   std::string Html;
 };
 
-AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text);
+AlertMail FormatAlertMail(const Alert& alert, UnixMs time, const std::string& host, const Translator& text,
+                          const TimeZone& zone = TimeZone());
 
 class EmailAlerts {
  public:

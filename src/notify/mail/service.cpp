@@ -40,11 +40,11 @@ Access readAccess(const store::Settings& settings) {
   const std::int64_t port = settings.GetInt("smtpPort").value_or(0);
   Access access{.Server = {.Host = Trim(text("smtpHost")),
                            .Port = static_cast<std::uint16_t>(port > 0 ? port : usualPort),
-                           .Username = text("smtpUsername"),
+                           .Username = Trim(text("smtpUsername")),
                            .Password = text("smtpPassword")},
                 .Security = text("smtpEncryptionType"),
                 .To = CommaList(text("smtpTo"))};
-  const std::string from = text("smtpFrom");
+  const std::string from = Trim(text("smtpFrom"));
   access.From = senderOf(from.empty() ? access.Server.Username : from, text("smtpFromName"));
   return access;
 }
@@ -58,7 +58,11 @@ Result<void> deliver(const Context& context, const SmtpServer& server, const Mai
   SmtpSession session(server);
   TRY(session.Connect(context.WithTimeout(10s)));
   TRY(session.LogIn(context));
-  return session.Deliver(context, mail);
+  const auto refused = TRY(session.Deliver(context, mail));
+  if (refused.size() == mail.To.size()) return Fail("{}", refused.front().Reason);
+  for (const RefusedRecipient& recipient : refused)
+    logger::Warning("The mail server refuses {}: {}", recipient.Address, recipient.Reason);
+  return {};
 }
 
 // Whether the text has the sign, and not just as a part of a longer number, such as a port.
@@ -101,7 +105,8 @@ MailTest failedAt(const char* stage, const Error& error) {
 
 std::span<const Field> MailTest::Fields() {
   static constexpr Field fields[] = {Key<&MailTest::Success>("success"), Key<&MailTest::Stage>("stage"),
-                                     Key<&MailTest::Msg>("msg")};
+                                     Key<&MailTest::Msg>("msg"),
+                                     Key<&MailTest::Refused>("refused").OmitEmpty()};
   return fields;
 }
 
@@ -135,8 +140,13 @@ MailTest EmailService::TestConnection(const Context& context) const {
   const Context dialogue = context.WithTimeout(longestDialogue);
   if (const auto done = session.LogIn(dialogue); !done) return failedAt("auth", done.error());
   const Mail mail = mailOf(access, testSubject, testHtml, clock_());
-  if (const auto done = session.Deliver(dialogue, mail); !done) return failedAt("send", done.error());
-  return {.Success = true, .Stage = "send", .Msg = "smtpTestSuccess"};
+  const auto refused = session.Deliver(dialogue, mail);
+  if (!refused) return failedAt("send", refused.error());
+  MailTest test{.Success = refused->size() < mail.To.size(), .Stage = "send", .Msg = "smtpTestSuccess"};
+  if (!test.Success) test.Msg = classifySMTPError(refused->front().Reason);
+  for (const auto& [address, reason] : *refused)
+    test.Refused.push_back(fmt::format("{} ({})", address, reason));
+  return test;
 }
 
 }  // namespace notify

@@ -12,6 +12,7 @@ struct MailTest {
   bool Success = false;
   std::string Stage;  // "connect", "auth" or "send"
   std::string Msg;  // the id of a text, without "pages.settings."
+  std::vector<std::string> Refused;  // recipients, each with the server's reason
 
   static std::span<const Field> Fields();
 };
@@ -21,7 +22,7 @@ class EmailService {
   EmailService(const store::Settings& settings, Clock clock)
       : settings_(settings), clock_(std::move(clock)) {}
 
-  // Takes at most 30 s.
+  // Succeeds if the server takes the mail for any recipient; the log names the others. Takes at most 30 s.
   Result<void> Send(const Context& context, const std::string& subject, const std::string& html) const;
 
   // Sends a test mail, and tells in which stage it failed. The cause goes to the log. Takes at most 35 s.

@@ -11,6 +11,9 @@ namespace {
 constexpr std::size_t longestLine = 8 << 10;
 constexpr std::size_t mostLines = 100;
 
+// The server has answered with another code than that of success.
+constexpr ErrorKind Refused;
+
 bool isLoopback(std::string_view host) { return host == "localhost" || host == "127.0.0.1" || host == "::1"; }
 
 bool isAscii(std::string_view text) {
@@ -59,15 +62,22 @@ Result<void> SmtpSession::LogIn(const Context& context) {
   return authenticate(context);
 }
 
-Result<void> SmtpSession::Deliver(const Context& context, const Mail& mail) {
+Result<std::vector<RefusedRecipient>> SmtpSession::Deliver(const Context& context, const Mail& mail) {
   std::string options = offers("8BITMIME") ? " BODY=8BITMIME" : "";
   if (!isAscii(mail.From + Join(mail.To, "")) && offers("SMTPUTF8")) options += " SMTPUTF8";
   TRY(ask(context, fmt::format("MAIL FROM:<{}>{}", mail.From, options)));
-  for (const std::string& address : mail.To) TRY(ask(context, fmt::format("RCPT TO:<{}>", address)));
+  std::vector<RefusedRecipient> refused;
+  for (const std::string& address : mail.To) {
+    const auto taken = ask(context, fmt::format("RCPT TO:<{}>", address));
+    if (taken) continue;
+    if (!taken.error().Is(Refused)) return tl::unexpected(taken.error());
+    refused.push_back({address, taken.error().Text});
+  }
+  if (refused.size() == mail.To.size()) return refused;
   TRY(ask(context, "DATA", 3));
   TRY(send(context, transparent(mail.Message) + ".\r\n"));
   TRY(readReply(context, 2));
-  return {};
+  return refused;
 }
 
 Result<SmtpSession::Reply> SmtpSession::greet(const Context& context) {
@@ -80,11 +90,22 @@ Result<void> SmtpSession::authenticate(const Context& context) {
   if (!stream_->OverTls() && !isLoopback(server_.Host))
     return Fail("the password is not sent over an unencrypted connection");
   if (!offers("AUTH")) return Fail("the server offers no login");
-  const std::string secret =
-      Base64Encode(std::string(1, '\0') + server_.Username + std::string(1, '\0') + server_.Password);
-  auto reply = ask(context, "AUTH PLAIN " + secret);
+  // Large providers offer nothing but LOGIN.
+  if (offersLogin("LOGIN") && !offersLogin("PLAIN")) {
+    TRY(ask(context, "AUTH LOGIN", 3));
+    TRY(askSecretly(context, "", Base64Encode(server_.Username), 3));
+    return askSecretly(context, "", Base64Encode(server_.Password), 2);
+  }
+  const std::string nul(1, '\0');
+  return askSecretly(context, "AUTH PLAIN ", Base64Encode(nul + server_.Username + nul + server_.Password),
+                     2);
+}
+
+// Some servers repeat a command that they refuse.
+Result<void> SmtpSession::askSecretly(const Context& context, const std::string& command,
+                                      const std::string& secret, int wanted) {
+  const auto reply = ask(context, command + secret, wanted);
   if (reply) return {};
-  // Some servers repeat a command that they refuse.
   if (reply.error().Text.contains(secret)) return Fail("{} login refused", reply.error().Text.substr(0, 3));
   return tl::unexpected(reply.error());
 }
@@ -110,7 +131,7 @@ Result<SmtpSession::Reply> SmtpSession::readReply(const Context& context, int wa
     goesOn = line.size() > 3 && line[3] == '-';
     reply.Lines.push_back(line.size() > 4 ? line.substr(4) : "");
   }
-  if (reply.Code / 100 != wanted) return Fail("{} {}", reply.Code, Join(reply.Lines, " "));
+  if (reply.Code / 100 != wanted) return FailAs(Refused, "{} {}", reply.Code, Join(reply.Lines, " "));
   return reply;
 }
 
@@ -138,6 +159,14 @@ Error SmtpSession::readable(Error error) const {
 bool SmtpSession::offers(std::string_view extension) const {
   return std::ranges::any_of(extensions_, [&](const std::string& line) {
     return EqualIgnoringCase(Split(line, ' ').front(), extension);
+  });
+}
+
+bool SmtpSession::offersLogin(std::string_view mechanism) const {
+  return std::ranges::any_of(extensions_, [&](const std::string& line) {
+    const std::vector<std::string> words = Split(line, ' ');
+    return EqualIgnoringCase(words.front(), "AUTH") &&
+           std::ranges::any_of(words, [&](const auto& word) { return EqualIgnoringCase(word, mechanism); });
   });
 }
 

@@ -29,6 +29,11 @@ struct Mail {
   std::string Message;  // headers and body
 };
 
+struct RefusedRecipient {
+  std::string Address;
+  std::string Reason;  // in the server's words
+};
+
 class SmtpSession {
  public:
   explicit SmtpSession(SmtpServer server) : server_(std::move(server)) {}
@@ -39,7 +44,8 @@ class SmtpSession {
   // Exchanges greetings and sends name and password, but never in clear text to another machine.
   Result<void> LogIn(const Context& context);
 
-  Result<void> Deliver(const Context& context, const Mail& mail);
+  // Returns the recipients that the server refuses. The others get the mail, if there are any.
+  Result<std::vector<RefusedRecipient>> Deliver(const Context& context, const Mail& mail);
 
  private:
   struct Reply {
@@ -49,12 +55,15 @@ class SmtpSession {
 
   Result<Reply> greet(const Context& context);
   Result<void> authenticate(const Context& context);
+  Result<void> askSecretly(const Context& context, const std::string& command, const std::string& secret,
+                           int wanted);
   Result<Reply> ask(const Context& context, std::string_view line, int wanted = 2);
   Result<void> send(const Context& context, const std::string& bytes);
   Result<Reply> readReply(const Context& context, int wanted);
   Result<std::string> readLine(const Context& context);
   Error readable(Error error) const;
   bool offers(std::string_view extension) const;
+  bool offersLogin(std::string_view mechanism) const;
 
   const SmtpServer server_;
   std::optional<net::ClientStream> stream_;

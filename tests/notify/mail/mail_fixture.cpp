@@ -13,7 +13,7 @@ constexpr const char* script = R"(
 import asyncio, email, email.policy, json, ssl, sys
 from aiosmtpd.smtp import SMTP, AuthResult
 
-security, port, folder = sys.argv[1], int(sys.argv[2]), sys.argv[3]
+security, port, folder, excluded = sys.argv[1], int(sys.argv[2]), sys.argv[3], sys.argv[4:]
 tls = None
 if security != 'plain':
     tls = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH)
@@ -42,7 +42,7 @@ def authenticate(server, session, envelope, mechanism, data):
     return AuthResult(success=data.login == b'me' and data.password == b'secret', handled=False, auth_data=data)
 
 async def serve():
-    make = lambda: SMTP(Handler(), authenticator=authenticate, auth_require_tls=security == 'upgrades',
+    make = lambda: SMTP(Handler(), authenticator=authenticate, auth_require_tls=security == 'upgrades', auth_exclude_mechanism=excluded,
                         tls_context=tls if security == 'upgrades' else None)
     server = await asyncio.get_running_loop().create_server(
         make, '127.0.0.1', port, ssl=tls if security == 'tls' else None)
@@ -54,13 +54,14 @@ constexpr const char* names[] = {"plain", "upgrades", "tls"};
 
 }  // namespace
 
-MailServer::MailServer(Security security) {
+MailServer::MailServer(Security security, Login login) {
   if (!WriteFile(folder_ / "certificate.pem", Certificate.CertificatePem) ||
       !WriteFile(folder_ / "key.pem", Certificate.KeyPem))
     throw std::runtime_error("no room for the certificate");
-  const Command serve{
+  Command serve{
       .Program = "/usr/bin/python3",
       .Arguments = {"-W", "ignore", "-c", script, names[security], std::to_string(Port), folder_.Path()}};
+  if (login == OnlyLogin) serve.Arguments.push_back("PLAIN");
   const auto take = [this](std::string_view line) {
     if (!line.starts_with('{')) return;  // a warning
     const std::lock_guard lock(mutex_);

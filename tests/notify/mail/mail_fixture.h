@@ -14,6 +14,7 @@ namespace test {
 class MailServer {
  public:
   enum Security { Plain, Upgrades, Tls };
+  enum Login { AnyMechanism, OnlyLogin };
 
   struct Mail {
     bool OverTls = false;
@@ -24,7 +25,7 @@ class MailServer {
     std::string Body;
   };
 
-  explicit MailServer(Security security);
+  explicit MailServer(Security security, Login login = AnyMechanism);
 
   // Waits up to 30 s for the next mail.
   Mail Next();

@@ -84,11 +84,33 @@ TEST_F(EmailServiceTest, TellsWhatTheServerRefuses) {
   Set({{"smtpUsername", "me"}, {"smtpPassword", "wrong"}});
   EXPECT_EQ(Test(), "auth smtpErrorAuth");
   EXPECT_THAT(Send(), StartsWith("535 "));
-  Set({{"smtpPassword", "secret"}, {"smtpTo", "ann@example.org, refused@example.org"}});
+  Set({{"smtpPassword", "secret"}, {"smtpTo", "refused@example.org"}});
   EXPECT_EQ(Test(), "send smtpErrorRelay");
   EXPECT_EQ(Send(), "550 5.7.1 relaying denied");
   SetServer(test::FreePort(), "starttls");
   EXPECT_EQ(Test(), "connect smtpErrorRefused");
+}
+
+TEST_F(EmailServiceTest, ARefusedRecipientCostsTheOthersNothing) {
+  MailServer server(MailServer::Plain);
+  SetServer(server.Port, "none");
+  Set({{"smtpTo", "refused1@example.org, ann@example.org, refused2@example.org, bob@example.org"}});
+  EXPECT_EQ(Send(), "sent");
+  EXPECT_EQ(server.Next().To, "ann@example.org bob@example.org");
+  const notify::MailTest test = service.TestConnection({});
+  EXPECT_TRUE(test.Success);
+  EXPECT_THAT(test.Refused, testing::ElementsAre("refused1@example.org (550 5.7.1 relaying denied)",
+                                                 "refused2@example.org (550 5.7.1 relaying denied)"));
+}
+
+TEST_F(EmailServiceTest, LogsInWhereOnlyLoginIsOffered) {
+  MailServer server(MailServer::Plain, MailServer::OnlyLogin);
+  SetServer(server.Port, "none");
+  Set({{"smtpUsername", " me "}, {"smtpPassword", "secret"}});
+  EXPECT_EQ(Send(), "sent");
+  EXPECT_EQ(server.Next().Login, "me");
+  Set({{"smtpPassword", "wrong"}});
+  EXPECT_EQ(Test(), "auth smtpErrorAuth");
 }
 
 TEST_F(EmailServiceTest, NeedsItsSettings) {
