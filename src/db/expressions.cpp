@@ -37,10 +37,6 @@ std::string Contains(const Handle& handle, const std::string& column) {
   return fmt::format("{}({}, ?) > 0", handle.IsPostgres() ? "STRPOS" : "INSTR", column);
 }
 
-std::string LikeIgnoringCase(const Handle& handle, const std::string& column) {
-  return (handle.IsPostgres() ? "LOWER(" + column + ")" : column) + " LIKE ? ESCAPE '\\'";
-}
-
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member) {
   if (handle.IsPostgres()) return fmt::format("({} ->> '{}')", expression, member);
   // A text among the clients is no JSON, and SQLite may look at it before it leaves it out.

@@ -23,10 +23,6 @@ std::string WideSumExpr(const Handle& handle, const std::string& a, const std::s
 // A condition: the column contains one bound string, byte for byte.
 std::string Contains(const Handle& handle, const std::string& column);
 
-// A condition: the column matches one bound LIKE pattern, whatever the column's letter case. The pattern must
-// be in lower case; its escape character is the backslash. SQLite folds only ASCII letters.
-std::string LikeIgnoringCase(const Handle& handle, const std::string& column);
-
 // A field of a JSON object, as text.
 std::string JSONFieldText(const Handle& handle, const std::string& expression, const std::string& member);
 

@@ -142,12 +142,12 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
   whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
   if (const auto groups = CommaList(params.Group); !groups.empty()) {
-    std::vector<std::string> variants;
-    for (const std::string& group : groups)
-      for (std::string& variant : CaseVariants(group)) variants.push_back(std::move(variant));
-    where("(" + db::In(handle_, "LOWER(TRIM(c.group_name))") + " OR " +
-              db::In(handle_, "TRIM(c.group_name)") + ")",
-          db::List(lowered(params.Group)), db::List(variants));
+    Sql any;
+    for (const std::string& group : groups) {
+      const db::IgnoringCase name(handle_, group, db::IgnoringCase::Whole);
+      any.Add(any.Text.empty() ? "(" : " OR ").Add(name.In("TRIM(c.group_name)"), name.Pattern);
+    }
+    where(any.Add(")"));
   }
 }
 
@@ -182,7 +182,7 @@ void ClientQuery::whereText(const std::string& text) {
   where(Sql()
             .Add("(")
             .Add(ContainsText(handle_, columns, text))
-            .Add(" OR (c.tg_id <> 0 AND CAST(c.tg_id AS TEXT) LIKE ? ESCAPE '\\'))", LikePattern(text)));
+            .Add(" OR (c.tg_id <> 0 AND " + db::Contains(handle_, "CAST(c.tg_id AS TEXT)") + "))", text));
 }
 
 std::string ClientQuery::Order(const ClientPageParams& params) const {

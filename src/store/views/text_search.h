@@ -2,6 +2,7 @@
 #pragma once
 
 #include "db/expressions.h"
+#include "db/ignoring_case.h"
 
 namespace store {
 
@@ -22,12 +23,6 @@ struct Sql {
     return *this;
   }
 };
-
-// Returns the common capitalizations of a word, because SQLite folds only ASCII letters.
-std::vector<std::string> CaseVariants(const std::string& text);
-
-// Returns the LIKE pattern, in lower case, for columns that contain the text.
-std::string LikePattern(const std::string& text);
 
 // A condition without parentheses: one of the columns contains the text, whatever the letter case. The
 // columns are SQL.

@@ -64,7 +64,7 @@ class ClientPageTest : public test::StoreTest {
 
 TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   add({.Email = "ann", .UUID = "ABC-1", .TgID = 4711, .Group = "Друзья"});
-  add({.Email = "bob", .Comment = "Иван 50%", .Reset = 30});
+  add({.Email = "bob", .Comment = "Иван-Петров* 50%", .Reset = 30});
   add({.Email = "eve", .Group = "staff", .Comment = "500"}, 5 * gigabyte);
   ASSERT_TRUE(db::Insert(Database(), Inbound{.Protocol = "vless", .Tag = "a"}));
   ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = 2, .InboundId = 1}));
@@ -72,7 +72,9 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
       {{}, "ann bob eve"},
       {{.Search = " abc-"}, "ann"},
       {{.Search = "SUB-B"}, "bob"},
-      {{.Search = "иван"}, "bob"},
+      {{.Search = "ИВАН-пЕТРОВ* 5"}, "bob"},
+      {{.Search = "иван?"}, ""},
+      {{.Search = "^иван"}, ""},
       {{.Search = "50%"}, "bob"},
       {{.Search = "_"}, ""},
       {{.Search = "71"}, "ann"},
@@ -86,7 +88,8 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
       {{.AutoRenew = "off"}, "ann eve"},
       {{.HasTgID = "yes"}, "ann"},
       {{.HasComment = "no"}, "ann"},
-      {{.Group = "друзья, STAFF"}, "ann eve"},
+      {{.Group = "дРУЗЬЯ, STAFF"}, "ann eve"},
+      {{.Group = "друзь, staf"}, ""},
       {{.Search = "b", .Group = "staff"}, "eve"},
   };
   for (const auto& [params, expected] : cases) EXPECT_EQ(emails(params), expected) << ToJson(params).Text;
