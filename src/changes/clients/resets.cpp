@@ -44,15 +44,6 @@ Result<void> resetElsewhere(store::Write& write, const Hooks& hooks, const Email
   return {};
 }
 
-Result<Emails> disabledAmong(db::Handle& handle, Emails emails) {
-  const auto records = TRY(store::ClientRecordsByEmail(handle, emails));
-  std::erase_if(emails, [&](const std::string& email) {
-    const auto record = records.find(email);
-    return record == records.end() || record->second.Enable;
-  });
-  return emails;
-}
-
 }  // namespace
 
 ClientResets::ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds,
@@ -77,7 +68,7 @@ Result<void> ClientResets::ResetTrafficByEmail(const std::string& email) {
     TRY(stampInbounds(write, inboundIds));
     return resetElsewhere(write, hooks_, {email});
   };
-  const auto find = [&](db::Handle& handle) { return disabledAmong(handle, {email}); };
+  const auto find = [&](db::Handle& handle) { return store::QuotaDisabledEmails(handle, {email}); };
   TRY(resetAndEnable(turn, find, "auto-enable client during traffic reset", reset));
   if (wasOff && client.Enable)
     for (const std::int64_t id : inboundIds) inbounds_.Readmit(id, email);
@@ -95,7 +86,7 @@ Result<std::int64_t> ClientResets::BulkResetTraffic(const Emails& emails) {
     rows = TRY(store::ResetClientTraffics(write, names));
     return stampInbounds(write, TRY(inboundsOf(write, names)));
   };
-  const auto find = [&](db::Handle& handle) { return disabledAmong(handle, names); };
+  const auto find = [&](db::Handle& handle) { return store::QuotaDisabledEmails(handle, names); };
   TRY(resetAndEnable(turn, find, "auto-enable client during bulk traffic reset", reset));
   hooks_.CoreMayLack("clients whose traffic was reset");
   hooks_.NotifyPages(Stale::Clients);

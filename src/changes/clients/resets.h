@@ -1,6 +1,6 @@
 // Resets of clients' traffic. Unless noted otherwise, the counters go back to zero here and on the clients'
-// nodes, and clients that were disabled for their quota are enabled again in the same write. If an inbound
-// refuses that, it is only logged.
+// nodes, and clients that were disabled for their quota are enabled again in the same write; those whom the
+// operator has disabled stay so. If an inbound refuses that, it is only logged.
 //
 // The operations notify the pages and have the core catch up. Thread-safe.
 #pragma once
@@ -14,10 +14,10 @@ class ClientResets {
   ClientResets(db::Database& database, store::Writer& writer, InboundClients& inbounds, BulkClients& bulk,
                ClientLocks& locks, Hooks hooks);
 
-  // Enables the client even if the operator had disabled it. Fails with db::NotFound for an unknown client.
+  // Fails with db::NotFound for an unknown client.
   Result<void> ResetTrafficByEmail(const std::string& email);
 
-  // Enables the clients even if the operator had disabled them. Returns how many had a traffic row.
+  // Returns how many clients had a traffic row.
   Result<std::int64_t> BulkResetTraffic(const std::vector<std::string>& emails);
 
   // Resets the clients of one inbound, or of all inbounds for nullopt, and records the time in those

@@ -100,6 +100,12 @@ TEST_P(ResetsTest, AListCountsThoseWithTraffic) {
   EXPECT_EQ(state("ann"), "0 on on");
   EXPECT_TRUE(StoredClient(web, "ann").Enable);
   EXPECT_EQ(Changes().ClientResets.BulkResetTraffic({" "}).value(), 0);
+
+  // Bob has traffic left, so it was the operator who has switched him off.
+  ASSERT_TRUE(Changes().BulkClients.BulkSetEnable({"bob"}, false));
+  ASSERT_TRUE(Changes().ClientResets.BulkResetTraffic({"bob"}));
+  ASSERT_TRUE(Changes().ClientResets.ResetTrafficByEmail("bob"));
+  EXPECT_EQ(state("bob"), "0 off off");
 }
 
 TEST_P(ResetsTest, ForAnInboundOnlyTheQuotaIsForgiven) {

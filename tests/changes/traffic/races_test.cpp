@@ -101,7 +101,8 @@ TEST_P(ChargeRacesTest, ANewClientThatIsStartedOnItsFirstInboundJoinsTheNextAsIt
 
 TEST_P(ChargeRacesTest, AClientThatRunsOutDuringItsResetIsEnabledInTheSameWrite) {
   AddInbound({.Protocol = "vless", .NodeID = node_},
-             {Limited("ann", {.TotalGB = 10, .Enable = true}), Limited("bob", {})});
+             {Limited("ann", {.TotalGB = 10, .Enable = true}), Limited("bob", {.TotalGB = 10})});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = ? WHERE email = ?", 10, "bob"));
   interrupt("ann");
   Router.IsReachable = [this, charge = Router.IsReachable](std::int64_t nodeId) {
     EXPECT_THAT(test::Disagreements(Database()), testing::IsEmpty());
