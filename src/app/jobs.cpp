@@ -18,6 +18,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto lookAgain = 2s;  // whether a setting has changed, which another process may have done
+
 // "" when the operator turned it off.
 std::string releaseSchedule(const Environment& environment) {
   const auto minutes = environment.FindNumber("TOLVI_MEMORY_RELEASE_INTERVAL", 0, 1'000'000).value_or(10);
@@ -41,7 +43,7 @@ void followSetting(const Context& context, const PeriodicJob& job, const store::
       const auto next = settings.GetString(job.Setting);
       return next && (!text || *next != *text);  // a failed read tells nothing
     };
-    while (context.Sleep(60s) && !hasChanged()) continue;
+    while (context.Sleep(lookAgain) && !hasChanged()) continue;
     scheduler.Remove(id);
   }
 }
