@@ -76,14 +76,14 @@ class Panel {
   test::Bot bot_{wings_, languages_, transport()};
 
  public:
-  const notify::telegram::Tools& Tools = bot_.Tools;
+  const notify::telegram::Tools& Tools = bot_.Tools.Handlers;
 };
 
 bool home(Panel& panel) {
   return bench::AtMost(
       "the home screen of 50,000 clients, beside its SQL", 3,
       [&] {
-        ShowHome(panel.Tools, {.Chat = 42, .User = 42});
+        ShowHome(panel.Tools, {.Chat = 42, .User = 42, .Level = Level::Admin});
         return 1;
       },
       [&] {

@@ -101,12 +101,13 @@ class Attempt {
   }
 
   void notify(const char* status, const char* reason) const {
+    const TimeZone zone = panel_.Storage.Settings.GetTimeLocation().value_or(TimeZone());
     sources_.Events.Publish({
         .Type = "login.attempt",
         .Source = address_,
         .Data = LoginEventData{.Username = EscapeHtml(form_.Username),
                                .IP = address_,
-                               .Time = FormatTime(panel_.Now(), TimeZone()),
+                               .Time = FormatTime(panel_.Now(), zone),
                                .Status = status,
                                .Reason = reason},
         .IsByStranger = std::string_view(status) == "fail",

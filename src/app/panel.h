@@ -9,7 +9,7 @@
 
 #include "base/login_limiter.h"
 #include "base/worker_pool.h"
-#include "notify/telegram/frame/tools.h"
+#include "notify/telegram/memory/bot_memory.h"
 #include "store/panel/users.h"
 #include "subscription/server.h"
 #include "web/files.h"

@@ -78,7 +78,7 @@ void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
   events.Subscribe("discord-notifier",
                    [self](const Event& event) { self->discordAlerts_.HandleEvent(self->life_, event); });
   events.Subscribe("tg-notifier", [self](const Event& event) {
-    if (const auto bot = self->Telegram.Running()) notify::telegram::PostEvent(*bot, event);
+    if (const auto bot = self->Telegram.Running()) notify::telegram::PostEvent(bot->News, event);
   });
 }
 

@@ -1,7 +1,9 @@
 // What the Telegram bot says by itself, and what admins send through it to all clients.
 #include "app/telegram_fixture.h"
 #include "base/encoding.h"
+#include "notify/telegram/reports/nightly.h"
 #include "store/directory/rows.h"
+#include "wiring/bot_fixture.h"
 
 namespace {
 
@@ -30,10 +32,17 @@ class TelegramNewsTest : public test::TelegramPanelTest {
     EXPECT_EQ(Anna.Press("📨 Send"), "✅ Broadcast started.");
   }
 
+  void awaitCore() const {
+    const Context patience = Context().WithTimeout(std::chrono::seconds(30));
+    while (!Wings().Core.Xray.IsXrayRunning()) ASSERT_TRUE(patience.Sleep(std::chrono::milliseconds(1)));
+  }
+
   void crash() {
     Core->WaitFor("started");
     Core->Kill();
   }
+
+  bool hasFlooded_ = false;
 
   bool nobodyHas(const std::vector<test::Person*>& people, const std::string& text) const {
     return Telegram.Until([&] {
@@ -54,16 +63,22 @@ TEST_P(TelegramNewsTest, ABroadcastReachesEveryoneOnce) {
   Anna.Press("❌ Cancel");
   Anna.Say("/broadcast");
   Anna.WaitFor("Send the message for all clients");
-  for (const char* part : {"one", "two", "three"}) Anna.Say(part, "album");
+  Anna.Say("one");  // apps cut long texts, and send a text with an album before it
+  for (const char* part : {"two", "three"}) Anna.Say(part, "album");
   Anna.WaitFor("Recipients: 2");
+  Anna.Say("four");
+  ASSERT_TRUE(Telegram.Until([&] {
+    const std::string chat = Anna.Read();
+    return chat.find("Recipients: 2") != chat.npos && chat.find("Recipients: 2") > chat.find("> four");
+  }));
   EXPECT_EQ(Anna.SendPress("broadcast_confirm made-up").empty(), false);
   EXPECT_EQ(Anna.Press("📨 Send"), "✅ Broadcast started.");
   Anna.WaitFor("Total: 2, sent: 1, failed: 0, skipped: 1");
   EXPECT_THAT(Anna.Read(), HasSubstr("Never started the bot or blocked it: 1"));
   EXPECT_TRUE(nobodyHas({&Anna}, "> one"));
-  EXPECT_THAT(Ben.Read(), HasSubstr("one\n[🙈 Hide]\ntwo\n[🙈 Hide]\nthree\n[🙈 Hide]\n"));
+  EXPECT_THAT(Ben.Read(), HasSubstr("one\n[🙈 Hide]\ntwo\n[🙈 Hide]\nthree\n[🙈 Hide]\nfour\n[🙈 Hide]\n"));
   Ben.Press("🙈 Hide");
-  ASSERT_TRUE(nobodyHas({&Ben}, "three"));
+  ASSERT_TRUE(nobodyHas({&Ben}, "four"));
   // The press on "Cancel" and the next command may both delete the question.
   EXPECT_THAT(Telegram.Refusals(), testing::Each(testing::AnyOf(HasSubstr("bot can't initiate conversation"),
                                                                 HasSubstr("message to delete not found"))));
@@ -148,14 +163,55 @@ TEST_P(TelegramNewsTest, TheScheduleBringsReportWarningsAndBackup) {
   ASSERT_TRUE(Wings().Changes.Directory.SetClientEnableByEmail("off", false));
   Anna.Say("/id");
   Ben.Say("/id");
-  Save({{"trafficDiff", 2}, {"tgRunTime", "@every 2s"}, {"tgBotBackup", true}});
-  ASSERT_TRUE(Panel->Panel->Restart());
+  Save({{"trafficDiff", 2}, {"tgRunTime", "@every 2s"}, {"tgBotBackup", true}});  // counts at once
   Anna.WaitFor("Scheduled Reports: @every 2s");
   Ben.WaitFor("Deplete Soon: 1");
   EXPECT_THAT(Ben.Read(), HasSubstr("Disabled: 1"));
   EXPECT_THAT(Ben.Read(), HasSubstr("Email: ben"));
   Anna.WaitFor("(config.json)");
   EXPECT_THAT(Anna.Read(), HasSubstr("Backup Time"));
+}
+
+// Beside the admin, 400 clients. Telegram takes 30 messages a second, and once makes the bot wait for 40 s.
+TEST_P(TelegramNewsTest, AllWhoRunOutInOneNightHearOfIt) {
+  Save({{"tgBotEnable", false}, {"trafficDiff", 1}});
+  const auto people = meetMany(400);
+  Anna.Say("/id");
+  ASSERT_TRUE(Wings().Storage.Database.Execute("UPDATE client_traffics SET total = ?, up = ?", 5, 4));
+  auto transport = test::QuickTransport(Telegram, Wings());
+  transport.Send = [&, send = transport.Send](const Context& context, net::Request request) {
+    if (people[100]->Posts().size() > 1 && !std::exchange(hasFlooded_, true))
+      Telegram.Flood(std::chrono::seconds(40));
+    return send(context, std::move(request));
+  };
+  test::Bot bot(Wings(), Panel->Panel->Languages, std::move(transport));
+  awaitCore();
+  notify::telegram::SendScheduledReport(bot.Tools.News);
+  EXPECT_TRUE(hasFlooded_);
+  for (test::Person* person : people) EXPECT_THAT(person->Read(), HasSubstr("Deplete Soon: 1"));
+  EXPECT_THAT(Anna.Read(), HasSubstr("Date&Time"));
+  EXPECT_LE(Telegram.ImpatientCalls(), 1);  // the next chat tells whether the whole bot must wait
+}
+
+TEST_P(TelegramNewsTest, AChatThatMustWaitLongHoldsUpNobodysReport) {
+  Save({{"tgBotEnable", false}, {"trafficDiff", 1}});
+  const auto people = meetMany(2);
+  Anna.Say("/id");
+  ASSERT_TRUE(Wings().Storage.Database.Execute("UPDATE client_traffics SET total = ?, up = ?", 5, 4));
+  auto transport = test::QuickTransport(Telegram, Wings());
+  bool isLast = false;
+  transport.Pause = [&](const Context&, std::chrono::milliseconds time) {
+    if (time > std::chrono::minutes(1))
+      isLast = std::ranges::all_of(people, [](const auto* person) { return person->Posts().size() == 2; });
+    Telegram.Skip(time);
+    return true;
+  };
+  test::Bot bot(Wings(), Panel->Panel->Languages, std::move(transport));
+  awaitCore();
+  Telegram.Flood(std::chrono::hours(1), Anna.Id);
+  notify::telegram::SendScheduledReport(bot.Tools.News);
+  EXPECT_TRUE(isLast);
+  EXPECT_THAT(Anna.Read(), HasSubstr("Date&Time"));
 }
 
 TEST_P(TelegramNewsTest, ARestartDuringTheReportLeavesNoAdminWithoutIt) {

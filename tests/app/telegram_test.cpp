@@ -50,22 +50,7 @@ class TelegramBotTest : public test::PanelTest {
     return std::string(panel->Post("/setting/testTgBot", {}).at("msg").as_string());
   }
 
-  // Pauses take no time, but pass for Telegram.
-  BotApi::Sources Transport() {
-    return {.Send =
-                [this](const Context& context, net::Request request) {
-                  request.AllowPrivate = true;
-                  return panel->Panel->Wings.Outside.Http.Send(context, std::move(request));
-                },
-            .Egress = [] { return ""; },
-            .Clock = SystemClock,
-            .Pause =
-                [this](const Context&, std::chrono::milliseconds time) {
-                  telegram.Skip(time);
-                  return true;
-                },
-            .Telegram = telegram.Url()};
-  }
+  BotApi::Sources Transport() { return test::QuickTransport(telegram, panel->Panel->Wings); }
 
   void AddClients(const std::vector<std::string>& emails, std::int64_t telegramId) const {
     json::array clients;
@@ -111,6 +96,8 @@ TEST_P(TelegramBotTest, FollowsTheSettings) {
   Succeed("/setting/update", {{"pageSize", 50}, {"tgBotToken", ""}});
   Succeed("/setting/update", {{"tgLang", "de-DE"}});
   EXPECT_TRUE(telegram.Until([&] { return telegram.Calls("setMyCommands") == starts + 1; }));
+  Succeed("/setting/update", {{"timeLocation", "Asia/Tehran"}});  // in which it tells moments
+  EXPECT_TRUE(telegram.Until([&] { return telegram.Calls("setMyCommands") == starts + 2; }));
   anna.Say("/id");
   anna.WaitFor("42");
 
@@ -204,11 +191,6 @@ class Walk {
   }
 
  private:
-  // Clients can't turn pages.
-  bool isAdmitted(const test::TelegramButton& button) const {
-    return !button.Search && (person_.Id == 42 || !button.Data.starts_with("pg:"));
-  }
-
   void look() {
     for (const test::TelegramPost& post : person_.Posts()) {
       std::string place = firstLines(post.Content.Text);
@@ -220,8 +202,7 @@ class Walk {
           const bool isStep = button.Data.starts_with("add_client");
           const std::string name =
               isStep ? withoutDigits(button.Data) : place + "\n" + withoutDigits(button.Label);
-          if (isAdmitted(button) && known_.insert(name).second)
-            found_.emplace_back(button.Label, button.Data);
+          if (!button.Search && known_.insert(name).second) found_.emplace_back(button.Label, button.Data);
         }
     }
   }
@@ -243,7 +224,7 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
   EXPECT_GT(Walk(bot, telegram, ben).Run(), 8u);
   EXPECT_EQ(Walk(bot, telegram, carl).Run(), 1u);  // to hide the answer
   for (const std::string& name : names) {
-    ShowClient(bot.Tools, anna.Id, name);
+    ShowClient(bot.Tools.Handlers, {anna.Id, Patience::Admin}, name);
     EXPECT_GT(Walk(bot, telegram, anna).Run(), 50u) << name;
   }
   std::vector<std::string> refusals = telegram.Refusals();
@@ -329,9 +310,9 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
       {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
       {"toggle_enable_c ben", "✅ ben: Enabled.", "3 IPs, 5 GB, -30 days, on, user 0"},
       {"toggle_enable_c ben", "✅ ben: Disabled.", "3 IPs, 5 GB, -30 days, off, user 0"},
-      {"reset_traffic_c ben", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, on, user 0"},
-      {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
-      {"clear_ips_c eve", failed, "3 IPs, 5 GB, -30 days, on, user 0"},
+      {"reset_traffic_c ben", "✅ ben: Traffic reset.", "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"toggle_enable_c eve", failed, "3 IPs, 5 GB, -30 days, off, user 0"},
+      {"clear_ips_c eve", failed, "3 IPs, 5 GB, -30 days, off, user 0"},
   };
   for (const auto& [data, answer, after] : cases) {
     EXPECT_EQ(press(data), answer) << data;
@@ -340,13 +321,15 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(press("limit_traffic_in ben 12 5"), "");
   EXPECT_THAT(anna.Read(), HasSubstr("Confirm: 125"));
 
+  press("tg_user ben");
+  EXPECT_THAT(anna.Read(), HasSubstr("[👤 Select Telegram User]"));
   press("tgid_pick ben");
   anna.Pick(43);
   bot.Work();
   EXPECT_THAT(anna.Read(), HasSubstr("Telegram user saved."));
-  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 43");
+  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 43");
   EXPECT_EQ(press("tgid_remove_c ben"), "✅ ben: Telegram user removed.");
-  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, on, user 0");
+  EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 0");
 }
 
 TEST_P(TelegramBotTest, StrangersKeepNoEventFromTheAdmins) {
@@ -363,8 +346,8 @@ TEST_P(TelegramBotTest, StrangersKeepNoEventFromTheAdmins) {
   bot.Work();
   telegram.Flood(1h);
   for (int i = 0; i < 100; ++i)
-    PostEvent(bot.Tools, {.Type = "login.attempt", .Source = "192.0.2.1", .IsByStranger = true});
-  PostEvent(bot.Tools, {.Type = "xray.crash", .Data = std::string("exit 1")});
+    PostEvent(bot.Tools.News, {.Type = "login.attempt", .Source = "192.0.2.1", .IsByStranger = true});
+  PostEvent(bot.Tools.News, {.Type = "xray.crash", .Data = std::string("exit 1")});
   goesOn = true;
   goesOn.notify_all();
   anna.WaitFor("Xray CRASHED");
@@ -415,6 +398,34 @@ TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {
   }
   EXPECT_EQ(seen.size(), emails.size());
   EXPECT_THAT(telegram.Refusals(), IsEmpty());
+}
+
+TEST_P(TelegramBotTest, ClientsSeeAllTheirLinksPageByPage) {
+  const std::string remark = "Очень быстрый сервер с очень длинным названием в городе на море ";
+  const json::array clients{{{"id", "b2c5a4f0-5a8b-4f4c-9d7e-000000000001"},
+                             {"email", "ben"},
+                             {"subId", "sub"},
+                             {"tgId", 43},
+                             {"enable", true}}};
+  for (int i = 1; i <= 7; ++i)
+    Succeed("/inbounds/add", {{"enable", true},
+                              {"remark", remark + std::to_string(i)},
+                              {"port", test::FreePort()},
+                              {"protocol", "vless"},
+                              {"settings", {{"clients", clients}, {"decryption", "none"}}}});
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  ben.Say("/start");
+  bot.Work();
+  std::size_t links = 0;
+  for (const char* button : {"client_individual_links ben", "pg:next", "pg:next", "pg:next"}) {
+    ben.SendPress(button);
+    bot.Work();
+    const std::string page = ben.Posts().back().Content.Text;
+    EXPECT_THAT(page, HasSubstr("vless://")) << button;
+    for (std::size_t at = 0; (at = page.find("vless://", at)) != page.npos; ++at) ++links;
+  }
+  EXPECT_GE(links, 7u);
+  EXPECT_THAT(ben.Read(), HasSubstr("[‹][Page 4 of 4][·]"));
 }
 
 TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {

@@ -125,21 +125,35 @@ TEST_P(TelegramWizardTest, AnInboundFoundBySearchJoinsTheDraft) {
   EXPECT_THAT(Anna.Read(), HasSubstr("Email: ben\n"));
 }
 
+TEST_P(TelegramWizardTest, AnAbandonedDraftIsNotContinued) {
+  AddInbound("home");
+  open();
+  Anna.Press("👤 Set Telegram User");
+  Anna.Say("43");
+  Anna.WaitFor("TG user: 43");
+  Anna.Say("/start");
+  Anna.WaitFor("Inbounds: 1");
+  Anna.Say(Anna.Search("add home").at(0).Text);
+  Anna.WaitFor("TG user: —");
+  EXPECT_THAT(Anna.Read(), HasSubstr("Attached: home"));
+}
+
 TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   std::map<std::string, std::int64_t> many;
   for (int i = 0; i < 60; ++i) many[fmt::format("client{:02}", i)] = 0;
   const auto home = AddInbound("Home", many);
-  AddInbound("Büro", {{"client00", 0}, {"Ümit", Ben.Id}});
+  AddInbound("Büro", {{"client00", 0}, {"Ümit", Ben.Id}, {"Анна_Петрова", 0}});
   Anna.Say("/id");
   Ben.Say("/id");
   EXPECT_THAT(titles(""), ElementsAre("Home", "Büro"));
   EXPECT_THAT(titles("BÜRO"), ElementsAre("Büro"));
   EXPECT_THAT(titles("add home"), ElementsAre("Home"));
   EXPECT_THAT(titles("cl ümit"), ElementsAre("Ümit"));
+  EXPECT_THAT(titles("cl анна_петрова"), ElementsAre("Анна_Петрова"));
   EXPECT_THAT(titles("CL client5 home"), ElementsAre("Nothing found"));
   EXPECT_THAT(titles("cl client59 home"), ElementsAre("client59"));
   EXPECT_EQ(titles("cl").size(), 50);
-  EXPECT_THAT(titles("cl", "50").size(), 11);
+  EXPECT_THAT(titles("cl", "50").size(), 12);
   EXPECT_THAT(titles("cl", "500"), testing::IsEmpty());
   EXPECT_EQ(titles(fmt::format("cl {} client00", home)).size(), 1);
   EXPECT_THAT(titles("cl 0" + std::to_string(home)), ElementsAre("Nothing found"));

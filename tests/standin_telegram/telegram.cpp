@@ -12,6 +12,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds patience(20);
+constexpr std::size_t mostInASecond = 30;
+constexpr std::chrono::seconds tooMuch(3);  // the wait for whoever sends more
 
 // These parameters may also come as JSON in a text.
 void parseNested(json::object& parameters) {
@@ -385,18 +387,29 @@ Telegram::Answer Telegram::run(const std::string& target, const Call& call) {
 
   std::unique_lock lock(mutex_);
   ++calls_[name];
-  int& refused = calls_[name + " in a flood"];  // several threads may each meet it once
-  const bool isMeant = floodedChat_ == 0 || floodedChat_ == call.Number("chat_id");
-  if (const auto left = floodEnd_ - now(); isMeant && left > 0ms) {
-    if (refused++ > 0) ++impatient_;
-    const auto wait = std::chrono::ceil<std::chrono::seconds>(left);
+  if (const auto wait = waitFor(name, call.Number("chat_id")); wait > 0s)
     return tl::unexpected(Refusal{429, fmt::format("Too Many Requests: retry after {}", wait.count())});
-  }
-  refused = 0;
   Answer answer = (this->*method->second)(call);
   if (!answer) refusals_.push_back(name + ": " + answer.error().text);
   change(lock);
   return answer;
+}
+
+// Returns 0 if the call comes at the right time.
+std::chrono::seconds Telegram::waitFor(const std::string& method, std::int64_t chat) {
+  const std::chrono::milliseconds moment = now();
+  const bool isMeant = floodedChat_ == 0 || floodedChat_ == chat;
+  int& refused = calls_[method + " in a flood"];  // several threads may each meet it once
+  if (isMeant && floodEnd_ > moment) {
+    if (refused++ > 0) ++impatient_;
+    return std::chrono::ceil<std::chrono::seconds>(floodEnd_ - moment);
+  }
+  refused = 0;
+  if (!method.starts_with("send") && !method.starts_with("copy")) return 0s;
+  while (!sent_.empty() && moment - sent_.front() >= 1s) sent_.pop_front();
+  if (sent_.size() >= mostInASecond) return tooMuch;
+  sent_.push_back(moment);
+  return 0s;
 }
 
 Telegram::Answer Telegram::getUpdates(const Call& call) {

@@ -6,12 +6,13 @@
 //   anna.WaitFor("Main menu");
 //   EXPECT_EQ(anna.Press("Refresh"), "Done");
 //
-// It refuses what Telegram refuses, with the same codes and texts, and keeps all refusals. Waiting calls give
-// up after 20 s and then fail the test.
+// It refuses what Telegram refuses, with the same codes and texts, and keeps all refusals. That includes more
+// than 30 messages a second. Waiting calls give up after 20 s and then fail the test.
 #pragma once
 
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <set>
 
 #include "standin_telegram/rules.h"
@@ -216,6 +217,8 @@ class Telegram {
   std::string press(const Person& person, std::int64_t message, const std::string& data);
   std::chrono::milliseconds now() const;
 
+  std::chrono::seconds waitFor(const std::string& method, std::int64_t chat);
+
   void change(std::unique_lock<std::mutex>& lock);
 
   mutable std::mutex mutex_;
@@ -233,6 +236,7 @@ class Telegram {
   std::chrono::milliseconds floodEnd_{0};
   std::int64_t floodedChat_ = 0;  // 0 for all
   int impatient_ = 0;
+  std::deque<std::chrono::milliseconds> sent_;  // the moments of the latest messages
   std::string garbled_;
   int garbledCalls_ = 0;
   std::string avatar_;

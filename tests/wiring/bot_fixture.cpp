@@ -7,11 +7,28 @@ namespace test {
 
 using namespace notify::telegram;
 
+BotApi::Sources QuickTransport(Telegram& telegram, wiring::Wings& wings) {
+  return {.Send =
+              [&wings](const Context& context, net::Request request) {
+                request.AllowPrivate = true;
+                return wings.Outside.Http.Send(context, std::move(request));
+              },
+          .Egress = [] { return ""; },
+          .Clock = SystemClock,
+          .Pause =
+              [&telegram](const Context&, std::chrono::milliseconds time) {
+                telegram.Skip(time);
+                return true;
+              },
+          .Telegram = telegram.Url()};
+}
+
 Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources transport)
     : notify_(wings, languages, memory_),
       toolbox_({}, {.Api = BotApi::New({}, {.Token = Telegram().Token}, std::move(transport)).value(),
                     .Admins = ParseAdminChats("42").value(),
                     .Language = "en-US",
+                    .Zone = TimeZone(),
                     .Languages = languages,
                     .Panel = notify_.TelegramSources,
                     .Memory = memory_}) {}
@@ -19,7 +36,7 @@ Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources 
 void Bot::Work() {
   auto updates = Tools.Api.GetUpdates({}, memory_.Inbox.Next(), std::chrono::seconds(0)).value();
   memory_.Inbox.SetNext(updates.Next);
-  for (Update& update : updates.List) MakeRouter(Tools)->Take(std::move(update));
+  for (Update& update : updates.List) MakeRouter({}, Tools)->Take(std::move(update));
 }
 
 }  // namespace test

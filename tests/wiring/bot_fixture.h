@@ -1,7 +1,7 @@
 // The Telegram bot without threads of its own: it handles updates when the test says so, and then to their
 // end.
 //
-//   test::Bot bot(wings, languages, {...});
+//   test::Bot bot(wings, languages, test::QuickTransport(telegram, wings));
 //   anna.Say("/start");
 //   bot.Work();
 #pragma once
@@ -10,6 +10,11 @@
 #include "wiring/notify.h"
 
 namespace test {
+
+class Telegram;
+
+// A way to the stand-in on which pauses take no time, but pass for Telegram.
+notify::telegram::BotApi::Sources QuickTransport(Telegram& telegram, wiring::Wings& wings);
 
 class Bot {
  public:
@@ -25,7 +30,7 @@ class Bot {
   const notify::telegram::Toolbox toolbox_;
 
  public:
-  const notify::telegram::Tools& Tools = toolbox_.Tools;
+  const notify::telegram::Toolbox& Tools = toolbox_;
 };
 
 }  // namespace test

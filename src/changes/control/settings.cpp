@@ -16,7 +16,8 @@ bool needsCode(const AllSetting& before, const AllSetting& wanted) {
 bool telegramChanged(const AllSetting& before, const AllSetting& wanted,
                      const store::ClearedSecrets& cleared) {
   const auto values = [](const AllSetting& settings) {
-    return std::tie(settings.TgBotChatId, settings.TgBotAPIServer, settings.TgBotProxy, settings.TgLang);
+    return std::tie(settings.TgBotChatId, settings.TgBotAPIServer, settings.TgBotProxy, settings.TgLang,
+                    settings.TimeLocation);
   };
   if (wanted.TgBotEnable != before.TgBotEnable) return true;
   const std::string token = Trim(wanted.TgBotToken);

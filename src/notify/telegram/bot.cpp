@@ -29,13 +29,14 @@ Bot::Bot(const Context& life, BotSettings settings, AdminChats admins, std::shar
       toolbox_(life_, {.Api = std::move(api),
                        .Admins = std::move(admins),
                        .Language = settings_.Language,
+                       .Zone = TimeZone::Load(settings_.Zone).value_or(TimeZone()),
                        .Languages = sources.Languages,
                        .Panel = sources.Panel,
                        .Memory = sources.Memory}),
-      router_(MakeRouter(Tools())),
+      router_(MakeRouter(life_, toolbox_)),
       tasks_(life_) {
   tasks_.Start("telegram introduction", [this](const Context& context) { introduce(context); });
-  tasks_.Start("rest of a Telegram report", [this](const Context&) { FinishScheduledReport(Tools()); });
+  tasks_.Start("rest of a Telegram report", [this](const Context&) { FinishScheduledReport(Tools().News); });
   Inbox& inbox = sources.Memory.Inbox;
   for (Update& update : inbox.TakeLeft()) router_->Take(std::move(update));
   poller_.emplace(Tools().Api, inbox, [this](Update update) { router_->Take(std::move(update)); });
@@ -46,10 +47,11 @@ Bot::~Bot() { Stop(); }
 
 // Sets the picture of the screens and the bot's menu, as soon as Telegram can be reached.
 void Bot::introduce(const Context& context) {
-  Tools().Screens.ResolveArt(context);
+  Tools().Handlers.Screens.ResolveArt();
   const BotApi& api = Tools().Api;
   for (;;) {
-    const auto done = api.SetCommand(context, "start", Tools().Texts.Plain("tgbot.commands.startDesc"));
+    const auto done =
+        api.SetCommand(context, "start", Tools().Handlers.Texts.Plain("tgbot.commands.startDesc"));
     if (done || context.Ended()) return;
     if (!done.error().Is(NoAnswer))
       return logger::Warning("Failed to set bot commands: {}", done.error().Text);
@@ -57,8 +59,8 @@ void Bot::introduce(const Context& context) {
   }
 }
 
-void Bot::Run(std::string name, std::function<void(const telegram::Tools&)> work) {
-  tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(Tools()); });
+void Bot::Run(std::string name, std::function<void(const NewsTools&)> work) {
+  tasks_.Start(std::move(name), [this, work = std::move(work)](const Context&) { work(Tools().News); });
 }
 
 void Bot::Stop() {
@@ -67,8 +69,8 @@ void Bot::Stop() {
   poller_.reset();
   router_.reset();
   tasks_.Stop();
-  Tools().Broadcasts.Stop();
-  Tools().Memory.Broadcast.CancelAny();
+  Tools().Broadcast.Drafts.Stop();
+  Tools().Broadcast.Runner.CancelAny();
   logger::Info("Telegram bot successfully stopped.");
 }
 

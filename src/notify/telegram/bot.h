@@ -1,13 +1,12 @@
 // The Telegram bot while it runs, from its connection to the handlers.
 //
 //   const auto bot = TRY(Bot::Start(settings, sources));
-//   bot->Tools().Messenger.Notice(chat, text);
+//   PostEvent(bot->Tools().News, event);
 //
 // Thread-safe.
 #pragma once
 
 #include "notify/telegram/chat/poller.h"
-#include "notify/telegram/frame/toolbox.h"
 #include "notify/telegram/handlers.h"
 
 namespace notify::telegram {
@@ -19,6 +18,7 @@ struct BotSettings {
   std::string Server;
   std::string AdminChats;
   std::string Language;
+  std::string Zone;  // the time zone's name
 
   bool operator==(const BotSettings&) const = default;
 };
@@ -42,10 +42,10 @@ class Bot {
   void Stop();
 
   // Does this on another thread, which Stop waits for.
-  void Run(std::string name, std::function<void(const telegram::Tools&)> work);
+  void Run(std::string name, std::function<void(const NewsTools&)> work);
 
   const BotSettings& Settings() const { return settings_; }
-  const telegram::Tools& Tools() const { return toolbox_.Tools; }
+  const Toolbox& Tools() const { return toolbox_; }
 
  private:
   Bot(const Context& life, BotSettings settings, AdminChats admins, std::shared_ptr<const BotApi> api,

@@ -14,60 +14,61 @@ namespace notify::telegram {
 namespace {
 
 void tell(const Tools& tools, const CommandCall& call, std::string_view text) {
-  tools.Messenger.Notice(call.Source.Chat, tools.Texts(text));
+  tools.Messenger.Notice(call.By, tools.Texts(text));
 }
 
-void start(const Tools& tools, const CommandCall& call) {
-  const Actor actor = ActorOf(call.Source);
+void start(const InviteTools& tools, const BroadcastTools& broadcast, const CommandCall& call) {
   if (!call.Arguments.empty() && !AcceptInvite(tools, call)) return;
-  if (call.By == Level::Guest && !IsClient(tools, actor.User)) return AskToAddUser(tools, actor);
-  ForgetBroadcastPrompt(tools, actor);
-  ShowHome(tools, actor);
+  if (call.By.Level == Level::Guest && !IsClient(tools.Panel, call.By.User))
+    return AskToAddUser(tools, call.By);
+  ForgetBroadcastPrompt(broadcast, call.By);
+  ShowHome(tools, call.By);
 }
 
 void tellId(const Tools& tools, const CommandCall& call) {
-  const Messenger& messenger = call.By == Level::Guest ? tools.BriefMessenger : tools.Messenger;
-  messenger.Notice(call.Source.Chat,
-                   tools.Texts("tgbot.commands.getID", {{"ID", std::to_string(call.Source.From.Id)}}));
+  tools.Messenger.Notice(call.By,
+                         tools.Texts("tgbot.commands.getID", {{"ID", std::to_string(call.Source.From.Id)}}));
 }
 
 void help(const Tools& tools, const CommandCall& call) {
-  tools.Messenger.Notice(call.Source.Chat,
+  tools.Messenger.Notice(call.By,
                          tools.Texts("tgbot.commands.help") + tools.Texts("tgbot.commands.pleaseChoose"));
 }
 
 void status(const Tools& tools, const CommandCall& call) {
-  if (call.By == Level::Admin) ShowServer(tools, call.Source.Chat);
+  if (call.By.IsAdmin()) ShowServer(tools, call.By);
   else tell(tools, call, "tgbot.commands.statusOk");
 }
 
 void usage(const Tools& tools, const CommandCall& call) {
-  if (call.By == Level::Admin && !call.Arguments.empty())
-    ShowClient(tools, call.Source.Chat, call.Arguments[0]);
-  else ShowUsage(tools, ActorOf(call.Source));
+  if (call.By.IsAdmin() && !call.Arguments.empty()) ShowClient(tools, call.By, call.Arguments[0]);
+  else ShowUsage(tools, call.By);
 }
 
 void inbound(const Tools& tools, const CommandCall& call) {
   if (call.Arguments.empty()) tell(tools, call, "tgbot.commands.unknown");
-  else FindInbounds(tools, call.Source.Chat, call.Arguments[0]);
+  else FindInbounds(tools, call.By, call.Arguments[0]);
 }
 
 void restart(const Tools& tools, const CommandCall& call) {
-  if (call.Arguments.empty()) tools.Messenger.Notice(call.Source.Chat, RestartCore(tools));
+  if (call.Arguments.empty()) tools.Messenger.Notice(call.By, RestartCore(tools));
   else
     tools.Messenger.Notice(
-        call.Source.Chat, tools.Texts("tgbot.commands.unknown") + tools.Texts("tgbot.commands.restartUsage"));
+        call.By, tools.Texts("tgbot.commands.unknown") + tools.Texts("tgbot.commands.restartUsage"));
 }
 
-void clearAll(const Tools& tools, const CommandCall& call) { AskToResetTraffic(tools, call.Source.Chat); }
+void clearAll(const Tools& tools, const CommandCall& call) { AskToResetTraffic(tools, call.By); }
 
 }  // namespace
 
-std::vector<Command> UserCommands(const Tools& tools) {
+std::vector<Command> UserCommands(const Tools& tools, const InviteTools& invites,
+                                  const BroadcastTools& broadcast) {
   const auto running = [&tools](void (*run)(const Tools&, const CommandCall&)) {
     return [&tools, run](const CommandCall& call) { run(tools, call); };
   };
-  return {{.Name = "start", .Least = Level::Guest, .Run = running(start)},
+  return {{.Name = "start",
+           .Least = Level::Guest,
+           .Run = [&](const CommandCall& call) { start(invites, broadcast, call); }},
           {.Name = "id", .Least = Level::Guest, .Run = running(tellId)},
           {.Name = "help", .Least = Level::Client, .Run = running(help)},
           {.Name = "status", .Least = Level::Client, .Run = running(status)},

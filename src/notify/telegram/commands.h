@@ -5,6 +5,8 @@
 
 namespace notify::telegram {
 
-std::vector<Command> UserCommands(const Tools& tools);
+// All arguments must outlive what is returned.
+std::vector<Command> UserCommands(const Tools& tools, const InviteTools& invites,
+                                  const BroadcastTools& broadcast);
 
 }  // namespace notify::telegram

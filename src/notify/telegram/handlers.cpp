@@ -25,50 +25,44 @@ std::vector<Row> join(std::vector<std::vector<Row>> lists) {
   return all;
 }
 
-void takeInput(const Tools& tools, const Message& message, Awaited input, Level level) {
-  if (input == Awaited::Nothing) TakePickedUsers(tools, message, level);
-  else if (level != Level::Admin) return;
-  else if (input == Awaited::Broadcast) TakeBroadcastInput(tools, message);
-  else TakeWizardInput(tools, message, input);
+void takeInput(const Toolbox& box, const Message& message, const Actor& by, Awaited input) {
+  if (input == Awaited::Nothing) TakePickedUsers(box.Handlers, message, by);
+  else if (!by.IsAdmin()) return;
+  else if (input == Awaited::Broadcast) TakeBroadcastInput(box.Broadcast, message, by);
+  else TakeWizardInput(box.Wizard, message, by, input);
 }
 
-Router::Hooks makeHooks(const Tools& tools) {
-  return {.UntilReplaced = [&tools] { return tools.Panel.Database.UntilReplaced(); },
-          .IsClient = [&tools](std::int64_t user) { return IsClient(tools, user); },
-          .OwnsClient = [&tools](std::int64_t user,
-                                 const std::string& email) { return OwnsClient(tools, user, email); },
-          .TakeMarker = [&tools](const Message& message,
-                                 Level level) { return TakeMarker(tools, message, level); },
-          .Search = [&tools](const InlineQuery& query, Level level) { AnswerSearch(tools, query, level); },
-          .TakeInput = [&tools](const Message& message, Awaited input,
-                                Level level) { takeInput(tools, message, input, level); }};
+Router::Hooks makeHooks(const Toolbox& box) {
+  const PanelServices& panel = box.Handlers.Panel;
+  return {
+      .UntilReplaced = [&panel] { return panel.Database.UntilReplaced(); },
+      .IsClient = [&panel](std::int64_t user) { return IsClient(panel, user); },
+      .OwnsClient = [&panel](std::int64_t user,
+                             const std::string& email) { return OwnsClient(panel, user, email); },
+      .TakeMarker = [&box](const Message& message,
+                           const Actor& by) { return TakeMarker(box.Wizard, message, by); },
+      .Search = [&box](const InlineQuery& query, Level level) { AnswerSearch(box.Handlers, query, level); },
+      .TakeInput = [&box](const Message& message, const Actor& by,
+                          Awaited input) { takeInput(box, message, by, input); }};
 }
 
 }  // namespace
 
-std::vector<Command> AllCommands(const Tools& tools) {
-  return join<Command>({UserCommands(tools), BroadcastCommands(tools)});
+std::vector<Command> AllCommands(const Toolbox& box) {
+  return join<Command>(
+      {UserCommands(box.Handlers, box.Invites, box.Broadcast), BroadcastCommands(box.Broadcast)});
 }
 
-std::vector<Action> AllActions(const Tools& tools) {
+std::vector<Action> AllActions(const Toolbox& box) {
+  const Tools& tools = box.Handlers;
   return join<Action>({HomeActions(tools), ReportActions(tools), InboundActions(tools),
-                       MaintenanceActions(tools), ClientActions(tools), LinkActions(tools),
-                       OwnClientActions(tools), BackupActions(tools), SearchActions(tools),
-                       WizardActions(tools), BroadcastActions(tools)});
+                       MaintenanceActions(box.Resets), ClientActions(tools), LinkActions(tools),
+                       OwnClientActions(tools), BackupActions(box.News), SearchActions(tools),
+                       WizardActions(box.Wizard), BroadcastActions(box.Broadcast)});
 }
 
-std::unique_ptr<Router> MakeRouter(const Tools& tools) {
-  Router::Sources sources{.Api = tools.Api,
-                          .Texts = tools.Texts,
-                          .Messenger = tools.Messenger,
-                          .BriefMessenger = tools.BriefMessenger,
-                          .Screens = tools.Screens,
-                          .Inputs = tools.Inputs,
-                          .Drafts = tools.Drafts,
-                          .Admins = tools.Admins,
-                          .Inbox = tools.Memory.Inbox};
-  return std::make_unique<Router>(tools.Life, std::move(sources), makeHooks(tools), AllCommands(tools),
-                                  AllActions(tools));
+std::unique_ptr<Router> MakeRouter(const Context& life, const Toolbox& box) {
+  return std::make_unique<Router>(life, box.Routing, makeHooks(box), AllCommands(box), AllActions(box));
 }
 
 }  // namespace notify::telegram

@@ -1,14 +1,13 @@
 // All that the bot reacts to. A file of handlers offers its rows as a function, and gets a line here.
 #pragma once
 
-#include "notify/telegram/frame/router.h"
-#include "notify/telegram/frame/tools.h"
+#include "notify/telegram/frame/toolbox.h"
 
 namespace notify::telegram {
 
-// `tools` must outlive what is returned.
-std::vector<Command> AllCommands(const Tools& tools);
-std::vector<Action> AllActions(const Tools& tools);
-std::unique_ptr<Router> MakeRouter(const Tools& tools);
+// The toolbox must outlive what is returned.
+std::vector<Command> AllCommands(const Toolbox& box);
+std::vector<Action> AllActions(const Toolbox& box);
+std::unique_ptr<Router> MakeRouter(const Context& life, const Toolbox& box);
 
 }  // namespace notify::telegram

@@ -10,12 +10,13 @@ namespace {
 constexpr std::chrono::seconds patience(15);
 constexpr std::chrono::milliseconds lookAgain(100);  // whether the request has ended
 
-BotSettings settingsOf(const AllSetting& stored) {
+BotSettings settingsOf(const AllSetting& stored, const TimeZone& zone) {
   return {.Token = Trim(stored.TgBotToken),
           .Proxy = stored.TgBotProxy,
           .Server = stored.TgBotAPIServer,
           .AdminChats = stored.TgBotChatId,
-          .Language = stored.TgLang};
+          .Language = stored.TgLang,
+          .Zone = zone.Name()};
 }
 
 // Updates and the messages of private chats are numbered for each bot, so another bot's ids would name
@@ -70,7 +71,7 @@ void BotLife::apply() {
   if (life_.Ended()) return;
   const auto stored = settings_.GetAllSetting();
   if (!stored) return logger::Warning("reload Telegram bot failed: {}", stored.error().Text);
-  const BotSettings wanted = settingsOf(*stored);
+  const BotSettings wanted = settingsOf(*stored, settings_.GetTimeLocation().value_or(TimeZone()));
   if (const auto old = bot(); old && stored->TgBotEnable && old->Settings() == wanted) return;
 
   replace(nullptr);
@@ -102,12 +103,12 @@ std::shared_ptr<Bot> BotLife::bot() const {
   return bot_;
 }
 
-std::shared_ptr<const Tools> BotLife::Running() const {
+std::shared_ptr<const Toolbox> BotLife::Running() const {
   const auto running = bot();
-  return running ? std::shared_ptr<const Tools>(running, &running->Tools()) : nullptr;
+  return running ? std::shared_ptr<const Toolbox>(running, &running->Tools()) : nullptr;
 }
 
-void BotLife::Run(std::string name, std::function<void(const Tools&)> work) const {
+void BotLife::Run(std::string name, std::function<void(const NewsTools&)> work) const {
   if (const auto running = bot()) running->Run(std::move(name), std::move(work));
 }
 
@@ -122,10 +123,10 @@ Result<void> BotLife::Test(const Context& context) const {
     return Fail(
         "telegram API test failed: a webhook is set for this bot, so the panel gets none of its messages; "
         "remove it with deleteWebhook");
-  if (const std::string conflict = running->Memory.Inbox.Conflict(); !conflict.empty())
+  if (const std::string conflict = running->Routing.Inbox.Conflict(); !conflict.empty())
     return Fail("telegram API test failed: the panel's last try to receive messages failed: {}", conflict);
-  const auto sent =
-      TryAdminChats(trial, running->Api, running->Admins, running->Texts("pages.settings.tgTestSuccess"));
+  const auto sent = TryAdminChats(trial, running->Api, running->News.Admins,
+                                  running->News.Texts("pages.settings.tgTestSuccess"));
   if (!sent) return Wrap(sent.error(), "telegram API test failed");
   return {};
 }
@@ -136,7 +137,7 @@ Result<BotCapabilities> BotLife::AskCapabilities(const Context& context) const {
   const auto running = Running();
   if (!running) return Fail("bot is not initialised");
   const BotIdentity me = TRY(running->Api.GetMe(limited));
-  running->Screens.Learn(me);
+  running->Handlers.Screens.Learn(me);
   return BotCapabilities{.InlineEnabled = me.SupportsInline,
                          .GroupPrivacy = !me.ReadsGroups,
                          .Username = me.UserName,

@@ -1,7 +1,7 @@
 // Starts, replaces and stops the Telegram bot, as the settings say.
 //
 //   life.Reload();
-//   if (const auto bot = life.Running()) bot->Messenger.Notice(chat, text);
+//   if (const auto bot = life.Running()) PostEvent(bot->News, event);
 //
 // Thread-safe. Test and AskCapabilities wait for Telegram, and a bot's end does for a second at most.
 #pragma once
@@ -39,11 +39,11 @@ class BotLife {
   // Like Cancel, and waits for the bot's handlers.
   void Stop();
 
-  // Returns null if no bot runs. Keep it only for as long as you send; Tools::Life tells when to give up.
-  std::shared_ptr<const Tools> Running() const;
+  // Returns null if no bot runs. Keep it only for as long as you send; NewsTools::Life tells when to give up.
+  std::shared_ptr<const Toolbox> Running() const;
 
   // Lets the bot do something that takes long, on a thread of its own. Does nothing if no bot runs.
-  void Run(std::string name, std::function<void(const Tools&)> work) const;
+  void Run(std::string name, std::function<void(const NewsTools&)> work) const;
 
   // Sends a line to the admins. Fails unless each of them gets it, if there is none, or if the bot can't
   // receive messages.

@@ -394,7 +394,7 @@ Result<json::value> BotApi::attempt(const Context& context, const net::Request& 
     case 429: {
       const std::int64_t wait = IntegerOf(At(At(answer, "parameters"), "retry_after"));
       demand.Wait = std::chrono::seconds(std::clamp<std::int64_t>(wait, 1, longestFloodWait));
-      return Fail("{}", text);
+      return FailAs(MustWait, "{}", text);
     }
     default:
       if (code >= 500) return noAnswer(text, isTurnedAway(response));

@@ -23,11 +23,15 @@
 namespace notify::telegram {
 
 inline constexpr ErrorKind NoAnswer;  // Telegram was not reached, or something else answered
+inline constexpr ErrorKind MustWait;  // Telegram demands a wait that the context has no time for
 inline constexpr ErrorKind TokenRefused;
 inline constexpr ErrorKind UserUnreachable;  // never started the bot, blocked it, or is gone
 inline constexpr ErrorKind NothingModified;  // the message already looks like that
 inline constexpr ErrorKind FileForgotten;  // an Upload::FileId of another bot, or of a lost file
 inline constexpr ErrorKind AnotherPoller;  // somebody else receives this bot's updates
+
+// Telegram takes about 30 messages a second from a bot. Who writes to many chats pauses so long after each.
+inline constexpr std::chrono::milliseconds TimePerMessage(60);
 
 // The bot itself.
 struct BotIdentity {

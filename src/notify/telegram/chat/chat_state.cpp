@@ -7,9 +7,6 @@ constexpr UnixMs longestWait = 60 * 60 * 1000;
 
 }  // namespace
 
-Actor ActorOf(const Message& message) { return {.Chat = message.Chat, .User = message.From.Id}; }
-Actor ActorOf(const CallbackQuery& query) { return {.Chat = query.Source.Chat, .User = query.From.Id}; }
-
 void AwaitedInputs::Set(Actor actor, Awaited input) {
   const std::lock_guard lock(mutex_);
   entries_[actor] = {input, clock_()};

@@ -1,29 +1,15 @@
 // What the bot remembers of each user between two messages. Thread-safe; emptied when the bot stops.
 #pragma once
 
-#include <compare>
 #include <map>
 #include <memory>
 #include <vector>
 
 #include "base/ranked_mutex.h"
 #include "base/time.h"
-#include "notify/telegram/chat/update.h"
+#include "notify/telegram/chat/actor.h"
 
 namespace notify::telegram {
-
-// A user in a chat.
-struct Actor {
-  std::int64_t Chat = 0;
-  std::int64_t User = 0;  // 0 if unknown
-
-  auto operator<=>(const Actor&) const = default;
-};
-
-Actor ActorOf(const Message& message);
-
-// Who pressed the button, in the chat where it stands.
-Actor ActorOf(const CallbackQuery& query);
 
 // What the user's next text message means.
 enum class Awaited { Nothing, Email, TelegramId, Comment, Broadcast };

@@ -82,20 +82,21 @@ std::vector<std::string_view> split(std::string_view text, std::string_view sepa
   return parts;
 }
 
-std::vector<std::string> splitLines(std::string_view paragraph, std::size_t limit) {
-  std::vector<std::string> pieces;
+// Adds a paragraph that doesn't fit on a page.
+void packLines(std::vector<std::string>& pages, std::string_view paragraph, std::size_t limit) {
+  std::string_view separator = paragraphBreak;
   for (std::string_view line : split(paragraph, lineBreak)) {
-    const bool whole = fits(line, limit);
+    const bool isWhole = fits(line, limit);
     while (!fits(line, limit)) {
       const std::size_t size = longestStart(line, limit);
       if (size == 0) break;
-      pieces.emplace_back(line.substr(0, size));
+      pages.emplace_back(line.substr(0, size));
       line.remove_prefix(size);
     }
-    if (whole) pack(pieces, lineBreak, line, limit);
-    else pieces.emplace_back(line);
+    if (isWhole) pack(pages, separator, line, limit);
+    else pages.emplace_back(line);
+    separator = lineBreak;
   }
-  return pieces;
 }
 
 // The tags that are open at some place of a text, the outermost first.
@@ -171,11 +172,9 @@ std::vector<Html> Pages(const Html& text, std::size_t limit) {
   const std::string markup = withWholeLineEnds(text.Markup());
   std::vector<std::string> pages;
   if (fits(markup, limit)) return {Html::FromMarkup(markup)};
-  for (const std::string_view paragraph : split(markup, paragraphBreak)) {
-    const std::vector<std::string> pieces = splitLines(paragraph, limit);
-    pack(pages, paragraphBreak, pieces.front(), limit);
-    pages.insert(pages.end(), pieces.begin() + 1, pieces.end());
-  }
+  for (const std::string_view paragraph : split(markup, paragraphBreak))
+    if (fits(paragraph, limit)) pack(pages, paragraphBreak, paragraph, limit);
+    else packLines(pages, paragraph, limit);
   while (pages.size() > 1 && Trim(pages.back()).empty()) pages.pop_back();
 
   std::vector<Html> result;

@@ -49,10 +49,11 @@ inline constexpr std::size_t LongestPopup = 200;
 // The size of the pages of plain messages, in bytes.
 inline constexpr std::size_t MessagePage = 2000;
 
-// Cuts the text into pages of at most `limit` bytes: between paragraphs where possible, else between lines,
-// and in the middle of a line only if it is longer than a page. Tags that are open at the end of a page are
-// closed there and opened again on the next; these don't count. All line ends become CR LF. Never returns a
-// blank last page, so an empty text gives one page and blank pages at the end are dropped.
+// Cuts the text into pages of at most `limit` bytes: between paragraphs, but one that is longer than a page
+// begins right behind what is before it and is cut between lines, and a line that is longer than a page in
+// its middle. Tags that are open at the end of a page are closed there and opened again on the next; these
+// don't count. All line ends become CR LF. Never returns a blank last page, so an empty text gives one page
+// and blank pages at the end are dropped.
 std::vector<Html> Pages(const Html& text, std::size_t limit);
 
 // Returns the text if at most `limit` characters are visible. Otherwise cuts it, before a line that would not

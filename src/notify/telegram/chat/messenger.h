@@ -1,8 +1,10 @@
 // What the bot says outside its screens: messages, notices with a "hide" button, files, answers to presses.
 //
-// Thread-safe. Calls wait for Telegram until `life` ends, and log their failures.
+// Thread-safe. Calls wait for Telegram as long as the occasion is worth it, see Patience, and end with
+// `life`. Unless they return an error, they log it.
 #pragma once
 
+#include "notify/telegram/chat/actor.h"
 #include "notify/telegram/chat/bot_api.h"
 #include "notify/telegram/chat/texts.h"
 
@@ -37,56 +39,68 @@ class Messenger {
     const telegram::Texts& Texts;
     LiveNotices& Notices;
     ::Clock Clock;
-
-    // For each call. A longer wait that Telegram demands is not begun.
-    std::chrono::milliseconds Patience = std::chrono::milliseconds::max();
-    std::vector<std::int64_t> PatientWith = {};  // the chats for which there is no such limit
   };
   Messenger(Context life, Sources sources) : life_(std::move(life)), sources_(std::move(sources)) {}
 
   // Sends a text of any length, in pages. The keyboard stands below the last. Returns that one's id, or 0 if
   // nothing was sent.
-  std::int64_t Send(std::int64_t chat, const Html& text, const Keyboard& keyboard = {}) const;
+  std::int64_t Send(const Recipient& to, const Html& text, const Keyboard& keyboard = {}) const;
 
   // Like Send, with a "hide" button below each page.
-  std::int64_t Notice(std::int64_t chat, const Html& text) const;
+  std::int64_t Notice(const Recipient& to, const Html& text) const;
+
+  // Like Notice, but fails if nothing was sent. Once a page has arrived, the others follow, however long that
+  // takes.
+  Result<std::int64_t> Deliver(const Recipient& to, const Html& text) const;
 
   // A notice that takes a UserPicker away and has no button.
-  void ClosePicker(std::int64_t chat, const Html& text) const;
+  void ClosePicker(const Recipient& to, const Html& text) const;
 
   // Takes a UserPicker away without a word.
-  void DropPicker(std::int64_t chat) const;
+  void DropPicker(const Recipient& to) const;
 
   // Posts an event. If one of this kind was posted within half an hour, changes that message instead, which
-  // then tells how often it happened. While Telegram can't be reached, goes on trying with growing pauses.
-  // Only after an error of a gateway in between may an event arrive twice.
-  void LiveNotice(std::int64_t chat, const std::string& kind, const Html& text,
-                  std::chrono::seconds longestPause = std::chrono::seconds(128)) const;
+  // then tells how often it happened. With Patience::News it goes on trying for some minutes while Telegram
+  // can't be reached. Only after an error of a gateway in between may an event arrive twice.
+  void LiveNotice(const Recipient& to, const std::string& kind, const Html& text) const;
 
   // Returns whether the file was sent. If not, a notice with the reason and the caption takes its place. A
   // caption that is too long is cut.
-  bool Document(std::int64_t chat, const Upload& document, const Html& caption) const;
+  bool Document(const Recipient& to, const Upload& document, const Html& caption) const;
 
-  // Answers a press with a short text over the chat, or without one. Each press needs one answer.
+  // Answers a press with a short text over the chat, or without one. Each press needs one answer, for which
+  // nobody waits longer than ten seconds.
   void Answer(const CallbackQuery& query, const std::string& text = "") const;
 
+  // Like Answer, for a search. With `next`, Telegram asks for more results from that offset.
+  void Answer(const InlineQuery& query, const std::vector<InlineResult>& results,
+              const std::string& next = "") const;
+
   // Does nothing for the id 0. Returns false if Telegram refuses, as it does after two days.
-  bool Delete(std::int64_t chat, std::int64_t message) const;
+  bool Delete(const Recipient& to, std::int64_t message) const;
 
   // Like Delete, for a message that may be a LiveNotice; the next of that kind is then a new message.
-  bool DeleteNotice(std::int64_t chat, std::int64_t message) const;
+  bool DeleteNotice(const Recipient& to, std::int64_t message) const;
 
   ButtonRows HideButton() const;
 
+  // The bot's own name, without "@".
+  Result<std::string> BotName(const Recipient& asking) const;
+
   // Returns the context for one call of BotApi, which ends when the patience with this chat does.
-  Context CallLife(std::int64_t chat) const;
+  Context CallLife(const Recipient& to) const;
+
+  // Returns false if the bot has ended first.
+  bool Pause(std::chrono::milliseconds time) const { return sources_.Api.Pause(life_, time); }
 
  private:
-  std::int64_t sendPage(std::int64_t chat, const Html& page, const Keyboard& keyboard) const;
-  std::int64_t sendPages(std::int64_t chat, const Html& text, const Keyboard& below,
-                         const Keyboard& last) const;
-  Result<void> post(std::int64_t chat, const std::string& kind, const Html& text, UnixMs now) const;
-  Result<void> repeat(std::int64_t chat, const std::string& kind, const Html& text,
+  template <class Call>
+  auto insist(const Recipient& to, const Call& call, int most = std::numeric_limits<int>::max()) const
+      -> decltype(call(Context()));
+  Result<std::int64_t> sendPages(const Recipient& to, const Recipient& after, const Html& text,
+                                 const Keyboard& below, const Keyboard& last) const;
+  Result<void> post(const Recipient& to, const std::string& kind, const Html& text, UnixMs now) const;
+  Result<void> repeat(const Recipient& to, const std::string& kind, const Html& text,
                       LiveNotices::Notice notice) const;
 
   const Context life_;

@@ -75,26 +75,28 @@ Screens::Screens(const Context& life, Sources sources) : sources_(std::move(sour
   sources_.Memory.art_.supportsInline.reset();
 }
 
-void Screens::Show(std::int64_t chat, Screen screen) {
+void Screens::Show(const Recipient& to, Screen screen) {
   if (screen.IsHome) dropHomeButtons(screen.Rows);
   else if (!std::ranges::any_of(screen.Rows,
                                 [](const auto& row) { return std::ranges::any_of(row, leadsOut); }))
     screen.Rows.push_back({sources_.Texts.MakeButton("tgbot.buttons.back", std::string(HomeData))});
 
-  const auto place = sources_.Memory.at(chat);
+  const auto place = sources_.Memory.at(to.Chat);
   const std::lock_guard turn(place->turn);
-  render(chat, place->shown, {.screen = std::move(screen)});
+  render(to, place->shown, {.screen = std::move(screen)});
 }
 
-void Screens::TurnPage(std::int64_t chat, int step) {
-  const auto place = sources_.Memory.at(chat);
+bool Screens::TurnPage(const Recipient& to, int step) {
+  const auto place = sources_.Memory.at(to.Chat);
   const std::lock_guard turn(place->turn);
   Shown shown = place->shown;
-  if (step < 0 && shown.page == 0) return;
+  if (shown.screen.Text.IsEmpty()) return false;
+  if (step < 0 && shown.page == 0) return true;
   const std::size_t wanted = step < 0 ? shown.page - 1 : shown.page + 1;
   shown.page = wanted;
   (void)makeView(shown);
-  if (shown.page == wanted) render(chat, place->shown, std::move(shown));
+  if (shown.page == wanted) render(to, place->shown, std::move(shown));
+  return true;
 }
 
 void Screens::Adopt(std::int64_t chat, std::int64_t message) {
@@ -103,20 +105,26 @@ void Screens::Adopt(std::int64_t chat, std::int64_t message) {
   if (place->shown.message == 0) place->shown.message = message;
 }
 
-void Screens::Close(std::int64_t chat) {
+bool Screens::IsShown(std::int64_t chat, ScreenKind kind) const {
   const auto place = sources_.Memory.at(chat);
   const std::lock_guard turn(place->turn);
-  sources_.Messenger.Delete(chat, std::exchange(place->shown, {}).message);
+  return place->shown.message != 0 && place->shown.screen.Kind == kind;
 }
 
-void Screens::Hide(const CallbackQuery& query) {
-  const Message& message = query.Source;
-  if (!sources_.Messenger.DeleteNotice(message.Chat, message.Id))
-    (void)sources_.Api.EditButtons(sources_.Messenger.CallLife(message.Chat), message.Chat, message.Id, {});
-  const auto place = sources_.Memory.at(message.Chat);
+void Screens::Close(const Recipient& to) {
+  const auto place = sources_.Memory.at(to.Chat);
+  const std::lock_guard turn(place->turn);
+  sources_.Messenger.Delete(to, std::exchange(place->shown, {}).message);
+}
+
+void Screens::Hide(const Recipient& to, const CallbackQuery& query) {
+  const std::int64_t message = query.Source.Id;
+  if (!sources_.Messenger.DeleteNotice(to, message))
+    (void)sources_.Api.EditButtons(sources_.Messenger.CallLife(to), to.Chat, message, {});
+  const auto place = sources_.Memory.at(to.Chat);
   {
     const std::lock_guard turn(place->turn);
-    if (place->shown.message == message.Id) place->shown = {};
+    if (place->shown.message == message) place->shown = {};
   }
   sources_.Messenger.Answer(query);
 }
@@ -147,17 +155,18 @@ Screens::View Screens::makeView(Shown& shown) const {
 // ---- showing
 
 // Requires the chat's turn. `old` is what the chat shows, and then what it shows afterwards.
-void Screens::render(std::int64_t chat, Shown& old, Shown shown) {
+void Screens::render(const Recipient& to, Shown& old, Shown shown) {
   refreshArt();
   const View view = makeView(shown);
   const auto keep = [&](std::int64_t message) {
-    old = view.pages > 1 ? std::move(shown) : Shown();  // a single page is never drawn again
+    // A single page is never drawn again.
+    old = view.pages > 1 ? std::move(shown) : Shown{.screen = {.Kind = shown.screen.Kind}};
     old.message = message;
   };
   if (old.message != 0) {
     const auto edited = withPicture(shown, [&](const Upload& photo) {
-      return sources_.Api.EditPhoto(sources_.Messenger.CallLife(chat), chat, old.message, photo, view.caption,
-                                    view.rows);
+      return sources_.Api.EditPhoto(sources_.Messenger.CallLife(to), to.Chat, old.message, photo,
+                                    view.caption, view.rows);
     });
     if (edited || edited.error().Is(NothingModified)) return keep(old.message);
     if (tasks_.Life().Ended()) return;
@@ -165,13 +174,13 @@ void Screens::render(std::int64_t chat, Shown& old, Shown shown) {
   }
 
   const auto sent = withPicture(shown, [&](const Upload& photo) {
-    return sources_.Api.SendPhoto(sources_.Messenger.CallLife(chat), chat, photo, view.caption, view.rows);
+    return sources_.Api.SendPhoto(sources_.Messenger.CallLife(to), to.Chat, photo, view.caption, view.rows);
   });
   if (!sent) {
     logger::Warning("Failed to send a screen: {}", sent.error().Text);
     return;
   }
-  sources_.Messenger.Delete(chat, old.message);
+  sources_.Messenger.Delete(to, old.message);
   keep(sent->Id);
 }
 
@@ -216,12 +225,14 @@ void Screens::refreshArt() {
   }
   if (resolving_.exchange(true)) return;
   tasks_.Start("telegram screen art", [this](const Context& context) {
-    RunGuarded("telegram screen art", [&] { ResolveArt(context); });
+    RunGuarded("telegram screen art", [&] { resolveArt(context); });
     resolving_ = false;
   });
 }
 
-void Screens::ResolveArt(const Context& context) {
+void Screens::ResolveArt() { resolveArt(tasks_.Life()); }
+
+void Screens::resolveArt(const Context& context) {
   const Context limited = context.WithTimeout(patience);
   const std::optional<bool> known = knownInline();
   const auto bot = sources_.Api.GetMe(limited);
@@ -258,7 +269,7 @@ std::optional<bool> Screens::knownInline() const {
 }
 
 bool Screens::SupportsInline() {
-  if (!knownInline()) ResolveArt(tasks_.Life());
+  if (!knownInline()) ResolveArt();
   return knownInline().value_or(false);
 }
 

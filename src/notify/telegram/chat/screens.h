@@ -56,7 +56,7 @@ class ScreenMemory {
 
   struct Shown {
     std::int64_t message = 0;
-    Screen screen;
+    Screen screen;  // only its kind, if it has a single page
     std::string photoId;  // of the screen's own picture
     std::size_t page = 0;
   };
@@ -93,24 +93,28 @@ class Screens {
   Screens(const Context& life, Sources sources);
 
   // Changes the chat's screen, or sends a new one and deletes the old if that can't be changed.
-  void Show(std::int64_t chat, Screen screen);
+  void Show(const Recipient& to, Screen screen);
 
-  // Shows the next page for 1 and the previous one for -1. Does nothing if there is none.
-  void TurnPage(std::int64_t chat, int step);
+  // Shows the next page for 1 and the previous one for -1, if there is one. Returns false if the screen's
+  // text is forgotten, as after a restart of the panel.
+  bool TurnPage(const Recipient& to, int step);
 
   // Makes a message of the bot the chat's screen, unless it has one.
   void Adopt(std::int64_t chat, std::int64_t message);
 
+  // Whether the chat's screen is of this kind, as far as this process has shown it.
+  bool IsShown(std::int64_t chat, ScreenKind kind) const;
+
   // Deletes the chat's screen.
-  void Close(std::int64_t chat);
+  void Close(const Recipient& to);
 
   // Deletes the message with the pressed button, be it a screen, a notice or another, and answers the press.
   // An old message stays and only loses its buttons.
-  void Hide(const CallbackQuery& query);
+  void Hide(const Recipient& to, const CallbackQuery& query);
 
   // Looks up the bot's avatar, which becomes the picture of all screens. Show does the same in the background
   // from time to time.
-  void ResolveArt(const Context& context);
+  void ResolveArt();
 
   // Takes over what a call of BotApi::GetMe has told.
   void Learn(const BotIdentity& bot);
@@ -130,13 +134,14 @@ class Screens {
 
   std::optional<bool> knownInline() const;
   View makeView(Shown& shown) const;
-  void render(std::int64_t chat, Shown& old, Shown shown);
+  void render(const Recipient& to, Shown& old, Shown shown);
   Html heading(ScreenKind kind) const;
   std::size_t pageSize(ScreenKind kind) const;
   Result<Message> withPicture(Shown& shown, const std::function<Result<Message>(const Upload&)>& call);
   std::string artId() const;
   void keepTile(const std::string& fileId);
   void refreshArt();
+  void resolveArt(const Context& context);
 
   const Sources sources_;
   std::atomic<bool> resolving_ = false;

@@ -1,8 +1,10 @@
-// The bot's texts in the language of its settings.
+// The bot's texts in the language of its settings, and moments as a clock of the panel's time zone shows
+// them.
 //
 //   texts("tgbot.messages.subURL", {{"URL", url}}) + Code(link)
 #pragma once
 
+#include "base/time_zone.h"
 #include "notify/telegram/chat/html.h"
 #include "notify/telegram/chat/keyboard.h"
 #include "web/languages.h"
@@ -13,8 +15,8 @@ class Texts {
  public:
   using Parameters = web::Languages::Parameters;
 
-  Texts(const web::Languages& languages, std::string language)
-      : languages_(languages), language_(std::move(language)) {}
+  Texts(const web::Languages& languages, std::string language, TimeZone zone = TimeZone())
+      : languages_(languages), language_(std::move(language)), zone_(zone) {}
 
   // The values are plain text and get escaped.
   Html operator()(std::string_view id, Parameters parameters = {}) const {
@@ -26,6 +28,9 @@ class Texts {
     return PlainText((*this)(id, parameters));
   }
 
+  // "2026-01-31 14:05:09"
+  std::string Time(UnixMs moment) const { return FormatTime(moment, zone_); }
+
   Button MakeButton(std::string_view id, std::string data) const {
     return {.Label = Plain(id), .Data = std::move(data)};
   }
@@ -33,6 +38,7 @@ class Texts {
  private:
   const web::Languages& languages_;
   const std::string language_;
+  const TimeZone zone_;
 };
 
 }  // namespace notify::telegram

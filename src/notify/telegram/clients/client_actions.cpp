@@ -11,7 +11,7 @@
 namespace notify::telegram {
 namespace {
 
-using Show = void (*)(const Tools&, std::int64_t chat, const std::string& email);
+using Show = void (*)(const Tools&, const Recipient& chat, const std::string& email);
 
 constexpr std::string_view failed = "tgbot.answers.errorOperation";
 
@@ -63,7 +63,7 @@ void ask(const Tools& tools, const Press& press, const Question& question) {
     return tools.Texts.MakeButton(text, fmt::format("{} {}", code, press.Email));
   };
   tools.Messenger.Answer(press.Query);
-  ShowQuestion(tools, press.By.Chat, press.Email,
+  ShowQuestion(tools, press.By, press.Email,
                {{button(question.CancelText, question.CancelCode)},
                 {button(question.ConfirmText, question.ConfirmCode)}});
 }
@@ -112,7 +112,7 @@ void change(const Tools& tools, const Press& press, const ConfirmedChange& chang
   const auto changed = change.Make(tools.Panel, press.Email);
   if (!changed) logger::Warning("Telegram bot: {}: {}", change.Code, Trim(changed.error().Text));
   answer(tools, press, changed.value_or(failed));
-  change.Screen(tools, press.By.Chat, press.Email);
+  change.Screen(tools, press.By, press.Email);
 }
 
 // ---- limits, which are picked from a list or entered on a keypad
@@ -180,7 +180,7 @@ Keypad keypadOf(const LimitKind& limit, const std::string& email) {
 
 void pickLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
   tools.Messenger.Answer(press.Query);
-  ShowQuestion(tools, press.By.Chat, press.Email,
+  ShowQuestion(tools, press.By, press.Email,
                LimitPicker(tools.Texts, keypadOf(limit, press.Email), limit.Limit, limit.CancelText));
 }
 
@@ -189,8 +189,7 @@ void enterLimit(const Tools& tools, const Press& press, const LimitKind& limit) 
   const KeypadStep step = PressKey(numbers);
   tools.Messenger.Answer(press.Query, step.Answer.empty() ? "" : tools.Texts.Plain(step.Answer));
   if (step.Value)
-    ShowQuestion(tools, press.By.Chat, email,
-                 NumericKeypad(tools.Texts, keypadOf(limit, email), *step.Value));
+    ShowQuestion(tools, press.By, email, NumericKeypad(tools.Texts, keypadOf(limit, email), *step.Value));
 }
 
 Result<void> applyLimit(const PanelServices& panel, const LimitKind& limit, const Entry& entry) {
@@ -205,7 +204,7 @@ void setLimit(const Tools& tools, const Press& press, const LimitKind& limit) {
   const std::string count = entry.Numbers.empty() ? "" : entry.Numbers[0];
   tools.Messenger.Answer(press.Query, tools.Texts.Plain(set ? limit.Success : failed,
                                                         {{"Email", entry.Email}, {"Count", count}}));
-  ShowClient(tools, press.By.Chat, entry.Email);
+  ShowClient(tools, press.By, entry.Email);
 }
 
 // ---- all of them
@@ -220,7 +219,7 @@ Action makeAction(const Tools& tools, std::string_view code, const Row& row,
 
 void open(const Tools& tools, const Press& press, const Opening& opening) {
   answer(tools, press, opening.Answer);
-  opening.Screen(tools, press.By.Chat, press.Email);
+  opening.Screen(tools, press.By, press.Email);
 }
 
 }  // namespace
@@ -241,8 +240,8 @@ std::vector<Action> ClientActions(const Tools& tools) {
   for (const ConfirmedChange& row : changes) actions.push_back(makeAction(tools, row.Code, row, change));
   actions.push_back({.Code = "tgid_pick", .HasArguments = true, .Run = [&tools](const Press& press) {
                        tools.Messenger.Answer(press.Query);
-                       ShowTelegramUser(tools, press.By.Chat, press.Email);
-                       AskForTelegramUser(tools, press.By.Chat, press.Email);
+                       ShowTelegramUser(tools, press.By, press.Email);
+                       AskForTelegramUser(tools, press.By, press.Email);
                      }});
   for (const LimitKind& row : limits) {
     actions.push_back(makeAction(tools, row.Code, row, pickLimit));

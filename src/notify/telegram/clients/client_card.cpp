@@ -2,7 +2,6 @@
 
 #include "base/logger.h"
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "store/views/client_states.h"
 #include "store/views/overview.h"
 
@@ -43,7 +42,7 @@ Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
   if (client.ExpiryTime < 0) return in(counted(texts, client.ExpiryTime / (-1000 * day), "tgbot.days"));
   const std::int64_t left = client.ExpiryTime / 1000 - now / 1000;
   if (left <= 2 * day && client.Enable) return in(counted(texts, left / hour, "tgbot.hours"));
-  const std::string date = FormatTime(client.ExpiryTime, TimeZone());
+  const std::string date = texts.Time(client.ExpiryTime);
   return on(left > 0 ? fmt::format("{} ({})", date, remaining(texts, left)) : date);
 }
 
@@ -52,7 +51,7 @@ Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic
   Html lines =
       texts("tgbot.messages.online", {{"Status", texts.Plain(isOnline ? "tgbot.online" : "tgbot.offline")}});
   if (!isOnline && client.LastOnline > 0)
-    lines += texts("tgbot.messages.lastOnline", {{"Time", FormatTime(client.LastOnline, TimeZone())}});
+    lines += texts("tgbot.messages.lastOnline", {{"Time", texts.Time(client.LastOnline)}});
   return lines;
 }
 
@@ -107,8 +106,7 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   if (lines.Active) card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);
-  if (lines.Refreshed)
-    card += texts("tgbot.messages.refreshedOn", {{"Time", FormatTime(facts.Now, TimeZone())}});
+  if (lines.Refreshed) card += texts("tgbot.messages.refreshedOn", {{"Time", texts.Time(facts.Now)}});
   return card;
 }
 

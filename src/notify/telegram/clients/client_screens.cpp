@@ -3,7 +3,6 @@
 #include "base/json_members.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "notify/telegram/chat/button_list.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/invites.h"
@@ -29,12 +28,12 @@ Html card(const Tools& tools, const std::string& email, const CardLines& lines) 
   return ClientCard(tools.Texts, LoadCardFacts(tools.Panel, {*client}), *client, lines);
 }
 
-void tellMissing(const Tools& tools, std::int64_t chat) {
+void tellMissing(const Tools& tools, const Recipient& chat) {
   tools.Messenger.Notice(chat, tools.Texts("tgbot.noResult"));
 }
 
 // Lists stored by other versions may have another form, which is shown as it is.
-std::string formatAddresses(const std::string& stored) {
+std::string formatAddresses(const Texts& texts, const std::string& stored) {
   std::vector<std::string> lines;
   const auto parsed = ParseJson(stored);
   const json::array* const list = parsed ? parsed->if_array() : nullptr;
@@ -43,8 +42,7 @@ std::string formatAddresses(const std::string& stored) {
                                                 : FindText(entry, "ip"));
     const std::int64_t seconds = IntegerOf(At(entry, "timestamp"));
     if (address.empty()) continue;
-    lines.push_back(seconds > 0 ? fmt::format("{} ({})", address, FormatTime(seconds * 1000, TimeZone()))
-                                : address);
+    lines.push_back(seconds > 0 ? fmt::format("{} ({})", address, texts.Time(seconds * 1000)) : address);
   }
   return lines.empty() ? stored : Join(lines, "\n");
 }
@@ -52,16 +50,15 @@ std::string formatAddresses(const std::string& stored) {
 Html addressLog(const Tools& tools, const std::string& email) {
   const auto stored = store::GetInboundClientIps(tools.Panel.Database, email, tools.Panel.Now());
   if (!stored || stored->empty()) return tools.Texts("tgbot.noIpRecord");
-  return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(*stored)}});
+  return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(tools.Texts, *stored)}});
 }
 
-Result<std::string> makeInvite(const Tools& tools, const std::string& email) {
+Result<std::string> makeInvite(const Tools& tools, const Recipient& chat, const std::string& email) {
   const ClientRecord client = TRY(store::GetRecordByEmail(tools.Panel.Database, email));
   if (client.SubID.empty()) return Fail("the client has no subscription id");
   const std::string invite = EncodeInvite(client.SubID);
   if (invite.empty()) return Fail("its subId is too long for a Telegram invite link");
-  const BotIdentity bot = TRY(tools.Api.GetMe(tools.Life));
-  return fmt::format("{}{}?start={}", botAddress, bot.UserName, invite);
+  return fmt::format("{}{}?start={}", botAddress, TRY(tools.Messenger.BotName(chat)), invite);
 }
 
 Result<void> bindUser(const PanelServices& panel, std::int64_t trafficId, std::int64_t user) {
@@ -70,7 +67,7 @@ Result<void> bindUser(const PanelServices& panel, std::int64_t trafficId, std::i
 
 }  // namespace
 
-void ShowClient(const Tools& tools, std::int64_t chat, const std::string& email) {
+void ShowClient(const Tools& tools, const Recipient& chat, const std::string& email) {
   Html text = card(tools, email, {.Refreshed = true});
   if (text.IsEmpty()) return tellMissing(tools, chat);
   tools.Screens.Show(
@@ -91,14 +88,14 @@ ButtonRows ClientRows(const Texts& texts, const std::string& email) {
           {button("tgbot.buttons.toggle", "toggle_enable")}};
 }
 
-void ShowQuestion(const Tools& tools, std::int64_t chat, const std::string& email, ButtonRows rows) {
+void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows) {
   const Html text = card(tools, email, {});
   if (text.IsEmpty()) return tellMissing(tools, chat);
   tools.Screens.Show(
       chat, {.Kind = ScreenKind::Client, .Text = ClientHeading(email) + text, .Rows = std::move(rows)});
 }
 
-void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& email) {
+void ShowAddresses(const Tools& tools, const Recipient& chat, const std::string& email) {
   const Texts& texts = tools.Texts;
   tools.Screens.Show(chat, {.Kind = ScreenKind::Client,
                             .Text = ClientHeading(email) + addressLog(tools, email) + RefreshedOn(tools),
@@ -107,7 +104,7 @@ void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& ema
                                      {ClientCardButton(texts, email)}}});
 }
 
-void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email) {
+void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
   const auto client = store::GetRecordByEmail(tools.Panel.Database, email);
   if (!client) return tellMissing(tools, chat);
   const Texts& texts = tools.Texts;
@@ -116,13 +113,14 @@ void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& 
                      {.Kind = ScreenKind::Client,
                       .Text = ClientHeading(email) + texts("tgbot.messages.TGUser", {{"TelegramID", user}}) +
                               RefreshedOn(tools),
-                      .Rows = {{texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + email)},
+                      .Rows = {{texts.MakeButton("tgbot.buttons.selectTGUser", "tgid_pick " + email)},
+                               {texts.MakeButton("tgbot.buttons.refresh", "tgid_refresh " + email)},
                                {texts.MakeButton("tgbot.buttons.removeTGUser", "tgid_remove " + email)},
                                {ClientCardButton(texts, email)}}});
 }
 
-void ShowInvite(const Tools& tools, std::int64_t chat, const std::string& email) {
-  const auto link = makeInvite(tools, email);
+void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& email) {
+  const auto link = makeInvite(tools, chat, email);
   if (!link) {
     logger::Warning("tgbot: invite link unavailable for {}: {}", email, link.error().Text);
     tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.errorOperation"));
@@ -134,7 +132,7 @@ void ShowInvite(const Tools& tools, std::int64_t chat, const std::string& email)
                             .Rows = {{ClientCardButton(tools.Texts, email)}}});
 }
 
-void AskForTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email) {
+void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email) {
   const auto client = findTraffic(tools.Panel, email);
   const Html question = tools.Texts("tgbot.buttons.selectOneTGUser");
   tools.Messenger.Notice(chat, question);
@@ -144,9 +142,9 @@ void AskForTelegramUser(const Tools& tools, std::int64_t chat, const std::string
                                   .CloseLabel = tools.Texts.Plain("tgbot.buttons.closeKeyboard")});
 }
 
-void TakePickedUsers(const Tools& tools, const Message& message, Level level) {
-  const auto tell = [&](const char* text) { tools.Messenger.ClosePicker(message.Chat, tools.Texts(text)); };
-  if (level != Level::Admin) return tell("tgbot.noResult");
+void TakePickedUsers(const Tools& tools, const Message& message, const Actor& by) {
+  const auto tell = [&](const char* text) { tools.Messenger.ClosePicker(by, tools.Texts(text)); };
+  if (!by.IsAdmin()) return tell("tgbot.noResult");
   for (const std::int64_t user : message.Picked->Ids) {
     const auto bound = bindUser(tools.Panel, message.Picked->RequestId, user);
     if (!bound) logger::Warning("Cannot set a client's Telegram user: {}", bound.error().Text);

@@ -9,19 +9,20 @@
 namespace notify::telegram {
 
 // The client's card with the buttons that change it.
-void ShowClient(const Tools& tools, std::int64_t chat, const std::string& email);
+void ShowClient(const Tools& tools, const Recipient& chat, const std::string& email);
 ButtonRows ClientRows(const Texts& texts, const std::string& email);
 
 // The client's card above the buttons of one question.
-void ShowQuestion(const Tools& tools, std::int64_t chat, const std::string& email, ButtonRows rows);
+void ShowQuestion(const Tools& tools, const Recipient& chat, const std::string& email, ButtonRows rows);
 
-void ShowAddresses(const Tools& tools, std::int64_t chat, const std::string& email);  // from which it came
-void ShowTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email);
-void ShowInvite(const Tools& tools, std::int64_t chat, const std::string& email);
+void ShowAddresses(const Tools& tools, const Recipient& chat,
+                   const std::string& email);  // from which it came
+void ShowTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
+void ShowInvite(const Tools& tools, const Recipient& chat, const std::string& email);
 
 // Lets the admin pick a user for the client in place of his keyboard. The answer goes to TakePickedUsers.
-void AskForTelegramUser(const Tools& tools, std::int64_t chat, const std::string& email);
-void TakePickedUsers(const Tools& tools, const Message& message, Level level);
+void AskForTelegramUser(const Tools& tools, const Recipient& chat, const std::string& email);
+void TakePickedUsers(const Tools& tools, const Message& message, const Actor& by);
 
 // Buttons for choosing one of the clients. They send the code and the client's email. Leaves out clients for
 // which Telegram has no room.

@@ -19,7 +19,7 @@ Html mention(const User& user) {
   return user.UserName.empty() ? link : link + Html(" @" + user.UserName);
 }
 
-void warnAdmins(const Tools& tools, const User& user) {
+void warnAdmins(const InviteTools& tools, const User& user) {
   const std::string place = "\x1f";  // texts take plain values only
   std::string warning =
       tools
@@ -31,12 +31,12 @@ void warnAdmins(const Tools& tools, const User& user) {
     warning.replace(at, place.size(), mention(user).Markup());
   for (const std::int64_t chat : tools.Admins.Ids)
     tools.Alerts.PostMinor(chat, [&messenger = tools.Messenger, chat, text = Html::FromMarkup(warning)] {
-      messenger.Send(chat, text);
+      messenger.Send({chat, Patience::Admin}, text);
     });
 }
 
-bool mayTry(const Tools& tools, const User& user) {
-  const int attempts = tools.Memory.Invites.Add(user.Id, tools.Panel.Now());
+bool mayTry(const InviteTools& tools, const User& user) {
+  const int attempts = tools.Attempts.Add(user.Id, tools.Panel.Now());
   if (attempts == InviteAttempts::Most + 1) warnAdmins(tools, user);
   return attempts <= InviteAttempts::Most;
 }
@@ -60,8 +60,8 @@ Result<void> bindAll(const PanelServices& panel, const std::vector<std::string>&
   return {};
 }
 
-Html claim(const Tools& tools, const std::string& invite, std::int64_t user) {
-  const std::lock_guard turn(tools.Memory.Invites.Claiming);
+Html claim(const InviteTools& tools, const std::string& invite, std::int64_t user) {
+  const std::lock_guard turn(tools.Attempts.Claiming);
   const Html refusal = tools.Texts("tgbot.messages.inviteInvalid");
   const std::string subId = Trim(Base64Decode(Trim(invite), Base64::UrlUnpadded).value_or(""));
   if (subId.empty()) return refusal;
@@ -88,13 +88,13 @@ std::string EncodeInvite(const std::string& subId) {
   return parameter.size() <= longestParameter ? parameter : "";
 }
 
-bool AcceptInvite(const Tools& tools, const CommandCall& call) {
+bool AcceptInvite(const InviteTools& tools, const CommandCall& call) {
   const Message& message = call.Source;
-  if (call.By != Level::Admin && !mayTry(tools, message.From)) {
-    tools.BriefMessenger.Notice(message.Chat, tools.Texts("tgbot.messages.inviteRateLimited"));
+  if (!call.By.IsAdmin() && !mayTry(tools, message.From)) {
+    tools.Messenger.Notice(call.By, tools.Texts("tgbot.messages.inviteRateLimited"));
     return false;
   }
-  tools.Messenger.Send(message.Chat, claim(tools, call.Arguments.at(0), message.From.Id));
+  tools.Messenger.Send(call.By, claim(tools, call.Arguments.at(0), message.From.Id));
   return true;
 }
 

@@ -10,6 +10,6 @@ std::string EncodeInvite(const std::string& subId);
 
 // Binds the clients of an invite to the sender of "/start INVITE", and tells him. Returns false if he has
 // tried too often.
-bool AcceptInvite(const Tools& tools, const CommandCall& call);
+bool AcceptInvite(const InviteTools& tools, const CommandCall& call);
 
 }  // namespace notify::telegram

@@ -60,44 +60,43 @@ std::vector<std::string> findLinks(const PanelServices& panel, const Addresses& 
   return panel.Links.GetSubLinks(url->Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 
-void refuse(const Tools& tools, std::int64_t chat, std::string_view text) {
+void refuse(const Tools& tools, const Recipient& chat, std::string_view text) {
   tools.Messenger.Notice(chat, tools.Texts(text));
 }
 
-void showSubscription(const Tools& tools, Actor actor, const std::string& email) {
+void showSubscription(const Tools& tools, const Actor& actor, const std::string& email) {
   const auto addresses = findAddresses(tools.Panel, email);
-  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   Html text = ClientHeading(email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
   if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
   text += RefreshedOn(tools);
   ButtonRows rows = {{texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + email)},
                      {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + email)}};
-  if (IsAdmin(tools, actor.User)) rows.push_back({ClientCardButton(texts, email)});
-  tools.Screens.Show(actor.Chat,
-                     {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
+  if (actor.IsAdmin()) rows.push_back({ClientCardButton(texts, email)});
+  tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text), .Rows = std::move(rows)});
 }
 
-void showLinks(const Tools& tools, Actor actor, const std::string& email) {
+void showLinks(const Tools& tools, const Actor& actor, const std::string& email) {
   const auto addresses = findAddresses(tools.Panel, email);
-  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const std::vector<std::string> links = findLinks(tools.Panel, *addresses);
-  if (links.empty()) return refuse(tools, actor.Chat, "tgbot.noResult");
+  if (links.empty()) return refuse(tools, actor, "tgbot.noResult");
   Html text = ClientHeading(email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
   for (const std::string& link : links) text += Code(link) + Html("\r\n");
-  tools.Screens.Show(actor.Chat, {.Kind = ScreenKind::Links, .Text = std::move(text)});
+  tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text)});
 }
 
-void showCodes(const Tools& tools, Actor actor, const std::string& email) {
+void showCodes(const Tools& tools, const Actor& actor, const std::string& email) {
   const auto addresses = findAddresses(tools.Panel, email);
-  if (!addresses) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  if (!addresses) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
   const auto sheet = DrawQrSheet(
       texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools.Panel, *addresses)));
-  if (!sheet) return refuse(tools, actor.Chat, "tgbot.answers.errorOperation");
+  if (!sheet) return refuse(tools, actor, "tgbot.answers.errorOperation");
   const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", email}});
   tools.Screens.Show(
-      actor.Chat,
+      actor,
       {.Kind = ScreenKind::Qr,
        .Text = ClientHeading(email, title) +
                texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,

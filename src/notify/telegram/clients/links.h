@@ -11,7 +11,7 @@ struct LinkScreen {
   std::string_view Code;  // of its button, which may name a client's email
 
   // Shows a notice in place of the screen if that client has no such links.
-  void (*Show)(const Tools& tools, Actor actor, const std::string& email);
+  void (*Show)(const Tools& tools, const Actor& actor, const std::string& email);
 };
 std::span<const LinkScreen> LinkScreens();
 

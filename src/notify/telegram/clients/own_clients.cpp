@@ -61,13 +61,13 @@ ButtonRows homeRows(const Texts& texts, const std::vector<ClientTraffic>& client
 void choose(const Tools& tools, const Press& press, const LinkScreen& screen, std::size_t from = 0) {
   const auto own = load(tools.Panel, press.By.User);
   if (!own) {
-    tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.answers.errorOperation"));
+    tools.Messenger.Notice(press.By, tools.Texts("tgbot.answers.errorOperation"));
     return;
   }
   const std::vector<ClientTraffic>& clients = own->Traffics;
   if (clients.empty()) return AskToAddUser(tools, press.By);
   if (clients.size() == 1) return screen.Show(tools, press.By, clients[0].Email);
-  tools.Screens.Show(press.By.Chat,
+  tools.Screens.Show(press.By,
                      {.Kind = ScreenKind::Links,
                       .Text = tools.Texts("tgbot.commands.pleaseChoose"),
                       .Rows = choice(screen.Code, clients, clients.size() <= fewClients ? 1 : 2, from)});
@@ -84,31 +84,31 @@ void turnPage(const Tools& tools, const Press& press) {
 
 }  // namespace
 
-void AskToAddUser(const Tools& tools, Actor actor) {
-  tools.BriefMessenger.Notice(
-      actor.Chat, tools.Texts("tgbot.answers.askToAddUserId", {{"TgUserID", std::to_string(actor.User)}}));
+void AskToAddUser(const Tools& tools, const Actor& actor) {
+  tools.Messenger.Notice(
+      actor, tools.Texts("tgbot.answers.askToAddUserId", {{"TgUserID", std::to_string(actor.User)}}));
 }
 
-void ShowOwnClients(const Tools& tools, Actor actor) {
+void ShowOwnClients(const Tools& tools, const Actor& actor) {
   const auto own = load(tools.Panel, actor.User);
   if (!own || own->Traffics.empty()) return AskToAddUser(tools, actor);
-  tools.Screens.Show(actor.Chat, {.Text = cards(tools.Texts, *own, {.Refreshed = true}),
-                                  .Rows = homeRows(tools.Texts, own->Traffics),
-                                  .IsHome = true});
+  tools.Screens.Show(actor, {.Text = cards(tools.Texts, *own, {.Refreshed = true}),
+                             .Rows = homeRows(tools.Texts, own->Traffics),
+                             .IsHome = true});
 }
 
-void ShowUsage(const Tools& tools, Actor actor) {
-  if (!IsAdmin(tools, actor.User)) return ShowOwnClients(tools, actor);
+void ShowUsage(const Tools& tools, const Actor& actor) {
+  if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
   const auto own = load(tools.Panel, actor.User);
   if (!own) {
     logger::Warning("Cannot read the clients of a Telegram user: {}", own.error().Text);
-    tools.Messenger.Notice(actor.Chat, tools.Texts("tgbot.wentWrong"));
+    tools.Messenger.Notice(actor, tools.Texts("tgbot.wentWrong"));
     return;
   }
   if (own->Traffics.empty()) return AskToAddUser(tools, actor);
-  tools.Screens.Show(actor.Chat, {.Kind = ScreenKind::Client,
-                                  .Text = cards(tools.Texts, *own, {}) + RefreshedOn(tools),
-                                  .Rows = ClientRows(tools.Texts, own->Traffics[0].Email)});
+  tools.Screens.Show(actor, {.Kind = ScreenKind::Client,
+                             .Text = cards(tools.Texts, *own, {}) + RefreshedOn(tools),
+                             .Rows = ClientRows(tools.Texts, own->Traffics[0].Email)});
 }
 
 std::vector<Action> OwnClientActions(const Tools& tools) {

@@ -7,13 +7,13 @@
 namespace notify::telegram {
 
 // The home screen of a client. A user without clients is told the id that an admin needs.
-void ShowOwnClients(const Tools& tools, Actor actor);
+void ShowOwnClients(const Tools& tools, const Actor& actor);
 
 // Tells a user the Telegram id that an admin needs for adding him.
-void AskToAddUser(const Tools& tools, Actor actor);
+void AskToAddUser(const Tools& tools, const Actor& actor);
 
 // Like ShowOwnClients, but an admin gets the buttons of his first client.
-void ShowUsage(const Tools& tools, Actor actor);
+void ShowUsage(const Tools& tools, const Actor& actor);
 
 std::vector<Action> OwnClientActions(const Tools& tools);
 

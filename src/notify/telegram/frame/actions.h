@@ -16,12 +16,9 @@
 
 namespace notify::telegram {
 
-// A client is a user whose Telegram id some client of the panel has.
-enum class Level { Guest, Client, Admin };
-
 struct CommandCall {
   const Message& Source;
-  Level By = Level::Guest;
+  Actor By;
   std::vector<std::string> Arguments;
 };
 
@@ -35,7 +32,6 @@ struct Command {
 struct Press {
   const CallbackQuery& Query;
   Actor By;
-  bool IsAdmin = false;
   std::vector<std::string> Arguments;
   std::string Email;  // all arguments as one text, for codes that take nothing but an email
   ClientDraft* Draft = nullptr;  // for an action with UsesDraft

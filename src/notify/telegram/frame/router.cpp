@@ -17,9 +17,7 @@ ChatQueues::Limits forAdmins(const AdminChats& admins, std::size_t threadsForEac
 }
 
 bool isPrivate(std::string_view chatType) { return chatType.empty() || chatType == "private"; }
-bool isCommand(const Message& message) {
-  return isPrivate(message.ChatType) && message.Text.starts_with('/');
-}
+bool isCommand(const Message& message) { return message.Text.starts_with('/'); }
 
 bool isTyped(const Update& update) {
   const auto* const message = std::get_if<Message>(&update);
@@ -34,10 +32,15 @@ bool turnsPage(const CallbackQuery& press) {
 struct Sender {
   std::int64_t User;
   std::int64_t Chat;
+  bool IsPrivate = true;
 };
 constexpr struct {
-  Sender operator()(const Message& message) const { return {message.From.Id, message.Chat}; }
-  Sender operator()(const CallbackQuery& query) const { return {query.From.Id, query.Source.Chat}; }
+  Sender operator()(const Message& message) const {
+    return {message.From.Id, message.Chat, isPrivate(message.ChatType)};
+  }
+  Sender operator()(const CallbackQuery& query) const {
+    return {query.From.Id, query.Source.Chat, isPrivate(query.Source.ChatType)};
+  }
   Sender operator()(const InlineQuery& query) const { return {query.From.Id, query.From.Id}; }
 } senderOf;
 
@@ -52,7 +55,8 @@ Router::Router(Context life, Sources sources, Hooks hooks, std::vector<Command> 
       actions_(std::move(actions)),
       texts_(forAdmins(sources_.Admins, 1)),
       handlers_(forAdmins(sources_.Admins, 3)),
-      forOthers_(forOthers) {}
+      strangers_(forOthers),
+      clients_(forOthers) {}
 
 bool Router::isAdmin(std::int64_t user) const {
   return std::ranges::find(sources_.Admins.Ids, user) != sources_.Admins.Ids.end();
@@ -66,12 +70,29 @@ Level Router::LevelOf(std::int64_t user) const {
 // ---- taking turns
 
 void Router::Take(Update update) {
-  const auto [from, chat] = std::visit(senderOf, update);
-  const bool byAdmin = isAdmin(from);
-  if (auto* const press = std::get_if<CallbackQuery>(&update); press && byAdmin) begin(*press);
-  ChatQueues& queues = !byAdmin ? forOthers_ : isTyped(update) ? texts_ : handlers_;
-  if (!queues.Post(chat, [this, update = std::move(update)] { handle(update); }))
-    logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
+  const Sender sender = std::visit(senderOf, update);
+  if (!sender.IsPrivate && isTyped(update)) return;  // what people say to each other
+  if (!sender.IsPrivate) return post(strangers_, std::move(update), &Router::handle);
+  if (!isAdmin(sender.User)) return post(clients_, std::move(update), &Router::sort);
+  if (auto* const press = std::get_if<CallbackQuery>(&update)) begin(*press);
+  ChatQueues& queues = isTyped(update) ? texts_ : handlers_;
+  post(queues, std::move(update), &Router::handle);
+}
+
+// What has not begun when the bot ends is for the next one.
+void Router::post(ChatQueues& queues, Update update, void (Router::*take)(Update& update)) {
+  const std::int64_t chat = std::visit(senderOf, update).Chat;
+  const bool isTaken = queues.Post(chat, [this, take, update = std::move(update)]() mutable {
+    if (life_.Ended()) return sources_.Inbox.Leave(std::move(update));
+    const Errand errand(hooks_.UntilReplaced());
+    (this->*take)(update);
+  });
+  if (!isTaken) logger::Debug("telegram: chat {} sends too much, dropped an update", chat);
+}
+
+void Router::sort(Update& update) {
+  if (LevelOf(std::visit(senderOf, update).User) != Level::Guest) return handle(update);
+  post(strangers_, std::move(update), &Router::handle);
 }
 
 void Router::begin(CallbackQuery& press) {
@@ -86,23 +107,31 @@ void Router::end(const CallbackQuery& press) {
   pressed_.erase(buttonOf(press));
 }
 
-void Router::handle(const Update& update) {
-  if (life_.Ended()) return sources_.Inbox.Leave(update);
-  const Errand errand(hooks_.UntilReplaced());
+void Router::handle(Update& update) {
   RunGuarded("Telegram bot handler", [&] { std::visit([this](const auto& each) { handle(each); }, update); });
   if (const auto* const press = std::get_if<CallbackQuery>(&update)) end(*press);
 }
 
 void Router::refuseGroup(std::int64_t chat) const {
-  sources_.BriefMessenger.ClosePicker(chat, sources_.Texts("tgbot.messages.privateOnly"));
+  sources_.Messenger.ClosePicker({chat, Patience::Stranger}, sources_.Texts("tgbot.messages.privateOnly"));
 }
 
 // ---- messages
 
 void Router::handle(const Message& message) {
-  if (!isPrivate(message.ChatType)) refuseGroup(message.Chat);
-  else if (isCommand(message)) runCommand(message);
-  else takeText(message);
+  if (!isCommand(message)) return takeText(message);
+  if (!isForThisBot(message)) return;
+  if (isPrivate(message.ChatType)) runCommand(message);
+  else refuseGroup(message.Chat);
+}
+
+// "/start@PanelBot" names the bot that is meant.
+bool Router::isForThisBot(const Message& message) const {
+  const std::string command = message.Text.substr(0, message.Text.find_first_of(" \r\n\t"));
+  const auto suffix = command.find('@');
+  if (suffix == command.npos) return true;
+  const auto name = sources_.Messenger.BotName({message.Chat, Patience::Stranger});
+  return !name || EqualIgnoringCase(std::string_view(command).substr(suffix + 1), *name);
 }
 
 void Router::runCommand(const Message& message) {
@@ -110,68 +139,57 @@ void Router::runCommand(const Message& message) {
   for (const std::string& line : Split(message.Text, '\n'))
     for (const std::string& word : Split(line, ' '))
       if (!Trim(word).empty()) words.push_back(Trim(word));
-  const auto suffix = words[0].find('@');
-  if (suffix != std::string::npos && !isForThisBot(std::string_view(words[0]).substr(suffix + 1))) return;
-  const std::string name = words[0].substr(1, suffix - 1);
+  const std::string name = words[0].substr(1, words[0].find('@') - 1);
   words.erase(words.begin());
 
-  sources_.Inputs.Clear(ActorOf(message));
-  const Level level = LevelOf(message.From.Id);
+  const Actor by = ActorOf(message, LevelOf(message.From.Id));
+  sources_.Inputs.Clear(by);
   const auto command = std::ranges::find(commands_, name, &Command::Name);
-  if (command != commands_.end() && level >= command->Least)
-    RunGuarded("Telegram bot command", [&] { command->Run({message, level, std::move(words)}); });
-  else if (level != Level::Guest)
-    sources_.Messenger.Notice(message.Chat, sources_.Texts("tgbot.commands.unknown"));
-  (level == Level::Guest ? sources_.BriefMessenger : sources_.Messenger).Delete(message.Chat, message.Id);
-}
-
-bool Router::isForThisBot(std::string_view name) const {
-  const auto bot = sources_.Api.GetMe(life_);
-  return !bot || EqualIgnoringCase(name, bot->UserName);
+  if (command != commands_.end() && by.Level >= command->Least)
+    RunGuarded("Telegram bot command", [&] { command->Run({message, by, std::move(words)}); });
+  else if (by.Level != Level::Guest) sources_.Messenger.Notice(by, sources_.Texts("tgbot.commands.unknown"));
+  sources_.Messenger.Delete(by, message.Id);
 }
 
 void Router::takeText(const Message& message) {
-  const Actor actor = ActorOf(message);
-  const Level level = LevelOf(actor.User);
-  if (hooks_.TakeMarker(message, level)) return sources_.Inputs.Clear(actor);
+  const Actor by = ActorOf(message, LevelOf(message.From.Id));
+  if (hooks_.TakeMarker(message, by)) return sources_.Inputs.Clear(by);
   if (message.Text == sources_.Texts.Plain("tgbot.buttons.closeKeyboard")) {
-    sources_.Inputs.Clear(actor);
-    sources_.Messenger.Delete(message.Chat, message.Id);
-    sources_.Screens.Close(message.Chat);
-    if (level == Level::Admin) sources_.Messenger.DropPicker(message.Chat);
+    sources_.Inputs.Clear(by);
+    sources_.Messenger.Delete(by, message.Id);
+    sources_.Screens.Close(by);
+    if (by.IsAdmin()) sources_.Messenger.DropPicker(by);
     return;
   }
   sources_.Inputs.Prune();
-  const Awaited input = sources_.Inputs.Get(actor);
-  if (input != Awaited::Nothing || message.Picked) hooks_.TakeInput(message, input, level);
+  const Awaited input = sources_.Inputs.Get(by);
+  if (input != Awaited::Nothing || message.Picked) hooks_.TakeInput(message, by, input);
 }
 
 // ---- searches
 
 void Router::handle(const InlineQuery& query) {
-  if (isPrivate(query.ChatType) || query.ChatType == "sender")
-    return hooks_.Search(query, LevelOf(query.From.Id));
-  if (const auto answered = sources_.Api.AnswerInline(life_, query.Id, {}, ""); !answered)
-    logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
+  if (isPrivate(query.ChatType) || query.ChatType == "sender") hooks_.Search(query, LevelOf(query.From.Id));
+  else sources_.Messenger.Answer(query, {});
 }
 
 // ---- buttons
 
 void Router::handle(const CallbackQuery& query) {
-  if (query.IsRepeated) return sources_.BriefMessenger.Answer(query);
+  if (query.IsRepeated) return sources_.Messenger.Answer(query);
   if (isPrivate(query.Source.ChatType)) return runPress(query);
-  sources_.BriefMessenger.Answer(query);
+  sources_.Messenger.Answer(query);
   refuseGroup(query.Source.Chat);
 }
 
 void Router::runPress(const CallbackQuery& query) {
-  sources_.Inputs.Clear(ActorOf(query));
-  const Level level = LevelOf(query.From.Id);
-  if (level == Level::Guest) return sources_.BriefMessenger.Answer(query);
+  const Actor by = ActorOf(query, LevelOf(query.From.Id));
+  sources_.Inputs.Clear(by);
+  if (by.Level == Level::Guest) return sources_.Messenger.Answer(query);
   if (!query.Data) {
-    if (level != Level::Admin) return;
+    if (!by.IsAdmin()) return;
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.noQuery"));
-    sources_.Messenger.Notice(query.Source.Chat, sources_.Texts("tgbot.noQuery"));
+    sources_.Messenger.Notice(by, sources_.Texts("tgbot.noQuery"));
     return;
   }
 
@@ -179,18 +197,14 @@ void Router::runPress(const CallbackQuery& query) {
   if (!query.Source.PhotoId.empty()) sources_.Screens.Adopt(query.Source.Chat, query.Source.Id);
 
   const auto owns = [&](const std::string& email) { return hooks_.OwnsClient(query.From.Id, email); };
-  const ActionChoice choice = ChooseAction(actions_, *query.Data, level, owns);
-  if (choice.Verdict == ActionChoice::Run) run(choice, query, level == Level::Admin);
+  const ActionChoice choice = ChooseAction(actions_, *query.Data, by.Level, owns);
+  if (choice.Verdict == ActionChoice::Run) run(choice, query, by);
   if (choice.Verdict == ActionChoice::Refuse)
     sources_.Messenger.Answer(query, sources_.Texts.Plain("tgbot.answers.errorOperation"));
 }
 
-void Router::run(const ActionChoice& choice, const CallbackQuery& query, bool isAdmin) {
-  Press press{.Query = query,
-              .By = ActorOf(query),
-              .IsAdmin = isAdmin,
-              .Arguments = choice.Arguments,
-              .Email = choice.Email};
+void Router::run(const ActionChoice& choice, const CallbackQuery& query, const Actor& by) {
+  Press press{.Query = query, .By = by, .Arguments = choice.Arguments, .Email = choice.Email};
   if (!choice.Chosen->UsesDraft) return choice.Chosen->Run(press);
   const auto draft = sources_.Drafts.Take(press.By);
   press.Draft = &*draft;

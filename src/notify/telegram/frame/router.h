@@ -4,9 +4,9 @@
 //   Poller poller(api, inbox, [&](Update update) { router.Take(std::move(update)); });
 //
 // Handlers run on threads of the router. Each admin has a few of his own, so that none waits for another whom
-// Telegram makes wait. Everybody else shares some and has his updates handled one by one; their handlers must
-// not wait long. What a chat sends beyond a few waiting updates is dropped, and what comes from groups is
-// refused.
+// Telegram makes wait. Clients share some, and strangers others, so that no client waits for a stranger.
+// Their updates are handled one by one, and their handlers must not wait long. What a chat sends beyond a few
+// waiting updates is dropped. In groups, commands and presses are refused, and all else is ignored.
 //
 // A button can be pressed again until its screen has changed. An admin's second press is only answered, so
 // that nothing is done twice.
@@ -25,10 +25,8 @@ namespace notify::telegram {
 class Router {
  public:
   struct Sources {
-    const BotApi& Api;
     const telegram::Texts& Texts;
     const telegram::Messenger& Messenger;
-    const telegram::Messenger& BriefMessenger;
     telegram::Screens& Screens;
     AwaitedInputs& Inputs;
     ClientDrafts& Drafts;
@@ -47,12 +45,12 @@ class Router {
 
     // Handles a text such as "cl:anna", which the user sends by choosing the result of a search. Returns
     // false for any other text.
-    std::function<bool(const Message& message, Level level)> TakeMarker;
+    std::function<bool(const Message& message, const Actor& by)> TakeMarker;
 
     std::function<void(const InlineQuery& query, Level level)> Search;
 
     // Handles a message that the bot has asked for, or with picked users.
-    std::function<void(const Message& message, Awaited input, Level level)> TakeInput;
+    std::function<void(const Message& message, const Actor& by, Awaited input)> TakeInput;
   };
 
   Router(Context life, Sources sources, Hooks hooks, std::vector<Command> commands,
@@ -73,16 +71,18 @@ class Router {
   bool isAdmin(std::int64_t user) const;
   void begin(CallbackQuery& press);
   void end(const CallbackQuery& press);
-  void handle(const Update& update);
+  void post(ChatQueues& queues, Update update, void (Router::*take)(Update& update));
+  void sort(Update& update);
+  void handle(Update& update);
   void handle(const Message& message);
   void handle(const CallbackQuery& query);
   void handle(const InlineQuery& query);
   void refuseGroup(std::int64_t chat) const;
   void runCommand(const Message& message);
-  bool isForThisBot(std::string_view name) const;
+  bool isForThisBot(const Message& message) const;
   void takeText(const Message& message);
   void runPress(const CallbackQuery& query);
-  void run(const ActionChoice& choice, const CallbackQuery& query, bool isAdmin);
+  void run(const ActionChoice& choice, const CallbackQuery& query, const Actor& by);
 
   const Context life_;
   const Sources sources_;
@@ -96,7 +96,8 @@ class Router {
   // Slow commands never keep the typed text of admins waiting.
   ChatQueues texts_;
   ChatQueues handlers_;
-  ChatQueues forOthers_;  // clients, guests and groups
+  ChatQueues strangers_;  // and groups
+  ChatQueues clients_;  // also finds out who is a stranger
 };
 
 }  // namespace notify::telegram

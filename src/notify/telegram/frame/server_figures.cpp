@@ -33,9 +33,9 @@ Html load(const Texts& texts, const host::Status& status) {
 
 }  // namespace
 
-Html ServerFigures(const Tools& tools) {
-  const Texts& texts = tools.Texts;
-  const host::Status status = tools.Panel.Monitor.CurrentStatus();
+Html ServerFigures(const Basics& basics) {
+  const Texts& texts = basics.Texts;
+  const host::Status status = basics.Panel.Monitor.CurrentStatus();
   const std::int64_t sent = status.NetTraffic.Sent, received = status.NetTraffic.Recv;
   return texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
          texts("tgbot.messages.version", {{"Version", GetPanelVersion()}}) +
@@ -43,7 +43,7 @@ Html ServerFigures(const Tools& tools) {
          uptime(texts, status) + load(texts, status) +
          texts("tgbot.messages.serverMemory",
                {{"Current", FormatTraffic(status.Mem.Current)}, {"Total", FormatTraffic(status.Mem.Total)}}) +
-         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(tools))}}) +
+         texts("tgbot.messages.onlinesCount", {{"Count", std::to_string(CountOnlineClients(basics))}}) +
          texts("tgbot.messages.tcpCount", {{"Count", std::to_string(status.TcpCount)}}) +
          texts("tgbot.messages.udpCount", {{"Count", std::to_string(status.UdpCount)}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatTraffic(sent + received)},
@@ -52,15 +52,15 @@ Html ServerFigures(const Tools& tools) {
          texts("tgbot.messages.xrayStatus", {{"State", status.Xray.State}});
 }
 
-std::int64_t CountOnlineClients(const Tools& tools) {
-  core::XrayService& xray = tools.Panel.Xray;
+std::int64_t CountOnlineClients(const Basics& basics) {
+  core::XrayService& xray = basics.Panel.Xray;
   return xray.IsXrayRunning() ? std::ssize(xray.Online().GetOnlineClients()) : 0;
 }
 
-std::string CurrentTime(const Tools& tools) { return FormatTime(tools.Panel.Now(), TimeZone()); }
+std::string CurrentTime(const Basics& basics) { return basics.Texts.Time(basics.Panel.Now()); }
 
-Html RefreshedOn(const Tools& tools) {
-  return tools.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(tools)}});
+Html RefreshedOn(const Basics& basics) {
+  return basics.Texts("tgbot.messages.refreshedOn", {{"Time", CurrentTime(basics)}});
 }
 
 }  // namespace notify::telegram

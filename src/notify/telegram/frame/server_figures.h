@@ -5,13 +5,13 @@
 
 namespace notify::telegram {
 
-Html ServerFigures(const Tools& tools);
+Html ServerFigures(const Basics& basics);
 
 // Returns 0 while the core is stopped.
-std::int64_t CountOnlineClients(const Tools& tools);
+std::int64_t CountOnlineClients(const Basics& basics);
 
 // The local time, as the bot's texts show it.
-std::string CurrentTime(const Tools& tools);
-Html RefreshedOn(const Tools& tools);
+std::string CurrentTime(const Basics& basics);
+Html RefreshedOn(const Basics& basics);
 
 }  // namespace notify::telegram

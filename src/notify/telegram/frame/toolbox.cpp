@@ -3,8 +3,6 @@
 namespace notify::telegram {
 namespace {
 
-constexpr std::chrono::seconds brief(10);
-constexpr std::chrono::seconds patience(30);  // with clients, who share a few threads
 constexpr std::size_t mostAlerts = 64;  // that wait for one chat
 
 }  // namespace
@@ -12,18 +10,10 @@ constexpr std::size_t mostAlerts = 64;  // that wait for one chat
 Toolbox::Toolbox(const Context& life, Sources sources)
     : api_(std::move(sources.Api)),
       admins_(std::move(sources.Admins)),
-      texts_(sources.Languages, std::move(sources.Language)),
-      messenger_(life, {.Api = *api_,
-                        .Texts = texts_,
-                        .Notices = sources.Memory.Notices,
-                        .Clock = sources.Panel.Now,
-                        .Patience = patience,
-                        .PatientWith = admins_.Ids}),
-      briefMessenger_(life, {.Api = *api_,
-                             .Texts = texts_,
-                             .Notices = sources.Memory.Notices,
-                             .Clock = sources.Panel.Now,
-                             .Patience = brief}),
+      texts_(sources.Languages, std::move(sources.Language), sources.Zone),
+      messenger_(
+          life,
+          {.Api = *api_, .Texts = texts_, .Notices = sources.Memory.Notices, .Clock = sources.Panel.Now}),
       screens_(life, {.Api = *api_,
                       .Texts = texts_,
                       .Messenger = messenger_,
@@ -31,19 +21,19 @@ Toolbox::Toolbox(const Context& life, Sources sources)
                       .Clock = sources.Panel.Now}),
       inputs_(sources.Panel.Now),
       alerts_({.Threads = std::max<std::size_t>(admins_.Ids.size(), 1), .Longest = mostAlerts}),
-      Tools{.Life = life,
-            .Api = *api_,
-            .SharedApi = api_,
-            .Texts = texts_,
-            .Messenger = messenger_,
-            .BriefMessenger = briefMessenger_,
-            .Screens = screens_,
-            .Inputs = inputs_,
-            .Drafts = drafts_,
-            .Broadcasts = broadcasts_,
-            .Admins = admins_,
-            .Alerts = alerts_,
-            .Panel = sources.Panel,
-            .Memory = sources.Memory} {}
+      Handlers{{texts_, messenger_, sources.Panel}, screens_},
+      Wizard{Handlers, inputs_, drafts_},
+      Broadcast{Handlers, admins_, inputs_, broadcasts_, sources.Memory.Broadcast, life, api_},
+      Invites{Handlers, admins_, alerts_, sources.Memory.Invites},
+      Resets{Handlers, api_, sources.Memory.Notices, sources.Memory.IsResettingTraffic,
+             sources.Memory.Background},
+      News{{texts_, messenger_, sources.Panel}, admins_, alerts_, sources.Memory.Reports, life},
+      Routing{.Texts = texts_,
+              .Messenger = messenger_,
+              .Screens = screens_,
+              .Inputs = inputs_,
+              .Drafts = drafts_,
+              .Admins = admins_,
+              .Inbox = sources.Memory.Inbox} {}
 
 }  // namespace notify::telegram

@@ -1,10 +1,12 @@
-// Owns what the Tools of one bot refer to.
+// Builds and owns what the parts of one bot work with.
 //
 //   Toolbox box(life, {.Api = api, .Admins = admins, .Language = "en-US", ...});
-//   ShowHome(box.Tools, actor);
+//   ShowHome(box.Handlers, actor);
 #pragma once
 
+#include "notify/telegram/frame/router.h"
 #include "notify/telegram/frame/tools.h"
+#include "notify/telegram/memory/bot_memory.h"
 
 namespace notify::telegram {
 
@@ -14,6 +16,7 @@ class Toolbox {
     std::shared_ptr<const BotApi> Api;
     AdminChats Admins;
     std::string Language;
+    TimeZone Zone;
     const web::Languages& Languages;
     const PanelServices& Panel;
     BotMemory& Memory;
@@ -25,7 +28,6 @@ class Toolbox {
   const AdminChats admins_;
   const Texts texts_;
   const Messenger messenger_;
-  const Messenger briefMessenger_;
   Screens screens_;
   AwaitedInputs inputs_;
   ClientDrafts drafts_;
@@ -33,7 +35,14 @@ class Toolbox {
   ChatQueues alerts_;
 
  public:
-  const telegram::Tools Tools;
+  const BotApi& Api = *api_;
+  const Tools Handlers;
+  const WizardTools Wizard;
+  const BroadcastTools Broadcast;
+  const InviteTools Invites;
+  const ResetTools Resets;
+  const NewsTools News;
+  const Router::Sources Routing;
 };
 
 }  // namespace notify::telegram

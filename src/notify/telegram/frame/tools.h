@@ -1,4 +1,4 @@
-// What every handler of the running bot works with. All of it outlives the handlers.
+// What the parts of the running bot work with: each gets a bundle of what it needs. All of it outlives them.
 //
 //   std::vector<Action> ReportActions(const Tools& tools);  // a file of handlers offers its rows
 #pragma once
@@ -10,7 +10,7 @@
 #include "host/upkeep/backups.h"
 #include "model/panel/admin_chats.h"
 #include "notify/telegram/chat/chat_queues.h"
-#include "notify/telegram/chat/inbox.h"
+#include "notify/telegram/chat/chat_state.h"
 #include "notify/telegram/chat/screens.h"
 #include "notify/telegram/frame/actions.h"
 #include "notify/telegram/memory/broadcast_drafts.h"
@@ -35,39 +35,52 @@ struct PanelServices {
   const Clock Now;
 };
 
-// What outlives the bot's restarts.
-struct BotMemory {
-  std::string Owner;  // the id of the bot whose updates and messages are remembered
-  telegram::Inbox Inbox;
-  ScreenMemory Screens;
-  LiveNotices Notices;
-  BroadcastRunner Broadcast;
-  InviteAttempts Invites;
-  ReportMemory Reports;
-  std::atomic<bool> IsResettingTraffic = false;
-  Tasks Background;  // for what goes on after the bot's end
+// For all that tells something.
+struct Basics {
+  const telegram::Texts& Texts;
+  const telegram::Messenger& Messenger;
+  const PanelServices& Panel;
 };
 
-struct Tools {
-  const Context Life;  // ends when the bot stops
-  const BotApi& Api;
-  const std::shared_ptr<const BotApi> SharedApi;  // for work that goes on after the bot's end
-  const telegram::Texts& Texts;
-
-  // Waits for an admin's chat as long as Telegram demands, and half a minute at most for others.
-  const telegram::Messenger& Messenger;
-
-  // For whoever isn't known to the panel: gives up where Telegram demands a long wait, so that strangers
-  // can't keep clients waiting.
-  const telegram::Messenger& BriefMessenger;
+// For handlers of commands and buttons.
+struct Tools : Basics {
   telegram::Screens& Screens;
+};
+
+struct WizardTools : Tools {
   AwaitedInputs& Inputs;
   ClientDrafts& Drafts;
-  BroadcastDrafts& Broadcasts;
+};
+
+struct BroadcastTools : Tools {
+  const AdminChats& Admins;
+  AwaitedInputs& Inputs;
+  BroadcastDrafts& Drafts;
+  BroadcastRunner& Runner;
+  const Context Life;  // ends when the bot stops
+  const std::shared_ptr<const BotApi> Api;  // which a running broadcast keeps
+};
+
+struct InviteTools : Tools {
+  const AdminChats& Admins;
+  ChatQueues& Alerts;
+  InviteAttempts& Attempts;
+};
+
+// A reset of all traffic goes on after the bot's end.
+struct ResetTools : Tools {
+  const std::shared_ptr<const BotApi> Api;
+  LiveNotices& Notices;
+  std::atomic<bool>& IsUnderWay;
+  Tasks& Background;
+};
+
+// For what the bot says by itself.
+struct NewsTools : Basics {
   const AdminChats& Admins;
   ChatQueues& Alerts;  // to the admins, with a thread for each
-  const PanelServices& Panel;
-  BotMemory& Memory;
+  ReportMemory& Reports;
+  const Context Life;  // ends when the bot stops
 };
 
 }  // namespace notify::telegram

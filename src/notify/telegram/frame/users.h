@@ -5,12 +5,10 @@
 
 namespace notify::telegram {
 
-bool IsAdmin(const Tools& tools, std::int64_t user);
-
 // Whether a client of the panel has this Telegram id.
-bool IsClient(const Tools& tools, std::int64_t user);
+bool IsClient(const PanelServices& panel, std::int64_t user);
 
 // Whether the client with exactly this email has this Telegram id.
-bool OwnsClient(const Tools& tools, std::int64_t user, const std::string& email);
+bool OwnsClient(const PanelServices& panel, std::int64_t user, const std::string& email);
 
 }  // namespace notify::telegram

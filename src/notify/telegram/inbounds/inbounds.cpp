@@ -2,7 +2,6 @@
 
 #include "base/logger.h"
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "base/unicode.h"
 #include "notify/telegram/clients/client_card.h"
 #include "notify/telegram/clients/client_screens.h"
@@ -34,7 +33,7 @@ Html describeAll(const Tools& tools) {
   return text;
 }
 
-void show(const Tools& tools, std::int64_t chat, const Html& text) {
+void show(const Tools& tools, const Recipient& chat, const Html& text) {
   tools.Screens.Show(chat, {.Kind = ScreenKind::Inbounds,
                             .Text = text + tools.Texts("tgbot.messages.inlineHint"),
                             .Rows = {SearchRow(tools, "", "tgbot.buttons.searchInbounds")}});
@@ -71,7 +70,7 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
   ButtonRows rows = ClientButtons(code, *clients, 1);
   if (rows.size() < clients->size())
     rows.push_back(SearchRow(tools, fmt::format("cl {}", *id), "tgbot.buttons.searchClients"));
-  tools.Screens.Show(press.By.Chat,
+  tools.Screens.Show(press.By,
                      {.Kind = ScreenKind::Clients,
                       .Text = DescribeInbound(tools.Texts, *inbound) + Html("\r\n") +
                               tools.Texts("tgbot.answers.chooseClient", {{"Inbound", inbound->Remark}}),
@@ -82,7 +81,7 @@ void chooseClient(const Tools& tools, const Press& press, std::string_view code)
 
 Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const Html& middle) {
   const std::string expiry =
-      inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : FormatTime(inbound.ExpiryTime, TimeZone());
+      inbound.ExpiryTime == 0 ? texts.Plain("tgbot.unlimited") : texts.Time(inbound.ExpiryTime);
   return texts("tgbot.messages.inbound", {{"Remark", inbound.Remark}}) +
          texts("tgbot.messages.port", {{"Port", std::to_string(inbound.Port)}}) +
          texts("tgbot.messages.traffic", {{"Total", FormatTraffic(inbound.Up + inbound.Down)},
@@ -91,7 +90,7 @@ Html DescribeInbound(const Texts& texts, const InboundOverview& inbound, const H
          middle + texts("tgbot.messages.expire", {{"Time", expiry}});
 }
 
-void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text) {
+void FindInbounds(const Tools& tools, const Recipient& chat, const std::string& text) {
   const auto inbounds = load(tools.Panel);
   if (!inbounds) return (void)tools.Messenger.Send(chat, tools.Texts("tgbot.wentWrong"));
   const std::string wanted = LowerUnicode(text);
@@ -113,7 +112,7 @@ void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text
   if (!isFound) tools.Messenger.Send(chat, tools.Texts("tgbot.noInbounds"));
 }
 
-void ShowInbounds(const Tools& tools, std::int64_t chat) { show(tools, chat, describeAll(tools)); }
+void ShowInbounds(const Tools& tools, const Recipient& chat) { show(tools, chat, describeAll(tools)); }
 
 std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) {
   return store::FindInboundOverview(tools.Panel.Database, id).value_or(std::nullopt);
@@ -122,11 +121,11 @@ std::optional<InboundOverview> FindInbound(const Tools& tools, std::int64_t id) 
 std::vector<Action> InboundActions(const Tools& tools) {
   const auto list = [&tools](const Press& press) {
     tools.Messenger.Answer(press.Query);
-    ShowInbounds(tools, press.By.Chat);
+    ShowInbounds(tools, press.By);
   };
   const auto choose = [&tools](const Press& press) {
     tools.Messenger.Answer(press.Query);
-    show(tools, press.By.Chat, tools.Texts("tgbot.answers.chooseInbound"));
+    show(tools, press.By, tools.Texts("tgbot.answers.chooseInbound"));
   };
   const auto choosing = [&tools](std::string_view code) {
     return [&tools, code](const Press& press) { chooseClient(tools, press, code); };

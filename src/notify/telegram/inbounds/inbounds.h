@@ -7,9 +7,9 @@
 namespace notify::telegram {
 
 // For "/inbound TEXT": the inbounds whose remark contains the text, each with the cards of its clients.
-void FindInbounds(const Tools& tools, std::int64_t chat, const std::string& text);
+void FindInbounds(const Tools& tools, const Recipient& chat, const std::string& text);
 
-void ShowInbounds(const Tools& tools, std::int64_t chat);
+void ShowInbounds(const Tools& tools, const Recipient& chat);
 
 // Returns nullopt if there is no such inbound.
 std::optional<store::InboundOverview> FindInbound(const Tools& tools, std::int64_t id);

@@ -17,7 +17,6 @@ namespace {
 
 constexpr std::int64_t pageSize = 50;
 constexpr std::size_t roomForId = 64;
-constexpr std::chrono::seconds patience(20);  // of the user, who goes on typing
 
 constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, month = 30 * day;
 
@@ -137,7 +136,7 @@ Result<Found> find(const Tools& tools, const Search& search, std::int64_t offset
 
 // ---- screens
 
-void showInboundClients(const Tools& tools, std::int64_t chat, std::int64_t id) {
+void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t id) {
   const auto inbound = FindInbound(tools, id);
   if (!inbound) {
     tools.Messenger.Notice(chat, tools.Texts("tgbot.answers.getInboundsFailed"));
@@ -151,7 +150,7 @@ void showInboundClients(const Tools& tools, std::int64_t chat, std::int64_t id) 
        .Rows = {SearchRow(tools, fmt::format("cl {}", id), "tgbot.buttons.searchClients")}});
 }
 
-void showAllClients(const Tools& tools, std::int64_t chat) {
+void showAllClients(const Tools& tools, const Recipient& chat) {
   const auto count = store::CountAttachedClients(tools.Panel.Database);
   if (!count) logger::Warning("Cannot count clients for the browser: {}", count.error().Text);
   tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
@@ -161,7 +160,7 @@ void showAllClients(const Tools& tools, std::int64_t chat) {
                             .Rows = {SearchRow(tools, "cl", "tgbot.buttons.searchClients")}});
 }
 
-void showHelp(const Tools& tools, std::int64_t chat) {
+void showHelp(const Tools& tools, const Recipient& chat) {
   tools.Screens.Show(chat, {.Kind = ScreenKind::Commands,
                             .Text = tools.Texts("tgbot.inline.offTitle") + Html("\r\n\r\n") +
                                     tools.Texts("tgbot.inline.offBody"),
@@ -204,31 +203,29 @@ void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level) {
                               .Description = tools.Texts.Plain("tgbot.inline.noneDesc"),
                               .Text = "none:" + title});
   }
-  const auto answered = tools.Api.AnswerInline(tools.Life.WithTimeout(patience), query.Id, found->Results,
-                                               found->Next ? std::to_string(found->Next) : "");
-  if (!answered) logger::Debug("answerInlineQuery failed: {}", answered.error().Text);
+  tools.Messenger.Answer(query, found->Results, found->Next ? std::to_string(found->Next) : "");
 }
 
-bool TakeMarker(const Tools& tools, const Message& message, Level level) {
+bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& by) {
   const auto [kind, value] = split(message.Text);
   if (kind.empty()) return false;
-  const bool isAllowed = level == Level::Admin || (level == Level::Client && kind == "cl" &&
-                                                   OwnsClient(tools, message.From.Id, value));
+  const bool isAllowed =
+      by.IsAdmin() || (by.Level == Level::Client && kind == "cl" && OwnsClient(tools.Panel, by.User, value));
   if (!isAllowed) return true;
 
-  tools.Messenger.Delete(message.Chat, message.Id);
+  tools.Messenger.Delete(by, message.Id);
   const auto id = ParseInteger(value);
-  if (kind == "cl") ShowClient(tools, message.Chat, value);
-  else if (id && kind == "add") StartWizard(tools, ActorOf(message), *id);
-  else if (id) showInboundClients(tools, message.Chat, *id);
+  if (kind == "cl") ShowClient(tools, by, value);
+  else if (id && kind == "add") StartWizard(tools, by, *id);
+  else if (id) showInboundClients(tools, by, *id);
   return true;
 }
 
 std::vector<Action> SearchActions(const Tools& tools) {
-  const auto showing = [&tools](void (*show)(const Tools&, std::int64_t)) {
+  const auto showing = [&tools](void (*show)(const Tools&, const Recipient&)) {
     return [&tools, show](const Press& press) {
       tools.Messenger.Answer(press.Query);
-      show(tools, press.By.Chat);
+      show(tools, press.By);
     };
   };
   return {{.Code = "cli", .Run = showing(showAllClients)},
@@ -239,14 +236,14 @@ std::vector<Action> SearchActions(const Tools& tools) {
                  const auto id = ParseInteger(press.Email);
                  tools.Messenger.Answer(press.Query,
                                         id ? "" : tools.Texts.Plain("tgbot.answers.errorOperation"));
-                 if (id) showInboundClients(tools, press.By.Chat, *id);
+                 if (id) showInboundClients(tools, press.By, *id);
                }},
           {.Code = "inline_help", .Run = showing(showHelp)},
           {.Code = "inline_recheck", .Run = [&tools](const Press& press) {
              tools.Messenger.Answer(press.Query);
-             tools.Screens.ResolveArt(tools.Life);
-             if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By.Chat);
-             else showHelp(tools, press.By.Chat);
+             tools.Screens.ResolveArt();
+             if (tools.Screens.SupportsInline()) ShowInbounds(tools, press.By);
+             else showHelp(tools, press.By);
            }}};
 }
 

@@ -14,7 +14,7 @@ ButtonRow SearchRow(const Tools& tools, const std::string& search, std::string_v
 void AnswerSearch(const Tools& tools, const InlineQuery& query, Level level);
 
 // Handles a chosen result. Returns false if the text is none. Who may not open it gets no answer.
-bool TakeMarker(const Tools& tools, const Message& message, Level level);
+bool TakeMarker(const WizardTools& tools, const Message& message, const Actor& by);
 
 // The screens from which clients are searched.
 std::vector<Action> SearchActions(const Tools& tools);

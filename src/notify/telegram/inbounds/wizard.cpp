@@ -29,8 +29,8 @@ ClientDraft newDraft(std::int64_t inbound = 0) {
   return draft;
 }
 
-Answer showDraft(const Tools& tools, const Press& press) {
-  ShowDraft(tools, press.By.Chat, *press.Draft);
+Answer showDraft(const WizardTools& tools, const Press& press) {
+  ShowDraft(tools, press.By, *press.Draft);
   return "";
 }
 
@@ -54,11 +54,11 @@ constexpr TypedField typedFields[] = {
      &ClientDraft::Comment},
 };
 
-Answer ask(const Tools& tools, const Press& press, const TypedField& field) {
+Answer ask(const WizardTools& tools, const Press& press, const TypedField& field) {
   const std::string& value = press.Draft->*field.Value;
   const std::string_view shown = value.empty() ? field.IfEmpty : value;
   tools.Inputs.Set(press.By, field.Input);
-  ShowWizardText(tools, press.By.Chat, *press.Draft, tools.Texts(field.Question, {{field.Parameter, shown}}));
+  ShowWizardText(tools, press.By, *press.Draft, tools.Texts(field.Question, {{field.Parameter, shown}}));
   return "";
 }
 
@@ -115,19 +115,19 @@ Keypad keypadOf(const LimitField& field) {
           .ConfirmText = field.ConfirmText};
 }
 
-Answer pickLimit(const Tools& tools, const Press& press, const LimitField& field) {
-  ShowDraft(tools, press.By.Chat, *press.Draft, LimitPicker(tools.Texts, keypadOf(field), field.Limit));
+Answer pickLimit(const WizardTools& tools, const Press& press, const LimitField& field) {
+  ShowDraft(tools, press.By, *press.Draft, LimitPicker(tools.Texts, keypadOf(field), field.Limit));
   return "";
 }
 
-Answer pressKey(const Tools& tools, const Press& press, const LimitField& field) {
+Answer pressKey(const WizardTools& tools, const Press& press, const LimitField& field) {
   const KeypadStep step = PressKey(press.Arguments);
   if (step.Value)
-    ShowDraft(tools, press.By.Chat, *press.Draft, NumericKeypad(tools.Texts, keypadOf(field), *step.Value));
+    ShowDraft(tools, press.By, *press.Draft, NumericKeypad(tools.Texts, keypadOf(field), *step.Value));
   return step.Answer;
 }
 
-Answer setLimit(const Tools& tools, const Press& press, const LimitField& field) {
+Answer setLimit(const WizardTools& tools, const Press& press, const LimitField& field) {
   const std::int64_t number = ParseInteger(press.Email).value_or(0);
   press.Draft->*field.Value = std::clamp<std::int64_t>(number, 0, KeypadLimit) * field.Unit;
   showDraft(tools, press);
@@ -140,7 +140,7 @@ bool takesClients(const store::InboundOverview& inbound) {
   return inbound.Protocol != "tunnel" && inbound.Protocol != "mixed" && inbound.Protocol != "http";
 }
 
-Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
+Answer showInbounds(const WizardTools& tools, const Press& press, std::int64_t from) {
   auto inbounds = store::GetInboundOverviews(tools.Panel.Database);
   if (!inbounds) logger::Warning("GetAllInbounds run failed: {}", inbounds.error().Text);
   if (!inbounds || inbounds->empty()) return "tgbot.answers.getInboundsFailed";
@@ -161,17 +161,17 @@ Answer showInbounds(const Tools& tools, const Press& press, std::int64_t from) {
   if (inbounds->size() > inboundsPerPage)
     rows.push_back(PageTurns("add_client_attach_more", begin, inboundsPerPage, inbounds->size()));
   rows.push_back({tools.Texts.MakeButton("tgbot.buttons.attachDone", "add_client_attach_done")});
-  ShowDraft(tools, press.By.Chat, *press.Draft, std::move(rows));
+  ShowDraft(tools, press.By, *press.Draft, std::move(rows));
   return "";
 }
 
-Answer pickInbounds(const Tools& tools, const Press& press) { return showInbounds(tools, press, 0); }
+Answer pickInbounds(const WizardTools& tools, const Press& press) { return showInbounds(tools, press, 0); }
 
-Answer turnToInbounds(const Tools& tools, const Press& press) {
+Answer turnToInbounds(const WizardTools& tools, const Press& press) {
   return showInbounds(tools, press, ParseInteger(press.Arguments.at(0)).value_or(0));
 }
 
-Answer toggleInbound(const Tools& tools, const Press& press) {
+Answer toggleInbound(const WizardTools& tools, const Press& press) {
   const auto id = ParseInteger(press.Arguments.at(0));
   if (!id) return "tgbot.answers.errorOperation";
   std::vector<std::int64_t>& chosen = press.Draft->InboundIds;
@@ -181,7 +181,7 @@ Answer toggleInbound(const Tools& tools, const Press& press) {
   return showInbounds(tools, press, begin.value_or(0));
 }
 
-Answer finishInbounds(const Tools& tools, const Press& press) {
+Answer finishInbounds(const WizardTools& tools, const Press& press) {
   ClientDraft& draft = *press.Draft;
   if (draft.FirstInbound == 0 && !draft.InboundIds.empty()) draft.FirstInbound = draft.InboundIds.front();
   if (draft.FirstInbound == 0) return "tgbot.answers.getInboundsFailed";
@@ -190,19 +190,19 @@ Answer finishInbounds(const Tools& tools, const Press& press) {
 
 // ---- beginning and end
 
-Answer start(const Tools& tools, const Press& press) {
+Answer start(const WizardTools& tools, const Press& press) {
   *press.Draft = newDraft();
   return showDraft(tools, press);
 }
 
-Answer startForInbound(const Tools& tools, const Press& press) {
+Answer startForInbound(const WizardTools& tools, const Press& press) {
   const auto id = ParseInteger(press.Email);
   if (!id) return "tgbot.answers.errorOperation";
   *press.Draft = newDraft(*id);
   return showDraft(tools, press);
 }
 
-Result<void> add(const Tools& tools, const ClientDraft& draft) {
+Result<void> add(const WizardTools& tools, const ClientDraft& draft) {
   std::vector<std::int64_t> inbounds = draft.InboundIds;
   if (inbounds.empty() && draft.FirstInbound) inbounds = {draft.FirstInbound};
   if (inbounds.empty()) return Fail("{}", tools.Texts.Plain("tgbot.answers.getInboundsFailed"));
@@ -221,29 +221,28 @@ bool exists(const PanelServices& panel, const ClientDraft& draft) {
   return store::GetRecordByEmail(panel.Database, draft.Email).has_value();
 }
 
-Answer submit(const Tools& tools, const Press& press, bool enable) {
+Answer submit(const WizardTools& tools, const Press& press, bool enable) {
   press.Draft->Enable = enable;
   const auto added = add(tools, *press.Draft);
   const std::string error = added ? "" : Trim(added.error().Text);
   const bool isOnSome = !added && added.error().Is(changes::PartlyDone) && exists(tools.Panel, *press.Draft);
   if (!added && !isOnSome) {
-    tools.Messenger.Notice(press.By.Chat, tools.Texts("tgbot.messages.error_add_client", {{"error", error}}));
+    tools.Messenger.Notice(press.By, tools.Texts("tgbot.messages.error_add_client", {{"error", error}}));
     return "";
   }
   const std::string email = std::exchange(*press.Draft, {}).Email;
-  ShowClient(tools, press.By.Chat, email);
+  ShowClient(tools, press.By, email);
   if (added) return "tgbot.answers.successfulOperation";
-  tools.Messenger.Notice(press.By.Chat, Bold(email) + Html("\r\n" + error));
+  tools.Messenger.Notice(press.By, Bold(email) + Html("\r\n" + error));
   return "";
 }
 
-Answer submitEnabled(const Tools& tools, const Press& press) { return submit(tools, press, true); }
-Answer submitDisabled(const Tools& tools, const Press& press) { return submit(tools, press, false); }
+Answer submitEnabled(const WizardTools& tools, const Press& press) { return submit(tools, press, true); }
+Answer submitDisabled(const WizardTools& tools, const Press& press) { return submit(tools, press, false); }
 
-Answer cancel(const Tools& tools, const Press& press) {
+Answer cancel(const WizardTools& tools, const Press& press) {
   *press.Draft = {};
-  tools.Screens.Show(press.By.Chat,
-                     {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
+  tools.Screens.Show(press.By, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
   return "";
 }
 
@@ -251,7 +250,7 @@ Answer cancel(const Tools& tools, const Press& press) {
 
 // A draft without a subscription id is lost: it was submitted, or the panel has restarted. Its buttons go on
 // with a new one, except for those that would submit that.
-Action makeStep(const Tools& tools, std::string_view code, bool hasArguments,
+Action makeStep(const WizardTools& tools, std::string_view code, bool hasArguments,
                 std::function<Answer(const Press&)> step) {
   const auto run = [&tools, code, step = std::move(step)](const Press& press) {
     const bool isLost = press.Draft->SubId.empty();
@@ -265,22 +264,24 @@ Action makeStep(const Tools& tools, std::string_view code, bool hasArguments,
 
 }  // namespace
 
-void StartWizard(const Tools& tools, Actor actor, std::int64_t inboundId) {
+void StartWizard(const WizardTools& tools, const Actor& actor, std::int64_t inboundId) {
   if (!FindInbound(tools, inboundId)) {
-    tools.Messenger.Notice(actor.Chat, tools.Texts("tgbot.answers.getInboundsFailed"));
+    tools.Messenger.Notice(actor, tools.Texts("tgbot.answers.getInboundsFailed"));
     return;
   }
   const auto draft = tools.Drafts.Take(actor);
-  if (draft->SubId.empty()) *draft = newDraft(inboundId);
+  // A draft that was left lying holds what the actor has forgotten, such as another's Telegram user.
+  const bool isOpen = tools.Screens.IsShown(actor.Chat, ScreenKind::Wizard);
+  if (!isOpen || draft->SubId.empty()) *draft = newDraft(inboundId);
   else if (!std::ranges::count(draft->InboundIds, inboundId)) draft->InboundIds.push_back(inboundId);
-  ShowDraft(tools, actor.Chat, *draft);
+  ShowDraft(tools, actor, *draft);
 }
 
-std::vector<Action> WizardActions(const Tools& tools) {
+std::vector<Action> WizardActions(const WizardTools& tools) {
   struct Step {
     std::string_view Code;
     bool HasArguments;
-    Answer (*Take)(const Tools&, const Press&);
+    Answer (*Take)(const WizardTools&, const Press&);
   };
   std::vector<Action> actions;
   for (const Step& step : {Step{"addc", false, start},
@@ -303,7 +304,7 @@ std::vector<Action> WizardActions(const Tools& tools) {
     actions.push_back(
         makeStep(tools, field.OpenCode, false, [&](const Press& press) { return ask(tools, press, field); }));
   for (const LimitField& field : limitFields) {
-    const auto with = [&](Answer (*take)(const Tools&, const Press&, const LimitField&)) {
+    const auto with = [&](Answer (*take)(const WizardTools&, const Press&, const LimitField&)) {
       return [&tools, &field, take](const Press& press) { return take(tools, press, field); };
     };
     actions.push_back(makeStep(tools, field.OpenCode, false, with(pickLimit)));
@@ -313,18 +314,17 @@ std::vector<Action> WizardActions(const Tools& tools) {
   return actions;
 }
 
-void TakeWizardInput(const Tools& tools, const Message& message, Awaited input) {
-  const Actor actor = ActorOf(message);
-  const auto draft = tools.Drafts.Take(actor);
+void TakeWizardInput(const WizardTools& tools, const Message& message, const Actor& by, Awaited input) {
+  const auto draft = tools.Drafts.Take(by);
   const std::string text = Trim(message.Text);
   const bool isSame = (input == Awaited::Email && text == draft->Email && isOneWord(text)) ||
                       (input == Awaited::Comment && text == draft->Comment);
   const bool isUsable = isSame || takeText(*draft, input, text);
-  if (isUsable) tools.Inputs.Clear(actor);
-  else tools.Inputs.Set(actor, input);
-  tools.Messenger.Delete(message.Chat, message.Id);
-  if (!isUsable) ShowInvalidInput(tools, message.Chat, *draft);
-  else if (!isSame) ShowDraft(tools, message.Chat, *draft);
+  if (isUsable) tools.Inputs.Clear(by);
+  else tools.Inputs.Set(by, input);
+  tools.Messenger.Delete(by, message.Id);
+  if (!isUsable) ShowInvalidInput(tools, by, *draft);
+  else if (!isSame) ShowDraft(tools, by, *draft);
 }
 
 }  // namespace notify::telegram

@@ -5,12 +5,13 @@
 
 namespace notify::telegram {
 
-// Opens the wizard for a client of this inbound, or adds the inbound to the draft that the actor has begun.
-void StartWizard(const Tools& tools, Actor actor, std::int64_t inboundId);
+// Opens the wizard for a client of this inbound. If it is on the actor's screen already, adds the inbound to
+// the draft there.
+void StartWizard(const WizardTools& tools, const Actor& actor, std::int64_t inboundId);
 
-std::vector<Action> WizardActions(const Tools& tools);
+std::vector<Action> WizardActions(const WizardTools& tools);
 
 // Takes the email, the Telegram id or the comment that the wizard has asked for.
-void TakeWizardInput(const Tools& tools, const Message& message, Awaited input);
+void TakeWizardInput(const WizardTools& tools, const Message& message, const Actor& by, Awaited input);
 
 }  // namespace notify::telegram

@@ -1,7 +1,6 @@
 #include "notify/telegram/inbounds/wizard_screen.h"
 
 #include "base/text.h"
-#include "base/time_zone.h"
 #include "notify/telegram/clients/client_card.h"
 #include "store/views/overview.h"
 
@@ -15,7 +14,7 @@ std::string orDash(const std::string& text) { return text.empty() ? "—" : text
 std::string expiryOf(const Texts& texts, UnixMs expiry, UnixMs now) {
   if (expiry == 0) return texts.Plain("tgbot.unlimited");
   if (expiry < 0) return fmt::format("{} {}", -expiry / day, texts.Plain("tgbot.days"));
-  if (expiry - now > 2 * day) return FormatTime(expiry, TimeZone());
+  if (expiry - now > 2 * day) return texts.Time(expiry);
   return fmt::format("{} {}", (expiry - now) / hour, texts.Plain("tgbot.hours"));
 }
 
@@ -53,7 +52,7 @@ ButtonRows buttonsOf(const Texts& texts, const ClientDraft& draft) {
           {button("tgbot.buttons.cancel", "add_client_cancel")}};
 }
 
-void show(const Tools& tools, std::int64_t chat, const ClientDraft& draft, Html text, ButtonRows more) {
+void show(const Tools& tools, const Recipient& chat, const ClientDraft& draft, Html text, ButtonRows more) {
   ButtonRows rows = buttonsOf(tools.Texts, draft);
   std::ranges::move(more, std::back_inserter(rows));
   tools.Screens.Show(chat, {.Kind = ScreenKind::Wizard, .Text = std::move(text), .Rows = std::move(rows)});
@@ -65,15 +64,15 @@ ButtonRows keepButton(const Texts& texts) {
 
 }  // namespace
 
-void ShowDraft(const Tools& tools, std::int64_t chat, const ClientDraft& draft, ButtonRows more) {
+void ShowDraft(const Tools& tools, const Recipient& chat, const ClientDraft& draft, ButtonRows more) {
   show(tools, chat, draft, describe(tools, draft), std::move(more));
 }
 
-void ShowWizardText(const Tools& tools, std::int64_t chat, const ClientDraft& draft, const Html& text) {
+void ShowWizardText(const Tools& tools, const Recipient& chat, const ClientDraft& draft, const Html& text) {
   show(tools, chat, draft, text, keepButton(tools.Texts));
 }
 
-void ShowInvalidInput(const Tools& tools, std::int64_t chat, const ClientDraft& draft) {
+void ShowInvalidInput(const Tools& tools, const Recipient& chat, const ClientDraft& draft) {
   const Html text = describe(tools, draft) + Html("\r\n") + tools.Texts("tgbot.messages.incorrect_input");
   show(tools, chat, draft, text, keepButton(tools.Texts));
 }

@@ -6,12 +6,12 @@
 namespace notify::telegram {
 
 // `more` are the buttons of the current step, which stand below the wizard's own.
-void ShowDraft(const Tools& tools, std::int64_t chat, const ClientDraft& draft, ButtonRows more = {});
+void ShowDraft(const Tools& tools, const Recipient& chat, const ClientDraft& draft, ButtonRows more = {});
 
 // Shows a question in place of the draft.
-void ShowWizardText(const Tools& tools, std::int64_t chat, const ClientDraft& draft, const Html& text);
+void ShowWizardText(const Tools& tools, const Recipient& chat, const ClientDraft& draft, const Html& text);
 
 // Shows the draft and that what was typed can't be used.
-void ShowInvalidInput(const Tools& tools, std::int64_t chat, const ClientDraft& draft);
+void ShowInvalidInput(const Tools& tools, const Recipient& chat, const ClientDraft& draft);
 
 }  // namespace notify::telegram

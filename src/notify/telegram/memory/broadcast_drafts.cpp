@@ -7,52 +7,57 @@ namespace {
 
 using Messages = BroadcastDrafts::Messages;
 
-constexpr std::chrono::milliseconds betweenPartsOfAlbum(900);
+constexpr std::chrono::milliseconds betweenPieces(900);
 constexpr std::size_t wordLength = 12;
 
 }  // namespace
 
-void BroadcastDrafts::Collect(Actor actor, const std::string& album, std::int64_t message,
-                              std::function<void(Messages)> finish) {
+void BroadcastDrafts::Add(Actor actor, std::int64_t message, std::function<void(Messages)> finish) {
   const std::lock_guard lock(mutex_);
   Draft& draft = drafts_[actor];
-  if (draft.album != album) draft = {.album = album};
-  draft.messages.push_back(message);
-  tasks_.Start("telegram album", [=, this, size = draft.messages.size()](const Context& life) {
-    if (!life.Sleep(betweenPartsOfAlbum)) return;
-    Messages messages;
-    {
-      const std::lock_guard later(mutex_);
-      const auto found = drafts_.find(actor);
-      if (found == drafts_.end() || found->second.album != album || found->second.messages.size() != size)
-        return;
-      messages = std::move(found->second.messages);
-      drafts_.erase(found);
-    }
-    std::ranges::sort(messages);
-    messages.erase(std::ranges::unique(messages).begin(), messages.end());
-    finish(std::move(messages));
+  draft.messages.insert(message);
+  draft.word.clear();
+  tasks_.Start("telegram broadcast draft", [=, this, size = draft.messages.size()](const Context& life) {
+    if (!life.Sleep(betweenPieces)) return;
+    if (auto messages = finished(actor, size)) finish(*std::move(messages));
   });
 }
 
-std::string BroadcastDrafts::Offer(Actor actor, Messages messages) {
-  std::string word = RandomLowerText(wordLength);
+// Returns nullopt if the draft no longer has that size.
+std::optional<Messages> BroadcastDrafts::finished(Actor actor, std::size_t size) const {
   const std::lock_guard lock(mutex_);
-  drafts_[actor] = {.word = word, .messages = std::move(messages)};
-  return word;
+  const auto found = drafts_.find(actor);
+  if (found == drafts_.end() || found->second.messages.size() != size) return {};
+  return Messages(found->second.messages.begin(), found->second.messages.end());
+}
+
+std::string BroadcastDrafts::Offer(Actor actor, const Messages& messages) {
+  const std::lock_guard lock(mutex_);
+  const auto found = drafts_.find(actor);
+  if (found == drafts_.end() || !std::ranges::equal(found->second.messages, messages)) return "";
+  return found->second.word = RandomLowerText(wordLength);
+}
+
+std::int64_t BroadcastDrafts::SetCard(Actor actor, const std::string& word, std::int64_t card) {
+  const std::lock_guard lock(mutex_);
+  const auto found = drafts_.find(actor);
+  if (found == drafts_.end()) return 0;  // he was quicker, and the card goes on with the broadcast
+  if (found->second.word != word) return card;
+  return std::exchange(found->second.card, card);
 }
 
 std::optional<Messages> BroadcastDrafts::Find(Actor actor, const std::string& word) const {
   const std::lock_guard lock(mutex_);
   const auto found = drafts_.find(actor);
   if (found == drafts_.end() || found->second.word.empty() || found->second.word != word) return {};
-  return found->second.messages;
+  return Messages(found->second.messages.begin(), found->second.messages.end());
 }
 
 Messages BroadcastDrafts::Drop(Actor actor) {
   const std::lock_guard lock(mutex_);
   const auto draft = drafts_.extract(actor);
-  return draft ? std::move(draft.mapped().messages) : Messages();
+  if (!draft) return {};
+  return {draft.mapped().messages.begin(), draft.mapped().messages.end()};
 }
 
 void BroadcastDrafts::SetPrompt(Actor actor, std::int64_t message) {

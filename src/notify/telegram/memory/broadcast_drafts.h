@@ -1,6 +1,8 @@
 // What the admins are composing. Thread-safe.
 #pragma once
 
+#include <set>
+
 #include "base/tasks.h"
 #include "notify/telegram/chat/chat_state.h"
 
@@ -10,13 +12,18 @@ class BroadcastDrafts {
  public:
   using Messages = std::vector<std::int64_t>;
 
-  // Adds a message of an album, whose end Telegram doesn't tell. Calls `finish` on another thread, with the
-  // album's messages in ascending order, once none has followed for a moment.
-  void Collect(Actor actor, const std::string& album, std::int64_t message,
-               std::function<void(Messages)> finish);
+  // Adds a message to the actor's draft. Calls `finish` on another thread, with all messages of the draft in
+  // ascending order, once none has followed for a moment: albums and long texts come in pieces, and Telegram
+  // doesn't tell which is the last.
+  void Add(Actor actor, std::int64_t message, std::function<void(Messages)> finish);
 
-  // Replaces the actor's draft by one that waits for his consent. Returns the word that stands for it.
-  std::string Offer(Actor actor, Messages messages);
+  // Has the actor's draft wait for his consent. Returns the word that stands for it, or "" if these are no
+  // longer its messages.
+  std::string Offer(Actor actor, const Messages& messages);
+
+  // Notes which message asks for the consent. Returns the one that is outdated now: that of the draft before
+  // it grew, or `card` itself if it has grown meanwhile; 0 for none.
+  std::int64_t SetCard(Actor actor, const std::string& word, std::int64_t card);
 
   // Returns nullopt if there is no such draft any more.
   std::optional<Messages> Find(Actor actor, const std::string& word) const;
@@ -36,10 +43,12 @@ class BroadcastDrafts {
 
  private:
   struct Draft {
-    std::string album;
-    std::string word;
-    Messages messages;
+    std::set<std::int64_t> messages;
+    std::string word;  // "" until it is offered
+    std::int64_t card = 0;
   };
+
+  std::optional<Messages> finished(Actor actor, std::size_t size) const;
 
   mutable std::mutex mutex_;
   std::map<Actor, Draft> drafts_;

@@ -2,11 +2,12 @@
 
 #include "base/duration.h"
 #include "base/logger.h"
+#include "notify/telegram/chat/serving.h"
 
 namespace notify::telegram {
 namespace {
 
-constexpr std::chrono::milliseconds pausePerMessage(60);
+constexpr std::chrono::seconds patienceWithOne(30);  // while others wait
 constexpr std::chrono::seconds progressPatience(3);
 constexpr std::chrono::seconds lastWord(3);  // when the process ends
 constexpr UnixMs progressTime = 3'000;
@@ -50,18 +51,27 @@ class Delivery {
     showProgress(0);
     const std::int64_t total = sizeOf(broadcast_.Recipients);
     UnixMs shown = broadcast_.Clock();
-    for (std::int64_t handled = 0; handled < total && !wish_.Ended();) {
-      deliverTo(broadcast_.Recipients[handled++]);
+    std::int64_t handled = 0;
+    std::deque<std::int64_t> waiting(broadcast_.Recipients.begin(), broadcast_.Recipients.end());
+    ServeAll(wish_, waiting, [&](const Recipient& to) -> Result<void> {
+      TRY(deliverTo(to));
+      ++handled;
       if (handled % progressStep == 0 || broadcast_.Clock() - shown >= progressTime) {
         showProgress(handled);
         shown = broadcast_.Clock();
       }
-      if (handled < total) api_.Pause(wish_, pausePerMessage * sizeOf(broadcast_.Messages));
-    }
+      if (handled < total) api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
+      return {};
+    });
   }
 
-  void deliverTo(std::int64_t recipient) {
-    auto copies = api_.Copy(life_, wish_, recipient, broadcast_.Chat, broadcast_.Messages);
+  // Fails if the recipient can be served later.
+  Result<void> deliverTo(const Recipient& to) {
+    const std::int64_t recipient = to.Chat;
+    const bool mayBeLate = to.Patience == Patience::Client;
+    const Context patience = mayBeLate ? wish_.WithTimeout(patienceWithOne) : wish_;
+    auto copies = api_.Copy(life_, patience, recipient, broadcast_.Chat, broadcast_.Messages);
+    if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
     if (copies) {
       for (const std::int64_t copy : *copies)
         (void)api_.EditButtons(wish_, recipient, copy,
@@ -75,6 +85,7 @@ class Delivery {
       logger::Warning("broadcast: chat {} not delivered: {}", recipient, copies.error().Text);
       ++failed_;
     }
+    return {};
   }
 
   void takeBack() {

@@ -3,9 +3,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <mutex>
-#include <vector>
 
 namespace notify::telegram {
 
@@ -14,8 +14,7 @@ class ReportMemory {
   std::atomic<bool> IsUnderWay = false;
 
   // What is still to be done. Only for whoever has set IsUnderWay.
-  std::vector<std::int64_t> ChatsToTell;  // of admins who lack the report
-  std::vector<std::int64_t> UsersToWarn;
+  std::deque<std::int64_t> Waiting;  // chats of admins who lack the report, and of clients to be warned
   bool OwesBackup = false;
 
   // Returns the id of the old one's last message, or 0.

@@ -6,13 +6,13 @@
 
 namespace notify::telegram {
 
-std::vector<Command> BroadcastCommands(const Tools& tools);
-std::vector<Action> BroadcastActions(const Tools& tools);
+std::vector<Command> BroadcastCommands(const BroadcastTools& tools);
+std::vector<Action> BroadcastActions(const BroadcastTools& tools);
 
-// Takes the message that the bot has asked for.
-void TakeBroadcastInput(const Tools& tools, const Message& message);
+// Takes a message that the bot has asked for. All that follow each other make up the broadcast.
+void TakeBroadcastInput(const BroadcastTools& tools, const Message& message, const Actor& by);
 
 // Deletes the message that asks for a text, for an actor who has turned to something else.
-void ForgetBroadcastPrompt(const Tools& tools, Actor actor);
+void ForgetBroadcastPrompt(const BroadcastTools& tools, const Actor& actor);
 
 }  // namespace notify::telegram

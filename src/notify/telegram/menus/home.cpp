@@ -78,7 +78,7 @@ const std::vector<Menu>& menus() {
   return all;
 }
 
-void showMenu(const Tools& tools, std::int64_t chat, const Menu& menu) {
+void showMenu(const Tools& tools, const Recipient& chat, const Menu& menu) {
   ButtonRows rows;
   for (const auto& [label, code] : menu.entries)
     rows.push_back({tools.Texts.MakeButton(label, std::string(code))});
@@ -97,22 +97,22 @@ ButtonRows HomeRows(const Texts& texts) {
           {texts.MakeButton("tgbot.buttons.refresh", std::string(HomeData))}};
 }
 
-void ShowHome(const Tools& tools, Actor actor) {
-  if (!IsAdmin(tools, actor.User)) return ShowOwnClients(tools, actor);
-  tools.Screens.Show(actor.Chat, {.Text = summary(tools), .Rows = HomeRows(tools.Texts)});
+void ShowHome(const Tools& tools, const Actor& actor) {
+  if (!actor.IsAdmin()) return ShowOwnClients(tools, actor);
+  tools.Screens.Show(actor, {.Text = summary(tools), .Rows = HomeRows(tools.Texts)});
 }
 
 std::vector<Action> HomeActions(const Tools& tools) {
   const auto turning = [&tools](int step) {
     return [&tools, step](const Press& press) {
-      tools.Screens.TurnPage(press.By.Chat, step);
-      tools.Messenger.Answer(press.Query);
+      const bool isKnown = tools.Screens.TurnPage(press.By, step);
+      tools.Messenger.Answer(press.Query, isKnown ? "" : tools.Texts.Plain("tgbot.noQuery"));
     };
   };
   const auto showing = [&tools](const Menu& menu) {
     return [&tools, &menu](const Press& press) {
       tools.Messenger.Answer(press.Query);
-      showMenu(tools, press.By.Chat, menu);
+      showMenu(tools, press.By, menu);
     };
   };
   return {
@@ -125,15 +125,17 @@ std::vector<Action> HomeActions(const Tools& tools) {
            }},
       {.Code = "hide",
        .For = Audience::Clients,
-       .Run = [&tools](const Press& press) { tools.Screens.Hide(press.Query); }},
+       .Run = [&tools](const Press& press) { tools.Screens.Hide(press.By, press.Query); }},
       {.Code = "cat:server", .Run = showing(menus()[0])},
       {.Code = "cat:clients", .Run = showing(menus()[1])},
       {.Code = "cat:traffic", .Run = showing(menus()[2])},
       {.Code = "cat:maintenance", .Run = showing(menus()[3])},
       {.Code = "act", .Run = showing(menus()[3])},
-      {.Code = PreviousPageData, .Run = turning(-1)},
-      {.Code = NextPageData, .Run = turning(1)},
-      {.Code = NoData, .Run = [&tools](const Press& press) { tools.Messenger.Answer(press.Query); }},
+      {.Code = PreviousPageData, .For = Audience::Clients, .Run = turning(-1)},
+      {.Code = NextPageData, .For = Audience::Clients, .Run = turning(1)},
+      {.Code = NoData,
+       .For = Audience::Clients,
+       .Run = [&tools](const Press& press) { tools.Messenger.Answer(press.Query); }},
   };
 }
 

@@ -5,7 +5,7 @@
 
 namespace notify::telegram {
 
-void ShowHome(const Tools& tools, Actor actor);
+void ShowHome(const Tools& tools, const Actor& actor);
 
 // The menus of an admin's home screen.
 ButtonRows HomeRows(const Texts& texts);

@@ -13,7 +13,7 @@
 namespace notify::telegram {
 namespace {
 
-void sendBanLog(const Tools& tools, std::int64_t chat) {
+void sendBanLog(const Tools& tools, const Recipient& chat) {
   const std::string path = tools.Panel.Environment.GetLogFolder() + "/koripl-banned.prev.log";
   tools.Messenger.Notice(chat,
                          tools.Texts("tgbot.messages.hostname", {{"Hostname", HostName()}}) +
@@ -44,21 +44,20 @@ Html resetAll(const PanelServices& panel, const Texts& texts) {
 }
 
 // In the background, as the report may take minutes. A reload of the bot doesn't end it halfway.
-void resetAllTraffic(const Tools& tools, const Press& press) {
+void resetAllTraffic(const ResetTools& tools, const Press& press) {
   tools.Messenger.Answer(press.Query);
   ShowHome(tools, press.By);
-  BotMemory& memory = tools.Memory;
-  if (memory.IsResettingTraffic.exchange(true)) return;
-  const auto run = [&memory, panel = tools.Panel, texts = tools.Texts, api = tools.SharedApi,
-                    chat = press.By.Chat](const Context& life) {
+  std::atomic<bool>& isUnderWay = tools.IsUnderWay;
+  if (isUnderWay.exchange(true)) return;
+  const auto run = [&isUnderWay, panel = tools.Panel, texts = tools.Texts, api = tools.Api,
+                    &notices = tools.Notices, by = press.By](const Context& life) {
     Html report;
     RunGuarded("traffic reset", [&] { report = resetAll(panel, texts); });
-    memory.IsResettingTraffic = false;
-    const Messenger messenger(life,
-                              {.Api = *api, .Texts = texts, .Notices = memory.Notices, .Clock = panel.Now});
-    messenger.Notice(chat, report);
+    isUnderWay = false;
+    const Messenger messenger(life, {.Api = *api, .Texts = texts, .Notices = notices, .Clock = panel.Now});
+    messenger.Notice(by, report);
   };
-  if (!memory.Background.Start("traffic reset", run)) memory.IsResettingTraffic = false;
+  if (!tools.Background.Start("traffic reset", run)) isUnderWay = false;
 }
 
 }  // namespace
@@ -71,21 +70,21 @@ Html RestartCore(const Tools& tools) {
   return tools.Texts("tgbot.commands.restartFailed", {{"Error", restarted.error().Text}});
 }
 
-void AskToResetTraffic(const Tools& tools, std::int64_t chat) {
+void AskToResetTraffic(const Tools& tools, const Recipient& chat) {
   tools.Screens.Show(
       chat,
       {.Text = tools.Texts("tgbot.messages.AreYouSure"),
        .Rows = {{tools.Texts.MakeButton("tgbot.buttons.confirmResetTraffic", "reset_all_traffics_c")}}});
 }
 
-std::vector<Action> MaintenanceActions(const Tools& tools) {
-  const auto answering = [&tools](void (*act)(const Tools&, std::int64_t)) {
+std::vector<Action> MaintenanceActions(const ResetTools& tools) {
+  const auto answering = [&tools](void (*act)(const Tools&, const Recipient&)) {
     return [&tools, act](const Press& press) {
       tools.Messenger.Answer(press.Query);
-      act(tools, press.By.Chat);
+      act(tools, press.By);
     };
   };
-  const auto cancelReset = [](const Tools& tools, std::int64_t chat) {
+  const auto cancelReset = [](const Tools& tools, const Recipient& chat) {
     tools.Screens.Show(chat, {.Text = tools.Texts("tgbot.messages.cancel"), .Rows = HomeRows(tools.Texts)});
   };
   const auto restart = [&tools](const Press& press) {

@@ -6,11 +6,11 @@
 namespace notify::telegram {
 
 // Asks whether to reset the traffic of all clients.
-void AskToResetTraffic(const Tools& tools, std::int64_t chat);
+void AskToResetTraffic(const Tools& tools, const Recipient& chat);
 
 // Restarts the core by force, and tells how that went.
 Html RestartCore(const Tools& tools);
 
-std::vector<Action> MaintenanceActions(const Tools& tools);
+std::vector<Action> MaintenanceActions(const ResetTools& tools);
 
 }  // namespace notify::telegram

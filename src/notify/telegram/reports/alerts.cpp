@@ -66,18 +66,17 @@ Html FormatAlert(const Texts& texts, const Alert& alert) {
   return text;
 }
 
-void PostEvent(const Tools& tools, const Event& event) {
+void PostEvent(const NewsTools& tools, const Event& event) {
   const EventFilter filter = ReadEventFilter(tools.Panel.Settings, Channel::Telegram);
   if (!Reports(filter, event.Type)) return;
   const auto alert = AlertOf(event, filter);
   if (!alert) return;
   const Html text = FormatAlert(tools.Texts, *alert);
+  // Others may wait behind what strangers have caused.
+  const Patience patience = event.IsByStranger ? Patience::Admin : Patience::News;
   for (const std::int64_t chat : tools.Admins.Ids) {
-    auto notify = [&messenger = tools.Messenger, chat, kind = kindOf(event), text,
-                   isMinor = event.IsByStranger] {
-      if (isMinor)
-        messenger.LiveNotice(chat, kind, text, std::chrono::seconds(0));  // others may wait behind it
-      else messenger.LiveNotice(chat, kind, text);
+    auto notify = [&messenger = tools.Messenger, to = Recipient{chat, patience}, kind = kindOf(event), text] {
+      messenger.LiveNotice(to, kind, text);
     };
     // The log has each failed login already.
     if (event.IsByStranger) tools.Alerts.PostMinor(chat, std::move(notify));

@@ -10,6 +10,6 @@ Html FormatAlert(const Texts& texts, const Alert& alert);
 
 // Posts the event to all admin chats, where one that repeats within half an hour changes the message that is
 // there. Doesn't wait for Telegram.
-void PostEvent(const Tools& tools, const Event& event);
+void PostEvent(const NewsTools& tools, const Event& event);
 
 }  // namespace notify::telegram

@@ -11,6 +11,7 @@ namespace test {
 class TelegramTest : public testing::Test {
  protected:
   static constexpr std::int64_t Me = 42;
+  static constexpr notify::telegram::Recipient ToMe{Me, notify::telegram::Patience::Admin};
 
   TelegramTest();
 

@@ -38,6 +38,8 @@ TEST(Html, PagesEndBetweenParagraphsOrLinesWhilePossible) {
   EXPECT_THAT(pagesOf("1\n2\n\n3", 12), ElementsAre("1\r\n2\r\n\r\n3"));
   EXPECT_THAT(pagesOf("1\r\n2\r\n3\r\n4", 7), ElementsAre("1\r\n2\r\n3", "4"));
   EXPECT_THAT(pagesOf("a\r\n\r\nlong line\r\nb", 6), ElementsAre("a", "long l", "ine\r\nb"));
+  EXPECT_THAT(pagesOf("Links\r\n\r\n1111\r\n2222\r\n3333", 14),
+              ElementsAre("Links\r\n\r\n1111", "2222\r\n3333"));
   EXPECT_THAT(pagesOf("12345\r\n\r\n \r\n", 5), ElementsAre("12345"));
 }
 

@@ -13,11 +13,13 @@ using testing::HasSubstr;
 constexpr UnixMs now = 1'700'000'000'000;
 constexpr std::int64_t hour = 3'600'000, day = 24 * hour;
 
-std::string dateOf(UnixMs moment) { return FormatTime(moment, TimeZone()); }
+const TimeZone zone = TimeZone::Load("Asia/Tehran").value();  // of the panel, not of the machine
+
+std::string dateOf(UnixMs moment) { return FormatTime(moment, zone); }
 
 TEST(ClientCardTest, TellsAllThatIsKnown) {
   const web::Languages languages;
-  const Texts texts(languages, "en-US");
+  const Texts texts(languages, "en-US", zone);
   const CardFacts facts{
       .Clients = {{"<anna>",
                    {.IsEnabled = true, .Inbounds = DescribeInbounds({{1, "home"}, {2, ""}}, {1, 2})}}},
@@ -36,7 +38,7 @@ TEST(ClientCardTest, TellsAllThatIsKnown) {
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {
   const web::Languages languages;
-  const Texts texts(languages, "en-US");
+  const Texts texts(languages, "en-US", zone);
   const struct {
     UnixMs Expiry;
     bool Enable;

@@ -35,30 +35,30 @@ class RouterTest : public test::TelegramTest {
   }
 
   Router::Hooks hooks() {
-    return {.IsClient = [](std::int64_t user) { return user == 43; },
-            .OwnsClient = [](std::int64_t user,
-                             const std::string& email) { return user == 43 && email == "ben"; },
-            .TakeMarker = [](const Message& message, Level) { return message.Text.starts_with("cl:"); },
-            .Search =
-                [this](const InlineQuery& query, Level level) {
-                  (void)Api->AnswerInline(
-                      life_, query.Id,
-                      {{.Id = "1", .Title = std::to_string(static_cast<int>(level)), .Text = "cl:1"}}, "");
-                },
-            .TakeInput =
-                [this](const Message& message, Awaited input, Level) {
-                  if (input == Awaited::Email) messenger_.Notice(message.Chat, Html("email " + message.Text));
-                }};
+    return {
+        .IsClient = [](std::int64_t user) { return user == 43; },
+        .OwnsClient = [](std::int64_t user,
+                         const std::string& email) { return user == 43 && email == "ben"; },
+        .TakeMarker = [](const Message& message, const Actor&) { return message.Text.starts_with("cl:"); },
+        .Search =
+            [this](const InlineQuery& query, Level level) {
+              (void)Api->AnswerInline(
+                  life_, query.Id,
+                  {{.Id = "1", .Title = std::to_string(static_cast<int>(level)), .Text = "cl:1"}}, "");
+            },
+        .TakeInput =
+            [this](const Message& message, const Actor& by, Awaited input) {
+              if (input == Awaited::Email) messenger_.Notice(by, Html("email " + message.Text));
+            }};
   }
 
   std::vector<Command> commands() {
-    return {
-        {.Name = "start",
-         .Least = Level::Guest,
-         .Run = [this](const CommandCall& call) { messenger_.Notice(call.Source.Chat, Html("Welcome")); }},
-        {.Name = "restart", .Run = [](const CommandCall&) { throw std::runtime_error("no core"); }},
-        {.Name = "linger", .Least = Level::Guest, .Run = [this](const CommandCall&) { linger(); }},
-        {.Name = "wait", .Run = [this](const CommandCall&) { linger(); }}};
+    return {{.Name = "start",
+             .Least = Level::Guest,
+             .Run = [this](const CommandCall& call) { messenger_.Notice(call.By, Html("Welcome")); }},
+            {.Name = "restart", .Run = [](const CommandCall&) { throw std::runtime_error("no core"); }},
+            {.Name = "linger", .Least = Level::Guest, .Run = [this](const CommandCall&) { linger(); }},
+            {.Name = "wait", .Run = [this](const CommandCall&) { linger(); }}};
   }
 
   std::vector<Action> actions() {
@@ -107,10 +107,8 @@ class RouterTest : public test::TelegramTest {
                       return Now.load();
                     }}};
   Router router_{life_,
-                 {.Api = *Api,
-                  .Texts = Texts,
+                 {.Texts = Texts,
                   .Messenger = messenger_,
-                  .BriefMessenger = messenger_,
                   .Screens = screens_,
                   .Inputs = inputs_,
                   .Drafts = drafts_,
@@ -169,7 +167,7 @@ TEST_F(RouterTest, TypedTextCountsOnlyWhileTheBotWaitsForIt) {
   // Any button ends the waiting.
   EXPECT_EQ(press(Anna, "home"), "home");
   Anna.Say("late");
-  screens_.Show(Me, {.Text = Html("menu")});
+  screens_.Show(ToMe, {.Text = Html("menu")});
   Anna.Say("❌ Close Keyboard");
   ASSERT_TRUE(
       Telegram.Until([&] { return !Anna.Read().contains("menu") && !Anna.Read().contains("Close"); }));
@@ -243,11 +241,24 @@ TEST_F(RouterTest, NobodyWaitsForAFewWhoSendMuch) {
   EXPECT_EQ(waiting_, 25);
 }
 
+TEST_F(RouterTest, NoClientWaitsForStrangers) {
+  for (int i = 0; i < 12; ++i) Telegram.Meet(100 + i, "Stranger").Say("/linger");
+  awaitLingering(6);
+  Ben.Say("/start");
+  Ben.WaitFor("Welcome");
+  EXPECT_EQ(waiting_, 6);
+  goOn();
+}
+
 TEST_F(RouterTest, GroupsAndGuestsLearnNothing) {
   Telegram.MakeGroup(-7);
-  Telegram.SayInGroup(-7, Anna, "/start");
-  ASSERT_TRUE(Telegram.Until([&] { return Telegram.PostsIn(-7).size() == 2; }));
-  EXPECT_EQ(Telegram.PostsIn(-7).back().Content.Text, "🔒 This bot works only in private chats.");
+  for (const char* text : {"Hello", "/start@OtherBot", "How are you?", "/start", "Fine", "/id@PanelTestBot"})
+    Telegram.SayInGroup(-7, Anna, text);
+  ASSERT_TRUE(Telegram.Until([&] { return Telegram.PostsIn(-7).size() == 8; }));
+  for (const test::TelegramPost& post : Telegram.PostsIn(-7)) {
+    if (!post.IsFromBot) continue;
+    EXPECT_EQ(post.Content.Text, "🔒 This bot works only in private chats.");
+  }
   EXPECT_EQ(Anna.Search("cl").at(0).Title, "2");
   EXPECT_EQ(Ben.Search("cl").at(0).Title, "1");
   EXPECT_EQ(Carl.Search("cl").at(0).Title, "0");

@@ -36,6 +36,14 @@ TEST_F(BroadcastRunnerTest, WhoeverReadsTheSummaryMayStartTheNext) {
   EXPECT_NE(Ben.Read().find("news 5"), std::string::npos);
 }
 
+TEST_F(BroadcastRunnerTest, AChatThatMustWaitLongHoldsUpNobody) {
+  for (test::Person* person : {&Anna, &Ben, &Carl}) person->Say("hello");
+  Telegram.Flood(std::chrono::hours(1), Ben.Id);
+  ASSERT_TRUE(runner_.Start(make("news")));
+  Anna.WaitFor("Total: 2, sent: 2, failed: 0, skipped: 0");
+  EXPECT_LT(Carl.Posts().back().Id, Ben.Posts().back().Id);
+}
+
 TEST_F(BroadcastRunnerTest, ACancelledBroadcastEndsAWaitAndTakesItsCopiesBack) {
   for (test::Person* person : {&Anna, &Ben, &Carl}) person->Say("hello");
   Broadcast broadcast = make("sale");
