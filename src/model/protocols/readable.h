@@ -33,7 +33,8 @@ class IdentityHolders {
   Result<void> Claim(const json::value& entry);
 
   // Returns the emails of all whose identity somebody else has claimed, too.
-  const std::unordered_set<std::string>& Namesakes() const { return namesakes_; }
+  const std::unordered_set<std::string>& Namesakes() const& { return namesakes_; }
+  const std::unordered_set<std::string>& Namesakes() const&& = delete;
 
  private:
   std::string protocol_;

@@ -75,9 +75,10 @@ Result<IdentityHolders> IdentityHoldersOf(db::Handle& handle, std::int64_t inbou
 Result<std::vector<std::string>> EmailsOfNamesakes(db::Handle& handle) {
   std::set<std::string> emails;
   for (const auto& [id, protocol] :
-       TRY((handle.Query<std::int64_t, std::string>("SELECT id, protocol FROM inbounds"))))
-    for (const std::string& email : TRY(IdentityHoldersOf(handle, id, protocol)).Namesakes())
-      emails.insert(email);
+       TRY((handle.Query<std::int64_t, std::string>("SELECT id, protocol FROM inbounds")))) {
+    const IdentityHolders holders = TRY(IdentityHoldersOf(handle, id, protocol));
+    emails.insert(holders.Namesakes().begin(), holders.Namesakes().end());
+  }
   return std::vector(emails.begin(), emails.end());
 }
 
