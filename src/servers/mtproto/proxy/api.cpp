@@ -19,8 +19,8 @@ web::Response showUsage(Proxy& proxy) {
 }
 
 Result<ClientList> readClients(web::Request& request) {
-  constexpr std::size_t longest = 64 << 20;
-  TRY(request.ReadBody(longest));
+  request.LongestBody = 64 << 20;
+  TRY(request.ReadBody());
   const json::object body = TRY(ParseJsonObject(request.Body));
   const json::object* const secrets = FindObject(body, "secrets");
   if (!secrets || body.size() != 1) return Fail("the body must have secrets, and nothing else");
