@@ -128,7 +128,7 @@ TEST_P(InboundsApiTest, WhatNobodyHereKnowsSurvivesEveryEdit) {
       {"/clients/add", R"({"client":{"email":"bob"},"inboundIds":[1]})"},
       {"/clients/update/ann", R"({"email":"anna","enable":true,"totalGB":5,"reverse":{"tag":"u"}})"},
       {"/clients/bulkDisable", R"({"emails":["anna"]})"},
-      {"/clients/resetTraffic/anna", "{}"},
+      {"/clients/bulkEnable", R"({"emails":["anna"]})"},
       {"/clients/bulkAdjust", R"({"emails":["anna"],"addBytes":5})"},
       {"/clients/groups/bulkAdd", R"({"emails":["anna"],"group":"g"})"},
       {"/clients/bulkDel", R"({"emails":["bob"]})"},

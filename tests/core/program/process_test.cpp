@@ -10,6 +10,7 @@
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "net/http_client.h"
+#include "support/own_command.h"
 #include "support/small_server.h"
 
 namespace {
@@ -130,13 +131,19 @@ TEST_F(ProcessTest, WithoutAnExecutableItDoesNotStart) {
   EXPECT_FALSE(process.IsRunning());
 }
 
-// The panel here is a copy of this program, which can be killed.
+// A panel that can be killed, with its core's files in a folder.
+const test::OwnCommand runCore("run-core", [](const std::string& binFolder) {
+  const Environment environment{{{"TOLVI_BIN_FOLDER", binFolder}, {"TOLVI_LOG_FOLDER", binFolder}}};
+  core::Process process(environment, test::EmptyConfig());
+  if (!process.Start()) return 1;
+  while (true) pause();
+});
+
 TEST_F(ProcessTest, DiesWithThePanel) {
   const std::string binFolder = folder / "bin";
   const pid_t panel = fork();
   if (panel == 0) {
-    execl("/proc/self/exe", "core_tests", "--gtest_also_run_disabled_tests",
-          "--gtest_filter=Panel.DISABLED_RunsACore", binFolder.c_str(), nullptr);
+    execl("/proc/self/exe", "core_tests", "run-core", binFolder.c_str(), nullptr);
     _exit(1);
   }
   ASSERT_NE(standin.WaitFor("started"), "");
@@ -146,14 +153,6 @@ TEST_F(ProcessTest, DiesWithThePanel) {
   waitpid(panel, nullptr, 0);
   EXPECT_TRUE(standin.WaitForEnd(core));
   EXPECT_THAT(standin.Running(), IsEmpty());
-}
-
-TEST(Panel, DISABLED_RunsACore) {
-  const std::string binFolder = testing::internal::GetArgvs().back();
-  const Environment environment{{{"TOLVI_BIN_FOLDER", binFolder}, {"TOLVI_LOG_FOLDER", binFolder}}};
-  core::Process process(environment, test::EmptyConfig());
-  ASSERT_TRUE(process.Start());
-  while (true) pause();
 }
 
 TEST(CoreFiles, AreNamedInItsConfiguration) {
