@@ -1,9 +1,16 @@
-// The sessions of other programs on a PostgreSQL database.
+// The sessions that a PostgreSQL server has with the panel and with other programs.
 #pragma once
 
 #include "db/handle.h"
 
 namespace db {
+
+// The server refuses another connection, while this process has some to it. A role may be allowed only few.
+inline constexpr ErrorKind Crowded;
+
+// Whether the DSN leads to a connection pooler, which may hand each session to others after a transaction.
+// Programs such as pg_dump would leave their settings in the panel's sessions.
+Result<bool> IsPooled(const std::string& dsn);
 
 // SQL for what tells a row of pg_stat_activity apart for people, such as "pg_dump (process 71 of postgres)".
 inline constexpr std::string_view SessionName =

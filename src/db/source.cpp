@@ -20,6 +20,11 @@ class Borrowed final : public Handle {
   Handle& handle_;
 };
 
+std::optional<int> mostConnections(const Environment& environment) {
+  const auto most = environment.FindNumber("TOLVI_DB_MAX_OPEN_CONNS", 2, 1000);
+  return most ? std::optional(static_cast<int>(*most)) : std::nullopt;
+}
+
 // An invalid value is ignored, so that the panel still starts.
 SqliteTuning tuningOf(const Environment& environment) {
   SqliteTuning tuning;
@@ -29,8 +34,7 @@ SqliteTuning tuningOf(const Environment& environment) {
     logger::Warning("TOLVI_DB_JOURNAL_MODE must be WAL or DELETE, using the default");
   if (const auto time = environment.FindNumber("TOLVI_DB_BUSY_TIMEOUT", 0, 600'000))
     tuning.BusyTimeout = std::chrono::milliseconds(*time);
-  if (const auto most = environment.FindNumber("TOLVI_DB_MAX_OPEN_CONNS", 2, 1000))
-    tuning.MostConnections = static_cast<int>(*most);
+  if (const auto most = mostConnections(environment)) tuning.MostConnections = *most;
   return tuning;
 }
 
@@ -44,7 +48,11 @@ Source Within(Handle& transaction) {
 }
 
 Source SourceOf(const Environment& environment) {
-  if (environment.IsPostgres()) return Postgres(environment.GetDBDSN());
+  if (environment.IsPostgres()) {
+    Source source = Postgres(environment.GetDBDSN());
+    if (const auto most = mostConnections(environment)) source.MostConnections = *most;
+    return source;
+  }
   const std::string type = Trim(environment.Get("TOLVI_DB_TYPE"));
   if (!type.empty() && !EqualIgnoringCase(type, "sqlite"))
     logger::Warning("TOLVI_DB_TYPE must be sqlite or postgres, using the default");

@@ -413,6 +413,9 @@ TEST_F(SqliteTest, TakesItsTuningFromTheEnvironment) {
                            {"TOLVI_DB_MAX_OPEN_CONNS", "3"}});
   const db::Source source = db::SourceOf(environment);
   EXPECT_EQ(source.MostConnections, 3);
+  environment.Set("TOLVI_DB_TYPE", "postgres");
+  EXPECT_EQ(db::SourceOf(environment).MostConnections, 3);
+  environment.Set("TOLVI_DB_TYPE", "");
   db::Database tuned(source);
   EXPECT_EQ(pragma(tuned, "journal_mode"), "delete");
   EXPECT_EQ(pragma(tuned, "busy_timeout"), "77");
@@ -458,6 +461,25 @@ TEST(PostgresTest, ConnectsAgainAfterTheServerEndedAConnection) {
     return {};
   }));
   EXPECT_TRUE(database.Execute("SELECT 1"));
+}
+
+TEST(PostgresTest, ARoleWithFewConnectionsServesEverybodyInTurn) {
+  const char* dsn = std::getenv("TEST_POSTGRES_DSN");
+  if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
+  db::Database server(db::Postgres(dsn));
+  const std::string role = fmt::format("few_{}", getpid());
+  ASSERT_TRUE(server.Execute("CREATE ROLE " + role + " LOGIN CONNECTION LIMIT 2"));
+  db::Database database(db::Postgres(fmt::format("{} user={}", dsn, role)));
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 20; ++i)
+    threads.emplace_back([&] { EXPECT_TRUE(database.Execute("SELECT pg_sleep(0.01)")); });
+  EXPECT_TRUE(database.Transaction([&](db::Handle&) -> Result<void> {
+    TRY(database.Execute("SELECT 1"));
+    return {};
+  }));
+  threads.clear();
+  EXPECT_TRUE(database.Close());
+  EXPECT_TRUE(server.Execute("DROP ROLE " + role));
 }
 
 TEST(PostgresTest, FollowsTablesThatChange) {

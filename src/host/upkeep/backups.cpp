@@ -1,7 +1,10 @@
 #include "host/upkeep/backups.h"
 
+#include <filesystem>
+
 #include "base/text.h"
 #include "base/unicode.h"
+#include "db/postgres_sessions.h"
 #include "db/postgres_tools.h"
 #include "db/sqlite_files.h"
 #include "net/url.h"
@@ -55,9 +58,17 @@ Result<Places::Place> Backups::BeginDownload() const {
 
 Result<BackupFile> Backups::GetDb(const Context& context, std::string_view requestHost) const {
   if (!sources_.Database.IsPostgres()) return backupSQLite(BackupFilename(requestHost));
+  sources_.Database.CloseIdle();  // the server may allow no further connection
+  const std::string dsn = sources_.Environment.GetDBDSN();
+  const std::string name = BackupFilename(requestHost);
+  if (TRY(db::IsPooled(dsn))) {
+    BackupFile file = TRY(GetMigration());
+    file.Name = std::filesystem::path(name).replace_extension("db");
+    return file;
+  }
   PrivateFolder folder = TRY(newFolder(sources_.Environment));
-  BackupFile file = fileIn(std::move(folder), "backup.dump", BackupFilename(requestHost));
-  TRY(db::DumpPostgres(context, sources_.Environment.GetDBDSN(), file.Path));
+  BackupFile file = fileIn(std::move(folder), "backup.dump", name);
+  TRY(db::DumpPostgres(context, dsn, file.Path));
   return file;
 }
 
