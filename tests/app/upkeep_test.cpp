@@ -20,6 +20,7 @@
 #include "support/full_disk.h"
 #include "support/json.h"
 #include "support/ports.h"
+#include "support/postgres_pooler.h"
 #include "support/silent_server.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
@@ -241,6 +242,24 @@ TEST_P(UpkeepTest, AnotherPanelServesTheClientsOfEveryKindOfBackup) {
     addClients(target, "cid");  // ids go on behind the imported ones
     target.Panel->Stop();
   }
+}
+
+TEST_P(UpkeepTest, BehindAPoolerABackupNeedsNoOtherProgram) {
+  if (GetParam() == Engine::Sqlite) GTEST_SKIP();
+  if (!test::PostgresPooler::IsInstalled()) GTEST_SKIP() << "needs pgbouncer";
+  const std::string archive = download(StartPanel(On(Engine::Postgres)), "getDb").Body;
+  Variables variables = On(Engine::Postgres);
+  const test::PostgresPooler pooler(variables.at("TOLVI_DB_DSN"));
+  variables["TOLVI_DB_DSN"] = pooler.Dsn();
+  const RunningPanel& panel = StartPanel(variables);
+  addClients(panel, "ann", 2);
+  const test::Answer backup = download(panel, "getDb");
+  EXPECT_THAT(backup.Header("Content-Disposition"), testing::EndsWith(".db"));
+  EXPECT_THAT(restore(panel, archive), HasSubstr("leads to a connection pooler"));
+  addClients(panel, "bob", 3);
+  EXPECT_EQ(restore(panel, backup.Body), "");
+  EXPECT_EQ(census(databaseOf(panel)), "1 inbounds, 2 clients, 2 attached, 2 counted");
+  panel.Panel->Stop();
 }
 
 // Imports ---------------------------------------------------------------------------------------------------

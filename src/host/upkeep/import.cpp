@@ -5,6 +5,7 @@
 #include "base/errand.h"
 #include "base/logger.h"
 #include "base/text.h"
+#include "db/postgres_sessions.h"
 #include "db/postgres_tools.h"
 #include "db/sqlite_files.h"
 #include "store/panel/host_bound.h"
@@ -12,6 +13,7 @@
 #include "store/panel/restore_note.h"
 #include "store/schema/copies.h"
 #include "store/schema/init.h"
+#include "store/schema/tables.h"
 
 namespace host {
 namespace {
@@ -170,6 +172,10 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
 
 Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept) {
   const std::string dsn = sources_.Environment.GetDBDSN();
+  if (TRY(db::IsPooled(dsn)))
+    return Fail(
+        "TOLVI_DB_DSN leads to a connection pooler, through which pg_restore would spoil the panel's "
+        "sessions; let it lead to the PostgreSQL server itself while you restore this backup");
   const db::Source server = db::Postgres(dsn);
   const auto tables = TRY(db::InspectPostgresArchive(sources_.Database, upload.Path));
   if (const auto ours = store::CheckPanelTables(tables); !ours)
@@ -250,6 +256,7 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
     return store::RestoreUsersIfNone(transaction, kept.Users);
   }));
   hooks_.Migrate(imported);
+  store::UpdateStatistics(imported);
   warnOfUnreadableSecrets(imported, sources_.Codec);
   return {};
 }

@@ -188,9 +188,11 @@ Result<void> MigrateData(const std::string& sqlitePath, const std::string& dsn) 
   db::Database source(db::ForeignSqlite(sqlitePath));
   db::Database target(db::Postgres(dsn));
   TRY(PrepareSchema(target));
-  return copyDatabase(source, target, [](const std::string& table, std::int64_t rows) {
+  TRY(copyDatabase(source, target, [](const std::string& table, std::int64_t rows) {
     fmt::print(stderr, "{}: {} rows copied\n", table, rows);
-  });
+  }));
+  UpdateStatistics(target);
+  return {};
 }
 
 Result<void> ExportPostgresToSQLite(const std::string& dsn, const std::string& destination) {

@@ -1,5 +1,7 @@
 #include "store/schema/tables.h"
 
+#include "base/logger.h"
+#include "base/text.h"
 #include "db/expressions.h"
 #include "db/schema.h"
 #include "model/clients/record.h"
@@ -54,6 +56,14 @@ Result<void> PrepareSchema(db::Database& database) {
     TRY(db::AdvisoryLock(transaction, "panel schema"));
     return db::PrepareTables(transaction, Tables(), indexes);
   });
+}
+
+void UpdateStatistics(db::Handle& handle) {
+  if (!handle.IsPostgres()) return;
+  std::vector<std::string> names;
+  for (const db::Table* table : Tables()) names.push_back(table->Name);
+  if (const auto updated = handle.Execute("ANALYZE " + Join(names, ", ")); !updated)
+    logger::Warning("queries may be slow for a while: {}", updated.error().Text);
 }
 
 Result<void> DropRetiredColumns(Write& write) {
