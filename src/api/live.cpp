@@ -41,15 +41,15 @@ web::Response refuse(int status, std::string_view reason) {
 
 web::Response openWebSocket(const Services& panel, web::Request& request) {
   const auto user = GetLoginUser(panel, request);
-  if (!user) {
-    if (!IsStranger(panel, request)) return DatabaseIsAway();
+  if (!user) return DatabaseIsAway(user.error().Text);
+  if (!*user) {
     logger::WarnAboutStranger("Unauthorized WebSocket connection attempt from {}",
                               GetRemoteIp(panel, request));
     return web::Bare(401);
   }
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");
   if (const auto agreed = web::AcceptWebSocket(request); !agreed) return refuse(400, agreed.error().Text);
-  return {.Upgraded = [&panel, user = *user](std::shared_ptr<web::WebSocket> connection) {
+  return {.Upgraded = [&panel, user = **user](std::shared_ptr<web::WebSocket> connection) {
     panel.Hub.Join(std::move(connection), [&panel, user] { return isStillLoggedIn(panel, user); });
   }};
 }

@@ -133,8 +133,8 @@ web::Response login(const Services& panel, const LoginSources& sources, const Lo
 }
 
 web::Response logout(const Services& panel, web::Request& request) {
-  if (const auto user = GetLoginUser(panel, request))
-    logger::Info("logged out successfully: username={}", Quoted(user->Username));
+  if (const auto user = GetLoginUser(panel, request); user && *user)
+    logger::Info("logged out successfully: username={}", Quoted((*user)->Username));
   panel.Sessions.Clear(request);
   return {.Body = R"({"success":true})", .Headers = {{"Cache-Control", "no-store"}}};
 }

@@ -13,11 +13,9 @@ namespace api {
 namespace {
 
 // An unauthenticated request that doesn't look like an API call gets a bare 404, which hides the API.
-web::Response refuseStranger(const Services& panel, web::Request& request) {
+web::Response refuseStranger(const web::Request& request) {
   const bool knowsTheApi = request.GetHeader("Authorization").starts_with("Bearer ") || IsAjax(request);
-  if (!knowsTheApi) return web::Bare(404);
-  if (IsStranger(panel, request)) return web::Bare(401);
-  return DatabaseIsAway();
+  return web::Bare(knowsTheApi ? 401 : 404);
 }
 
 web::Response refuseScope() {
@@ -51,9 +49,10 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
 constexpr std::size_t longestBody = 256 << 20;
 
 web::Response serve(const Services& panel, const Route& route, web::Request& request) {
-  const std::optional<Scope> caller = Authenticate(panel, request);
-  if (!caller) return refuseStranger(panel, request);
-  if (!MayCall(*caller, route, request.Method)) return refuseScope();
+  const auto caller = Authenticate(panel, request);
+  if (!caller) return DatabaseIsAway(caller.error().Text);
+  if (!*caller) return refuseStranger(request);
+  if (!MayCall(**caller, route, request.Method)) return refuseScope();
   request.LongestBody = longestBody;
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
@@ -75,7 +74,7 @@ web::Response serveAsErrand(const Services& panel, const Route& route, web::Requ
   constexpr int attempts = 3;
   for (int attempt = 0; attempt < attempts; ++attempt)
     if (auto response = serveOnce(panel, route, request)) return *std::move(response);
-  return DatabaseIsAway();
+  return DatabaseIsAway("the database is replaced again and again");
 }
 
 }  // namespace

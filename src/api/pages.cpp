@@ -56,8 +56,8 @@ Response sendShell(const Services& panel, const PageSources& sources, Request& r
 }
 
 // In words for people, and as JSON for programs. Browsers ask again until the wanted page comes.
-Response sayDatabaseIsAway(const Services& panel, const Request& request) {
-  Response away = DatabaseIsAway();
+Response sayDatabaseIsAway(const Services& panel, const Request& request, const Error& reason) {
+  Response away = DatabaseIsAway(reason.Text);
   keepUncached(away);
   away.Headers.push_back({"Refresh", "5"});
   if (!LowerAscii(request.GetHeader("Accept")).contains("text/html")) return away;
@@ -76,8 +76,9 @@ Response sayDatabaseIsAway(const Services& panel, const Request& request) {
 // request.
 template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
-  if (GetLoginUser(panel, request)) return answer();
-  if (!IsStranger(panel, request)) return sayDatabaseIsAway(panel, request);
+  const auto user = GetLoginUser(panel, request);
+  if (!user) return sayDatabaseIsAway(panel, request, user.error());
+  if (*user) return answer();
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;
@@ -100,8 +101,9 @@ Response sendPanel(const Services& panel, const PageSources& sources, Request& r
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
   if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request, "login.html");
-  if (GetLoginUser(panel, request)) return web::Redirect(request.BasePath + "panel/");
-  if (!IsStranger(panel, request)) return sayDatabaseIsAway(panel, request);
+  const auto user = GetLoginUser(panel, request);
+  if (!user) return sayDatabaseIsAway(panel, request, user.error());
+  if (*user) return web::Redirect(request.BasePath + "panel/");
   return sendShell(panel, sources, request, "login.html");
 }
 

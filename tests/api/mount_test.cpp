@@ -44,8 +44,8 @@ TEST_P(FrameTest, KnowsItsCallers) {
   };
   for (const auto& [authorization, verified, scope] : cases) {
     web::Request request{.Headers = {{"Authorization", authorization}}, .VerifiedClient = verified};
-    EXPECT_EQ(api::Authenticate(Panel(), request), scope) << authorization << verified;
-    EXPECT_EQ(api::GetLoginUser(Panel(), request).has_value(), scope.has_value());
+    EXPECT_EQ(api::Authenticate(Panel(), request).value(), scope) << authorization << verified;
+    EXPECT_EQ(api::GetLoginUser(Panel(), request).value().has_value(), scope.has_value());
   }
 }
 
@@ -75,6 +75,24 @@ TEST_P(FrameTest, HidesFromStrangers) {
         response.Headers, [](const web::Header& header) { return header.Name == "X-kor-Node-Caps"; });
     EXPECT_EQ(tellsOfNodes, status == 200);
   }
+}
+
+// A connection to the database may break at any moment. Otherwise a known caller would be sent to the login,
+// and a master would delete the inbounds that the list lacks.
+TEST_P(FrameTest, WhatCantBeReadCountsAsMissingNowhere) {
+  const json::object inbound{{"port", 10'001},
+                             {"protocol", "trojan"},
+                             {"remark", "ann's"},
+                             {"settings", R"({"clients":[{"email":"ann","password":"a"}]})"}};
+  ASSERT_EQ(Post("/inbounds/add", inbound)["success"], true);
+  for (const char* path : {"/inbounds/list", "/inbounds/list/slim", "/inbounds/options", "/clients/list"})
+    for (int statement = 0;; ++statement) {
+      FailAt(statement);
+      const web::Response answer = SendAsAdmin("GET", path, "", "");
+      if (!FailNoMore()) break;
+      const bool saysSo = answer.Status == 503 || answer.Body.starts_with(R"({"success":false)");
+      EXPECT_TRUE(saysSo || answer.Body.contains("ann")) << path << statement << answer.Body;
+    }
 }
 
 // Arrives after an import that has begun later than the request.

@@ -23,13 +23,17 @@ std::optional<Scope> scopeNamed(std::string_view name) {
   return {};
 }
 
-std::optional<Scope> scopeOfToken(const Services& panel, const web::Request& request) {
+Result<std::optional<Scope>> scopeOfToken(const Services& panel, const web::Request& request) {
   const std::string_view header = request.GetHeader("Authorization");
-  if (!header.starts_with(bearer) || header.size() == bearer.size()) return {};
-  const auto token = panel.Access.ApiTokens.MatchToken(std::string(header.substr(bearer.size())));
-  if (!token) logger::Warning("API token: {}", token.error().Text);
-  if (!token || !*token) return {};
-  return scopeNamed((*token)->Scope);
+  if (!header.starts_with(bearer)) return std::nullopt;
+  const auto token = TRY(panel.Access.ApiTokens.MatchToken(std::string(header.substr(bearer.size()))));
+  return token ? scopeNamed(token->Scope) : std::nullopt;
+}
+
+Result<std::optional<User>> orNone(Result<User> user) {
+  if (user) return *std::move(user);
+  if (user.error().Is(db::NotFound)) return std::nullopt;
+  return tl::unexpected(std::move(user).error());
 }
 
 bool onlyReads(std::string_view method) {
@@ -46,30 +50,21 @@ std::string formToken(web::Request& request) {
 
 }  // namespace
 
-std::optional<Scope> Authenticate(const Services& panel, web::Request& request) {
-  const auto token = scopeOfToken(panel, request);
+Result<std::optional<Scope>> Authenticate(const Services& panel, web::Request& request) {
+  const auto token = TRY(scopeOfToken(panel, request));
   request.ByToken = request.VerifiedClient || token;
   if (request.VerifiedClient) return token == NodeAdmin ? NodeAdmin : NodeSync;
   if (token) return token;
-  return GetLoginUser(panel, request) ? std::optional(Admin) : std::nullopt;
+  return TRY(GetLoginUser(panel, request)) ? std::optional(Admin) : std::nullopt;
 }
 
-bool IsStranger(const Services& panel, web::Request& request) {
-  const bool showsNothing =
-      panel.Sessions.Read(request).UserId == 0 && !request.GetHeader("Authorization").starts_with(bearer);
-  if (showsNothing) return true;
-  const auto user = panel.Access.Users.GetFirstUser();
-  const bool isAway = !user && !user.error().Is(db::NotFound);
-  if (isAway) return false;
-  return !Authenticate(panel, request);  // again, as a connection may have broken the first time
-}
-
-web::Response DatabaseIsAway() {
+web::Response DatabaseIsAway(std::string_view reason) {
+  logger::Warning("a caller can't be served now: {}", reason);
   return {.Status = 503, .Body = R"({"msg":"the database does not answer","success":false})"};
 }
 
-changes::Sender SenderOf(const Services& panel, web::Request& request) {
-  const auto caller = Authenticate(panel, request);
+Result<changes::Sender> SenderOf(const Services& panel, web::Request& request) {
+  const auto caller = TRY(Authenticate(panel, request));
   const bool isMaster = caller == NodeSync || caller == NodeAdmin;
   return isMaster || !request.GetHeader("X-kor-Master-Push").empty() ? changes::Sender::Master
                                                                      : changes::Sender::Panel;
@@ -82,22 +77,15 @@ bool MayCall(Scope caller, const Route& route, std::string_view method) {
   return route.Scopes & scopes && method == route.Method;
 }
 
-std::optional<User> GetLoginUser(const Services& panel, web::Request& request) {
-  if (request.ByToken) {
-    auto user = panel.Access.Users.GetFirstUser();
-    return user ? std::optional(*std::move(user)) : std::nullopt;
-  }
+Result<std::optional<User>> GetLoginUser(const Services& panel, web::Request& request) {
+  if (request.ByToken) return orNone(panel.Access.Users.GetFirstUser());
   const web::Session& session = panel.Sessions.Read(request);
-  if (session.UserId == 0) return {};
-  auto user = panel.Access.Users.GetUser(session.UserId);
-  if (user && user->LoginEpoch == session.LoginEpoch) return *std::move(user);
-  if (!user && !user.error().Is(db::NotFound)) {
-    logger::Warning("session user {}: {}", session.UserId, user.error().Text);
-    return {};
-  }
+  if (session.UserId == 0) return std::nullopt;
+  auto user = TRY(orNone(panel.Access.Users.GetUser(session.UserId)));
+  if (user && user->LoginEpoch == session.LoginEpoch) return user;
   logger::WarnAboutStranger("session of user {} has ended", session.UserId);
   panel.Sessions.Clear(request);
-  return {};
+  return std::nullopt;
 }
 
 void SetLoginUser(const Services& panel, web::Request& request, const User& user) {

@@ -8,26 +8,22 @@
 
 namespace api {
 
-// Returns the caller's scope, which is Admin for a logged-in user, or nullopt if the caller is not
-// authenticated. Sets request.ByToken.
-std::optional<Scope> Authenticate(const Services& panel, web::Request& request);
+// Returns the caller's scope, which is Admin for a logged-in user, or nullopt for a stranger. Fails if the
+// caller shows a session or a token that the database can't check now. Sets request.ByToken.
+Result<std::optional<Scope>> Authenticate(const Services& panel, web::Request& request);
 
-// Whether somebody whom Authenticate or GetLoginUser didn't recognise is a stranger for sure. While the
-// database is away, whoever shows a session or a token may still be known.
-bool IsStranger(const Services& panel, web::Request& request);
-
-// The response to somebody who may be known.
-web::Response DatabaseIsAway();
+// The response to somebody whom the database can't check now. Logs the reason.
+web::Response DatabaseIsAway(std::string_view reason);
 
 // Returns whether the caller is a master that manages this panel as its node.
-changes::Sender SenderOf(const Services& panel, web::Request& request);
+Result<changes::Sender> SenderOf(const Services& panel, web::Request& request);
 
 // Returns whether this scope may call the route with this HTTP method.
 bool MayCall(Scope caller, const Route& route, std::string_view method);
 
-// Returns the session's user, or the first user if request.ByToken is set; nullopt if there is none. Clears a
-// session whose user was deleted or has a new login epoch.
-std::optional<User> GetLoginUser(const Services& panel, web::Request& request);
+// Returns the session's user, or the first user if request.ByToken is set; nullopt if there is none. Fails if
+// the database can't tell. Clears a session whose user was deleted or has a new login epoch.
+Result<std::optional<User>> GetLoginUser(const Services& panel, web::Request& request);
 
 // Logs the session in, with a new CSRF token. It ends once the stored login epoch differs from that of
 // `user`.

@@ -177,7 +177,7 @@ Answer orPending(const Services& panel, const Ids& inboundIds) {
 
 Answer add(const Services& panel, web::Request& request) {
   const auto payload = TRY(ReadJsonBody<ClientCreatePayload>(request));
-  TRY(panel.Changes.Directory.Create(payload, SenderOf(panel, request)));
+  TRY(panel.Changes.Directory.Create(payload, TRY(SenderOf(panel, request))));
   return orPending(panel, payload.InboundIds);
 }
 
@@ -231,7 +231,8 @@ Answer attach(const Services& panel, web::Request& request) {
 
 Answer detach(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
-  TRY(panel.Changes.Directory.DetachByEmailMany(emailOf(request), form.InboundIds, SenderOf(panel, request)));
+  TRY(panel.Changes.Directory.DetachByEmailMany(emailOf(request), form.InboundIds,
+                                                TRY(SenderOf(panel, request))));
   return orPending(panel, form.InboundIds);
 }
 

@@ -25,8 +25,8 @@ constexpr const char* created = "pages.inbounds.toasts.inboundCreateSuccess";
 constexpr const char* updated = "pages.inbounds.toasts.inboundUpdateSuccess";
 constexpr const char* deleted = "pages.inbounds.toasts.inboundDeleteSuccess";
 
-std::int64_t userOf(const Services& panel, web::Request& request) {
-  const auto user = GetLoginUser(panel, request);
+Result<std::int64_t> userOf(const Services& panel, web::Request& request) {
+  const auto user = TRY(GetLoginUser(panel, request));
   return user ? user->Id : 0;
 }
 
@@ -41,26 +41,27 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 
 // A master takes what the list lacks as deleted, unless the header says that it is from another database.
 Answer list(const Services& panel, web::Request& request) {
-  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(userOf(panel, request)));
-  const auto inbounds = TRY(listsOf(panel).GetInbounds(userOf(panel, request)));
+  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
+  const auto inbounds = TRY(listsOf(panel).GetInbounds(TRY(userOf(panel, request))));
   web::Response response = Envelope(true, "", ToJson(inbounds));
-  const auto id = store::DataId(panel.Storage.Database, panel.Storage.Writer);
-  response.Headers.push_back({"X-kor-Data-Id", id.value_or("")});
+  response.Headers.push_back(
+      {"X-kor-Data-Id", TRY(store::DataId(panel.Storage.Database, panel.Storage.Writer))});
   return panel.Nodes.Reports.Shortened(request, std::move(response));
 }
 
 Answer listSlim(const Services& panel, web::Request& request) {
-  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(userOf(panel, request)));
-  return TRY(listsOf(panel).GetInboundsSlim(userOf(panel, request), panel.Now()));
+  if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
+  return TRY(listsOf(panel).GetInboundsSlim(TRY(userOf(panel, request)), panel.Now()));
 }
 
 Answer listOptions(const Services& panel, web::Request& request) {
-  return TRY(store::GetInboundOptions(panel.Storage.Database, userOf(panel, request)));
+  return TRY(store::GetInboundOptions(panel.Storage.Database, TRY(userOf(panel, request))));
 }
 
 Answer getAllLinks(const Services& panel, web::Request& request) {
   const std::string host = GetRequestHost(panel, request);
-  return json::value_from(TRY(panel.Subscriptions.Links.GetAllInboundLinks(host, userOf(panel, request))));
+  return json::value_from(
+      TRY(panel.Subscriptions.Links.GetAllInboundLinks(host, TRY(userOf(panel, request)))));
 }
 
 Answer get(const Services& panel, web::Request& request) {
@@ -83,9 +84,9 @@ void dropZeroNode(Inbound& inbound) {
 
 Answer add(const Services& panel, web::Request& request) {
   Inbound inbound = TRY(ReadBody<Inbound>(request));
-  inbound.UserId = userOf(panel, request);
+  inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), SenderOf(panel, request)));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), TRY(SenderOf(panel, request))));
 }
 
 Answer update(const Services& panel, web::Request& request) {
@@ -93,7 +94,8 @@ Answer update(const Services& panel, web::Request& request) {
   Inbound inbound{.Id = id, .ShareAddrStrategy = ""};  // if not sent, the share address is kept
   TRY(ReadBodyInto(request, Inbound::Fields(), &inbound));
   dropZeroNode(inbound);
-  Inbound stored = TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), SenderOf(panel, request)));
+  Inbound stored =
+      TRY(panel.Changes.Inbounds.UpdateInbound(std::move(inbound), TRY(SenderOf(panel, request))));
   if (wantsBare(request)) return store::WithoutClients(std::move(stored));
   return stored;
 }
@@ -118,7 +120,7 @@ Answer import(const Services& panel, web::Request& request) {
   // Exports of earlier versions may break the other rules; this one would keep the core from starting.
   for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound))
     if (issue.Field == "port") return Fail("{}", issue.Message);
-  inbound.UserId = userOf(panel, request);
+  inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
   if (inbound.NodeID && isMissing(panel, *inbound.NodeID)) inbound.NodeID.reset();
   for (ClientTraffic& row : inbound.ClientStats) row.Enable = true;

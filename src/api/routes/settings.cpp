@@ -133,7 +133,7 @@ Result<void> checkUserForm(const Services& panel, const web::Request& request,
 Answer updateUser(const Services& panel, web::Request& request) {
   const auto form = ReadBody<UpdateUserForm>(request);
   if (!form) return Answer(form.error()).Saying(changed);
-  const std::optional<User> user = GetLoginUser(panel, request);
+  const auto user = TRY(GetLoginUser(panel, request));
   if (const auto checked = checkUserForm(panel, request, user, *form); !checked)
     return Answer(checked.error()).Saying("pages.settings.toasts.modifyUserError");
   // The session keeps the old login epoch, so it ends at the next request.
