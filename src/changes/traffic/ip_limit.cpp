@@ -70,8 +70,8 @@ bool CheckClientIpJob::resolveEnforce() {
 IpLimitAllowlist CheckClientIpJob::loadAllowlist() {
   const auto text = sources_.Settings.Get<&AllSetting::IpLimitAllowlist>();
   if (!text)
-    logger::Warning("[LimitIP] could not read the allowlist, enforcing without it: {}", text.error().Text);
-  return IpLimitAllowlist(text.value_or(""));
+    logger::Warning("[LimitIP] nobody is blocked, as the allowlist can't be read: {}", text.error().Text);
+  return IpLimitAllowlist(text.value_or("0.0.0.0/0, ::/0"));
 }
 
 // Moves the emails that are on no inbound from `observed` to `gone_`. The core lists a removed client for as

@@ -1,6 +1,5 @@
 #include "changes/traffic/lifecycle.h"
 
-#include "base/logger.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/marks.h"
@@ -29,13 +28,6 @@ Emails emailsOf(const Rows& rows) {
 bool addMissingTimestamps(json::object& entry, UnixMs now) {
   const bool lackedCreation = entry.emplace("created_at", now).second;
   return entry.emplace("updated_at", now).second || lackedCreation;
-}
-
-TimeZone zoneOf(const store::Settings& settings) {
-  const auto zone = settings.GetTimeLocation();
-  if (zone) return *zone;
-  logger::Warning("autoRenewClients: could not read the panel time zone, using UTC: {}", zone.error().Text);
-  return TimeZone::Utc();
 }
 
 // Returns the clients that advance by at least one period, with their new expiry and count.
@@ -190,7 +182,7 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   const UnixMs now = wholeSeconds(write.Now);
   auto due = TRY(store::ClientsDueForRenewal(write, now));
   if (due.empty()) return {};
-  const std::vector<ClientTraffic> advanced = catchUp(std::move(due), now, zoneOf(settings));
+  const std::vector<ClientTraffic> advanced = catchUp(std::move(due), now, TRY(settings.GetTimeLocation()));
   if (advanced.empty()) return {};
 
   Emails enabled;

@@ -241,8 +241,9 @@ Result<bool> Merger::SetRemoteTraffic(runtime::Remote& node, runtime::TrafficSna
     const std::lock_guard lock(mutex_);
     return corrected_[nodeId];
   }();
+  const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
   const MergeContext context{.NodeId = nodeId,
-                             .OwnGuid = sources_.Settings.GetPanelGuid().value_or(""),
+                             .OwnGuid = ownGuid,
                              .Now = clock_(),
                              .Reconciled = pushed.Reconciled ? &*pushed.Reconciled : nullptr,
                              .ReconciledAt = pushed.DirtyAt,

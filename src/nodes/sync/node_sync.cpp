@@ -217,7 +217,7 @@ void NodeSync::fetchClientIpsByGuid(const Context& context, const Node& node, ru
 // A node's own addresses are filed like its clients, under a key that no other node has.
 Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips) {
   const std::vector<Node> nodes = TRY(store::GetNodes(sources_.Database));
-  const std::string ownGuid = sources_.Settings.GetPanelGuid().value_or("");
+  const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
   const std::string key = EffectiveNodeGuid(node, AmbiguousNodeGuids(nodes, ownGuid));
   for (const auto& [guid, clients] : ips)
     TRY(store::RecordLocalClientIps(sources_.Database, guid == node.Guid ? key : guid, clients, clock_()));

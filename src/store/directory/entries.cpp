@@ -41,7 +41,7 @@ Result<ClientInboundLookup> GetClientInboundByEmail(db::Handle& handle, const st
   if (!found.Traffic) return found;
   found.Inbound = TRY(inboundOf(handle, *found.Traffic));
   if (inboundHasClientEmail(*found.Inbound, email)) return found;
-  for (const std::int64_t id : GetInboundIdsForEmail(handle, email).value_or(std::vector<std::int64_t>())) {
+  for (const std::int64_t id : TRY(GetInboundIdsForEmail(handle, email))) {
     if (id == found.Inbound->Id) continue;
     auto other = GetInbound(handle, id);
     if (!other || !inboundHasClientEmail(*other, email)) continue;

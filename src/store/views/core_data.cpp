@@ -1,6 +1,5 @@
 #include "store/views/core_data.h"
 
-#include "base/logger.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "store/inbounds/fallbacks.h"
@@ -42,14 +41,12 @@ Result<void> readClients(db::Handle& handle, CoreData& data) {
   return {};
 }
 
-std::vector<NodeEgress> readNodes(db::Handle& handle) {
+Result<std::vector<NodeEgress>> readNodes(db::Handle& handle) {
   std::vector<NodeEgress> nodes;
-  const auto read =
-      handle.Run("SELECT id, outbound_tag FROM nodes WHERE enable AND outbound_tag <> '' ORDER BY id", {},
+  TRY(handle.Run("SELECT id, outbound_tag FROM nodes WHERE enable AND outbound_tag <> '' ORDER BY id", {},
                  [&](const db::Row& row) {
                    nodes.push_back({row.Integer(0), std::string(row.Text(1))});
-                 });
-  if (!read) logger::Warning("read nodes for egress injection failed: {}", read.error().Text);
+                 }));
   return nodes;
 }
 
@@ -64,10 +61,8 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
     return readClients(handle, data);
   }));
 
-  Result<std::string> outbound = settings.Get<&AllSetting::PanelOutbound>();
-  if (outbound) data.PanelOutbound = *std::move(outbound);
-  else logger::Warning("read panelOutbound setting failed: {}", outbound.error().Text);
-  data.Nodes = readNodes(database);
+  data.PanelOutbound = TRY(settings.Get<&AllSetting::PanelOutbound>());
+  data.Nodes = TRY(readNodes(database));
   return data;
 }
 
