@@ -463,13 +463,27 @@ TEST(PostgresTest, ConnectsAgainAfterTheServerEndedAConnection) {
   EXPECT_TRUE(database.Execute("SELECT 1"));
 }
 
-TEST(PostgresTest, ARoleWithFewConnectionsServesEverybodyInTurn) {
-  const char* dsn = std::getenv("TEST_POSTGRES_DSN");
-  if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
-  db::Database server(db::Postgres(dsn));
-  const std::string role = fmt::format("few_{}", getpid());
-  ASSERT_TRUE(server.Execute("CREATE ROLE " + role + " LOGIN CONNECTION LIMIT 2"));
-  db::Database database(db::Postgres(fmt::format("{} user={}", dsn, role)));
+class PostgresRoleTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    const char* dsn = std::getenv("TEST_POSTGRES_DSN");
+    if (!dsn) GTEST_SKIP() << "TEST_POSTGRES_DSN is not set";
+    Server.emplace(db::Postgres(dsn));
+    ASSERT_TRUE(Server->Execute("CREATE ROLE " + Role + " LOGIN SUPERUSER"));
+    Dsn = fmt::format("{} user={}", dsn, Role);
+  }
+  void TearDown() override {
+    if (Server) EXPECT_TRUE(Server->Execute("DROP ROLE " + Role));
+  }
+
+  const std::string Role = fmt::format("role_{}", getpid());
+  std::string Dsn;
+  std::optional<db::Database> Server;
+};
+
+TEST_F(PostgresRoleTest, FewConnectionsServeEverybodyInTurn) {
+  ASSERT_TRUE(Server->Execute("ALTER ROLE " + Role + " NOSUPERUSER CONNECTION LIMIT 2"));
+  db::Database database{db::Postgres(Dsn)};
   std::vector<std::jthread> threads;
   for (int i = 0; i < 20; ++i)
     threads.emplace_back([&] { EXPECT_TRUE(database.Execute("SELECT pg_sleep(0.01)")); });
@@ -477,9 +491,23 @@ TEST(PostgresTest, ARoleWithFewConnectionsServesEverybodyInTurn) {
     TRY(database.Execute("SELECT 1"));
     return {};
   }));
-  threads.clear();
-  EXPECT_TRUE(database.Close());
-  EXPECT_TRUE(server.Execute("DROP ROLE " + role));
+}
+
+TEST_F(PostgresRoleTest, AfterAFailoverNobodyStaysWithAServerThatOnlyReads) {
+  ASSERT_TRUE(Server->Execute("ALTER ROLE " + Role + " SET default_transaction_read_only = on"));
+  db::Database database{db::Postgres(Dsn)};
+  EXPECT_TRUE(database.Transaction([&](db::Handle&) -> Result<void> {
+    TRY(database.Execute("SELECT 1"));  // on another connection
+    return {};
+  }));
+  ASSERT_TRUE(Server->Execute("ALTER ROLE " + Role + " RESET default_transaction_read_only"));
+  EXPECT_FALSE(database.Execute("CREATE TABLE " + Role + "()"));
+  EXPECT_TRUE(database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("CREATE TABLE " + Role + "()"));
+    EXPECT_EQ(database.Query<std::string>("SHOW transaction_read_only").value().at(0), "off");
+    return {};
+  }));
+  EXPECT_TRUE(database.Execute("DROP TABLE " + Role));
 }
 
 TEST(PostgresTest, FollowsTablesThatChange) {

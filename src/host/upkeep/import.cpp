@@ -172,6 +172,7 @@ Result<void> Import::swapFiles(const std::string& staged, const std::string& fal
 
 Result<void> Import::restorePostgresDump(const Upload& upload, const Kept& kept) {
   const std::string dsn = sources_.Environment.GetDBDSN();
+  sources_.Database.CloseIdle();  // the server may allow no further connection
   if (TRY(db::IsPooled(dsn)))
     return Fail(
         "TOLVI_DB_DSN leads to a connection pooler, through which pg_restore would spoil the panel's "
