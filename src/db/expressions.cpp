@@ -103,10 +103,16 @@ bool CanStoreText(const Handle& handle, std::string_view text) {
 }
 
 Result<void> Savepoint(Handle& transaction, const std::function<Result<void>()>& work) {
-  TRY(transaction.Execute("SAVEPOINT tolerated"));
+  TRY(transaction.Execute("SAVEPOINT tolerated"));  // tells what failed before it
+  const auto end = [&]() -> Result<void> {
+    TRY(transaction.Execute("RELEASE SAVEPOINT tolerated"));
+    return {};
+  };
   Result<void> done = work();
-  if (!done) TRY(transaction.Execute("ROLLBACK TO SAVEPOINT tolerated"));
-  TRY(transaction.Execute("RELEASE SAVEPOINT tolerated"));
+  if (done) done = end();  // a statement that `work` sent may fail only now
+  if (done) return {};
+  TRY(transaction.Execute("ROLLBACK TO SAVEPOINT tolerated"));
+  TRY(end());
   return done;
 }
 

@@ -1,5 +1,7 @@
 #include "db/record.h"
 
+#include "db/kept_texts.h"
+
 namespace db {
 namespace {
 
@@ -68,6 +70,21 @@ void append(std::vector<Value>& values, std::span<const Passage> passages, const
     passage.ToStored(static_cast<const char*>(record) + passage.Offset, values);
 }
 
+void appendJson(std::string& text, const Value& value) {
+  if (const std::string* string = TextOf(value)) AppendJsonString(text, *string);
+  else if (const auto* number = std::get_if<std::int64_t>(&value)) text += std::to_string(*number);
+  else if (const auto* real = std::get_if<double>(&value)) text += fmt::format("{}", *real);
+  else text += "null";
+}
+
+const char* typeOf(const Member& member) {
+  if (std::holds_alternative<std::int64_t*>(member)) return "BIGINT";
+  if (std::holds_alternative<std::optional<std::int64_t>*>(member)) return "BIGINT";
+  if (std::holds_alternative<bool*>(member)) return "BOOLEAN";
+  if (std::holds_alternative<double*>(member)) return "DOUBLE PRECISION";
+  return "TEXT";
+}
+
 std::string join(std::span<const Field> columns, std::string_view form, std::string_view separator) {
   std::string text;
   for (const Field& field : columns) {
@@ -109,11 +126,18 @@ Table::Table(const char* name, std::span<const Field> fields, const void* blank,
   for (const Field& field : Columns) Passages.push_back(passageOf(field, blank));
   const auto keys = static_cast<std::size_t>(std::max(givenKey, 1));
   const std::span all(Columns);
-  Select = fmt::format("SELECT {} FROM {} ", join(all, "{}", ", "), name);
+  std::string selected;
+  for (const Field& field : all)
+    selected += (selected.empty() ? "" : ", ") +
+                (IsLongText(name, field.Column) ? ReadLongText(field.Column) : std::string(field.Column));
+  Select = fmt::format("SELECT {} FROM {} ", selected, name);
   Insert = fmt::format("{}({}) VALUES", name, join(inserted(*this, Columns), "{}", ", "));
   InsertOne = fmt::format("INSERT INTO {} {} ", Insert, marks(inserted(*this, Columns).size(), 1));
-  Update = fmt::format("UPDATE {} SET {} WHERE {}", name, join(all.subspan(keys), "{} = ?", ", "),
-                       join(all.first(keys), "{} = ?", " AND "));
+  std::string assigned;
+  for (const Field& field : all.subspan(keys))
+    assigned += fmt::format("{}{} = {}", assigned.empty() ? "" : ", ", field.Column,
+                            IsLongText(name, field.Column) ? NewLongText : "?");
+  Update = fmt::format("UPDATE {} SET {} WHERE {}", name, assigned, join(all.first(keys), "{} = ?", " AND "));
 }
 
 std::string SelectSql(const Table& table, std::string_view rest, std::string_view end) {
@@ -147,8 +171,47 @@ Result<std::int64_t> Insert(Handle& handle, const Table& table, const void* reco
   return id;
 }
 
+namespace {
+
+// One statement for any number of rows, for which PostgreSQL takes the values as JSON.
+Result<std::int64_t> insertAsJson(Handle& handle, const Table& table, std::span<const void* const> records,
+                                  const std::string& conflict) {
+  std::string columns;
+  for (int place = 0; const Field& field : inserted(table, table.Columns))
+    columns += fmt::format("{}CAST(value ->> {} AS {})", columns.empty() ? "" : ", ", place++,
+                           typeOf(field.Of(table.Blank)));
+  std::string into = table.Insert;
+  into.resize(into.size() - std::string_view("VALUES").size());
+  const std::string sql =
+      fmt::format("INSERT INTO {}SELECT {} FROM jsonb_array_elements(?::jsonb) {}", into, columns, conflict);
+  std::string rows = "[";
+  std::vector<Value> values;
+  for (const void* record : records) {
+    values.clear();
+    append(values, inserted(table, table.Passages), record);
+    rows += rows.size() > 1 ? ",[" : "[";
+    for (const Value& value : values) {
+      if (!rows.ends_with('[')) rows += ',';
+      appendJson(rows, value);
+    }
+    rows += ']';
+  }
+  rows += ']';
+  return handle.Run(sql, std::array{Value(&rows)}, nullptr);
+}
+
+}  // namespace
+
 Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records,
                                const std::string& conflict) {
+  constexpr std::size_t mostAtOnce = 5000;
+  if (handle.IsPostgres()) {
+    std::int64_t written = 0;
+    for (; !records.empty(); records = records.subspan(std::min(records.size(), mostAtOnce)))
+      written +=
+          TRY(insertAsJson(handle, table, records.first(std::min(records.size(), mostAtOnce)), conflict));
+    return written;
+  }
   const auto columns = inserted(table, table.Passages);
   std::int64_t written = 0;
   std::vector<Value> values;
@@ -184,7 +247,7 @@ Result<std::int64_t> Save(Handle& handle, const Table& table, const void* record
   values.reserve(table.Columns.size());
   append(values, std::span(table.Passages).subspan(keys), record);
   append(values, std::span(table.Passages).first(keys), record);
-  return handle.Run(table.Update, values, [](const Row&) {});
+  return handle.Run(table.Update, values, nullptr);
 }
 
 }  // namespace db

@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "db/kept_texts.h"
+
 namespace db {
 namespace {
 
@@ -82,6 +84,17 @@ Result<void> complete(Handle& handle, const Table& table, const std::vector<Stor
   return {};
 }
 
+// See db/kept_texts.h.
+Result<void> addHashes(Handle& handle, const Table& table, const std::vector<StoredColumn>& stored) {
+  for (const Field& field : table.Columns) {
+    if (!IsLongText(table.Name, field.Column)) continue;
+    if (std::ranges::count(stored, HashColumn(field.Column), &StoredColumn::Name)) continue;
+    TRY(handle.Execute(
+        fmt::format("ALTER TABLE {} ADD COLUMN {}", table.Name, HashDefinition(field.Column))));
+  }
+  return {};
+}
+
 using Names = std::set<std::string>;
 
 Result<Names> storedIndexes(Handle& handle) {
@@ -101,9 +114,11 @@ Result<void> createIndex(Handle& handle, const TableIndex& index, const Names& e
 
 Result<void> prepare(Handle& handle, const Table& table, const ColumnsByTable& stored,
                      std::span<const TableIndex> indexes, const Names& existing) {
-  if (auto found = stored.find(table.Name); found != stored.end())
-    TRY(complete(handle, table, found->second));
+  const auto found = stored.find(table.Name);
+  if (found != stored.end()) TRY(complete(handle, table, found->second));
   else TRY(create(handle, table));
+  if (handle.IsPostgres())
+    TRY(addHashes(handle, table, found == stored.end() ? std::vector<StoredColumn>() : found->second));
   for (const Field& field : table.Columns) {
     if (field.Indexed == Index::None) continue;
     const std::string name = fmt::format("idx_{}_{}", table.Name, field.Column);

@@ -15,6 +15,7 @@
 #include "base/parallel.h"
 #include "base/tasks.h"
 #include "db/expressions.h"
+#include "db/send.h"
 #include "support/database_fixture.h"
 
 namespace {
@@ -77,6 +78,34 @@ TEST_P(DatabaseTest, ToleratesFailuresInsideASavepoint) {
     return {};
   }));
   EXPECT_EQ(valuesIn(database), (std::vector{1, 4}));
+}
+
+// PostgreSQL tells only with a later statement that one of these has failed.
+TEST_P(DatabaseTest, AStatementSentWithoutWaitingFailsItsTransaction) {
+  db::Database database(withSamples());
+  ASSERT_TRUE(database.Execute("CREATE UNIQUE INDEX once ON samples(value)"));
+  for (const bool isLast : {true, false}) {
+    const auto done = database.Transaction([&](db::Handle& transaction) -> Result<void> {
+      TRY(db::Send(transaction, "INSERT INTO samples VALUES(?)", 1));
+      TRY(transaction.Execute("INSERT INTO samples VALUES(?)", 2));
+      TRY(db::Send(transaction, "INSERT INTO samples VALUES(?)", 1));
+      TRY(db::Send(transaction, "INSERT INTO samples VALUES(?)", 3));
+      return isLast ? Result<void>() : Fail("changed my mind");
+    });
+    ASSERT_FALSE(done);
+    EXPECT_TRUE(!isLast || done.error().Is(db::UniqueViolation)) << done.error().Text;
+    EXPECT_EQ(valuesIn(database), std::vector<int>());
+  }
+
+  EXPECT_TRUE(database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(db::Send(transaction, "INSERT INTO samples VALUES(?)", 1));
+    EXPECT_FALSE(db::Savepoint(transaction, [&]() -> Result<void> {
+      TRY(db::Send(transaction, "INSERT INTO samples VALUES(?)", 2));
+      return db::Send(transaction, "INSERT INTO samples VALUES(?)", 1);
+    }));
+    return db::Send(transaction, "INSERT INTO samples VALUES(?)", 3);
+  }));
+  EXPECT_EQ(valuesIn(database), (std::vector{1, 3}));
 }
 
 TEST_P(DatabaseTest, ReportsACommitThatStoredNothing) {

@@ -3,6 +3,7 @@
 
 #include "base/context.h"
 #include "db/database.h"
+#include "db/send.h"
 #include "support/postgres_relay.h"
 
 namespace {
@@ -72,6 +73,11 @@ TEST_F(PostgresSilenceTest, AConnectionThatEndsUnderAQuestionIsReplaced) {
   EXPECT_EQ(Database->Query<int>("SELECT 7").value(), std::vector{7});
   Relay->HangUp();
   EXPECT_TRUE(Database->Transaction([](db::Handle&) { return Result<void>(); }));
+  Relay->HangUp();
+  EXPECT_TRUE(Database->Transaction([](db::Handle& transaction) -> Result<void> {
+    TRY(transaction.Execute("CREATE TEMPORARY TABLE made_once()"));
+    return db::Send(transaction, "DROP TABLE made_once");
+  }));
   Relay->HangUp();
   EXPECT_TRUE(failedUnreached(Database->Execute("CREATE TABLE made_twice()"))) << "it may have been done";
 }

@@ -1,0 +1,54 @@
+// The long texts that this panel has read from a PostgreSQL server or stored there, such as the settings of
+// an inbound with all its clients. A server in another place must not send 20 MB for each look at them.
+//
+// The server keeps the hash of such a text in a column beside it, and sends the text only to who has none of
+// that hash. So it doesn't matter who has changed the stored text meanwhile, or whether a write was rolled
+// back. SQLite needs none of this; the functions below write SQL that suits both.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "db/handle.h"
+
+namespace db {
+
+// Whether the column may hold megabytes. Each table has one such column at most.
+bool IsLongText(std::string_view table, std::string_view column);
+
+// Returns how a SELECT names a column with long texts. The connection sees to the rest.
+std::string ReadLongText(const std::string& column);
+
+// The placeholder for a long text in an INSERT or UPDATE, so that its next reader knows it already.
+inline constexpr const char* NewLongText = "/*kept*/ ?";
+
+// A condition: the column holds the text that SameLongText was called with.
+std::string HoldsLongText(const Handle& handle, const std::string& column);
+Value SameLongText(const Handle& handle, const std::string& text);
+
+// The name and the definition of the column with the hashes.
+std::string HashColumn(const std::string& column);
+std::string HashDefinition(const std::string& column);
+
+// Thread-safe.
+class KeptTexts {
+ public:
+  using Texts = std::map<std::string, std::shared_ptr<const std::string>, std::less<>>;  // by hash
+
+  Texts All() const;
+
+  // May forget others, beginning with those that were kept or used first. Short texts aren't worth it.
+  void Keep(std::string_view hash, std::string_view text);
+
+  // Like that, for a text that was stored.
+  void Keep(std::string_view text);
+
+ private:
+  mutable std::mutex mutex_;
+  Texts texts_;
+  std::vector<std::string> order_;  // the hashes, the latest used last
+  std::size_t bytes_ = 0;
+};
+
+}  // namespace db
