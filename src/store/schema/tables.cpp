@@ -25,6 +25,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_client_traffics_inbound", "client_traffics", "inbound_id"},
     {"idx_client_traffics_renew", "client_traffics", "expiry_time, reset"},
     {"idx_clients_email_lower", "clients", "LOWER(email)"},
+    {"idx_clients_limit_ip", "clients", "limit_ip"},
     {"idx_client_hwids_sub_hash", "client_hwids", "sub_id, hwid_hash", Index::Unique},
     {"idx_node_email", "node_client_traffics", "node_id, email", Index::Unique},
     {"idx_nodeip_guid_email", "node_client_ips", "node_guid, email", Index::Unique},

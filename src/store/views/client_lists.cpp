@@ -1,7 +1,6 @@
 #include "store/views/client_lists.h"
 
 #include <map>
-#include <unordered_set>
 
 #include "base/text.h"
 #include "base/unicode.h"
@@ -250,26 +249,42 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
   return items;
 }
 
-// One pass over all clients yields both the counts and the emails.
+// The database counts, so that no list of all clients travels for each view of a page.
 Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients, const ClientStates& states) {
   ClientsSummary summary;
-  const std::unordered_set<std::string_view> online(states.Online.begin(), states.Online.end());
-  const auto name = [](std::int64_t& count, std::vector<std::string>& emails, std::string_view email) {
-    if (++count <= mostNamed) emails.emplace_back(email);
-  };
-  const Sql all = clients.SelectAll(Sql().Add("c.email, c.enable, ").Add(clients.StateOf()));
-  TRY(handle.Run(all.Text + " ORDER BY c.id", all.Values, [&](const db::Row& row) {
-    const std::string_view email = row.Text(0);
-    ++summary.Total;
-    if (!online.empty() && row.Integer(1) && online.contains(email))
-      name(summary.OnlineCount, summary.Online, email);
-    switch (State(row.Integer(2))) {
-      case State::Active: ++summary.Active; break;
-      case State::Depleted: name(summary.DepletedCount, summary.Depleted, email); break;
-      case State::Expiring: name(summary.ExpiringCount, summary.Expiring, email); break;
-      case State::Deactive: name(summary.DeactiveCount, summary.Deactive, email); break;
+  const std::map<State, std::pair<std::int64_t*, std::vector<std::string>*>> named{
+      {State::Depleted, {&summary.DepletedCount, &summary.Depleted}},
+      {State::Expiring, {&summary.ExpiringCount, &summary.Expiring}},
+      {State::Deactive, {&summary.DeactiveCount, &summary.Deactive}}};
+  const Sql all =
+      clients.SelectAll(Sql().Add("c.id AS id, c.email AS email, ").Add(clients.StateOf()).Add(" AS state"));
+  const Sql first =
+      Sql()
+          .Add(
+              "SELECT state, members, email FROM (SELECT state, email, place, "
+              "MAX(place) OVER (PARTITION BY state) AS members FROM (SELECT state, email, "
+              "ROW_NUMBER() OVER (PARTITION BY state ORDER BY id) AS place FROM (")
+          .Add(all)
+          .Add(") AS one) AS placed) AS counted WHERE place <= ? ORDER BY state, place", mostNamed);
+  TRY(handle.Run(first.Text, first.Values, [&](const db::Row& row) {
+    const std::int64_t members = row.Integer(1);
+    const auto place = named.find(State(row.Integer(0)));
+    if (place == named.end()) {
+      summary.Active = members;
+      return;
     }
+    *place->second.first = members;
+    place->second.second->emplace_back(row.Text(2));
   }));
+  summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount;
+  if (states.Online.empty()) return summary;
+  for (auto& [email, count] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT email, COUNT(*) OVER () FROM clients WHERE enable AND " + db::In(handle, "email") +
+               " ORDER BY id LIMIT ?",
+           db::List(states.Online), mostNamed)))) {
+    summary.OnlineCount = count;
+    summary.Online.push_back(std::move(email));
+  }
   return summary;
 }
 
