@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "db/send.h"
 #include "model/panel/rows.h"
 #include "net/url.h"
 #include "store/panel/setting_keys.h"
@@ -159,11 +160,24 @@ Result<void> Settings::SetAll(const Texts& values) {
 }
 
 Result<void> Settings::SetAll(Write& write, const Texts& values) const {
-  for (const auto& [key, value] : values) {
-    const std::string sealed = TRY(seal(key, value));
-    if (TRY(write.Execute("UPDATE settings SET value = ? WHERE key = ?", sealed, key)) == 0)
-      TRY(db::Insert(write, Setting{.Key = key, .Value = sealed}));
+  std::vector<std::string> keys;
+  for (const auto& [key, value] : values) keys.push_back(key);
+  Texts missing = values;
+  json::array changed;
+  for (const Setting& row : TRY(db::Find<Setting>(write, "WHERE " + db::In(write, "key"), db::List(keys)))) {
+    missing.erase(row.Key);
+    const std::string& value = values.at(row.Key);
+    if (const auto stored = open(row.Key, row.Value); !stored || *stored != value)
+      changed.push_back(json::array{TRY(seal(row.Key, value)), row.Id});
   }
+  if (!changed.empty())
+    TRY(db::Send(write,
+                 "UPDATE settings SET value = given.text FROM " + db::Given(write, "text", {"row_id"}) +
+                     " WHERE id = given.row_id",
+                 CompactJson(changed)));
+  std::vector<Setting> added;
+  for (const auto& [key, value] : missing) added.push_back({.Key = key, .Value = TRY(seal(key, value))});
+  TRY(db::InsertAll(write, added));
   return {};
 }
 
@@ -186,7 +200,7 @@ Result<void> Settings::SetXrayOutboundTestUrl(const std::string& url) {
 Result<void> Settings::ResetSettings() {
   return writer_.Run([](Write& write) -> Result<void> {
     for (const char* key : {"webListen", "webDomain", "webPort", "webBasePath", "subListen"})
-      TRY(write.Execute("DELETE FROM settings WHERE key = ?", key));
+      TRY(db::Send(write, "DELETE FROM settings WHERE key = ?", key));
     return {};
   });
 }
